@@ -1,0 +1,7 @@
+// Runs every test, or those whose files match the arguments.
+import { spawnSync } from "node:child_process";
+
+const result = spawnSync(process.execPath, ["node_modules/vitest/vitest.mjs", "run", ...process.argv.slice(2)], {
+  stdio: "inherit",
+});
+process.exitCode = result.status ?? 1;

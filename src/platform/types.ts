@@ -1,0 +1,182 @@
+/**
+ * What the application needs of a desktop, and nothing else: main speaks to this interface only.
+ * `electron/` meets it with the desktop shell, `loopback/` with Chromium windows that Node serves.
+ */
+export interface Platform {
+  readonly os: NodeJS.Platform;
+  readonly packaged: boolean;
+  readonly version: string;
+  /** The launch arguments without the program and its script. */
+  readonly argv: readonly string[];
+  readonly resourcesDir: string;
+  /** The folder of the built application: `main/`, `controller/`, `renderer/` and `icon.png`. */
+  readonly appDir: string;
+  /** What this desktop lacks. Ask this, never which implementation runs. */
+  readonly missing: ReadonlySet<MissingFeature>;
+
+  /** Names the application and its data folder, which is made when it does not exist. Before anything reads a path. */
+  setIdentity(name: string, dataDir: string): void;
+  paths(): { appData: string; userData: string; home: string };
+  ready(): Promise<void>;
+  /** Asks to quit: raises `onBeforeQuit`. */
+  quit(): void;
+  /** Ends at once, with the controller, and asks nobody. */
+  exit(code: number): void;
+  /** Starts the application again once this process has ended. */
+  relaunch(): void;
+  onBeforeQuit(listener: (event: { veto(): void }) => void): void;
+  on(event: "all-windows-closed" | "activate" | "before-quit-for-update", listener: () => void): void;
+  onOpenUrl(listener: (url: string) => void): void;
+  /** False when another instance runs; that one then hears of this process's arguments. */
+  singleInstance(onSecond: (argv: readonly string[]) => void): Promise<boolean>;
+  registerLinkScheme(scheme: string): void;
+
+  /** Declares the scheme of the window app: standard, secure, with fetch, CORS and streaming. Before `ready`. */
+  registerScheme(scheme: string): void;
+  serveScheme(scheme: string, handler: (request: Request) => Promise<Response>): void;
+  /** The file with its content type, as a response that streams. */
+  loadFile(path: string): Promise<Response>;
+  /** Always hidden at first. */
+  createWindow(options: WindowOptions): AppWindow;
+  handle(channel: string, handler: (sender: Sender, request: unknown) => Promise<unknown>): void;
+  allowPermission(rule: (permission: string, url: string) => boolean): void;
+  /** Writes what pages keep in their own storage to disk. */
+  flushStorage(): Promise<void>;
+  /** True accepts a certificate; false leaves it to the desktop's own verdict. Setting it anew drops remembered verdicts. */
+  verifyCertificates(rule: (host: string, certificate: PresentedCertificate) => Promise<boolean>): void;
+
+  spawnController(entry: string, args: string[], options: { env: NodeJS.ProcessEnv; name: string }): Child;
+  channel(): [Port, Port];
+
+  setMenu(template: MenuItem[]): void;
+  setAbout(panel: { name: string; version: string; credits?: string }): void;
+  tray?(options: { icon?: string; title: string; onClick(): void }): {
+    setMenu(items: MenuItem[]): void;
+    destroy(): void;
+  };
+  dock?: { icon(path: string): void; badge(count: number): void; menu(items: MenuItem[]): void; bounce(): void };
+  notifications: {
+    supported(): boolean;
+    show(notification: { title: string; body: string; sticky: boolean; onClick(): void; onGone(): void }): void;
+  };
+  loadUpdater?(feed?: string): Promise<Updater>;
+  keychain: Keychain;
+  chooseFolder(options: {
+    window?: AppWindow;
+    title: string;
+    message?: string;
+    button?: string;
+    create: boolean;
+  }): Promise<string | null>;
+  /** Shows a message and answers the index of the pressed button. */
+  message(options: {
+    type: "info" | "question" | "warning" | "error";
+    message: string;
+    detail?: string;
+    buttons: string[];
+    default: number;
+    cancel: number;
+  }): Promise<number>;
+  openExternal(url: string): Promise<void>;
+  reveal(path: string): void;
+  setTheme(source: "system" | "light" | "dark"): void;
+  cursor(): Point;
+  workArea(at: Point): Rect;
+}
+
+export type MissingFeature = "tray" | "dock" | "osNotifications" | "updater" | "linkScheme" | "keychain" | "opacity";
+
+export type Point = { x: number; y: number };
+export type Size = { width: number; height: number };
+export type Rect = Point & Size;
+
+export type MenuItem = {
+  label?: string;
+  role?: string;
+  shortcut?: string;
+  enabled?: boolean;
+  separator?: boolean;
+  click?(): void;
+  items?: MenuItem[];
+};
+
+export type WindowOptions = Size & {
+  minWidth: number;
+  minHeight: number;
+  title: string;
+  /** Gives the page the bridge script. Pages of other parties never get it. */
+  bridge: boolean;
+  /** Passes the click that activates the window on to its page. */
+  firstClick: boolean;
+};
+
+export interface AppWindow {
+  load(url: string): Promise<void>;
+  /** Runs a script in the page's main frame. */
+  run<T>(script: string): Promise<T>;
+  post(channel: string, data: unknown, ports: Port[]): void;
+  show(activate: boolean): void;
+  hide(): void;
+  focus(): void;
+  restore(): void;
+  close(): void;
+  setTitle(title: string): void;
+  state(): { destroyed: boolean; visible: boolean; minimised: boolean; focused: boolean; zoom: number; content: Size };
+  bounds(): Rect;
+  setBounds(bounds: Rect): void;
+  /** Fully transparent and letting clicks through, yet on screen. */
+  setGhost(on: boolean): void;
+  capture(area: Rect): Promise<{ empty: boolean; png(): Uint8Array; jpeg(quality: number): Uint8Array }>;
+  /** The page asked for a new window, which is never opened by itself. */
+  onOpenWindow(listener: (url: string) => void): void;
+  /** The main frame is about to leave for another page; false cancels. */
+  onNavigate(rule: (url: string) => boolean): void;
+  on(event: "painted" | "focus" | "closed" | "leaving-page", listener: () => void): void;
+  onPageTitle(listener: (title: string) => void): void;
+}
+
+/** Who sent a request, as the platform knows it and never as the page says. */
+export type Sender = { window: AppWindow | null; mainFrame: boolean; url: string };
+
+/** One end of a message channel. Messages are structured values: dates and bytes arrive as they left. */
+export interface Port {
+  post(message: unknown): void;
+  start(): void;
+  close(): void;
+  onMessage(listener: (message: unknown) => void): void;
+  onClose(listener: () => void): void;
+}
+
+export interface Child {
+  readonly pid: number | undefined;
+  post(message: unknown, ports?: Port[]): void;
+  /** At once: a child that hangs would not heed a polite signal. */
+  kill(): void;
+  onMessage(listener: (message: unknown) => void): void;
+  onExit(listener: (code: number | null) => void): void;
+}
+
+export interface Keychain {
+  available(): boolean;
+  /** The storage behind the encryption, where the desktop tells. */
+  backend?(): string;
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+}
+
+export type PresentedCertificate = {
+  /** PEM text of the leaf certificate. */
+  data: string;
+  issuer?: PresentedCertificate;
+  fingerprint: string;
+};
+
+export interface Updater {
+  autoDownload: boolean;
+  on(
+    event: "checking" | "available" | "none" | "progress" | "downloaded" | "error",
+    listener: (detail: unknown) => void,
+  ): void;
+  check(): Promise<void>;
+  quitAndInstall(): void;
+}

@@ -1,0 +1,16 @@
+import { z } from "zod";
+
+/** What a window learns about the health of the controller process. */
+export const controllerStatusSchema = z.strictObject({
+  state: z.enum(["starting", "connected", "recovering", "disconnected"]),
+  /** How many controller processes were started so far. */
+  generation: z.int().min(0),
+  /** Restarts used from the current budget. */
+  attempt: z.int().min(0),
+  canRetry: z.boolean(),
+});
+export type ControllerStatus = z.infer<typeof controllerStatusSchema>;
+
+/** Posted by the controller while it opens, so that main allows a migration its time. */
+export const controllerStartupMessageSchema = z.strictObject({ startup: z.enum(["migration", "starting"]) });
+export type ControllerStartup = z.infer<typeof controllerStartupMessageSchema>["startup"];

@@ -1,0 +1,11 @@
+import tailwindcss from "@tailwindcss/vite";
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vite";
+
+export default defineConfig({
+  root: "app",
+  base: "./",
+  plugins: [vue(), tailwindcss()],
+  build: { outDir: "../dist/renderer", emptyOutDir: true, target: "chrome140", chunkSizeWarningLimit: 2_000 },
+  server: { host: "127.0.0.1" },
+});

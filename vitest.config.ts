@@ -1,0 +1,14 @@
+import vue from "@vitejs/plugin-vue";
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  plugins: [vue()],
+  test: {
+    include: ["**/*.test.ts"],
+    exclude: ["node_modules", "dist"],
+    reporters: ["./test/support/reporter.ts"],
+    testTimeout: 15_000,
+    hookTimeout: 60_000,
+    maxWorkers: process.env["CI"] ? 6 : 4,
+  },
+});

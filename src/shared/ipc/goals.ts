@@ -1,0 +1,74 @@
+import { z } from "zod";
+import { GoalCheckKind, GoalCriteriaTexts, GoalDraftCriteriaInput } from "#shared/goals/criteria.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import { noReply, operation } from "./envelope.ts";
+
+export const goalCriterionSchema = z.strictObject({
+  id: uuidSchema,
+  ordinal: z.int(),
+  text: z.string(),
+  checkKind: GoalCheckKind,
+  status: z.enum(["unknown", "proven", "not_proven", "not_checkable"]),
+  /** The agent reports it done; only `status` says whether that was proven. */
+  agentDone: z.boolean(),
+  evidence: z.string().nullable(),
+});
+export type GoalCriterion = z.infer<typeof goalCriterionSchema>;
+
+export const goalViewSchema = z.strictObject({
+  id: uuidSchema,
+  objective: z.string(),
+  state: z.enum(["pursuing", "achieved", "unmet", "paused", "budget_limited"]),
+  stopReason: z.string().nullable(),
+  budgetUsd: z.number().nullable(),
+  /** Dollars that the thread spent since the goal started; a progress-only read leaves it out. */
+  spentUsd: z.number().optional(),
+  maxTurns: z.int(),
+  turnsUsed: z.int(),
+  criteria: z.array(goalCriterionSchema),
+});
+export type GoalView = z.infer<typeof goalViewSchema>;
+
+export const goalCommandReplySchema = z.strictObject({
+  kind: z.enum(["set", "status", "pause", "resume", "clear", "error"]),
+  message: z.string().nullable(),
+  goal: goalViewSchema.nullable(),
+});
+export type GoalCommandReply = z.infer<typeof goalCommandReplySchema>;
+
+export const goals = {
+  "goals.get": operation(
+    z.strictObject({ threadId: uuidSchema, progressOnly: z.boolean().optional() }),
+    z.strictObject({ goal: goalViewSchema.nullable() }),
+  ),
+  "goals.command": operation(
+    z.strictObject({ threadId: uuidSchema, args: z.string().max(32_000) }),
+    goalCommandReplySchema,
+  ),
+  "goals.approveCriteria": operation(
+    z.strictObject({
+      threadId: uuidSchema,
+      goalId: uuidSchema,
+      queryId: uuidSchema,
+      token: z.string().min(1).max(256),
+      criteria: GoalCriteriaTexts,
+    }),
+    z.strictObject({ answer: z.string() }),
+  ),
+  "goals.acceptCriterion": operation(
+    z.strictObject({ threadId: uuidSchema, goalId: uuidSchema, criterionId: uuidSchema }),
+    noReply,
+  ),
+  "goals.dismiss": operation(z.strictObject({ goalId: uuidSchema }), noReply),
+  "goals.update": operation(
+    z.strictObject({
+      threadId: uuidSchema,
+      goalId: uuidSchema,
+      objective: z.string().trim().min(1).max(4_000),
+      criteria: GoalDraftCriteriaInput.min(1),
+      maxTurns: z.int().min(1).max(250),
+      budgetUsd: z.number().positive().max(10_000).nullable(),
+    }),
+    noReply,
+  ),
+};

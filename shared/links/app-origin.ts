@@ -1,0 +1,12 @@
+/** The scheme of the window app's page; its host `thread` carries thread links. */
+export const RENDERER_SCHEME = "tarn-local";
+export const RENDERER_HOST = "app";
+export const LOCAL_APP_ORIGIN = `${RENDERER_SCHEME}://${RENDERER_HOST}`;
+export const RENDERER_URL = `${LOCAL_APP_ORIGIN}/index.html`;
+
+/** Whether an address belongs to the window app. The `origin` of such a URL reads "null" outside of pages. */
+export function isRendererOrigin(url: string): boolean {
+  if (!URL.canParse(url)) return false;
+  const { protocol, host } = new URL(url);
+  return `${protocol}//${host}` === LOCAL_APP_ORIGIN;
+}

@@ -1,0 +1,38 @@
+import { z } from "zod";
+import { uuidSchema } from "#shared/ids.ts";
+import { noRequest, operation } from "./envelope.ts";
+
+const bytes = z.number().min(0);
+
+/** The disk space of one thread's workspace copy. */
+export const storageWorkspaceSchema = z.strictObject({
+  id: uuidSchema,
+  threadId: uuidSchema,
+  title: z.string(),
+  projectName: z.string(),
+  bytes,
+  /** The space of the recovery copies that are kept beside it. */
+  recoveryBytes: bytes,
+  /** Why it cannot be reclaimed now; null when it can. */
+  blocked: z.string().nullable(),
+  /** Why it could not be measured; null when it was. */
+  error: z.string().nullable(),
+});
+export type StorageWorkspace = z.infer<typeof storageWorkspaceSchema>;
+
+export const storageUsageSchema = z.strictObject({
+  /** The whole data directory. */
+  bytes,
+  measuredAt: z.string(),
+  workspaces: z.array(storageWorkspaceSchema),
+  warnings: z.array(z.string()),
+});
+export type StorageUsage = z.infer<typeof storageUsageSchema>;
+
+export const storage = {
+  "app.storage.usage": operation(noRequest, storageUsageSchema),
+  "app.storage.reclaim": operation(
+    z.strictObject({ workspaceId: uuidSchema }),
+    z.strictObject({ cancelled: z.boolean() }),
+  ),
+};

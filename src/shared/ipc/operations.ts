@@ -1,0 +1,44 @@
+import type { z } from "zod";
+import { app } from "./app.ts";
+import { classifier } from "./classifier.ts";
+import { goals } from "./goals.ts";
+import { notifications } from "./notifications.ts";
+import { projects } from "./projects.ts";
+import { provider } from "./provider.ts";
+import { runQueue } from "./run-queue.ts";
+import { savedPrompts } from "./saved-prompts.ts";
+import { skills } from "./skills.ts";
+import { storage } from "./storage.ts";
+import { terminal } from "./terminal.ts";
+import { usage } from "./usage.ts";
+import { wakeups } from "./wakeups.ts";
+
+/** Everything that a window may ask of the application. */
+export const operations = {
+  ...runQueue,
+  ...storage,
+  ...usage,
+  ...app,
+  ...projects,
+  ...savedPrompts,
+  ...skills,
+  ...provider,
+  ...classifier,
+  ...terminal,
+  ...notifications,
+  ...goals,
+  ...wakeups,
+};
+
+export type OperationName = keyof typeof operations;
+/** What a caller passes: fields that have a default may be left out. */
+export type OperationRequest<Name extends OperationName> = z.input<(typeof operations)[Name]["request"]>;
+/** The request once it is checked: trimmed, with its defaults filled in. */
+export type CheckedRequest<Name extends OperationName> = z.output<(typeof operations)[Name]["request"]>;
+export type OperationReply<Name extends OperationName> = z.output<(typeof operations)[Name]["reply"]>;
+
+export const operationNames = Object.keys(operations) as OperationName[];
+
+export function isOperationName(name: unknown): name is OperationName {
+  return typeof name === "string" && Object.hasOwn(operations, name);
+}

@@ -1,0 +1,179 @@
+import { randomUUID } from "node:crypto";
+import { chmod, realpath } from "node:fs/promises";
+import { uptime } from "node:os";
+import { basename, dirname, join, relative, resolve } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../workspace/paths.ts";
+import { backUpBeforeMigration } from "./migration-backup.ts";
+import { hasColumn } from "./migrations/columns.ts";
+import { migrations } from "./migrations/list.ts";
+import { recoverInterruptedRestore } from "./restore-journal.ts";
+
+export const LOCAL_DATABASE_VERSION = migrations.at(-1)!.version;
+
+const BUSY_TIMEOUT_MS = 5000;
+
+/** The controller's database. Every store works on this one connection; one live process owns a data directory. */
+export class Database {
+  readonly dataDir: string;
+  readonly sqlite: DatabaseSync;
+  /** What this handle wrote into the owner row, or null before that. */
+  ownerToken: string | null = null;
+  closed = false;
+
+  private constructor(dataDir: string, sqlite: DatabaseSync) {
+    this.dataDir = dataDir;
+    this.sqlite = sqlite;
+  }
+
+  /**
+   * Opens the data directory's database, creates or migrates it, and takes ownership. `onMigration` is called before an
+   * older database is copied and migrated, which can take a while.
+   */
+  static async open(dataDir: string, { onMigration }: { onMigration?: () => void } = {}): Promise<Database> {
+    const directory = resolve(dataDir);
+    await recoverInterruptedRestore(directory);
+    await ensureDataDirectory(directory);
+
+    const path = join(directory, "local.sqlite");
+    const file = await lstatIfPresent(path);
+    if (file && (!file.isFile() || file.nlink !== 1)) throw new Error("The local database must be an ordinary file.");
+    // Connecting touches the files, so their times are read first.
+    const ownerMayLive = await changedSinceBoot(path);
+
+    const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+    const database = new Database(directory, sqlite);
+    try {
+      sqlite.exec(`
+        PRAGMA foreign_keys = ON;
+        PRAGMA journal_mode = WAL;
+        PRAGMA synchronous = FULL;
+        PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
+      `);
+      const backups = file ? await ensureBackupsFolder(directory) : null;
+      database.transaction(() => {
+        const version = sqlite.prepare("PRAGMA user_version").get()!["user_version"] as number;
+        if (version < 0 || version > LOCAL_DATABASE_VERSION)
+          throw new Error("Unsupported local database version. Existing data was retained.");
+        if (ownerMayLive && hasLiveOwner(sqlite))
+          throw new Error("Another live controller owns this local app storage. Close it before opening again.");
+        if (backups && version < LOCAL_DATABASE_VERSION) {
+          onMigration?.();
+          backUpBeforeMigration(path, backups, version);
+        }
+        migrate(sqlite, version);
+        sqlite.prepare("INSERT OR IGNORE INTO installation (id, installation_id) VALUES (1, ?)").run(randomUUID());
+        database.ownerToken = randomUUID();
+        sqlite
+          .prepare("INSERT OR REPLACE INTO controller_owner (id, token, pid) VALUES (1, ?, ?)")
+          .run(database.ownerToken, process.pid);
+      });
+      await syncDirectory(directory);
+      return database;
+    } catch (error) {
+      try {
+        database.close();
+      } catch {
+        // The first error says what went wrong.
+      }
+      throw error;
+    }
+  }
+
+  /** The person's stable identity on this device. */
+  get installationId(): string {
+    return this.sqlite.prepare("SELECT installation_id FROM installation").get()!["installation_id"] as string;
+  }
+
+  /** What the sandbox runtime labels its containers with: a restored copy must not claim those of its original. */
+  get runtimeInstallationId(): string {
+    const setting = this.sqlite.prepare("SELECT json FROM settings WHERE key = 'runtime-ownership-id'").get();
+    if (!setting) return this.installationId;
+    const id: unknown = JSON.parse(setting["json"] as string);
+    if (typeof id !== "string" || !/^[0-9a-f-]{36}$/.test(id))
+      throw new Error("The runtime ownership identity is invalid.");
+    return id;
+  }
+
+  /** Runs a synchronous action whose writes all happen or none. It does not nest. */
+  transaction<T>(action: () => T): T {
+    // Outside the try: a refused begin must not roll back the transaction that it was called in.
+    this.sqlite.exec("BEGIN IMMEDIATE");
+    try {
+      const result = action();
+      this.sqlite.exec("COMMIT");
+      return result;
+    } catch (error) {
+      // After some failures, a full disk for one, SQLite has rolled back by itself.
+      if (this.sqlite.isTransaction) this.sqlite.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  /** Gives up ownership and closes the connection. */
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    try {
+      if (this.ownerToken)
+        this.sqlite.prepare("DELETE FROM controller_owner WHERE id = 1 AND token = ?").run(this.ownerToken);
+    } finally {
+      this.sqlite.close();
+    }
+  }
+}
+
+async function ensureDataDirectory(directory: string): Promise<void> {
+  let existing = directory;
+  let found = await lstatIfPresent(existing);
+  while (!found) {
+    existing = dirname(existing);
+    found = await lstatIfPresent(existing);
+  }
+  if (!found.isDirectory() || (await realpath(existing)) !== existing)
+    throw new Error("Local app storage must be an ordinary directory without symbolic-link parents.");
+  await ensureOwnedDirectory(existing, relative(existing, directory) || ".");
+}
+
+async function ensureBackupsFolder(directory: string): Promise<string> {
+  const folder = await ensureOwnedDirectory(dirname(directory), `${basename(directory)}-migration-backups`);
+  await chmod(folder, 0o700);
+  return folder;
+}
+
+/**
+ * Whether the database was written to since the machine started. If not, its owner went down with the machine, whatever
+ * process has the owner's id by now.
+ */
+async function changedSinceBoot(path: string): Promise<boolean> {
+  const bootedAt = Date.now() - uptime() * 1000;
+  const files = await Promise.all([lstatIfPresent(path), lstatIfPresent(`${path}-wal`)]);
+  return files.some((file) => file !== null && file.mtimeMs >= bootedAt);
+}
+
+function hasLiveOwner(sqlite: DatabaseSync): boolean {
+  if (!hasColumn(sqlite, "controller_owner", "pid")) return false;
+  const owner = sqlite.prepare("SELECT pid FROM controller_owner WHERE id = 1").get();
+  return owner !== undefined && isAlive(owner["pid"] as number);
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    if (code === "ESRCH") return false;
+    // A process of another user holds the id.
+    if (code === "EPERM") return true;
+    throw error;
+  }
+}
+
+function migrate(sqlite: DatabaseSync, from: number): void {
+  for (const { version, up } of migrations) {
+    if (version <= from) continue;
+    up(sqlite);
+    sqlite.exec(`PRAGMA user_version = ${version}`);
+  }
+}

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { z } from "zod";
+import { UnavailableOperation } from "#ipc/envelope.ts";
+import { Refusal } from "#shared/refusal.ts";
+import { failureReply } from "./failure-reply.ts";
+
+class ProjectRefused extends Refusal {}
+
+const failedCheck = z
+  .strictObject({ name: z.string().max(1, "The name is too long."), path: z.string().min(1, "Choose a folder.") })
+  .safeParse({ name: "ab", path: "" }).error;
+
+test.each([
+  ["a refusal", new ProjectRefused("Taken."), "Taken.", "rejected"],
+  ["a failed check", failedCheck, "The name is too long. Choose a folder.", "rejected"],
+  ["an operation that is not there", new UnavailableOperation(), "This is not available in Tarnwick yet.", "rejected"],
+  ["any other error", new Error("Disk full."), "Disk full.", "unknown"],
+  ["what is no error", "text", "The local operation failed.", "unknown"],
+  ["a long message", new Error("x".repeat(5_000)), "x".repeat(4_096), "unknown"],
+])("%s", (_name, raised, error, acceptance) => {
+  expect(failureReply("renameProject", raised)).toEqual({ ok: false, error, acceptance });
+  expect(failureReply("getProject", raised)).toEqual({ ok: false, error });
+});

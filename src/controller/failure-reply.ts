@@ -1,0 +1,25 @@
+import { z } from "zod";
+import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import { mutations } from "#ipc/controller-operations.ts";
+import type { Acceptance } from "#ipc/envelope.ts";
+import { MAX_FAILURE_MESSAGE, UnavailableOperation } from "#ipc/envelope.ts";
+import { Refusal } from "#shared/refusal.ts";
+
+export type FailureReply = { ok: false; error: string; acceptance?: Acceptance };
+
+/** What main is told of a failed operation: a sentence, and for a mutation whether it surely changed nothing. */
+export function failureReply(operation: ControllerOperation, error: unknown): FailureReply {
+  const reply: FailureReply = { ok: false, error: sentenceOf(error).slice(0, MAX_FAILURE_MESSAGE) };
+  if (mutations.has(operation)) reply.acceptance = changedNothing(error) ? "rejected" : "unknown";
+  return reply;
+}
+
+function changedNothing(error: unknown): boolean {
+  return error instanceof Refusal || error instanceof z.ZodError || error instanceof UnavailableOperation;
+}
+
+function sentenceOf(error: unknown): string {
+  // Its own message is JSON for developers.
+  if (error instanceof z.ZodError) return error.issues.map((issue) => issue.message).join(" ");
+  return error instanceof Error ? error.message : "The local operation failed.";
+}

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { GoalCheckKind, GoalCriteriaTexts, GoalDraftCriteriaInput } from "#shared/goals/criteria.ts";
+import { goalCheckKindSchema, goalCriteriaTextsSchema, goalDraftCriteriaInputSchema } from "#shared/goals/criteria.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { noReply, operation } from "./envelope.ts";
 
@@ -7,7 +7,7 @@ export const goalCriterionSchema = z.strictObject({
   id: uuidSchema,
   ordinal: z.int(),
   text: z.string(),
-  checkKind: GoalCheckKind,
+  checkKind: goalCheckKindSchema,
   status: z.enum(["unknown", "proven", "not_proven", "not_checkable"]),
   /** The agent reports it done; only `status` says whether that was proven. */
   agentDone: z.boolean(),
@@ -51,7 +51,7 @@ export const goals = {
       goalId: uuidSchema,
       queryId: uuidSchema,
       token: z.string().min(1).max(256),
-      criteria: GoalCriteriaTexts,
+      criteria: goalCriteriaTextsSchema,
     }),
     z.strictObject({ answer: z.string() }),
   ),
@@ -65,7 +65,7 @@ export const goals = {
       threadId: uuidSchema,
       goalId: uuidSchema,
       objective: z.string().trim().min(1).max(4_000),
-      criteria: GoalDraftCriteriaInput.min(1),
+      criteria: goalDraftCriteriaInputSchema.min(1),
       maxTurns: z.int().min(1).max(250),
       budgetUsd: z.number().positive().max(10_000).nullable(),
     }),

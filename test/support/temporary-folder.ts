@@ -1,0 +1,11 @@
+import { mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { onTestFinished } from "vitest";
+
+/** A new empty folder, reached through no symbolic link, that goes away after the running test. */
+export async function temporaryFolder(): Promise<string> {
+  const folder = await mkdtemp(join(await realpath(tmpdir()), "tarnwick-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  return folder;
+}

@@ -1,0 +1,88 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { ControllerProcess } from "./loopback/controller-process.ts";
+import { createChannel } from "./loopback/ports.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "tarn-child-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** Echoes what it hears, and listens late, so that early messages must have been held. */
+const entry = join(folder, "controller.ts");
+writeFileSync(
+  entry,
+  `import { parentChannel } from ${JSON.stringify(join(import.meta.dirname, "child.ts"))};
+const parent = parentChannel();
+parent.post({ ready: true, title: process.title });
+setTimeout(() => parent.onMessage((message, [port]) => {
+  if (message.port) {
+    port.onMessage((said) => said === "die" ? process.kill(process.pid, "SIGKILL") : port.post({ heard: said }));
+    port.onClose(() => parent.post("port closed"));
+    port.start();
+  } else if (message.fail) {
+    try { parent.post({ run() {} }); } catch (error) { parent.post(error.message); }
+  } else parent.post(message);
+}), 50);`,
+);
+const start = () => new ControllerProcess({ entry, args: [], env: process.env, name: "Test controller" });
+
+/** The child's messages, one after the other. */
+function messagesOf(child: { onMessage(listener: (message: unknown) => void): void }) {
+  const arrived: unknown[] = [];
+  let wake = () => {};
+  child.onMessage((message) => {
+    arrived.push(message);
+    wake();
+  });
+  return async () => {
+    while (arrived.length === 0) await new Promise<void>((resolve) => (wake = resolve));
+    return arrived.shift();
+  };
+}
+
+test("values and ports reach a forked controller, and its death ends its ports", async () => {
+  const child = start();
+  const exited = new Promise((resolve) => child.onExit(resolve));
+  const next = messagesOf(child);
+  const value = { at: new Date(3), bytes: new Uint8Array([1]), missing: undefined };
+  child.post(value);
+  expect(await next()).toEqual({ ready: true, title: "Test controller" });
+  expect(await next()).toStrictEqual(value);
+  child.post({ fail: true });
+  expect(await next()).toContain("could not be cloned");
+
+  const open = () => {
+    const [near, far] = createChannel();
+    const heard = messagesOf(near);
+    const closed = new Promise<void>((resolve) => near.onClose(resolve));
+    near.start();
+    child.post({ port: true }, [far]);
+    return { near, heard, closed };
+  };
+  const first = open();
+  first.near.post(new Date(4));
+  expect(await first.heard()).toEqual({ heard: new Date(4) });
+  first.near.close();
+  expect(await next()).toBe("port closed");
+
+  const second = open();
+  second.near.post("die");
+  await second.closed;
+  expect(await exited).toBe(null);
+  // A port for a process that is gone ends at once, and nothing is raised.
+  await open().closed;
+});
+
+test("a bare fork speaks to the controller in plain messages, and the controller ends with its parent", async () => {
+  const child = fork(entry, { serialization: "advanced" });
+  const next = messagesOf({ onMessage: (listener) => void child.on("message", listener) });
+  await next();
+  child.send({ id: 1, request: { type: "close" } });
+  expect(await next()).toEqual({ id: 1, request: { type: "close" } });
+  const exit = once(child, "exit");
+  child.disconnect();
+  expect((await exit)[0]).toBe(0);
+});

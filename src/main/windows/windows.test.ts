@@ -1,0 +1,99 @@
+import { describe, expect, test, vi } from "vitest";
+import type { Platform } from "#platform/types.ts";
+import { FakeWindow } from "#test/fake-window.ts";
+import type { StreamRouter } from "../streams/stream-router.ts";
+import { AppWindows } from "./app-windows.ts";
+import { createWindowOpener } from "./window-opener.ts";
+import { denyPermissions, lockDownWindow } from "./window-security.ts";
+
+const streams = {} as StreamRouter;
+
+test("the current window is the one focused last that is still open", () => {
+  const windows = new AppWindows();
+  const [first, second, spare] = [new FakeWindow(), new FakeWindow(), new FakeWindow()];
+  windows.add(first, "main", streams);
+  windows.add(second, "detached", streams);
+  windows.add(spare, "detached", streams, { spare: true });
+  expect(windows.current()).toBe(second);
+  windows.focused(first);
+  windows.focused(spare);
+  expect(windows.current()).toBe(first);
+  expect(windows.all()).toEqual([second, first]);
+  expect(windows.all({ spare: true })).toEqual([first, second, spare]);
+  expect(windows.fromSender({ window: spare, mainFrame: true, url: "" })).toBe(spare);
+
+  windows.adopt(spare);
+  expect(windows.current()).toBe(spare);
+  spare.destroyed = true;
+  expect(windows.current()).toBe(first);
+  expect(windows.fromSender({ window: spare, mainFrame: true, url: "" })).toBeNull();
+
+  expect(windows.hasMain()).toBe(true);
+  expect(windows.remove(first)).toEqual({ role: "main", streams });
+  windows.focused(first);
+  windows.adopt(first);
+  expect([windows.hasMain(), windows.current()]).toEqual([false, second]);
+});
+
+describe("opening a window", () => {
+  const RENDERER = "tarn-local://app/index.html";
+  const opener = (window: FakeWindow | null, hidden = false) => {
+    const create = vi.fn();
+    return { create, open: createWindowOpener({ current: () => window, create, rendererUrl: RENDERER, hidden }) };
+  };
+
+  test("brings the current one forward at the route", () => {
+    const window = new FakeWindow();
+    window.minimised = true;
+    const { open, create } = opener(window);
+    open("/new");
+    open();
+    expect(window).toMatchObject({ loaded: [`${RENDERER}#/new`], visible: true, minimised: false, focused: true });
+    expect(create).not.toHaveBeenCalled();
+  });
+
+  test("makes one when there is none", () => {
+    const { open, create } = opener(null);
+    open("/notifications");
+    expect(create).toHaveBeenCalledExactlyOnceWith("/notifications");
+  });
+
+  test("shows nothing in hidden mode", () => {
+    const window = new FakeWindow();
+    opener(window, true).open("/new");
+    expect(window).toMatchObject({ loaded: [`${RENDERER}#/new`], visible: false, focused: false });
+  });
+});
+
+describe("an app window stays with the window app", () => {
+  const ID = "9b2f6a10-0000-4000-8000-00000000000a";
+  test.each([
+    ["tarn-local://app/index.html#/new", null, true],
+    [`tarn-local://app/a/${ID}`, "artifact", false],
+    [`tarn-local://thread/${ID}`, "thread", false],
+    ["https://example.com/", "external", false],
+    ["mailto:someone@example.com", "external", false],
+    ["file:///etc/passwd", null, false],
+    ["javascript:alert(1)", null, false],
+  ])("%s", (url, opened, proceeds) => {
+    const window = new FakeWindow();
+    const seen: (string | null)[] = [];
+    lockDownWindow(window, {
+      openArtifact: () => seen.push("artifact"),
+      openThreadLink: () => seen.push("thread"),
+      openExternal: () => seen.push("external"),
+    });
+    expect(window.navigate(url)).toBe(proceeds);
+    window.openWindow(url);
+    expect(seen).toEqual(opened ? [opened, opened] : []);
+  });
+});
+
+test("only the window app may write to the clipboard, and nobody may do more", () => {
+  const allowPermission = vi.fn<Platform["allowPermission"]>();
+  denyPermissions({ allowPermission });
+  const allowed = allowPermission.mock.calls[0]![0];
+  expect(allowed("clipboard-sanitized-write", "tarn-local://app/")).toBe(true);
+  expect(allowed("clipboard-sanitized-write", "https://example.com/")).toBe(false);
+  expect(allowed("media", "tarn-local://app/index.html")).toBe(false);
+});

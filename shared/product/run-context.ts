@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { uuidSchema } from "#shared/ids.ts";
+import { uuidSchema } from "../ids.ts";
 
 /** One piece of history that a run was handed, or that was folded away to make room. */
 const contextPieceSchema = z.object({
@@ -28,7 +28,13 @@ export const runContextManifestSchema = z.object({
     prompt: z.number(),
   }),
   systemPromptBlocks: z.array(z.object({ label: z.string(), tokens: z.number() })),
-  entries: z.array(contextPieceSchema.extend({ native: z.number(), text: z.string().optional() })),
+  entries: z.array(
+    contextPieceSchema.extend({
+      /** Above 0 when the piece carried tool activity. */
+      native: z.number(),
+      text: z.string().optional(),
+    }),
+  ),
   /** What was dropped or folded to fit; null when everything did. */
   compaction: z
     .object({

@@ -1,0 +1,40 @@
+import { z } from "zod";
+import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import type { Controller } from "../controller.ts";
+import type { Execution } from "../execution/execution.ts";
+
+/** What an operation takes, and who answers it. */
+export type OperationEntry = {
+  input: z.ZodType;
+  answer(controller: Controller, input: unknown, execution: Execution | null): unknown;
+};
+
+/** The entries of one theme, or of the whole table. */
+export type OperationEntries = { readonly [Name in ControllerOperation]?: OperationEntry };
+
+export const noInput = z.strictObject({});
+
+/** An operation of the state side. The handler gets the checked input, with defaults filled in. */
+export function entry<Input extends z.ZodType>(
+  input: Input,
+  answer: (controller: Controller, input: z.output<Input>, execution: Execution | null) => unknown,
+): OperationEntry {
+  return { input, answer: answer as OperationEntry["answer"] };
+}
+
+/** An operation of the run side, which fails in a controller that could not start it. */
+export function executionEntry<Input extends z.ZodType>(
+  input: Input,
+  answer: (execution: Execution, input: z.output<Input>) => unknown,
+): OperationEntry {
+  return entry(input, (_controller, checked, execution) => {
+    if (!execution) throw new RunsUnavailable();
+    return answer(execution, checked);
+  });
+}
+
+export class RunsUnavailable extends Error {
+  constructor() {
+    super("Running prompts is not available in this controller.");
+  }
+}

@@ -68,8 +68,6 @@ export class Controller {
     this.#installation = new InstallationFacade(this.#admission, database, this.settings);
   }
 
-  // Admission and close
-
   /** True from the first `close` on: whoever starts work by itself starts none any more. */
   get isClosing(): boolean {
     return this.#admission.isClosing;
@@ -94,8 +92,6 @@ export class Controller {
   assertMaintenanceIdle(): void {
     assertMaintenanceIdle(this.#admission, this.database);
   }
-
-  // Events for the run side
 
   onRunAccepted(listener: (threadId: string) => void): void {
     this.#listeners.runAccepted.set(listener);
@@ -126,8 +122,6 @@ export class Controller {
   onBeforeFirstCopy(listener: Parameters<Listeners["beforeFirstCopy"]["set"]>[0]): void {
     this.#listeners.beforeFirstCopy.set(listener);
   }
-
-  // Installation and settings
 
   getInstallation(): Promise<{ installationId: string }> {
     return this.#installation.getInstallation();

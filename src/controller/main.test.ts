@@ -1,0 +1,79 @@
+import { fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
+import { text } from "node:stream/consumers";
+import { expect, test } from "vitest";
+import { CONTROLLER_ENTRY, RunningController, startController } from "#test/controller.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+const invalid = { ok: false, error: "Invalid local controller request." };
+
+test("a new data directory is served at once, and malformed messages are answered when they can be", async () => {
+  await using controller = new RunningController(await temporaryFolder(), {});
+  expect(await controller.next()).toEqual({ ready: true });
+
+  const request = { type: "operation", operation: "getInstallation" };
+  const malformed = [
+    { id: 1, request: { ...request, operation: "toString" } },
+    { id: 2, request: { ...request, at: 0 } },
+    { id: 3, request, at: 0 },
+    { id: 4 },
+  ];
+  const unreadable = [-1, 1.5, "5", 2 ** 53].map((id) => ({ id, request }));
+  for (const message of [...unreadable, ...malformed, { id: 5, request }]) controller.send(message);
+  const replies = [];
+  while (replies.length < 5) replies.push(await controller.next());
+  expect(replies).toEqual([
+    ...malformed.map(({ id }) => ({ id, reply: invalid })),
+    { id: 5, reply: { ok: true, value: { installationId: expect.any(String) } } },
+  ]);
+});
+
+test("what is stored outlives a controller that was killed, and a close gives the data free", async () => {
+  const dataDir = await temporaryFolder();
+  const first = await startController(dataDir);
+  await first.request("setSetting", { key: "theme", value: "dark" });
+  await first.kill();
+
+  await using second = await startController(dataDir);
+  expect(await second.request("getSetting", { key: "theme" })).toEqual({ found: true, value: "dark" });
+  await expect(second.request("setSetting", { key: "a key", value: 1 })).rejects.toMatchObject({
+    acceptance: "rejected",
+  });
+  expect(await Promise.all([second.close(), second.close()])).toEqual([[], []]);
+  await expect(second.request("getInstallation")).rejects.toThrow("The local controller is closed.");
+  await using third = await startController(dataDir);
+  expect(await third.request("maintenanceShutdown")).toBe(null);
+});
+
+test("an older database announces its migration first", async () => {
+  const dataDir = await temporaryFolder();
+  const first = await startController(dataDir);
+  await first.close();
+  await first.kill();
+  const database = new DatabaseSync(join(dataDir, "local.sqlite"));
+  database.exec("PRAGMA user_version = 56");
+  database.close();
+
+  await using controller = new RunningController(dataDir, {});
+  expect([await controller.next(), await controller.next(), await controller.next()]).toEqual([
+    { startup: "migration" },
+    { startup: "starting" },
+    { ready: true },
+  ]);
+});
+
+test("a controller that cannot open its data says why and ends, although main still holds the channel", async () => {
+  const dataDir = await temporaryFolder();
+  await using _owner = await startController(dataDir);
+  const second = fork(CONTROLLER_ENTRY, [dataDir], {
+    serialization: "advanced",
+    stdio: ["ignore", "ignore", "pipe", "ipc"],
+  });
+  const [errors, [code]] = await Promise.all([text(second.stderr!), once(second, "exit")]);
+  expect(errors).toContain(
+    "Local controller startup failed: Another live controller owns this local app storage. Close it before opening again.\n",
+  );
+  expect(code).toBe(1);
+});

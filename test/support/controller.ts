@@ -1,0 +1,113 @@
+import { fileURLToPath } from "node:url";
+import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import type { Acceptance } from "#ipc/envelope.ts";
+import { workerReply } from "#ipc/worker-messages.ts";
+import type { Port } from "#platform/types.ts";
+import { ControllerProcess } from "../../src/platform/loopback/controller-process.ts";
+
+export const CONTROLLER_ENTRY = fileURLToPath(new URL("../../src/controller/main.ts", import.meta.url));
+
+/** What the controller posts; each kind of message has fields of its own. */
+export type ControllerMessage = { [field: string]: unknown };
+
+/** A failed request, as main hears of it. */
+export class ControllerFailure extends Error {
+  readonly acceptance: Acceptance | undefined;
+
+  constructor(message: string, acceptance: Acceptance | undefined) {
+    super(message);
+    this.acceptance = acceptance;
+  }
+}
+
+/** A real controller process, run from source, and main's end of the link to it. */
+export class RunningController implements AsyncDisposable {
+  readonly #process: ControllerProcess;
+  readonly #messages: ControllerMessage[] = [];
+  readonly #ended = Promise.withResolvers<number | null>();
+  #hasEnded = false;
+  #news = Promise.withResolvers<void>();
+  #nextId = 0;
+
+  constructor(dataDir: string, env: NodeJS.ProcessEnv) {
+    this.#process = new ControllerProcess({
+      entry: CONTROLLER_ENTRY,
+      args: [dataDir],
+      env: { ...process.env, ...env },
+      name: "Tarnwick test controller",
+    });
+    this.#process.onMessage((message) => {
+      this.#messages.push(message as ControllerMessage);
+      this.#wake();
+    });
+    this.#process.onExit((code) => {
+      this.#hasEnded = true;
+      this.#ended.resolve(code);
+      this.#wake();
+    });
+  }
+
+  get pid(): number {
+    return this.#process.pid!;
+  }
+
+  /** The exit code, once the process has ended; null when a signal ended it. */
+  get ended(): Promise<number | null> {
+    return this.#ended.promise;
+  }
+
+  #wake(): void {
+    this.#news.resolve();
+    this.#news = Promise.withResolvers();
+  }
+
+  /** Posts a message as it stands. */
+  send(message: unknown, ports: Port[] = []): void {
+    this.#process.post(message, ports);
+  }
+
+  /** Takes the oldest message that fits, or waits for one. */
+  async next(fits: (message: ControllerMessage) => boolean = () => true): Promise<ControllerMessage> {
+    for (;;) {
+      const index = this.#messages.findIndex(fits);
+      if (index >= 0) return this.#messages.splice(index, 1)[0]!;
+      if (this.#hasEnded) throw new Error("The controller process has ended.");
+      await this.#news.promise;
+    }
+  }
+
+  /** Runs one operation and gives its value; a failure is thrown as a `ControllerFailure`. */
+  request<Value = unknown>(operation: ControllerOperation, input?: unknown): Promise<Value> {
+    return this.#ask({ type: "operation", operation, input });
+  }
+
+  /** Closes the controller and gives the names of what failed in it. The process stays until it is killed. */
+  async close(): Promise<string[]> {
+    const { failures } = await this.#ask<{ failures: string[] }>({ type: "close" });
+    return failures;
+  }
+
+  async #ask<Value>(request: object): Promise<Value> {
+    const id = this.#nextId++;
+    this.send({ id, request });
+    const { reply } = workerReply.parse(await this.next((message) => message.id === id));
+    if (!reply.ok) throw new ControllerFailure(reply.error, reply.acceptance);
+    return reply.value as Value;
+  }
+
+  async kill(): Promise<void> {
+    this.#process.kill();
+    await this.ended;
+  }
+
+  [Symbol.asyncDispose](): Promise<void> {
+    return this.kill();
+  }
+}
+
+/** Starts a controller and waits until it takes requests. `await using` ends it with its block. */
+export async function startController(dataDir: string, env: NodeJS.ProcessEnv = {}): Promise<RunningController> {
+  const controller = new RunningController(dataDir, env);
+  await controller.next((message) => message.ready === true);
+  return controller;
+}

@@ -241,45 +241,6 @@ dbBrowser.count
 dbBrowser.query
 dbBrowser.mutate
 app.capturePreview
-threads.starterReady
-threads.createStarter
-threads.starterChoices
-threads.getSettings
-threads.updateSettings
-threads.list
-threads.get
-threads.start
-threads.findStart
-threads.recaps
-threads.runContext
-threads.rename
-threads.fork
-threads.dismissAttention
-threads.setStarred
-threads.setPinned
-threads.setArchived
-runs.workerControl
-runs.workerControls
-runs.submit
-runs.cancel
-runs.contextualAsk
-runs.acceptSteeringNow
-runs.backgroundWaiting
-runs.holdQueuedPrompt
-runs.renewQueuedPromptHold
-runs.releaseQueuedPrompt
-runs.updateQueuedPrompt
-runs.deleteQueuedPrompt
-runs.moveQueuedPrompt
-runs.answer
-runs.attachment
-runs.setMode
-runs.previewBrowserAck
-runs.previewBrowserResult
-conversation.load
-conversation.transcripts
-conversation.toolResult
-streams.open
 workspace.directoryStatus
 workspace.directoryDiff
 workspace.previewFile
@@ -377,11 +338,6 @@ tarn.autonomy.set
 tarn.autonomy.command
 tarn.worker.read
 tarn.worker.review
-todos.list
-todos.add
-todos.setDone
-todos.remove
-todos.attachment
 `;
 
 test("the table holds every operation, in its fixed order", () => {
@@ -394,8 +350,10 @@ test("the table holds every operation, in its fixed order", () => {
 });
 
 test("no operation takes a field that it does not know", () => {
+  // The kind picks a form where a request has several.
+  const request = { kind: "directory", surplus: 1 };
   const lenient = operationNames.filter((name) => {
-    const issues = operations[name].request.safeParse({ surplus: 1 }).error?.issues ?? [];
+    const issues = operations[name].request.safeParse(request).error?.issues ?? [];
     return !JSON.stringify(issues).includes("unrecognized_keys");
   });
   expect(lenient).toEqual([]);

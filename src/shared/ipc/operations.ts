@@ -1,15 +1,20 @@
 import type { z } from "zod";
 import { app } from "./app.ts";
 import { classifier } from "./classifier.ts";
+import { conversation } from "./conversation.ts";
 import { goals } from "./goals.ts";
 import { notifications } from "./notifications.ts";
 import { projects } from "./projects.ts";
 import { provider } from "./provider.ts";
 import { runQueue } from "./run-queue.ts";
+import { runs } from "./runs.ts";
 import { savedPrompts } from "./saved-prompts.ts";
 import { skills } from "./skills.ts";
 import { storage } from "./storage.ts";
+import { streams } from "./streams.ts";
 import { terminal } from "./terminal.ts";
+import { threads } from "./threads.ts";
+import { todos } from "./todos.ts";
 import { usage } from "./usage.ts";
 import { wakeups } from "./wakeups.ts";
 
@@ -20,14 +25,19 @@ export const operations = {
   ...usage,
   ...app,
   ...projects,
+  ...threads,
   ...savedPrompts,
   ...skills,
+  ...runs,
+  ...conversation,
   ...provider,
+  ...streams,
   ...classifier,
   ...terminal,
   ...notifications,
   ...goals,
   ...wakeups,
+  ...todos,
 };
 
 export type OperationName = keyof typeof operations;

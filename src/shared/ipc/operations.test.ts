@@ -359,9 +359,7 @@ test("no operation takes a field that it does not know", () => {
   expect(lenient).toEqual([]);
 });
 
-test.each(["Forum.list", "toString", "hasOwnProperty", "__proto__", "", null, ["todos.list"]])(
-  "%o is no operation",
-  (name) => {
-    expect(isOperationName(name)).toBe(false);
-  },
-);
+test("only the table's own names are operations", () => {
+  const names = ["todos.list", "Todos.list", "toString", "hasOwnProperty", "__proto__", "", null, ["todos.list"]];
+  expect(names.filter(isOperationName)).toEqual(["todos.list"]);
+});

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { lstatSync } from "node:fs";
 import { chmod, realpath } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
@@ -18,8 +19,8 @@ export class Database {
   readonly dataDir: string;
   readonly sqlite: DatabaseSync;
   /** What this handle wrote into the owner row, or null before that. */
-  ownerToken: string | null = null;
-  closed = false;
+  #ownerToken: string | null = null;
+  #closed = false;
 
   private constructor(dataDir: string, sqlite: DatabaseSync) {
     this.dataDir = dataDir;
@@ -38,8 +39,6 @@ export class Database {
     const path = join(directory, "local.sqlite");
     const file = await lstatIfPresent(path);
     if (file && (!file.isFile() || file.nlink !== 1)) throw new Error("The local database must be an ordinary file.");
-    // Connecting touches the files, so their times are read first.
-    const ownerMayLive = await changedSinceBoot(path);
 
     const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
     const database = new Database(directory, sqlite);
@@ -55,7 +54,7 @@ export class Database {
         const version = sqlite.prepare("PRAGMA user_version").get()!["user_version"] as number;
         if (version < 0 || version > LOCAL_DATABASE_VERSION)
           throw new Error("Unsupported local database version. Existing data was retained.");
-        if (ownerMayLive && hasLiveOwner(sqlite))
+        if (hasLiveOwner(sqlite, path))
           throw new Error("Another live controller owns this local app storage. Close it before opening again.");
         if (backups && version < LOCAL_DATABASE_VERSION) {
           onMigration?.();
@@ -63,19 +62,15 @@ export class Database {
         }
         migrate(sqlite, version);
         sqlite.prepare("INSERT OR IGNORE INTO installation (id, installation_id) VALUES (1, ?)").run(randomUUID());
-        database.ownerToken = randomUUID();
+        database.#ownerToken = randomUUID();
         sqlite
           .prepare("INSERT OR REPLACE INTO controller_owner (id, token, pid) VALUES (1, ?, ?)")
-          .run(database.ownerToken, process.pid);
+          .run(database.#ownerToken, process.pid);
       });
       await syncDirectory(directory);
       return database;
     } catch (error) {
-      try {
-        database.close();
-      } catch {
-        // The first error says what went wrong.
-      }
+      afterFailure(() => database.close());
       throw error;
     }
   }
@@ -104,19 +99,21 @@ export class Database {
       this.sqlite.exec("COMMIT");
       return result;
     } catch (error) {
-      // After some failures, a full disk for one, SQLite has rolled back by itself.
-      if (this.sqlite.isTransaction) this.sqlite.exec("ROLLBACK");
+      afterFailure(() => {
+        // A full disk, for one, makes SQLite roll back by itself.
+        if (this.sqlite.isTransaction) this.sqlite.exec("ROLLBACK");
+      });
       throw error;
     }
   }
 
   /** Gives up ownership and closes the connection. */
   close(): void {
-    if (this.closed) return;
-    this.closed = true;
+    if (this.#closed) return;
+    this.#closed = true;
     try {
-      if (this.ownerToken)
-        this.sqlite.prepare("DELETE FROM controller_owner WHERE id = 1 AND token = ?").run(this.ownerToken);
+      if (this.#ownerToken)
+        this.sqlite.prepare("DELETE FROM controller_owner WHERE id = 1 AND token = ?").run(this.#ownerToken);
     } finally {
       this.sqlite.close();
     }
@@ -141,20 +138,21 @@ async function ensureBackupsFolder(directory: string): Promise<string> {
   return folder;
 }
 
-/**
- * Whether the database was written to since the machine started. If not, its owner went down with the machine, whatever
- * process has the owner's id by now.
- */
-async function changedSinceBoot(path: string): Promise<boolean> {
-  const bootedAt = Date.now() - uptime() * 1000;
-  const files = await Promise.all([lstatIfPresent(path), lstatIfPresent(`${path}-wal`)]);
-  return files.some((file) => file !== null && file.mtimeMs >= bootedAt);
-}
-
-function hasLiveOwner(sqlite: DatabaseSync): boolean {
+/** Called under the write lock and before anything is written, so that nobody else can become the owner meanwhile. */
+function hasLiveOwner(sqlite: DatabaseSync, path: string): boolean {
   if (!hasColumn(sqlite, "controller_owner", "pid")) return false;
   const owner = sqlite.prepare("SELECT pid FROM controller_owner WHERE id = 1").get();
-  return owner !== undefined && isAlive(owner["pid"] as number);
+  return owner !== undefined && writtenSinceBoot(path) && isAlive(owner["pid"] as number);
+}
+
+/** If not, the owner went down with the machine, whatever process has its id by now. */
+function writtenSinceBoot(path: string): boolean {
+  const bootedAt = Date.now() - uptime() * 1000;
+  return [path, `${path}-wal`].some((name) => {
+    const file = lstatSync(name, { throwIfNoEntry: false });
+    // Connecting makes an empty write-ahead log where none is left.
+    return file !== undefined && file.size > 0 && file.mtimeMs >= bootedAt;
+  });
 }
 
 function isAlive(pid: number): boolean {
@@ -175,5 +173,14 @@ function migrate(sqlite: DatabaseSync, from: number): void {
     if (version <= from) continue;
     up(sqlite);
     sqlite.exec(`PRAGMA user_version = ${version}`);
+  }
+}
+
+/** Runs a step that cleans up after a failure and must not hide it behind one of its own. */
+function afterFailure(step: () => void): void {
+  try {
+    step();
+  } catch {
+    // The first error says what went wrong.
   }
 }

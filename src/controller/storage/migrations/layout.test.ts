@@ -11,6 +11,10 @@ function layout(sqlite: DatabaseSync) {
   return sqlite.prepare("SELECT type, name, tbl_name, sql FROM sqlite_master ORDER BY rowid").all();
 }
 
+function sha256(text: string): string {
+  return createHash("sha256").update(text).digest("hex");
+}
+
 function newDatabase(): DatabaseSync {
   const sqlite = new DatabaseSync(":memory:");
   for (const { up } of migrations) up(sqlite);
@@ -53,9 +57,10 @@ test("a new database has the layout that every stored one has", () => {
     indexes: 39,
     triggers: 3,
   });
-  expect(createHash("sha256").update(columns.join("")).digest("hex")).toBe(
-    "d87ab7a5be331b40bb13271a8f6c875f00242b396ebdd57e08fac02de51120a9",
-  );
+  expect(sha256(columns.join(""))).toBe("d87ab7a5be331b40bb13271a8f6c875f00242b396ebdd57e08fac02de51120a9");
+  // Checks, references, indexes and triggers stand in the texts alone.
+  const texts = layout(sqlite).map(({ sql }) => String(sql).replaceAll(/\s+/g, " "));
+  expect(sha256(texts.join("\n"))).toBe("d86c7e4cd508bc3c06bbe424b312d786e5fb965c6291ab69fa56b884b95344a2");
 });
 
 test("a database migrated version by version is laid out like a new one", async () => {

@@ -58,9 +58,11 @@ test("a new database has the layout that every stored one has", () => {
     triggers: 3,
   });
   expect(sha256(columns.join(""))).toBe("d87ab7a5be331b40bb13271a8f6c875f00242b396ebdd57e08fac02de51120a9");
-  // Checks, references, indexes and triggers stand in the texts alone.
-  const texts = layout(sqlite).map(({ sql }) => String(sql).replaceAll(/\s+/g, " "));
-  expect(sha256(texts.join("\n"))).toBe("d86c7e4cd508bc3c06bbe424b312d786e5fb965c6291ab69fa56b884b95344a2");
+  // Checks, references, indexes and triggers stand in the texts alone. The search index's own tables are SQLite's.
+  const texts = layout(sqlite)
+    .filter(({ type, name }) => type !== "table" || !String(name).startsWith("thread_history_fts_"))
+    .map(({ sql }) => String(sql).replaceAll(/\s+/g, " "));
+  expect(sha256(texts.join("\n"))).toBe("ea69f61aed7d769bc55481bafd9591aaca59ce47de6ed8221a37e531a6010c51");
 });
 
 test("a database migrated version by version is laid out like a new one", async () => {

@@ -1,0 +1,92 @@
+// Builds the application into dist/: only the parts whose sources changed since they were last built.
+import { createHash } from "node:crypto";
+import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
+import { build as buildWindow } from "vite";
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+export const dist = join(root, "dist");
+
+type Part = { sources: string[]; build(): Promise<void> };
+
+/** Packages with native code, and the desktop shell, are loaded from where they are installed. */
+const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"];
+
+const parts: Record<string, Part> = {
+  main: {
+    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts"],
+    build: () => bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" }),
+  },
+  controller: {
+    sources: ["src/{controller,platform,shared}/**/*.ts", "{lib,shared,packages,services}/**/*.ts"],
+    build: () =>
+      bundle({ input: "src/controller/main.ts", platform: "node" }, { dir: "dist/controller", format: "esm" }),
+  },
+  bridge: {
+    sources: ["src/{window-bridge,platform,shared}/**/*.ts", "shared/**/*.ts"],
+    async build() {
+      const page = { platform: "browser" as const, external: [] };
+      await bundle(
+        { input: "src/window-bridge/loopback.ts", ...page },
+        { file: "dist/bridge/loopback.js", format: "iife" },
+      );
+      // A sandboxed page loads a single CommonJS file and nothing beside it.
+      await bundle(
+        { input: "src/window-bridge/electron.ts", ...page, external: ["electron"] },
+        { file: "dist/bridge/electron.cjs", format: "cjs" },
+      );
+    },
+  },
+  window: {
+    sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts"],
+    async build() {
+      await buildWindow({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
+    },
+  },
+};
+
+async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
+  const bundler = await rolldown({ cwd: root, external, logLevel: "warn", tsconfig: false, ...input });
+  await bundler.write({
+    sourcemap: true,
+    ...output,
+    ...(output.dir ? { dir: join(root, output.dir) } : { file: join(root, output.file!) }),
+  });
+  await bundler.close();
+}
+
+function fingerprint({ sources }: Part): string {
+  const hash = createHash("sha256").update(readFileSync(join(root, "package-lock.json")));
+  for (const file of globSync([...sources, "scripts/build.ts"], { cwd: root }).sort()) {
+    const status = statSync(join(root, file));
+    if (status.isFile() && !file.endsWith(".test.ts")) hash.update(`${file}\0${status.size}\0${status.mtimeMs}\n`);
+  }
+  return hash.digest("hex");
+}
+
+/** Brings dist/ up to date. */
+export async function build(): Promise<void> {
+  mkdirSync(dist, { recursive: true });
+  await Promise.all(
+    Object.entries(parts).map(async ([name, part]) => {
+      const stamp = join(dist, `.${name}`);
+      const current = fingerprint(part);
+      if (readOr(stamp) === current) return;
+      rmSync(stamp, { force: true });
+      await part.build();
+      writeFileSync(stamp, current);
+    }),
+  );
+}
+
+function readOr(path: string): string | null {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+if (import.meta.main) await build();

@@ -1,0 +1,36 @@
+// Builds what changed and opens the application: in its desktop shell, or in Chromium where the shell cannot be had.
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { build, dist, root } from "./build.ts";
+
+const DAY_MS = 24 * 60 * 60 * 1_000;
+
+/** The desktop shell's program; fetched at the first start, and after a failure not again for a day. */
+function desktopShell(): string | null {
+  const folder = join(root, "node_modules/electron");
+  const program = () => {
+    const name = join(folder, "path.txt");
+    const path = existsSync(name) && join(folder, "dist", readFileSync(name, "utf8"));
+    return path && existsSync(path) ? path : null;
+  };
+  if (process.env["TARN_LOCAL_SHELL"] === "chromium") return null;
+  if (program()) return program();
+  const failed = join(root, ".cache/desktop-shell-failed");
+  if (existsSync(failed) && Date.now() - statSync(failed).mtimeMs < DAY_MS) return null;
+  console.error("Fetching the desktop shell, once.");
+  spawnSync(process.execPath, [join(folder, "install.js")], { stdio: "ignore", timeout: 10 * 60_000 });
+  if (program()) return program();
+  mkdirSync(join(root, ".cache"), { recursive: true });
+  writeFileSync(failed, "");
+  console.error("The desktop shell could not be fetched. Tarnwick opens in Chromium.");
+  return null;
+}
+
+await build();
+const shell = desktopShell();
+const child = shell
+  ? spawn(shell, [root, ...process.argv.slice(2)], { stdio: "inherit" })
+  : spawn(process.execPath, [join(dist, "main/main.js"), ...process.argv.slice(2)], { stdio: "inherit" });
+for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => child.kill(signal));
+child.on("exit", (code) => process.exit(code ?? 1));

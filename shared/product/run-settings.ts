@@ -111,21 +111,25 @@ export function isNarrationCustomized(settings: Settings): boolean {
 export function isDefaultRunSettings(settings: Settings): boolean {
   if (!settings) return true;
   const { orchestration, advisor } = settings;
-  const modelChoices = [
-    ...CODE_REVIEW_MODEL_POOL_SLUGS.map((pool) => [
-      getCodeReviewModelOverride(settings, pool),
-      settings.codeReviewReasoning?.[pool],
-      settings.codeReviewSpeed?.[pool],
-    ]),
-    ...AGENT_TEAM_ROLES.map((role) => [
-      orchestration?.roleModels?.[role],
-      orchestration?.roleReasoning?.[role],
-      orchestration?.roleSpeed?.[role],
-    ]),
+  const modelChoices: ModelChoice[] = [
+    ...CODE_REVIEW_MODEL_POOL_SLUGS.map(
+      (pool): ModelChoice => [
+        getCodeReviewModelOverride(settings, pool),
+        settings.codeReviewReasoning?.[pool],
+        settings.codeReviewSpeed?.[pool],
+      ],
+    ),
+    ...AGENT_TEAM_ROLES.map(
+      (role): ModelChoice => [
+        orchestration?.roleModels?.[role],
+        orchestration?.roleReasoning?.[role],
+        orchestration?.roleSpeed?.[role],
+      ],
+    ),
     [orchestration?.guideModel, orchestration?.guideReasoning, orchestration?.guideSpeed],
     [orchestration?.delegateModel, orchestration?.delegateReasoning, orchestration?.delegateSpeed],
     [advisor?.modelId, advisor?.reasoningLevel, advisor?.speed],
-  ] as ModelChoice[];
+  ];
   return !(
     modelChoices.some(choosesModel) ||
     advisor?.enabled ||

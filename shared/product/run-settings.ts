@@ -141,7 +141,11 @@ export function isDefaultRunSettings(settings: Settings): boolean {
   );
 }
 
-type ModelChoice = [model?: string | null, reasoning?: ReasoningLevel | null, speed?: ModelSpeed | null];
+type ModelChoice = [
+  model: string | null | undefined,
+  reasoning: ReasoningLevel | null | undefined,
+  speed: ModelSpeed | null | undefined,
+];
 
 function choosesModel([model, reasoning, speed]: ModelChoice): boolean {
   return Boolean(model) || (reasoning ?? "auto") !== "auto" || (speed ?? "standard") !== "standard";

@@ -7,7 +7,7 @@ import type { CommitProgress, FileChange, RateLimit, SetupStep, StageEvent, Todo
 import type { RunError, RunResult, TokenUsage, UsageAccounting } from "./run-result.ts";
 import type { ToolCall, ToolMedia, ToolResult } from "./tools.ts";
 
-type AnswerPhase = Extract<MessagePart, { type: "text" }>["phase"];
+type AnswerPhase = NonNullable<Extract<MessagePart, { type: "text" }>["phase"]>;
 
 /** A piece of the answer or of the reasoning, as far as it has come. */
 export type TranscriptMessagePart = {
@@ -15,7 +15,7 @@ export type TranscriptMessagePart = {
   readonly type: MessagePart["type"];
   readonly text: string;
   readonly final: boolean;
-  readonly phase?: Exclude<AnswerPhase, undefined>;
+  readonly phase?: AnswerPhase;
   readonly durationMs?: number;
 };
 

@@ -232,49 +232,7 @@ todos.attachment
 
 // Without a schema so far. A name leaves this list when its group joins the table.
 const TO_COME = `
-dbBrowser.connections
-dbBrowser.databases
-dbBrowser.catalog
-dbBrowser.describe
-dbBrowser.rows
-dbBrowser.count
-dbBrowser.query
-dbBrowser.mutate
 app.capturePreview
-workspace.directoryStatus
-workspace.directoryDiff
-workspace.previewFile
-workspace.writeFile
-workspace.entryOperation
-workspace.uploadFile
-workspace.searchText
-workspace.listDir
-workspace.readFile
-workspace.search
-workspace.changes
-workspace.diffFile
-workspace.applyPlan
-environment.logs
-environment.status
-environment.start
-environment.stop
-environment.restart
-environment.activate
-environment.summary
-review.nextStep
-review.run
-review.setModel
-delivery.commits
-delivery.commitFiles
-delivery.commitDiff
-delivery.commitFileContent
-delivery.state
-delivery.commit
-delivery.merge
-delivery.push
-delivery.pullRequest
-delivery.syncPullRequests
-delivery.apply
 threads.comments
 threads.mentionables
 threads.comment
@@ -350,8 +308,8 @@ test("the table holds every operation, in its fixed order", () => {
 });
 
 test("no operation takes a field that it does not know", () => {
-  // The kind picks a form where a request has several.
-  const request = { kind: "directory", surplus: 1 };
+  // The kind or the action picks a form where a request has several.
+  const request = { kind: "directory", action: "delete", surplus: 1 };
   const lenient = operationNames.filter((name) => {
     const issues = operations[name].request.safeParse(request).error?.issues ?? [];
     return !JSON.stringify(issues).includes("unrecognized_keys");

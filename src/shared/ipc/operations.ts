@@ -2,10 +2,14 @@ import type { z } from "zod";
 import { app } from "./app.ts";
 import { classifier } from "./classifier.ts";
 import { conversation } from "./conversation.ts";
+import { database } from "./database.ts";
+import { delivery } from "./delivery.ts";
+import { environment } from "./environment.ts";
 import { goals } from "./goals.ts";
 import { notifications } from "./notifications.ts";
 import { projects } from "./projects.ts";
 import { provider } from "./provider.ts";
+import { review } from "./review.ts";
 import { runQueue } from "./run-queue.ts";
 import { runs } from "./runs.ts";
 import { savedPrompts } from "./saved-prompts.ts";
@@ -17,12 +21,14 @@ import { threads } from "./threads.ts";
 import { todos } from "./todos.ts";
 import { usage } from "./usage.ts";
 import { wakeups } from "./wakeups.ts";
+import { workspace } from "./workspace.ts";
 
 /** Everything that a window may ask of the application. */
 export const operations = {
   ...runQueue,
   ...storage,
   ...usage,
+  ...database,
   ...app,
   ...projects,
   ...threads,
@@ -33,7 +39,11 @@ export const operations = {
   ...provider,
   ...streams,
   ...classifier,
+  ...workspace,
   ...terminal,
+  ...environment,
+  ...review,
+  ...delivery,
   ...notifications,
   ...goals,
   ...wakeups,

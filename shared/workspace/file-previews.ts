@@ -63,12 +63,8 @@ export const WORKSPACE_FILE_EXTENSION_MAX = 64;
 export function workspaceFileExtension(path: string): string {
   const name = path.slice(path.lastIndexOf("/") + 1);
   const dot = name.lastIndexOf(".");
-  return dot > 0
-    ? name
-        .slice(dot + 1)
-        .toLowerCase()
-        .slice(0, WORKSPACE_FILE_EXTENSION_MAX)
-    : "";
+  const extension = dot > 0 ? name.slice(dot + 1).toLowerCase() : "";
+  return extension.slice(0, WORKSPACE_FILE_EXTENSION_MAX);
 }
 
 export function workspaceFilePreviewKind(extension: string): WorkspaceFilePreviewKind | null {

@@ -1,0 +1,30 @@
+export const FORUM_ATTACHMENT_PATH = "/api/forum/attachments/";
+
+/** Where posts find an attachment: a path of the app origin. */
+export function forumAttachmentUrl(id: string): string {
+  return FORUM_ATTACHMENT_PATH + id;
+}
+
+/** An attached page runs its own scripts, but in no origin: it reaches nothing of the application. */
+export const FORUM_HTML_ATTACHMENT_CSP = [
+  "sandbox allow-scripts",
+  "default-src 'none'",
+  "script-src 'unsafe-inline'",
+  "style-src 'unsafe-inline' https:",
+  "img-src data: https:",
+  "font-src data: https:",
+].join("; ");
+
+/** The headers with which the file of an attachment is served. */
+export function forumAttachmentHeaders(
+  file: { filename: string; mediaType: string },
+  { download }: { download: boolean },
+): Record<string, string> {
+  return {
+    "content-type": file.mediaType,
+    "cache-control": "private, max-age=3600, immutable",
+    "x-content-type-options": "nosniff",
+    ...(download && { "content-disposition": `attachment; filename="${file.filename}"` }),
+    ...(file.mediaType === "text/html" && { "content-security-policy": FORUM_HTML_ATTACHMENT_CSP }),
+  };
+}

@@ -1,0 +1,50 @@
+import { isRendererOrigin } from "#shared/links/app-origin.ts";
+import type { Log } from "../identity/log.ts";
+import type { SandboxedFrames } from "../side-windows/sandboxed-frames.ts";
+import { type ArtifactApi, serveArtifact } from "./artifacts.ts";
+import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attachments.ts";
+import { notFound } from "./plain-answers.ts";
+import { serveRunMedia } from "./run-media-files.ts";
+import { serveWindowAppFile } from "./window-app-files.ts";
+import { type FilePreviewApi, serveWorkspaceFilePreview } from "./workspace-file-preview.ts";
+
+/** What the app origin asks of the controller. */
+export type SchemeApi = ArtifactApi & FilePreviewApi;
+
+export type AppSchemeOptions = {
+  rendererDir: string;
+  mediaDir: string;
+  frames: SandboxedFrames;
+  /** The file with its content type, as a response that streams. */
+  loadFile(path: string): Promise<Response>;
+  /** Null until the controller can be asked. */
+  api(): SchemeApi | null;
+  forumAttachments(): ForumAttachmentSource | null;
+  viewerName(): string;
+  log: Log;
+};
+
+/** Answers one request, or leaves it to the routes after it. */
+type Route = (request: Request, url: URL) => Response | null | Promise<Response | null>;
+
+/** Answers every request to the app origin: the window app's own files, and what its pages show beside them. */
+export function createAppScheme(options: AppSchemeOptions): (request: Request) => Promise<Response> {
+  const { api, viewerName, log } = options;
+  const routes: Route[] = [
+    (request, url) => serveArtifact(request, url, { api: api(), viewerName: viewerName(), log }),
+    (request, url) => serveWorkspaceFilePreview(request, url, api()),
+    (request, url) => serveRunMedia(request, url, options.mediaDir),
+    (request, url) => serveForumAttachment(request, url, options.forumAttachments()),
+    (request) => options.frames.response(request.url, request.method) ?? null,
+    (_request, url) => serveWindowAppFile(url, options),
+  ];
+  return async (request) => {
+    if (!isRendererOrigin(request.url)) return notFound();
+    const url = new URL(request.url);
+    for (const route of routes) {
+      const response = await route(request, url);
+      if (response) return response;
+    }
+    return notFound();
+  };
+}

@@ -1,0 +1,7 @@
+export function notFound(): Response {
+  return new Response("Not found", { status: 404 });
+}
+
+export function methodNotAllowed(): Response {
+  return new Response("Method not allowed", { status: 405 });
+}

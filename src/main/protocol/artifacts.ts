@@ -47,34 +47,37 @@ export async function serveArtifact(
   if (!isWrite && request.method !== "GET") return methodNotAllowed();
 
   try {
-    const range = request.headers.get("range")?.slice(0, MAX_HEADER);
-    const asked = {
-      origin: LOCAL_APP_ORIGIN,
-      path: url.pathname,
-      search: url.search,
-      ...(range && { range }),
-      viewerName,
-    };
-    let answer: ArtifactAnswer;
-    if (isWrite) {
-      const body = await readText(request, ARTIFACT_WRITE_MAX_BYTES);
-      if (body === null) return new Response("Request too large", { status: 413 });
-      answer = await api.serveArtifactWrite({
-        ...asked,
-        method: "POST",
-        body,
-        requestOrigin: request.headers.get("origin"),
-        reviewToken: request.headers.get(ARTIFACT_REVIEW_TOKEN_HEADER)?.slice(0, MAX_HEADER) ?? null,
-      });
-    } else {
-      answer = await api.serveArtifact({ ...asked, method: "GET" });
-    }
+    const asked = artifactRequestOf(request, url, viewerName);
+    const answer = isWrite ? await write(request, asked, api) : await api.serveArtifact({ ...asked, method: "GET" });
+    if (!answer) return new Response("Request too large", { status: 413 });
     const { status, headers, body } = answer;
     return new Response(BODILESS.includes(status) ? null : body, { status, headers });
   } catch (error) {
     log("An artifact request failed.", error);
     return new Response("Artifact unavailable", { status: 503, headers: { "cache-control": "no-store" } });
   }
+}
+
+function artifactRequestOf(request: Request, url: URL, viewerName: string): Omit<ArtifactRequest, "method"> {
+  const range = request.headers.get("range")?.slice(0, MAX_HEADER);
+  return { origin: LOCAL_APP_ORIGIN, path: url.pathname, search: url.search, ...(range && { range }), viewerName };
+}
+
+/** The controller's answer to a write, or null when its body is too long. */
+async function write(
+  request: Request,
+  asked: Omit<ArtifactRequest, "method">,
+  api: ArtifactApi,
+): Promise<ArtifactAnswer | null> {
+  const body = await readText(request, ARTIFACT_WRITE_MAX_BYTES);
+  if (body === null) return null;
+  return api.serveArtifactWrite({
+    ...asked,
+    method: "POST",
+    body,
+    requestOrigin: request.headers.get("origin"),
+    reviewToken: request.headers.get(ARTIFACT_REVIEW_TOKEN_HEADER)?.slice(0, MAX_HEADER) ?? null,
+  });
 }
 
 /** The body as text, or null as soon as it proves longer than allowed. */

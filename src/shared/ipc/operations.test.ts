@@ -230,88 +230,15 @@ todos.remove
 todos.attachment
 `;
 
-// Without a schema so far. A name leaves this list when its group joins the table.
-const TO_COME = `
-app.capturePreview
-threads.comments
-threads.mentionables
-threads.comment
-wiki.open
-wiki.read
-wiki.save
-wiki.history
-wiki.restore
-wiki.rename
-wiki.uploadAsset
-wiki.remove
-mcp.list
-mcp.connect
-mcp.createCustom
-mcp.disconnect
-mcp.test
-mcp.authorize
-mcp.cancelAuthorize
-mcp.authorizeCustom
-aiCredentials.list
-aiCredentials.create
-aiCredentials.delete
-aiCredentials.test
-sandboxSecrets.save
-runs.saveSandboxSecret
-runs.sandboxSecretContext
-sandboxSecrets.remove
-projects.onePassword.get
-projects.onePassword.update
-projects.onePassword.vaults
-wireframes.share
-wireframes.annotations
-forum.list
-forum.get
-forum.mentionables
-forum.createTopic
-forum.reply
-forum.editPost
-forum.postHistory
-forum.toggleReaction
-forum.setState
-forum.setPinned
-forum.uploadAttachment
-forum.openAttachment
-forum.attachmentMetadata
-templates.list
-templates.use
-artifacts.list
-workspace.artifactPreview
-runs.threadAttachments
-runs.producedAttachments
-github.settings.get
-github.settings.patch
-tarn.context
-tarn.enable
-tarn.send
-tarn.overview
-tarn.team
-tarn.autonomy.get
-tarn.autonomy.set
-tarn.autonomy.command
-tarn.worker.read
-tarn.worker.review
-`;
-
 test("the table holds every operation, in its fixed order", () => {
-  const toCome = TO_COME.trim().split("\n");
-  expect(operationNames).toEqual(
-    NAMES.trim()
-      .split("\n")
-      .filter((name) => !toCome.includes(name)),
-  );
+  expect(operationNames).toEqual(NAMES.trim().split("\n"));
 });
 
 test("no operation takes a field that it does not know", () => {
   // The kind or the action picks a form where a request has several.
-  const request = { kind: "directory", action: "delete", surplus: 1 };
+  const requests = ["directory", "local"].map((kind) => ({ kind, action: "delete", surplus: 1 }));
   const lenient = operationNames.filter((name) => {
-    const issues = operations[name].request.safeParse(request).error?.issues ?? [];
+    const issues = requests.map((request) => operations[name].request.safeParse(request).error?.issues);
     return !JSON.stringify(issues).includes("unrecognized_keys");
   });
   expect(lenient).toEqual([]);

@@ -1,0 +1,91 @@
+import type { Keychain } from "#platform/types.ts";
+import type { ControllerApi } from "../controller-api/controller-api.ts";
+import type { WorkerClient } from "../controller-client/worker-client.ts";
+import {
+  createApiCredentialUnlock,
+  createInstallationSecretSeal,
+  createInstallationSecretUnlock,
+  createMcpCredentialSeal,
+  createMcpCredentialUnlock,
+  createOnePasswordTokenUnlock,
+  createSandboxSecretUnlock,
+} from "./keychain-answers.ts";
+import { ENCRYPTION_REFUSED, SecretStorageRefused } from "./secret-storage-refused.ts";
+
+/** Whether the keychain keeps a secret now. With "basic-text" it would store it readable for everyone. */
+export type KeychainState = "available" | "unavailable" | "basic-text" | "error";
+
+/** Sealed secrets are base64 text, which only this computer's keychain turns back. */
+export type KeychainSecrets = {
+  keychain(): KeychainState;
+  sealMcpCredential(payload: string): string;
+  sealApiCredential(value: string): string;
+  sealSandboxSecret(value: string): string;
+  sealOnePasswordToken(token: string): string;
+  decrypt(sealed: string): string;
+};
+
+export function createKeychainSecrets(keychain: Keychain): KeychainSecrets {
+  /** Asked anew each time: a keychain that starts later serves the next secret. */
+  const state = () => keychainState(keychain);
+
+  const sealing = (secrets: string) => (text: string) => {
+    const current = state();
+    if (current !== "available") throw new SecretStorageRefused(refusalOf(current, secrets));
+    try {
+      return Buffer.from(keychain.encrypt(text)).toString("base64");
+    } catch {
+      // Its error may quote what it should have encrypted.
+      throw new SecretStorageRefused(ENCRYPTION_REFUSED);
+    }
+  };
+
+  return {
+    keychain: state,
+    sealMcpCredential: sealing("MCP credentials"),
+    sealApiCredential: sealing("API keys"),
+    sealSandboxSecret: sealing("secrets"),
+    sealOnePasswordToken: sealing("the 1Password token"),
+    decrypt(sealed) {
+      if (state() !== "available") throw new SecretStorageRefused("The system keychain could not unlock the secret.");
+      return keychain.decrypt(Buffer.from(sealed, "base64"));
+    },
+  };
+}
+
+/** Has main answer the controller's requests to seal and to unlock secrets. */
+export function serveKeychainSecrets(options: {
+  client: WorkerClient;
+  secrets: KeychainSecrets;
+  keychain: Keychain;
+  api: ControllerApi;
+}): void {
+  const { client, secrets, keychain, api } = options;
+  client.serveMcpCredentials(createMcpCredentialUnlock(secrets, api));
+  client.serveMcpSeal(createMcpCredentialSeal(secrets));
+  client.serveInstallationSecrets(
+    createInstallationSecretSeal(secrets, keychain),
+    createInstallationSecretUnlock(secrets, api),
+  );
+  client.serveApiCredentials(createApiCredentialUnlock(secrets, api));
+  client.serveSandboxSecrets(createSandboxSecretUnlock(secrets, api));
+  client.serveOnePasswordToken(createOnePasswordTokenUnlock(secrets, api));
+}
+
+function keychainState(keychain: Keychain): KeychainState {
+  try {
+    if (!keychain.available()) return "unavailable";
+    return keychain.backend?.() === "basic_text" ? "basic-text" : "available";
+  } catch {
+    return "error";
+  }
+}
+
+function refusalOf(state: Exclude<KeychainState, "available">, secrets: string): string {
+  const reason = {
+    unavailable: "This computer’s keychain is not available",
+    "basic-text": "No system keychain (such as GNOME Keyring or KWallet) is running",
+    error: "The system keychain could not be checked",
+  }[state];
+  return `${reason}, so ${secrets} cannot be stored securely. Nothing was saved.`;
+}

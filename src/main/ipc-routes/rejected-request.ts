@@ -1,0 +1,4 @@
+import { Refusal } from "#shared/refusal.ts";
+
+/** Main understood what a window asks and declines it. Nothing changed. */
+export class RejectedRequest extends Refusal {}

@@ -1,0 +1,134 @@
+import { mkdir, readdir, symlink, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { git, originHost, repositoryLayout, sourceRoot } from "./git.ts";
+
+const ORDINARY = "Choose an ordinary folder without symbolic-link parents.";
+
+test("folders are told apart as sources of a project", async () => {
+  const folder = await temporaryFolder();
+  const checkout = await createRepository(join(folder, "checkout"), { "src/a.ts": "" });
+  runGit(checkout, "worktree", "add", "--quiet", "../linked");
+  runGit(folder, "clone", "--quiet", "--bare", "checkout", "bare.git");
+  await mkdir(join(checkout, "hollow/.git"), { recursive: true });
+  await symlink("checkout", join(folder, "link"));
+  await writeFile(join(folder, "file"), "");
+
+  const answers: Record<string, string> = {};
+  const paths = [
+    "checkout",
+    "linked",
+    "checkout/src",
+    "checkout/hollow",
+    "bare.git",
+    "link",
+    "link/src",
+    "file",
+    "gone",
+  ];
+  for (const path of paths) {
+    const root = join(folder, path);
+    answers[path] = await sourceRoot(root).then(
+      (found) => (found.root === root ? found.source : found.root),
+      (error: NodeJS.ErrnoException) => error.code ?? error.message,
+    );
+  }
+  expect(answers).toEqual({
+    checkout: "git",
+    linked: "git",
+    "checkout/src": "folder",
+    "checkout/hollow": "Choose the top folder of a Git checkout. This folder’s Git data belongs elsewhere.",
+    "bare.git": "Bare repositories have no checkout files. Choose a working checkout.",
+    link: ORDINARY,
+    "link/src": ORDINARY,
+    file: ORDINARY,
+    gone: "ENOENT",
+  });
+  expect(await repositoryLayout(join(folder, "linked"))).toEqual({
+    root: join(folder, "linked"),
+    gitDir: join(checkout, ".git/worktrees/linked"),
+    commonDir: join(checkout, ".git"),
+  });
+});
+
+test.each([
+  ["https://ada:secret@GitHub.com/org/app.git", "github.com"],
+  ["ssh://git@example.com:2222/org/app", "example.com"],
+  ["git@github.com:org/app.git", "github.com"],
+  ["example.com:app", "example.com"],
+  ["/srv/git/app.git", null],
+  ["../app:old", null],
+  ["file:///srv/git/app.git", null],
+  ["ext::ssh example.com", null],
+  [null, null],
+])("the origin %s is on the host %s", async (url, host) => {
+  const folder = await createRepository(await temporaryFolder(), {});
+  if (url) runGit(folder, "config", "remote.origin.url", url);
+  expect(await originHost(folder)).toBe(host);
+});
+
+test("no program that a repository names is started by looking at it", async () => {
+  const folder = await temporaryFolder();
+  const marks = join(folder, "marks");
+  await mkdir(marks);
+  const program = (name: string) => `sh -c 'touch ${marks}/${name}; cat'`;
+  const library = await createRepository(join(folder, "library"), { a: "1\n", ".gitattributes": "* filter=x" });
+  const app = await createRepository(join(folder, "app"), { a: "1\n", ".gitattributes": "* filter=x=y diff=x" });
+  runGit(app, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "library");
+  runGit(app, "commit", "--quiet", "--message=Add the library");
+
+  runGit(join(app, "library"), "config", "filter.x.clean", program("submodule-filter"));
+  await writeFile(
+    join(app, ".git/config"),
+    `[core]
+       fsmonitor = "${program("monitor")}"
+     [filter "x=y"]
+       clean = "${program("filter")}"
+       required
+     [diff]
+       external = "${program("difference")}"
+     [diff "x"]
+       textconv = "${program("text")}"`,
+    { flag: "a" },
+  );
+  // Changed times make git compare contents.
+  for (const path of ["a", "library/a"]) await utimes(join(app, path), 1, 1);
+
+  expect(await git(app, ["status", "--porcelain"])).toBe("");
+  await writeFile(join(app, "a"), "2\n");
+  expect(await git(app, ["diff"])).toContain("\n-1\n+2\n");
+  expect(await git(app, ["hash-object", "a"])).toBe("0cfbf08886fca9a91cb753ec8734c84fcbe52c9f\n");
+  expect(await readdir(marks)).toEqual([]);
+  // They would have been started otherwise.
+  runGit(app, "status");
+  expect(await readdir(marks)).toContain("filter");
+});
+
+test("input is passed on, and named exit codes are answers", async () => {
+  const folder = await createRepository(await temporaryFolder(), { a: "1\n" });
+  await writeFile(join(folder, "b"), "2\n");
+  expect(await git(folder, ["hash-object", "--stdin"], { input: "2\n" })).toMatch(/^0cfbf08/);
+  expect(await git(folder, ["diff", "--no-index", "a", "b"], { codes: [1] })).toContain("+2");
+  await expect(git(folder, ["diff", "--no-index", "a", "b"])).rejects.toThrow("Git could not inspect this repository.");
+});
+
+test("a machine without git opens plain folders and says what a checkout needs", async () => {
+  const folder = await temporaryFolder();
+  const checkout = await createRepository(join(folder, "checkout"), {});
+  const programs = join(folder, "programs");
+  await mkdir(programs);
+  vi.stubEnv("PATH", programs);
+  onTestFinished(() => void vi.unstubAllEnvs());
+
+  expect(await sourceRoot(programs)).toEqual({ root: programs, source: "folder" });
+  await expect(sourceRoot(checkout)).rejects.toThrow("Install Git before opening a repository.");
+  // What a Mac has in its place.
+  await writeFile(
+    join(programs, "git"),
+    "#!/bin/sh\necho 'xcode-select: note: No developer tools were found.' >&2\nexit 1\n",
+    { mode: 0o755 },
+  );
+  await expect(sourceRoot(checkout)).rejects.toThrow("Install Git before opening a repository.");
+});

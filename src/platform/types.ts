@@ -126,7 +126,12 @@ export interface AppWindow {
   setBounds(bounds: Rect): void;
   /** Fully transparent and letting clicks through, yet on screen. */
   setGhost(on: boolean): void;
-  capture(area: Rect): Promise<{ empty: boolean; png(): Uint8Array; jpeg(quality: number): Uint8Array }>;
+  /** A desktop may have to encode the picture elsewhere: await it. */
+  capture(area: Rect): Promise<{
+    empty: boolean;
+    png(): Uint8Array;
+    jpeg(quality: number): Uint8Array | Promise<Uint8Array>;
+  }>;
   /** The page asked for a new window, which is never opened by itself. */
   onOpenWindow(listener: (url: string) => void): void;
   /** The main frame is about to leave for another page; false cancels. */

@@ -1,0 +1,279 @@
+import { randomBytes } from "node:crypto";
+import type { Port, Rect, Size, WindowOptions } from "../types.ts";
+import type { AppAddresses } from "./app-origin.ts";
+import { bridgeScript } from "./bridge-script.ts";
+import type { Browser } from "./browser.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import type { LinkedWindow, LinkServer, PageDocument, WindowLink } from "./link-server.ts";
+import type { PageReport } from "./page-reporter.ts";
+import type { Screen } from "./screen.ts";
+import { WindowPage } from "./window-page.ts";
+
+type WindowEvent = "painted" | "focus" | "closed" | "leaving-page";
+
+/** How long a new window on the screen waits for its first `show` before it is put away. */
+const HIDE_AFTER_MS = 1_000;
+
+export type WindowDeps = {
+  browser: Browser;
+  links: LinkServer;
+  addresses: AppAddresses;
+  screen: Screen<LoopbackWindow>;
+  /** The built script that gives pages their road to main. */
+  readBridge(): string;
+  prepare(session: DevToolsSession): Promise<void>;
+};
+
+/** A window of Chromium. Without a screen it is shown and focused in name only, and its page works all the same. */
+export class LoopbackWindow implements LinkedWindow {
+  readonly #deps: WindowDeps;
+  readonly #page: WindowPage;
+  /** The page's pass to the link; null in a window that has none. */
+  readonly #secret: string | null;
+  #revoke = () => {};
+  #link: WindowLink | null = null;
+  /** The pages that the application opened here: they alone have the bridge script. */
+  readonly #bridged = new Set<string>();
+
+  readonly #listeners: Record<WindowEvent, (() => void)[]> = { painted: [], focus: [], closed: [], "leaving-page": [] };
+  readonly #openListeners: ((url: string) => void)[] = [];
+  readonly #titleListeners: ((title: string) => void)[] = [];
+  #mayNavigate: (url: string) => boolean = () => true;
+
+  #title: string;
+  #bounds: Rect;
+  #content: Size;
+  #zoom = 1;
+  #destroyed = false;
+  #visible = false;
+  #minimised = false;
+  #ghost = false;
+  /** Whether the window is put away on the screen; null until it was decided. */
+  #away: boolean | null = null;
+
+  constructor(options: WindowOptions, deps: WindowDeps) {
+    const { workArea } = deps.screen;
+    const width = Math.max(options.width, options.minWidth);
+    const height = Math.max(options.height, options.minHeight);
+    this.#deps = deps;
+    this.#title = options.title;
+    this.#content = { width, height };
+    this.#bounds = {
+      x: Math.max(workArea.x, Math.round(workArea.x + (workArea.width - width) / 2)),
+      y: Math.max(workArea.y, Math.round(workArea.y + (workArea.height - height) / 2)),
+      width,
+      height,
+    };
+    this.#secret = options.bridge ? randomBytes(32).toString("base64url") : null;
+    if (this.#secret) this.#revoke = deps.links.admit(this.#secret, this);
+    this.#page = new WindowPage({
+      browser: deps.browser,
+      size: { width, height },
+      prepare: deps.prepare,
+      events: {
+        mayLeave: (url) => this.#mayNavigate(deps.addresses.fromPage(url)),
+        leaving: () => this.#emit("leaving-page"),
+        opensWindow: (url) => {
+          for (const listener of this.#openListeners) listener(deps.addresses.fromPage(url));
+        },
+        painted: () => this.#emit("painted"),
+        reports: (report) => this.#heard(report),
+        gone: () => this.#gone(),
+      },
+    });
+    this.#touch(this.#page.place(this.#bounds));
+    if (!deps.screen.headless) setTimeout(() => this.#settleOnScreen(), HIDE_AFTER_MS).unref();
+  }
+
+  get title(): string {
+    return this.#title;
+  }
+
+  get ghost(): boolean {
+    return this.#ghost;
+  }
+
+  get document(): PageDocument | null {
+    const document = this.#page.document;
+    return document && { ...document, url: this.#deps.addresses.fromPage(document.url) };
+  }
+
+  async readDocument(): Promise<PageDocument> {
+    await this.#page.readDocument();
+    return this.document!;
+  }
+
+  targetId(): Promise<string> {
+    return this.#page.id();
+  }
+
+  linked(link: WindowLink): void {
+    this.#link = link;
+  }
+
+  async load(url: string): Promise<void> {
+    const address = this.#deps.addresses.toPage(url);
+    const page = address.split(/[?#]/)[0]!;
+    if (this.#secret && !this.#bridged.has(page)) {
+      this.#bridged.add(page);
+      await this.#page.addScript(bridgeScript({ source: this.#deps.readBridge(), secret: this.#secret, page }));
+    }
+    await this.#page.load(address);
+  }
+
+  run<T>(script: string): Promise<T> {
+    return this.#page.run<T>(script);
+  }
+
+  post(channel: string, data: unknown, ports: Port[]): void {
+    if (this.#link) this.#link.post(channel, data, ports);
+    else for (const port of ports) port.close();
+  }
+
+  show(activate: boolean): void {
+    this.#visible = true;
+    this.#minimised = false;
+    this.#settleOnScreen();
+    if (activate) this.focus();
+  }
+
+  hide(): void {
+    this.#visible = false;
+    this.#settleOnScreen();
+    this.#blurred();
+  }
+
+  focus(): void {
+    if (this.#destroyed) return;
+    if (!this.#deps.screen.headless) this.#touch(this.#page.bringToFront());
+    this.#focused();
+  }
+
+  restore(): void {
+    this.#minimised = false;
+    this.#settleOnScreen();
+  }
+
+  /** What the person's minimise button does. */
+  minimise(): void {
+    this.#minimised = true;
+    this.#settleOnScreen();
+    this.#blurred();
+  }
+
+  close(): void {
+    this.#touch(this.#page.close());
+  }
+
+  /** Chromium itself writes the page's title on the window. */
+  setTitle(title: string): void {
+    this.#title = title;
+  }
+
+  emulateTheme(theme: "system" | "light" | "dark"): void {
+    this.#touch(this.#page.emulateTheme(theme));
+  }
+
+  state() {
+    return {
+      destroyed: this.#destroyed,
+      visible: this.#visible && !this.#destroyed,
+      minimised: this.#minimised,
+      focused: this.#deps.screen.focused === this,
+      zoom: this.#zoom,
+      content: this.#content,
+    };
+  }
+
+  bounds(): Rect {
+    return this.#bounds;
+  }
+
+  setBounds(bounds: Rect): void {
+    this.#bounds = bounds;
+    this.#touch(this.#page.place(bounds));
+  }
+
+  setGhost(on: boolean): void {
+    this.#ghost = on;
+    this.#settleOnScreen();
+  }
+
+  capture(area: Rect) {
+    return this.#page.capture(area);
+  }
+
+  onOpenWindow(listener: (url: string) => void): void {
+    this.#openListeners.push(listener);
+  }
+
+  onNavigate(rule: (url: string) => boolean): void {
+    this.#mayNavigate = rule;
+  }
+
+  on(event: WindowEvent, listener: () => void): void {
+    this.#listeners[event].push(listener);
+  }
+
+  onPageTitle(listener: (title: string) => void): void {
+    this.#titleListeners.push(listener);
+  }
+
+  #heard(report: PageReport): void {
+    const { screen, addresses } = this.#deps;
+    if ("title" in report) {
+      for (const listener of this.#titleListeners) listener(report.title);
+    } else if ("leaving" in report) {
+      this.#mayNavigate(addresses.fromPage(report.leaving));
+    } else if ("cursor" in report) {
+      screen.cursorSeen(report.cursor);
+    } else {
+      const { view } = report;
+      screen.workArea = view.workArea;
+      this.#content = view.content;
+      this.#zoom = view.zoom;
+      if (screen.headless) return;
+      this.#bounds = view.bounds;
+      if (view.focused) this.#focused();
+      else this.#blurred();
+    }
+  }
+
+  #focused(): void {
+    const { screen } = this.#deps;
+    if (screen.focused === this) return;
+    screen.focused = this;
+    this.#emit("focus");
+  }
+
+  #blurred(): void {
+    const { screen } = this.#deps;
+    if (screen.focused === this) screen.focused = null;
+  }
+
+  /** Chromium cannot hide a window of the screen, so one that must not be seen is minimised. */
+  #settleOnScreen(): void {
+    if (this.#deps.screen.headless || this.#destroyed) return;
+    const away = !this.#visible || this.#minimised || this.#ghost;
+    if (away === this.#away) return;
+    this.#away = away;
+    this.#touch(this.#page.place(away ? "minimized" : "normal"));
+  }
+
+  #gone(): void {
+    if (this.#destroyed) return;
+    this.#destroyed = true;
+    this.#revoke();
+    this.#blurred();
+    this.#emit("closed");
+  }
+
+  #emit(event: WindowEvent): void {
+    for (const listener of this.#listeners[event]) listener();
+  }
+
+  /** For steps that a window may outlive or not: one that closed meanwhile needs them no more. */
+  #touch(step: Promise<void>): void {
+    step.catch(() => {});
+  }
+}

@@ -1,0 +1,110 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, readlinkSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
+import { DevTools } from "./devtools.ts";
+
+/** What keeps Chromium to itself: no first-run pages, no questions, no calls home. */
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--no-startup-window",
+  "--no-service-autorun",
+  "--no-pings",
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-client-side-phishing-detection",
+  "--disable-component-extensions-with-background-pages",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-extensions",
+  "--disable-search-engine-choice-screen",
+  "--disable-session-crashed-bubble",
+  "--disable-sync",
+  "--disable-features=AutofillServerCommunication,MediaRouter,OptimizationHints,Translate",
+  "--hide-crash-restore-bubble",
+  "--metrics-recording-only",
+  // Chromium keeps no secrets of ours, and must not ask for the person's keychain.
+  "--password-store=basic",
+  "--use-mock-keychain",
+  // Each new window of a page is refused and told to the application, also one that no click asked for.
+  "--disable-popup-blocking",
+];
+
+/** How long an earlier Chromium may take to leave the profile before it is ended. */
+const PROFILE_GRACE_MS = 5_000;
+
+export type ChromiumOptions = {
+  program: string;
+  profile: string;
+  headless: boolean;
+  /** Loopback port that serves the host of the window app. */
+  appHost: { name: string; port: number };
+  /** Opens a DevTools port as well. For tests only: any program of this machine can find it. */
+  devToolsPort: boolean;
+  env: NodeJS.ProcessEnv;
+};
+
+export type Chromium = { process: ChildProcess; devTools: DevTools };
+
+/** Starts Chromium without a window. It ends by itself when this process does, since its pipe breaks then. */
+export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
+  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+  await freeProfile(options.profile);
+  const child = spawn(options.program, ["--remote-debugging-pipe", ...QUIET, ...argumentsFor(options)], {
+    env: options.env,
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const devTools = new DevTools({ output: child.stdio[3] as Writable, input: child.stdio[4] as Readable });
+  child.once("exit", () => devTools.close());
+  const failed = once(child, "error").then(([error]) => {
+    devTools.close();
+    throw error;
+  });
+  await Promise.race([devTools.browser.send("Browser.getVersion"), failed]);
+  return { process: child, devTools };
+}
+
+/** Opens a window without a browser's controls. Chromium takes such requests from a second start on its profile only. */
+export async function openOnScreen(options: ChromiumOptions, url: string): Promise<void> {
+  const child = spawn(options.program, [...argumentsFor(options), `--app=${url}`], {
+    env: options.env,
+    stdio: "ignore",
+  });
+  await once(child, "exit");
+}
+
+function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOptions): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    `--host-resolver-rules=MAP ${appHost.name}:80 127.0.0.1:${appHost.port}`,
+    ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
+    ...(devToolsPort ? ["--remote-debugging-port=0"] : []),
+    // Chromium's sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/** Waits until an earlier Chromium has left the profile. One that hangs is ended: it would swallow the new start. */
+async function freeProfile(profile: string): Promise<void> {
+  const until = Date.now() + PROFILE_GRACE_MS;
+  for (let holder = holderOf(profile); holder !== null; holder = holderOf(profile)) {
+    if (Date.now() > until) process.kill(holder, "SIGKILL");
+    await delay(20);
+  }
+}
+
+/** The living Chromium that uses the profile, by the link `<host>-<pid>` that it keeps there. */
+function holderOf(profile: string): number | null {
+  try {
+    const pid = Number(readlinkSync(join(profile, "SingletonLock")).split("-").at(-1));
+    const command = execFileSync("ps", ["-ww", "-o", "command=", "-p", String(pid)], { encoding: "utf8" });
+    return command.includes(`--user-data-dir=${profile}`) ? pid : null;
+  } catch {
+    // No link, or a link that a Chromium left which is no more.
+    return null;
+  }
+}

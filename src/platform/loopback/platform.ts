@@ -1,0 +1,368 @@
+import { spawn } from "node:child_process";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import type { Server } from "node:net";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import type {
+  AppWindow,
+  Child,
+  Keychain,
+  MenuItem,
+  MissingFeature,
+  Platform,
+  Point,
+  Port,
+  Rect,
+  Sender,
+  WindowOptions,
+} from "../types.ts";
+import { AppAddresses } from "./app-origin.ts";
+import { AppServer } from "./app-server.ts";
+import { LoopbackWindow } from "./app-window.ts";
+import { Browser } from "./browser.ts";
+import { type CertificateRule, verifyCertificates } from "./certificates.ts";
+import { ControllerProcess } from "./controller-process.ts";
+import { findChromium } from "./find-chromium.ts";
+import { noKeychain, testKeychain } from "./keychain.ts";
+import { LinkServer } from "./link-server.ts";
+import { loadFile } from "./load-file.ts";
+import { openLink, revealFile } from "./open-outside.ts";
+import { chooseFolder, showMessage } from "./person-dialogs.ts";
+import { createChannel } from "./ports.ts";
+import { RecordedDesktop } from "./recorded-desktop.ts";
+import { Screen } from "./screen.ts";
+import { SingleInstance } from "./single-instance.ts";
+import { openTestSocket } from "./test-socket.ts";
+import { emulateTheme } from "./window-page.ts";
+
+type Theme = Parameters<Platform["setTheme"]>[0];
+type PlatformEvent = Parameters<Platform["on"]>[0];
+
+export type LoopbackOptions = { argv: readonly string[]; env: NodeJS.ProcessEnv; appDir: string; version: string };
+
+/** The application in windows of Chromium, with this process as its server. */
+export async function createLoopbackPlatform(options: LoopbackOptions): Promise<LoopbackPlatform> {
+  return new LoopbackPlatform(options);
+}
+
+export class LoopbackPlatform implements Platform {
+  readonly os: NodeJS.Platform;
+  readonly packaged = false;
+  readonly version: string;
+  readonly argv: readonly string[];
+  readonly resourcesDir: string;
+  readonly appDir: string;
+  readonly missing: ReadonlySet<MissingFeature>;
+  readonly keychain: Keychain;
+  readonly notifications: Platform["notifications"];
+  readonly tray?: NonNullable<Platform["tray"]>;
+  readonly dock?: NonNullable<Platform["dock"]>;
+
+  readonly #env: NodeJS.ProcessEnv;
+  /** What a test uses in place of the person's desktop; null for a person. */
+  readonly #recorded: RecordedDesktop | null;
+  readonly #screen: Screen<LoopbackWindow>;
+  readonly #links = new LinkServer();
+  readonly #windows = new Set<LoopbackWindow>();
+  readonly #controllers = new Set<ControllerProcess>();
+  readonly #listeners: Record<PlatformEvent, (() => void)[]> = {
+    "all-windows-closed": [],
+    activate: [],
+    "before-quit-for-update": [],
+  };
+  readonly #quitListeners: ((event: { veto(): void }) => void)[] = [];
+  readonly #urlListeners: ((url: string) => void)[] = [];
+
+  #userData = "";
+  #addresses = new AppAddresses("app");
+  #server: AppServer | null = null;
+  #browser: Browser | null = null;
+  #instance: SingleInstance | null = null;
+  #testServer: Server | null = null;
+  #theme: Theme = "system";
+  #allows: (permission: string, url: string) => boolean = () => false;
+  #acceptsCertificate: CertificateRule = async () => false;
+  #relaunches = false;
+  #released = false;
+
+  constructor({ argv, env, appDir, version }: LoopbackOptions) {
+    const testSocket = env["TARN_LOCAL_TEST_SOCKET"];
+    const testKeys = env["TARN_LOCAL_TEST_KEYCHAIN"] === "1";
+    const hasScreen = process.platform !== "linux" || Boolean(env["DISPLAY"] || env["WAYLAND_DISPLAY"]);
+    this.argv = argv;
+    this.version = version;
+    this.appDir = appDir;
+    this.resourcesDir = appDir;
+    this.#env = env;
+    this.os = (testSocket && (env["TARN_LOCAL_TEST_OS"] as NodeJS.Platform)) || process.platform;
+    this.#screen = new Screen(env["TARN_LOCAL_HEADLESS"] === "1" || !hasScreen);
+    this.keychain = testKeys ? testKeychain(() => this.#userData) : noKeychain;
+
+    const recorded = testSocket ? new RecordedDesktop() : null;
+    this.#recorded = recorded;
+    this.notifications = {
+      supported: () => recorded !== null,
+      show: (notification) => void recorded?.notifications.push(notification),
+    };
+    const missing = new Set<MissingFeature>(["updater", "linkScheme", "opacity"]);
+    if (!testKeys) missing.add("keychain");
+    if (recorded) this.tray = (tray) => recorded.openTray(tray);
+    else missing.add("tray").add("osNotifications");
+    if (recorded && this.os === "darwin") this.dock = dockOf(recorded);
+    else missing.add("dock");
+    this.missing = missing;
+
+    if (recorded && testSocket) this.#openTestSocket(testSocket, recorded);
+    // Without a tray or a menu, the terminal is where a person ends the application.
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, this.#quitOnSignal);
+    process.once("exit", this.#onExit);
+  }
+
+  setIdentity(_name: string, dataDir: string): void {
+    this.#userData = resolve(dataDir);
+    mkdirSync(this.#userData, { recursive: true });
+  }
+
+  paths() {
+    const home = this.#env["HOME"] || homedir();
+    const appData =
+      process.platform === "darwin"
+        ? join(home, "Library/Application Support")
+        : this.#env["XDG_CONFIG_HOME"] || join(home, ".config");
+    return { appData, userData: this.#userData, home };
+  }
+
+  async ready(): Promise<void> {
+    const program = findChromium(this.#env);
+    if (!program) throw new Error("Tarnwick needs Chromium. Install it, or name its program in TARN_LOCAL_CHROMIUM.");
+    this.#server = new AppServer({
+      addresses: this.#addresses,
+      browserSecret: () => this.#openBrowser().secret,
+      links: this.#links,
+    });
+    this.#browser = new Browser({
+      program,
+      profile: join(this.#userData, "chromium"),
+      headless: this.#screen.headless,
+      devToolsPort: this.#recorded !== null,
+      env: this.#env,
+      serverPort: await this.#server.listen(),
+      allows: (permission, url) => this.#allows(permission, this.#addresses.fromPage(url)),
+    });
+    await this.#browser.start();
+  }
+
+  quit(): void {
+    let vetoed = false;
+    const veto = () => {
+      vetoed = true;
+    };
+    for (const listener of this.#quitListeners) listener({ veto });
+    if (!vetoed) this.exit(0);
+  }
+
+  exit(code: number): void {
+    process.exit(code);
+  }
+
+  relaunch(): void {
+    this.#relaunches = true;
+  }
+
+  onBeforeQuit(listener: (event: { veto(): void }) => void): void {
+    this.#quitListeners.push(listener);
+  }
+
+  on(event: PlatformEvent, listener: () => void): void {
+    this.#listeners[event].push(listener);
+  }
+
+  onOpenUrl(listener: (url: string) => void): void {
+    this.#urlListeners.push(listener);
+  }
+
+  singleInstance(onSecond: (argv: readonly string[]) => void): Promise<boolean> {
+    this.#instance = new SingleInstance(this.#userData);
+    return this.#instance.claim(this.argv, onSecond);
+  }
+
+  /** Links come as launch arguments here. */
+  registerLinkScheme(): void {}
+
+  registerScheme(scheme: string): void {
+    this.#addresses = new AppAddresses(scheme);
+  }
+
+  serveScheme(_scheme: string, handler: (request: Request) => Promise<Response>): void {
+    if (!this.#server) throw new Error("Wait until the platform is ready.");
+    this.#server.serve(handler);
+  }
+
+  loadFile(path: string): Promise<Response> {
+    return loadFile(path);
+  }
+
+  createWindow(options: WindowOptions): AppWindow {
+    const window = new LoopbackWindow(options, {
+      browser: this.#openBrowser(),
+      links: this.#links,
+      addresses: this.#addresses,
+      screen: this.#screen,
+      readBridge: () => readFileSync(join(this.appDir, "bridge/loopback.js"), "utf8"),
+      prepare: async (session) => {
+        await verifyCertificates(session, (host, certificate) => this.#acceptsCertificate(host, certificate));
+        await emulateTheme(session, this.#theme);
+      },
+    });
+    this.#windows.add(window);
+    window.on("closed", () => {
+      this.#windows.delete(window);
+      // Whoever else follows the window hears of its end first.
+      if (this.#windows.size === 0) queueMicrotask(() => this.#emit("all-windows-closed"));
+    });
+    return window;
+  }
+
+  handle(channel: string, handler: (sender: Sender, request: unknown) => Promise<unknown>): void {
+    this.#links.handle(channel, handler);
+  }
+
+  allowPermission(rule: (permission: string, url: string) => boolean): void {
+    this.#allows = rule;
+    // Chromium that is gone asks the rule when it starts anew.
+    this.#browser?.applyPermissions().catch(() => {});
+  }
+
+  async flushStorage(): Promise<void> {
+    await this.#browser?.flushStorage();
+  }
+
+  verifyCertificates(rule: CertificateRule): void {
+    this.#acceptsCertificate = rule;
+  }
+
+  spawnController(entry: string, args: string[], { env, name }: { env: NodeJS.ProcessEnv; name: string }): Child {
+    const controller = new ControllerProcess({ entry, args, env, name });
+    this.#controllers.add(controller);
+    controller.onExit(() => this.#controllers.delete(controller));
+    return controller;
+  }
+
+  channel(): [Port, Port] {
+    return createChannel();
+  }
+
+  setMenu(template: MenuItem[]): void {
+    if (this.#recorded) this.#recorded.menu = template;
+  }
+
+  setAbout(panel: { name: string; version: string; credits?: string }): void {
+    if (this.#recorded) this.#recorded.about = panel;
+  }
+
+  async chooseFolder(options: Parameters<Platform["chooseFolder"]>[0]): Promise<string | null> {
+    const { window: _, ...dialog } = options;
+    if (this.#recorded) return (await this.#recorded.ask({ kind: "folder", ...dialog })) as string | null;
+    if (this.#screen.headless) return null;
+    return chooseFolder(options, (title, size) => this.#openDialog(title, size));
+  }
+
+  async message(options: Parameters<Platform["message"]>[0]): Promise<number> {
+    if (this.#recorded) return Number((await this.#recorded.ask({ kind: "message", ...options })) ?? options.cancel);
+    if (this.#screen.headless) return options.cancel;
+    return showMessage(options, (title, size) => this.#openDialog(title, size));
+  }
+
+  async openExternal(url: string): Promise<void> {
+    if (this.#recorded) this.#recorded.openedLinks.push(url);
+    else await openLink(url);
+  }
+
+  reveal(path: string): void {
+    if (this.#recorded) this.#recorded.revealedPaths.push(path);
+    else revealFile(path).catch((error) => console.error("The file manager could not be opened.", error));
+  }
+
+  setTheme(source: Theme): void {
+    this.#theme = source;
+    for (const window of this.#windows) window.emulateTheme(source);
+  }
+
+  cursor(): Point {
+    return this.#screen.cursor;
+  }
+
+  workArea(): Rect {
+    return this.#screen.workArea;
+  }
+
+  /** Ends everything that was started, as the end of this process does. Resolves once Chromium is gone. */
+  async release(): Promise<void> {
+    if (this.#released) return;
+    this.#released = true;
+    for (const controller of this.#controllers) controller.kill();
+    this.#instance?.release();
+    process.off("exit", this.#onExit);
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.off(signal, this.#quitOnSignal);
+    this.#server?.close();
+    this.#testServer?.close();
+    await this.#browser?.stop();
+  }
+
+  readonly #quitOnSignal = () => this.quit();
+
+  readonly #onExit = () => {
+    this.release();
+    if (!this.#relaunches) return;
+    // It waits until this process is gone: its lock on the data folder ends with it.
+    const args = [...process.execArgv, ...process.argv.slice(1)];
+    spawn(process.execPath, args, { detached: true, stdio: "inherit", env: this.#env }).unref();
+  };
+
+  #openBrowser(): Browser {
+    if (!this.#browser) throw new Error("Wait until the platform is ready.");
+    return this.#browser;
+  }
+
+  #openDialog(title: string, size: { width: number; height: number }): AppWindow {
+    const { width, height } = size;
+    return this.createWindow({ width, height, minWidth: 320, minHeight: 200, title, bridge: false, firstClick: false });
+  }
+
+  #emit(event: PlatformEvent): void {
+    for (const listener of this.#listeners[event]) listener();
+  }
+
+  #openTestSocket(path: string, desktop: RecordedDesktop): void {
+    rmSync(path, { force: true });
+    this.#testServer = openTestSocket(path, {
+      desktop,
+      screen: this.#screen,
+      windows: this.#windows,
+      theme: () => this.#theme,
+      devToolsAddress: () => this.#openBrowser().devToolsAddress(),
+      activate: () => this.#emit("activate"),
+      openUrl: (url) => {
+        for (const listener of this.#urlListeners) listener(url);
+      },
+      quit: () => this.quit(),
+    });
+  }
+}
+
+function dockOf({ dock }: RecordedDesktop): NonNullable<Platform["dock"]> {
+  return {
+    icon: (path) => {
+      dock.icon = path;
+    },
+    badge: (count) => {
+      dock.badge = count;
+    },
+    menu: (items) => {
+      dock.menu = items;
+    },
+    bounce: () => {
+      dock.bounces += 1;
+    },
+  };
+}

@@ -1,0 +1,209 @@
+import type { Rect, Size } from "../types.ts";
+import type { Browser, BrowserPage } from "./browser.ts";
+import { captureArea } from "./capture.ts";
+import type { DevToolsSession } from "./devtools.ts";
+import type { PageDocument } from "./link-server.ts";
+import { type PageReport, REPORT, REPORTER, REPORTER_WORLD } from "./page-reporter.ts";
+
+const EMPTY_PAGE = "about:blank";
+
+/** What a page tells its window. Addresses are those that Chromium loads. */
+export type PageEvents = {
+  /** Whether the page may leave for the address. */
+  mayLeave(url: string): boolean;
+  /** The document is about to go. */
+  leaving(): void;
+  opensWindow(url: string): void;
+  painted(): void;
+  reports(report: PageReport): void;
+  gone(): void;
+};
+
+export type WindowPageOptions = {
+  browser: Browser;
+  size: Size;
+  events: PageEvents;
+  /** Prepares the page before it loads anything. */
+  prepare(session: DevToolsSession): Promise<void>;
+};
+
+/** The page of one window, steered through the DevTools protocol. */
+export class WindowPage {
+  readonly #browser: Browser;
+  readonly #events: PageEvents;
+  readonly #opened: Promise<BrowserPage>;
+  #document: PageDocument | null = null;
+  /** The address that the application itself loads, which the page's rules do not bind. */
+  #ownLoad: string | null = null;
+  #lastLoaded = "";
+  #awaited: { loaderId: string; resolve(): void; reject(error: Error): void } | null = null;
+  #settled: Promise<unknown> = Promise.resolve();
+  #painted = false;
+
+  constructor({ browser, size, events, prepare }: WindowPageOptions) {
+    this.#browser = browser;
+    this.#events = events;
+    this.#opened = this.#open(size, prepare);
+    // Each use of the page meets the failure again.
+    this.#opened.catch(() => events.gone());
+  }
+
+  /** The DevTools id of the page. */
+  async id(): Promise<string> {
+    return (await this.#opened).id;
+  }
+
+  /** The document in the main frame, as the browser told it last. */
+  get document(): PageDocument | null {
+    return this.#document;
+  }
+
+  /** Asks the browser which document the main frame has now. */
+  async readDocument(): Promise<PageDocument> {
+    const { session } = await this.#opened;
+    const { frame } = (await session.send("Page.getFrameTree")).frameTree;
+    this.#document = { loaderId: frame.loaderId, url: frame.url + (frame.urlFragment ?? "") };
+    return this.#document;
+  }
+
+  /** Runs the source ahead of the scripts of every page to come. */
+  async addScript(source: string): Promise<void> {
+    const { session } = await this.#opened;
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
+  }
+
+  /** Ends once the page and what it names are loaded. */
+  load(url: string): Promise<void> {
+    const load = this.#load(url);
+    this.#settled = load.catch(() => {});
+    return load;
+  }
+
+  async run<T>(script: string): Promise<T> {
+    await this.#settled;
+    const { session } = await this.#opened;
+    const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+      expression: script,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as T;
+  }
+
+  async capture(area: Rect) {
+    const { session, id } = await this.#opened;
+    return captureArea(session, id, area);
+  }
+
+  async emulateTheme(theme: "system" | "light" | "dark"): Promise<void> {
+    const { session } = await this.#opened;
+    await emulateTheme(session, theme);
+  }
+
+  async place(bounds: Rect | "minimized" | "normal"): Promise<void> {
+    const { frame, session } = await this.#opened;
+    await session.devTools.browser.send("Browser.setWindowBounds", {
+      windowId: frame,
+      bounds:
+        typeof bounds === "string"
+          ? { windowState: bounds }
+          : { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height },
+    });
+  }
+
+  async bringToFront(): Promise<void> {
+    const { session } = await this.#opened;
+    await session.send("Page.bringToFront");
+  }
+
+  async close(): Promise<void> {
+    const { session, id } = await this.#opened;
+    await session.devTools.browser.send("Target.closeTarget", { targetId: id });
+  }
+
+  async #open(size: Size, prepare: WindowPageOptions["prepare"]): Promise<BrowserPage> {
+    const page = await this.#browser.open(size, {
+      mayLoad: (url) => this.#mayLoad(url),
+      gone: () => {
+        this.#awaited?.reject(new Error("The window closed."));
+        this.#events.gone();
+      },
+    });
+    const { session, id } = page;
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id !== id) return;
+      this.#document = { loaderId: frame.loaderId, url: frame.url + (frame.urlFragment ?? "") };
+      if (this.#awaited?.loaderId !== frame.loaderId) this.#awaited?.reject(new Error("Another page was loaded."));
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === id && this.#document) this.#document = { ...this.#document, url };
+    });
+    session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+      if (frameId === id) this.#reached(name, loaderId);
+    });
+    session.on("Runtime.bindingCalled", ({ name, payload }) => {
+      if (name === REPORT) this.#events.reports(JSON.parse(payload) as PageReport);
+    });
+    await session.send("Runtime.enable");
+    await session.send("Runtime.addBinding", { name: REPORT, executionContextName: REPORTER_WORLD });
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source: REPORTER, worldName: REPORTER_WORLD });
+    await this.#watchFrames(session);
+    await session.send("Page.setLifecycleEventsEnabled", { enabled: true });
+    await prepare(session);
+    return page;
+  }
+
+  /** Frames of other sites live in processes of their own and ask for windows there. */
+  async #watchFrames(session: DevToolsSession): Promise<void> {
+    session.on("Page.windowOpen", ({ url }) => this.#events.opensWindow(url));
+    session.on("Target.attachedToTarget", ({ sessionId }) => {
+      // A frame that is gone by now opens nothing.
+      this.#watchFrames(session.devTools.session(sessionId)).catch(() => {});
+    });
+    await session.send("Page.enable");
+    await session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "iframe" }],
+    });
+  }
+
+  #mayLoad(url: string): boolean {
+    const own = url === this.#ownLoad;
+    this.#ownLoad = null;
+    if (!own && !this.#events.mayLeave(url)) return false;
+    this.#events.leaving();
+    return true;
+  }
+
+  async #load(url: string): Promise<void> {
+    const { session } = await this.#opened;
+    this.#ownLoad = url.split("#")[0]!;
+    const { loaderId, errorText } = await session.send("Page.navigate", { url });
+    if (errorText) throw new Error(`${errorText} (${url})`);
+    // A new fragment alone loads nothing.
+    if (!loaderId || loaderId === this.#lastLoaded) return;
+    await new Promise<void>((resolve, reject) => (this.#awaited = { loaderId, resolve, reject }));
+  }
+
+  #reached(stage: string, loaderId: string): void {
+    if (this.#document === null || this.#document.url === EMPTY_PAGE) return;
+    if (stage === "load") {
+      this.#lastLoaded = loaderId;
+      if (this.#awaited?.loaderId === loaderId) this.#awaited.resolve();
+    }
+    // An empty page paints nothing, but it is ready all the same.
+    if (this.#painted || (stage !== "firstPaint" && stage !== "load")) return;
+    this.#painted = true;
+    this.#events.painted();
+  }
+}
+
+/** Has the page see the theme that the application chose in place of the machine's. */
+export async function emulateTheme(session: DevToolsSession, theme: "system" | "light" | "dark"): Promise<void> {
+  const value = theme === "system" ? "" : theme;
+  await session.send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
+}

@@ -27,6 +27,8 @@ export function givenFields<Fields extends object>(fields: Fields): Fields {
 }
 
 function unexpectedAnswer(operation: ControllerOperation, error: z.ZodError): Error {
-  const problems = error.issues.map(({ path, message }) => [...path, message].join(" "));
+  const problems = error.issues.map(({ path, message }) =>
+    path.length > 0 ? `${path.join(".")}: ${message}` : message,
+  );
   return new Error(`The local controller sent an unexpected reply to ${operation}. ${problems.join("; ")}`);
 }

@@ -6,7 +6,7 @@ import type { Route, Routes } from "./route.ts";
 import { secretRoutes } from "./secret-routes.ts";
 
 /** What needs something that only main has: dialogs, the keychain, the windows, the desktop. */
-const mainRoutes = { ...appRoutes, ...folderRoutes, ...mcpRoutes, ...secretRoutes };
+export const mainRoutes = { ...appRoutes, ...folderRoutes, ...mcpRoutes, ...secretRoutes };
 type MainOperation = keyof typeof mainRoutes;
 
 /** The route of every window operation. What main does not answer itself, the controller API answers by the same name. */

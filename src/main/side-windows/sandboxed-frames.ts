@@ -14,7 +14,7 @@ const MAX_DOCUMENTS = 2_000;
 const MAX_BYTES = 64 * 1024 * 1024;
 
 const SANDBOXED_FRAME_CSP: Record<SandboxedFrameKind, string> = {
-  // The wireframe runtime is shipped with the window app.
+  // Its runtime comes from the application itself, and no code from elsewhere.
   wireframe: [
     "sandbox allow-scripts",
     "default-src 'none'",

@@ -46,6 +46,9 @@ export type McpSignIn =
 /** Of an answer that says nothing more than that the work is done. */
 const nothing = { parse: () => {} };
 const ciphertext = z.object({ ciphertext: z.string() });
+const sealedSandboxSecrets = z
+  .array(sandboxSecretSchema.omit({ value: true }).extend({ ciphertext: z.string() }))
+  .max(HOST_MAX_SANDBOX_SECRETS);
 const mcpFlow = z.strictObject({ flowId: uuidSchema, url: z.url().max(8_000) });
 const artifactAnswer: z.ZodType<ArtifactAnswer> = z.strictObject({
   status: z.int().min(200).max(599),
@@ -131,10 +134,6 @@ export function createMainMembers(ask: AskController, worker: Pick<WorkerClient,
       ask("getInstallationSecretCiphertext", input, z.object({ sealed: z.string() })),
   };
 }
-
-const sealedSandboxSecrets = z
-  .array(sandboxSecretSchema.omit({ value: true }).extend({ ciphertext: z.string() }))
-  .max(HOST_MAX_SANDBOX_SECRETS);
 
 function toChosenProject(project: WorkerProject): ChosenProject {
   return { ...toProject(project), includeUntracked: project.grant.includeUntracked };

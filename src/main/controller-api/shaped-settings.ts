@@ -22,7 +22,6 @@ import {
 import type { AskController } from "./ask-controller.ts";
 import { type SettingsAccess, StoredRecord } from "./stored-record.ts";
 
-const { autoFixFailingCi, addressReviewComments } = githubFollowUpCapabilitiesSchema.keyof().enum;
 const OUTSIDERS_NOTE = " Comments from people without write access are left for you.";
 
 /** The settings that windows see in another shape than the one in which they are stored. */
@@ -66,16 +65,12 @@ function toNotificationSettings(stored: NotificationPreferences): Omit<Notificat
 }
 
 function toGithubSettings(cli: GithubCliStatus, choices: Partial<GithubCapabilities>): GithubSettings {
-  const effective = normalizeGithubCapabilities(choices);
   return {
     cli,
-    capabilities: {
-      autoFixFailingCi: effective.autoFixFailingCi,
-      addressReviewComments: effective.addressReviewComments,
-    },
-    registry: [autoFixFailingCi, addressReviewComments].map((id) => {
+    capabilities: githubFollowUpCapabilitiesSchema.strip().parse(normalizeGithubCapabilities(choices)),
+    registry: githubFollowUpCapabilitiesSchema.keyof().options.map((id) => {
       const { label, description } = GITHUB_CAPABILITIES.find((capability) => capability.id === id)!;
-      return { id, label, description: id === addressReviewComments ? description + OUTSIDERS_NOTE : description };
+      return { id, label, description: id === "addressReviewComments" ? description + OUTSIDERS_NOTE : description };
     }),
   };
 }

@@ -6,10 +6,8 @@ import { MUTATIONS } from "./mutations.ts";
 
 /** What a window is told of an operation that failed. */
 export function toFailure(name: OperationName, error: unknown): Failure {
-  const message = ((error instanceof Error && error.message) || "The local operation failed.").slice(
-    0,
-    MAX_FAILURE_MESSAGE,
-  );
+  const sentence = (error instanceof Error && error.message) || "The local operation failed.";
+  const message = sentence.slice(0, MAX_FAILURE_MESSAGE);
   if (error instanceof UnavailableOperation) return { code: "unavailable", message };
   const changedNothing =
     error instanceof Refusal || (error instanceof WorkerRequestError && error.acceptance === "rejected");

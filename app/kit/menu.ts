@@ -1,0 +1,21 @@
+import type { Component } from "vue";
+
+type Row = {
+  label: string;
+  icon?: Component | undefined;
+  disabled?: boolean | undefined;
+  testId?: string | undefined;
+};
+
+export type MenuAction = Row & {
+  /** The key hint; the keys themselves are the owner's to listen for. */
+  keys?: string | undefined;
+  description?: string | undefined;
+  danger?: boolean | undefined;
+  /** Given, the row is a switch that is on or off. */
+  checked?: boolean | undefined;
+  onSelect: () => void;
+};
+
+/** What a menu holds, from top to bottom. */
+export type MenuEntry = MenuAction | (Row & { entries: MenuEntry[] }) | { heading: string } | "line";

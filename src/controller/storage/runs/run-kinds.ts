@@ -1,0 +1,27 @@
+/** A worker that a main run dispatched. */
+export const WORKER_BOT_SLUG = "implementer";
+/** A side question of the person. */
+export const CONTEXTUAL_ASK_BOT_SLUG = "contextual-ask";
+/** The asides: runs beside a thread's work, outside its history and its queue. */
+export const CONCURRENT_ASIDE_BOT_SLUGS = [
+  CONTEXTUAL_ASK_BOT_SLUG,
+  "comment-model-mention",
+  "changes-walkthrough",
+] as const;
+
+const asideSlugs = CONCURRENT_ASIDE_BOT_SLUGS.map((slug) => `'${slug}'`).join(", ");
+
+// Conditions on a row of `runs`.
+export const IS_LIVE = "status IN ('queued', 'preparing', 'running')";
+export const IS_ENDED = "status IN ('done', 'error', 'cancelled')";
+export const IS_ASIDE = `parent_run_id IS NULL AND bot_slug IN (${asideSlugs})`;
+export const IS_NO_ASIDE = `ifnull(bot_slug, '') NOT IN (${asideSlugs})`;
+/** The person's prompts and those that the system writes: what a thread's history and queue consist of. */
+export const IS_MAIN_RUN = `parent_run_id IS NULL AND ${IS_NO_ASIDE}`;
+/** `IS NOT NULL` says the same, but reads every run: SQLite uses no index for it. */
+const HAS_PARENT = "parent_run_id > ''";
+export const IS_WORKER = `${HAS_PARENT} AND bot_slug = '${WORKER_BOT_SLUG}'`;
+/** A review, a goal check or a commit under a main run. */
+export const IS_STAGE = `${HAS_PARENT} AND ifnull(bot_slug, '') <> '${WORKER_BOT_SLUG}'`;
+/** A waiting prompt that a working main run took into its turn. */
+export const IS_ABSORBED = `${HAS_PARENT} AND status = 'done' AND bot_slug IS NULL`;

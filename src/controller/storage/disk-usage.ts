@@ -1,0 +1,116 @@
+import { lstat, readdir } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import { z } from "zod";
+import type { StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import { isMissing, lstatIfPresent, safePath } from "../workspace/paths.ts";
+import type { Database } from "./database.ts";
+import { IS_LIVE } from "./runs/run-kinds.ts";
+
+const recoveryIdsSchema = z.array(uuidSchema);
+
+/** The folders that belong to one workspace and to nothing else. They may be missing. */
+export type WorkspacePaths = {
+  workspace: { id: string; threadId: string; hostPath: string; recovery: string[] };
+  own: string;
+  /** The copies that were set aside when the workspace was prepared again, in the order of its `recovery` list. */
+  recovery: string[];
+};
+
+/** Measures the data directory, and for each workspace what it takes and whether it can be reclaimed. */
+export async function storageUsage(database: Database): Promise<StorageUsage> {
+  const usage: StorageUsage = { bytes: 0, measuredAt: new Date().toISOString(), workspaces: [], warnings: [] };
+  // Fails when a symbolic link took the place of the data directory or its database.
+  await safePath(database.dataDir, "local.sqlite");
+  try {
+    usage.bytes = await directoryBytes(database.dataDir);
+  } catch {
+    usage.warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
+  }
+  const ids = database.sqlite.prepare("SELECT id FROM workspaces ORDER BY created_at DESC, rowid DESC").all();
+  for (const { id } of ids) usage.workspaces.push(await workspaceUsage(database, id as string));
+  return usage;
+}
+
+export async function workspaceUsage(database: Database, workspaceId: string): Promise<StorageWorkspace> {
+  const row = database.sqlite
+    .prepare(
+      `SELECT workspaces.id, thread_id AS threadId, title, name AS projectName FROM workspaces
+       JOIN threads ON threads.id = thread_id JOIN projects ON projects.id = threads.project_id
+       WHERE workspaces.id = ?`,
+    )
+    .get(workspaceId) as Pick<StorageWorkspace, "id" | "threadId" | "title" | "projectName"> | undefined;
+  if (!row) throw new Error("Workspace not found.");
+  const usage = { ...row, bytes: 0, recoveryBytes: 0, blocked: blocked(database, workspaceId), error: null };
+  try {
+    const { own, recovery } = await paths(database, workspaceId);
+    usage.bytes = await directoryBytes(own);
+    for (const folder of recovery) usage.recoveryBytes += await directoryBytes(folder);
+    return usage;
+  } catch (error) {
+    // What a schema says of a row is not for the person.
+    const message = error instanceof Error && !(error instanceof z.ZodError) ? error.message : "";
+    return { ...usage, error: message || "Could not measure this workspace." };
+  }
+}
+
+/** Why a workspace cannot be reclaimed now, or null when it can. */
+export function blocked({ sqlite }: Database, workspaceId: string): string | null {
+  const workspace = sqlite
+    .prepare(
+      `SELECT archived_at AS archivedAt, status FROM workspaces JOIN threads ON threads.id = thread_id
+       WHERE workspaces.id = ?`,
+    )
+    .get(workspaceId);
+  if (!workspace) throw new Error("Workspace not found.");
+  if (!workspace["archivedAt"]) return "Archive this thread before reclaiming its workspace.";
+  if (workspace["status"] === "preparing") return "Workspace preparation is in progress.";
+  // Those of every thread, because reclaiming restarts the application.
+  if (sqlite.prepare(`SELECT 1 FROM runs WHERE ${IS_LIVE} LIMIT 1`).get())
+    return "Finish or cancel all queued, working and waiting runs first.";
+  return null;
+}
+
+/** The folders that a workspace owns. Fails when any of them may be something else: what it answers gets deleted. */
+export async function paths(database: Database, workspaceId: string): Promise<WorkspacePaths> {
+  uuidSchema.parse(workspaceId);
+  const row = database.sqlite
+    .prepare(
+      `SELECT id, thread_id AS threadId, host_path AS hostPath, recovery_json AS recovery FROM workspaces WHERE id = ?`,
+    )
+    .get(workspaceId) as { id: string; threadId: string; hostPath: string; recovery: string } | undefined;
+  if (!row) throw new Error("Workspace not found.");
+
+  const own = await safePath(database.dataDir, `workspaces/${workspaceId}`);
+  if (resolve(row.hostPath) !== join(own, "files"))
+    throw new Error("Workspace path does not match its owned location.");
+
+  const ids = recoveryIdsSchema.parse(JSON.parse(row.recovery));
+  const isSharedWithAnother = database.sqlite.prepare(
+    "SELECT 1 FROM workspaces, json_each(recovery_json) WHERE workspaces.id <> ? AND value = ?",
+  );
+  if (ids.some((id) => isSharedWithAnother.get(workspaceId, id)))
+    throw new Error("A recovery folder belongs to more than one workspace.");
+  const recovery: string[] = [];
+  for (const id of ids) recovery.push(await safePath(database.dataDir, `workspace-recovery/${id}`));
+
+  for (const folder of [own, ...recovery]) {
+    const found = await lstatIfPresent(folder);
+    if (found && !found.isDirectory()) throw new Error("Workspace storage must be an ordinary directory.");
+  }
+  return { workspace: { ...row, recovery: ids }, own, recovery };
+}
+
+/** The sizes of all ordinary files in a folder, links not followed. What is missing, or goes meanwhile, counts nothing. */
+export async function directoryBytes(path: string): Promise<number> {
+  try {
+    const found = await lstat(path);
+    if (!found.isDirectory()) return found.isFile() ? found.size : 0;
+    let bytes = 0;
+    for (const name of await readdir(path)) bytes += await directoryBytes(join(path, name));
+    return bytes;
+  } catch (error) {
+    if (isMissing(error)) return 0;
+    throw error;
+  }
+}

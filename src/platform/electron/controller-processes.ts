@@ -1,0 +1,42 @@
+import { type UtilityProcess, utilityProcess } from "electron";
+import type { Child, Platform } from "../types.ts";
+import { handOver } from "./ports.ts";
+
+/** The controller runs as a process of the shell, which can hand it message ports. */
+export class ControllerProcesses {
+  readonly #running = new Set<UtilityProcess>();
+
+  spawn(entry: string, args: string[], { env, name }: Parameters<Platform["spawnController"]>[2]): Child {
+    const child = utilityProcess.fork(entry, args, { env, serviceName: name, stdio: "inherit" });
+    this.#running.add(child);
+    child.once("exit", () => this.#running.delete(child));
+    // Nobody else listens, and an "error" that nobody hears would end main. The exit that follows tells enough.
+    child.on("error", () => {});
+    return {
+      get pid() {
+        return child.pid;
+      },
+      post: (message, ports = []) => handOver(ports, (transfer) => child.postMessage(message, transfer)),
+      kill: () => end(child),
+      onMessage: (listener) => void child.on("message", listener),
+      onExit: (listener) => void child.once("exit", listener),
+    };
+  }
+
+  killAll(): void {
+    for (const child of this.#running) end(child);
+  }
+}
+
+/** The shell's own `kill` only asks. */
+function end(child: UtilityProcess): void {
+  if (child.pid === undefined) {
+    child.once("spawn", () => end(child));
+    return;
+  }
+  try {
+    process.kill(child.pid, "SIGKILL");
+  } catch {
+    // It ended by itself a moment ago.
+  }
+}

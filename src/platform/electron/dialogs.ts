@@ -1,0 +1,24 @@
+import { BrowserWindow, dialog, type MessageBoxOptions, type OpenDialogOptions } from "electron";
+import type { Platform } from "../types.ts";
+import { ShellWindow } from "./windows.ts";
+
+export const chooseFolder: Platform["chooseFolder"] = async ({ window, title, message, button, create }) => {
+  const options: OpenDialogOptions = {
+    title,
+    ...(message && { message }),
+    ...(button && { buttonLabel: button }),
+    properties: create ? ["openDirectory", "createDirectory"] : ["openDirectory"],
+  };
+  const { filePaths } = await (window instanceof ShellWindow
+    ? dialog.showOpenDialog(window.native, options)
+    : dialog.showOpenDialog(options));
+  return filePaths[0] ?? null;
+};
+
+export const showMessage: Platform["message"] = async ({ default: defaultId, cancel: cancelId, ...message }) => {
+  const options: MessageBoxOptions = { ...message, defaultId, cancelId };
+  // On a Mac a message without a window holds up this whole process until it is answered.
+  const window = BrowserWindow.getFocusedWindow();
+  const { response } = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
+  return response;
+};

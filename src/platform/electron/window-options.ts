@@ -1,0 +1,23 @@
+import type { BrowserWindowConstructorOptions } from "electron";
+import type { WindowOptions } from "../types.ts";
+
+/** A window of the shell: hidden, and its page shut off from everything but the bridge script, if it has one. */
+export function shellWindowOptions(
+  { bridge, firstClick, ...options }: WindowOptions,
+  { os, bridgeScript }: { os: NodeJS.Platform; bridgeScript: string },
+): BrowserWindowConstructorOptions {
+  return {
+    ...options,
+    show: false,
+    acceptFirstMouse: firstClick,
+    // The window app draws the bar itself. Pages without the bridge are not ours, and know nothing of the buttons in it.
+    ...(bridge && os === "darwin" && { titleBarStyle: "hiddenInset" }),
+    webPreferences: {
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      webviewTag: false,
+      ...(bridge && { preload: bridgeScript }),
+    },
+  };
+}

@@ -1,0 +1,162 @@
+import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electron";
+import type { AppWindow, Port, Rect, Sender, WindowOptions } from "../types.ts";
+import { handOver } from "./ports.ts";
+import { shellWindowOptions } from "./window-options.ts";
+
+/** The open windows, by the pages that they show. */
+export class ShellWindows {
+  readonly #bridgeScript: string;
+  readonly #windows = new Map<WebContents, ShellWindow>();
+
+  constructor(bridgeScript: string) {
+    this.#bridgeScript = bridgeScript;
+  }
+
+  create(options: WindowOptions): AppWindow {
+    const window = new BrowserWindow(
+      shellWindowOptions(options, { os: process.platform, bridgeScript: this.#bridgeScript }),
+    );
+    const page = window.webContents;
+    const shellWindow = new ShellWindow(window);
+    this.#windows.set(page, shellWindow);
+    window.on("closed", () => this.#windows.delete(page));
+    return shellWindow;
+  }
+
+  senderOf({ sender, senderFrame }: IpcMainInvokeEvent): Sender {
+    return {
+      window: this.#windows.get(sender) ?? null,
+      // There is no frame any more when the page was left since.
+      mainFrame: senderFrame !== null && senderFrame === sender.mainFrame,
+      url: senderFrame?.url ?? "",
+    };
+  }
+}
+
+export class ShellWindow implements AppWindow {
+  readonly native: BrowserWindow;
+  /** The window itself no longer tells it once it is closed. */
+  readonly #page: WebContents;
+  #onOpenWindow: (url: string) => void = () => {};
+
+  constructor(native: BrowserWindow) {
+    this.native = native;
+    this.#page = native.webContents;
+    this.#page.setWindowOpenHandler(({ url }) => {
+      this.#onOpenWindow(url);
+      return { action: "deny" };
+    });
+    this.#page.on("will-attach-webview", (event) => event.preventDefault());
+  }
+
+  async load(url: string): Promise<void> {
+    await this.native.loadURL(url);
+  }
+
+  async run<T>(script: string): Promise<T> {
+    return this.#page.executeJavaScript(script);
+  }
+
+  post(channel: string, data: unknown, ports: Port[]): void {
+    handOver(ports, (transfer) => this.#page.postMessage(channel, data, transfer));
+  }
+
+  show(activate: boolean): void {
+    if (activate) this.native.show();
+    else this.native.showInactive();
+  }
+
+  hide(): void {
+    this.native.hide();
+  }
+
+  focus(): void {
+    this.native.focus();
+  }
+
+  restore(): void {
+    this.native.restore();
+  }
+
+  close(): void {
+    this.native.close();
+  }
+
+  setTitle(title: string): void {
+    this.native.setTitle(title);
+  }
+
+  state() {
+    const { native } = this;
+    if (native.isDestroyed()) {
+      const content = { width: 0, height: 0 };
+      return { destroyed: true, visible: false, minimised: false, focused: false, zoom: 1, content };
+    }
+    const { width, height } = native.getContentBounds();
+    return {
+      destroyed: false,
+      visible: native.isVisible(),
+      minimised: native.isMinimized(),
+      focused: native.isFocused(),
+      zoom: this.#page.getZoomFactor(),
+      content: { width, height },
+    };
+  }
+
+  bounds(): Rect {
+    return this.native.getBounds();
+  }
+
+  setBounds(bounds: Rect): void {
+    this.native.setBounds(bounds);
+  }
+
+  setGhost(on: boolean): void {
+    this.native.setOpacity(on ? 0 : 1);
+    this.native.setIgnoreMouseEvents(on);
+  }
+
+  async capture(area: Rect) {
+    const image = await this.#page.capturePage(area, { stayHidden: true, stayAwake: false });
+    return {
+      empty: image.isEmpty(),
+      png: () => image.toPNG(),
+      jpeg: (quality: number) => image.toJPEG(quality),
+    };
+  }
+
+  onOpenWindow(listener: (url: string) => void): void {
+    this.#onOpenWindow = listener;
+  }
+
+  onNavigate(rule: (url: string) => boolean): void {
+    this.#page.on("will-navigate", (event) => {
+      if (!rule(event.url)) event.preventDefault();
+    });
+    // An address that was allowed may still answer with another one.
+    this.#page.on("will-redirect", (event) => {
+      if (event.isMainFrame && !rule(event.url)) event.preventDefault();
+    });
+  }
+
+  on(event: "painted" | "focus" | "closed" | "leaving-page", listener: () => void): void {
+    if (event === "painted") {
+      this.native.once("ready-to-show", listener);
+    } else if (event === "focus") {
+      this.native.on("focus", () => listener());
+    } else if (event === "closed") {
+      this.native.on("closed", listener);
+    } else {
+      this.#page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+        if (isMainFrame && !isSameDocument) listener();
+      });
+    }
+  }
+
+  onPageTitle(listener: (title: string) => void): void {
+    this.native.on("page-title-updated", (event, title) => {
+      event.preventDefault();
+      listener(title);
+    });
+  }
+}

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
+import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
-import type { InsertAttachmentRows, StagedAttachment } from "../../src/controller/storage/runs/staged-attachment.ts";
+import type { StagedAttachment } from "../../src/controller/storage/runs/staged-attachment.ts";
 import { temporaryDatabase } from "./database.ts";
 
 const NEXT: Partial<Record<RunStatus, RunStatus>> = { queued: "preparing", preparing: "running", running: "done" };
@@ -48,10 +49,3 @@ export function stagedFile(mediaType: string, sha256 = "0".repeat(64)): StagedAt
   const file = { filename: "file", mediaType, sha256 };
   return { id: randomUUID(), ordinal: 0, byteSize: 1, ...file, digest: file };
 }
-
-const insertAttachmentRows: InsertAttachmentRows = ({ sqlite }, runId, staged) => {
-  const insert = sqlite.prepare("INSERT INTO run_attachments VALUES (?, ?, ?, ?, ?, ?, ?, '')");
-  for (const file of staged) {
-    insert.run(file.id, runId, file.ordinal, file.filename, file.mediaType, file.byteSize, file.sha256);
-  }
-};

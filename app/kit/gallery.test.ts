@@ -1,0 +1,190 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { build, type PreviewServer, preview } from "vite";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { describeWith } from "#test/machine.ts";
+import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
+
+/** What the window's own page allows: no evaluation, no inline scripts. */
+const POLICY = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self' data:";
+
+describeWith("Chromium", "the kit in a window", () => {
+  let folder: string;
+  let server: PreviewServer;
+  let browser: Browser;
+  let page: Page;
+  /** The controls at work, in the light half. */
+  let kit: Locator;
+  const faults: string[] = [];
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), "kit-"));
+    const configFile = fileURLToPath(new URL("../../vite.config.ts", import.meta.url));
+    const input = fileURLToPath(new URL("gallery.html", import.meta.url));
+    const output = { configFile, logLevel: "error" as const, build: { outDir: folder, rolldownOptions: { input } } };
+    await build(output);
+    server = await preview({ ...output, preview: { port: 0, headers: { "content-security-policy": POLICY } } });
+    browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.close();
+    await rm(folder, { recursive: true, force: true });
+  });
+
+  beforeEach(async () => {
+    page = await browser.newPage({ viewport: { width: 1440, height: 900 }, reducedMotion: "reduce" });
+    page.setDefaultTimeout(5_000);
+    page.on("pageerror", (error) => faults.push(error.message));
+    page.on("console", (message) => ["error", "warning"].includes(message.type()) && faults.push(message.text()));
+    await page.goto(new URL("kit/gallery.html", server.resolvedUrls!.local[0]).href);
+    kit = page.locator("main > div").first();
+  });
+  afterEach(async () => {
+    await page.close();
+    expect(faults.splice(0)).toEqual([]);
+  });
+
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const focused = () => page.locator(":focus");
+  const button = (name: string) => kit.getByRole("button", { name, exact: true }).last();
+
+  test("every control has a name for a screen reader", async () => {
+    const client = await page.context().newCDPSession(page);
+    const { nodes } = await client.send("Accessibility.getFullAXTree");
+    const controls = /^(button|checkbox|switch|radio|radiogroup|textbox|searchbox|combobox|tab|tablist|link)$/;
+    const nameless = nodes.filter((node) => !node.ignored && controls.test(node.role?.value) && !node.name?.value);
+    expect(nameless.map((node) => node.role?.value)).toEqual([]);
+    expect(nodes.length).toBeGreaterThan(500);
+  });
+
+  test("colours follow the Mac, unless the person has chosen", async () => {
+    const ground = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+    const light = await ground();
+    await page.emulateMedia({ colorScheme: "dark" });
+    expect(await ground()).not.toBe(light);
+    await page.evaluate(() => document.documentElement.setAttribute("data-theme", "light"));
+    expect(await ground()).toBe(light);
+  });
+
+  test("marks move while work runs, and nothing does where the person wants no motion", async () => {
+    const moving = () =>
+      page.evaluate(() => document.getAnimations().filter((one) => one.playState === "running").length);
+    expect(await moving()).toBe(0);
+    await page.emulateMedia({ reducedMotion: "no-preference" });
+    expect(await moving()).toBeGreaterThan(0);
+  });
+
+  test("a menu opens, moves past what is off, and gives the focus back", async () => {
+    await button("Thread tools").focus();
+    await press("Enter");
+    const item = (name: string) => page.getByRole("menuitem", { name });
+    const pin = page.getByRole("menuitemcheckbox", { name: "Pin" });
+    await pin.waitFor();
+    await press("ArrowDown", "ArrowRight", "ArrowDown");
+    expect(await focused().textContent()).toContain("ledger");
+    await press("ArrowLeft", "ArrowDown");
+    expect(await item("Archive").getAttribute("aria-disabled")).toBe("true");
+    expect(await focused().textContent()).toContain("Delete thread");
+    await press("Escape");
+    expect(await focused().getAttribute("aria-label")).toBe("Thread tools");
+
+    await press("Enter");
+    await pin.waitFor();
+    await press("Enter");
+    await pin.waitFor({ state: "detached" });
+    await press("Enter");
+    await page.getByRole("menuitemcheckbox", { name: "Pin", checked: true }).waitFor();
+  });
+
+  test("a select takes the first letters of a choice", async () => {
+    const select = kit.getByRole("combobox", { name: "Period" });
+    await select.focus();
+    await press("Enter");
+    await page.getByRole("option", { name: "Last 2 weeks", selected: true }).waitFor();
+    await press("a", "Enter");
+    expect(await select.textContent()).toContain("All time");
+  });
+
+  test("arrows choose among radio buttons, segments and tabs, and skip what is off", async () => {
+    const chosen = (name: string) => kit.getByRole("radiogroup", { name }).getByRole("radio", { checked: true });
+    await chosen("What should happen?").focus();
+    await press("ArrowDown");
+    expect(await kit.getByText("Refund them now").getByRole("radio").isChecked()).toBe(true);
+
+    await chosen("Mode").focus();
+    await press("ArrowRight", "ArrowRight");
+    expect(await chosen("Mode").textContent()).toContain("Plan");
+
+    await kit.getByRole("tab", { name: "Rows" }).focus();
+    await press("ArrowRight", "ArrowRight");
+    expect(await kit.getByRole("tabpanel").textContent()).toContain("Row 12");
+  });
+
+  test("a list narrows as the person types, and closes its card once they have chosen", async () => {
+    await button("Model").click();
+    const field = page.getByRole("combobox", { name: "Find a model" });
+    await field.fill("hard");
+    expect(await page.getByRole("option").allTextContents()).toEqual([expect.stringContaining("Deep")]);
+    await press("Enter");
+    await field.waitFor({ state: "detached" });
+    await button("Model").click();
+    await page.getByRole("option", { name: "Deep", selected: true }).waitFor();
+    await field.fill("nothing like it");
+    await page.getByText("No matches").waitFor();
+  });
+
+  test("a dialog begins at its field, keeps the focus and gives it back", async () => {
+    await button("Rename…").click();
+    const dialog = page.getByRole("dialog", { name: "Rename project" });
+    expect(await focused().getAttribute("id")).toBe(await dialog.getByLabel("Name").getAttribute("id"));
+    // Off, but reachable: it says what is missing.
+    await press("Tab", "Tab", "Enter");
+    expect(await focused().getAttribute("aria-description")).toBe("Enter a name first.");
+    expect(await page.locator("[role=tooltip]:popover-open").textContent()).toContain("Enter a name first.");
+    await press("Tab", "Tab");
+    await page.keyboard.type("shop");
+    expect(await dialog.getByLabel("Name").inputValue()).toBe("shop");
+    await press("Escape");
+    expect(await focused().textContent()).toContain("Rename…");
+  });
+
+  test("a confirmation asks for the safe answer first and can be given only once", async () => {
+    await button("Delete…").click();
+    const dialog = page.getByRole("alertdialog", { name: "Delete this thread?" });
+    expect(await focused().textContent()).toContain("Cancel");
+    await press("Tab", "Enter");
+    await dialog.getByRole("button", { name: "Deleting…" }).waitFor();
+    await press("Enter");
+    expect(await focused().getAttribute("aria-busy")).toBe("true");
+    await dialog.waitFor({ state: "detached" });
+    expect(await page.getByText("Thread deleted", { exact: true }).count()).toBe(1);
+    await page.getByRole("button", { name: "Undo" }).last().click();
+    await kit.getByText("deletion undone").waitFor();
+  });
+
+  test("a toast changes in place, and its new time counts from then", async () => {
+    await page.clock.install();
+    await button("Apply").click();
+    await page.clock.runFor(300);
+    await page.getByText("Applying…", { exact: true }).last().waitFor();
+    await page.clock.runFor(1_000);
+    await page.getByText("Applied", { exact: true }).waitFor();
+    expect(await page.locator("[data-sonner-toast]").count()).toBe(1);
+    await page.clock.runFor(6_000);
+    expect(await page.locator("[data-sonner-toast]").count()).toBe(0);
+  });
+
+  test("the line between panes moves with the arrows", async () => {
+    const line = kit.getByRole("separator", { name: "Resize" });
+    const before = Number(await line.getAttribute("aria-valuenow"));
+    await line.focus();
+    await press("ArrowRight");
+    expect(Number(await line.getAttribute("aria-valuenow"))).toBeGreaterThan(before);
+  });
+});

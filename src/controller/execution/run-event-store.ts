@@ -1,0 +1,99 @@
+import type { SQLOutputValue } from "node:sqlite";
+import type { RunEvent, TarnEvent, TarnEventKind } from "#shared/events/tarn-event.ts";
+import type { Database } from "../storage/database.ts";
+import { parkOnAsk } from "../storage/runs/run-attention.ts";
+import { IS_ENDED } from "../storage/runs/run-kinds.ts";
+
+/** Kinds that end a run. */
+const TERMINAL_KINDS: ReadonlySet<TarnEventKind> = new Set(["done", "error"]);
+
+export type StoredRunEvent = { seq: number; ts: number; event: TarnEvent };
+
+/** The events of every run, numbered from 1 without a gap. The run's row holds the number of the newest one. */
+export class RunEventStore {
+  readonly #database: Database;
+  readonly #run;
+  readonly #fromSource;
+  readonly #page;
+  readonly #insert;
+  readonly #advance;
+
+  constructor(database: Database) {
+    const { sqlite } = database;
+    this.#database = database;
+    this.#run = sqlite.prepare(`SELECT next_seq AS newestSeq, ${IS_ENDED} AS hasEnded FROM runs WHERE id = ?`);
+    this.#fromSource = sqlite.prepare(
+      "SELECT seq, ts, event_json AS json FROM run_events WHERE run_id = ? AND source_key = ?",
+    );
+    this.#page = sqlite.prepare(
+      "SELECT seq, ts, event_json AS json FROM run_events WHERE run_id = ? AND seq > ? ORDER BY seq LIMIT ?",
+    );
+    this.#insert = sqlite.prepare(
+      "INSERT INTO run_events (run_id, seq, event_json, ts, source_key) VALUES (?, ?, ?, ?, ?)",
+    );
+    this.#advance = sqlite.prepare("UPDATE runs SET next_seq = ? WHERE id = ?");
+  }
+
+  /**
+   * Stores the event under the run's next number. One that came before under the same source key is given as it was
+   * stored then, even when the run has ended since. Null when the run has ended and takes no new event.
+   */
+  append(runId: string, event: TarnEvent, sourceKey?: string): { event: RunEvent; isNew: boolean } | null {
+    return this.#database.transaction(() => {
+      const { newestSeq, hasEnded } = this.#get(runId);
+      const earlier = sourceKey === undefined ? undefined : this.#fromSource.get(runId, sourceKey);
+      if (earlier) return { event: toRunEvent(toStored(earlier)), isNew: false };
+      if (hasEnded) return null;
+      const stored = this.#add(runId, newestSeq + 1, event, sourceKey);
+      parkOnAsk(this.#database.sqlite, runId, event);
+      return { event: toRunEvent(stored), isNew: true };
+    });
+  }
+
+  /** Gives a run that has ended the event that tells so. False when it has one. */
+  ensureTerminal(runId: string, event: TarnEvent): boolean {
+    if (!TERMINAL_KINDS.has(event.kind)) throw new Error("Only a done or error event can end a run.");
+    return this.#database.transaction(() => {
+      const { newestSeq } = this.#get(runId);
+      const [newest] = this.read(runId, newestSeq - 1, 1);
+      if (newest && TERMINAL_KINDS.has(newest.event.kind)) return false;
+      this.#add(runId, newestSeq + 1, event);
+      return true;
+    });
+  }
+
+  /** The run's events above `after`, rising. */
+  read(runId: string, after: number, limit: number): StoredRunEvent[] {
+    return this.#page.all(runId, after, limit).map(toStored);
+  }
+
+  /** The number of the run's newest event, 0 before the first. */
+  newestSeq(runId: string): number {
+    return (this.#run.get(runId)?.["newestSeq"] as number | undefined) ?? 0;
+  }
+
+  hasEnded(runId: string): boolean {
+    return this.#run.get(runId)?.["hasEnded"] === 1;
+  }
+
+  #get(runId: string): { newestSeq: number; hasEnded: boolean } {
+    const run = this.#run.get(runId);
+    if (!run) throw new Error("Run not found.");
+    return { newestSeq: run["newestSeq"] as number, hasEnded: run["hasEnded"] === 1 };
+  }
+
+  #add(runId: string, seq: number, event: TarnEvent, sourceKey: string | null = null): StoredRunEvent {
+    const ts = Date.now();
+    this.#insert.run(runId, seq, JSON.stringify(event), ts, sourceKey);
+    this.#advance.run(seq, runId);
+    return { seq, ts, event };
+  }
+}
+
+export function toRunEvent({ event, seq, ts }: StoredRunEvent): RunEvent {
+  return { ...event, seq, ts };
+}
+
+function toStored({ seq, ts, json }: Record<string, SQLOutputValue>): StoredRunEvent {
+  return { seq: seq as number, ts: ts as number, event: JSON.parse(json as string) };
+}

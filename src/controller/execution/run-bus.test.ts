@@ -74,16 +74,18 @@ test("a reader gets the whole backlog but void browser commands, then what comes
   const events = bus.subscribe(run.id, 0, forever);
   const read = [(await events.next()).value];
   const rest = readAll(events);
+  const otherWork = vi.fn();
+  setImmediate(otherWork);
   await bus.publish(run.id, cancelCommand);
   await bus.publish(run.id, failure);
   runs.transition(run.id, "cancelled");
   await bus.markComplete(run.id);
   read.push(...(await rest));
+  expect(otherWork).toHaveBeenCalled();
   const numbers = Array.from({ length: 1_203 }, (_, index) => index + 1);
   expect(read.map((event) => event?.seq)).toEqual(numbers.filter((number) => number !== 1_201));
 
-  const signal = forever;
-  const whole = await readAll(bus.subscribe(run.id, 1_200, signal, { includeTransientBacklog: true }));
+  const whole = await readAll(bus.subscribe(run.id, 1_200, forever, { includeTransientBacklog: true }));
   expect(whole.map(({ kind }) => kind)).toEqual(["browser.cancel", "browser.cancel", "error"]);
 });
 

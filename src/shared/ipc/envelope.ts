@@ -41,11 +41,20 @@ export type Failure = z.infer<typeof failureSchema>;
 
 export type ReplyEnvelope<Value = unknown> = { ok: true; value: Value } | { ok: false; error: Failure };
 
+const failed = z.strictObject({ ok: z.literal(false), error: failureSchema });
+
+function makeEnvelope<Reply extends z.ZodType>(reply: Reply) {
+  return z.discriminatedUnion("ok", [z.strictObject({ ok: z.literal(true), value: reply }), failed]);
+}
+
+/** Making a schema takes hundreds of times as long as checking a small answer with it, so each is made once. */
+const envelopes = new WeakMap<z.ZodType, unknown>();
+
+/** What may come back from an operation with this reply: its value, or a failure. */
 export function replyEnvelope<Reply extends z.ZodType>(reply: Reply) {
-  return z.discriminatedUnion("ok", [
-    z.strictObject({ ok: z.literal(true), value: reply }),
-    z.strictObject({ ok: z.literal(false), error: failureSchema }),
-  ]);
+  const made = envelopes.get(reply) ?? makeEnvelope(reply);
+  envelopes.set(reply, made);
+  return made as ReturnType<typeof makeEnvelope<Reply>>;
 }
 
 /** This build does not offer the operation, or a service that it needs. */

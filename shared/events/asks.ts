@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { goalCriteriaTextsSchema } from "../goals/criteria.ts";
 import { SECRET_NAME_MAX, validateSecretName } from "../product/secret-name.ts";
 
 /** The run waits until the person allows or forbids a tool. */
@@ -10,13 +11,6 @@ export const permissionAskSchema = z.object({
   args: z.record(z.string(), z.unknown()).optional(),
 });
 export type PermissionAsk = z.infer<typeof permissionAskSchema>;
-
-/** Proposed criteria of a standing goal, which the person may edit before answering. */
-export const goalCriteriaTextsSchema = z
-  .array(z.string().max(2_000).regex(/\S/, "Criterion cannot be blank.").trim())
-  .min(1)
-  .max(12);
-export type GoalCriteriaTexts = z.infer<typeof goalCriteriaTextsSchema>;
 
 /** A secret that an app of the sandbox needs. The secret form answers it, never the chat. */
 export const sandboxSecretRequestSchema = z.object({
@@ -59,6 +53,7 @@ export const questionAskSchema = z.object({
   prompt: z.string(),
   /** Suggested answers; a free one is welcome as well. */
   options: z.array(z.string()).optional(),
+  /** Proposed criteria of a standing goal, which the person may edit before answering. */
   goalCriteria: goalCriteriaTextsSchema.optional(),
   sandboxSecret: sandboxSecretRequestSchema.optional(),
   /** What stands above `questions`. */

@@ -7,7 +7,8 @@ export const LOCAL_PROJECT_NAME_MAX = 120;
 const count = z.int().min(0);
 const projectName = z.string().trim().min(1).max(LOCAL_PROJECT_NAME_MAX);
 const project = z.strictObject({ projectId: uuidSchema });
-export const branchName = z.string().trim().min(1).max(255);
+/** Null and absent both mean the branch that each repository has checked out. */
+export const baseBranchSchema = z.string().trim().min(1).max(255).nullable().optional();
 
 /**
  * A folder that the person chose. A window names it by the id alone, which main issues and keeps for a while: no path
@@ -177,9 +178,6 @@ export const folderPullSchema = z.strictObject({
 });
 export type FolderPull = z.infer<typeof folderPullSchema>;
 
-/** Null and absent both mean the branch that each repository has checked out. */
-const baseBranch = branchName.nullable().optional();
-
 export const projects = {
   "projects.pick": operation(noRequest, folderSelectionSchema.nullable()),
   "projects.choose": operation(
@@ -189,8 +187,11 @@ export const projects = {
   "projects.inspect": operation(z.union([z.strictObject({ selectionId: uuidSchema }), project]), folderPreflightSchema),
   "projects.reconnect": operation(project.extend({ selectionId: uuidSchema }), localProjectSchema),
   "projects.branches": operation(project, projectBranchesSchema),
-  "projects.syncStatus": operation(project.extend({ baseBranch, fetch: z.boolean().optional() }), folderSyncSchema),
-  "projects.pull": operation(project.extend({ baseBranch }), folderPullSchema),
+  "projects.syncStatus": operation(
+    project.extend({ baseBranch: baseBranchSchema, fetch: z.boolean().optional() }),
+    folderSyncSchema,
+  ),
+  "projects.pull": operation(project.extend({ baseBranch: baseBranchSchema }), folderPullSchema),
   "projects.list": operation(noRequest, z.array(localProjectSchema)),
   "projects.details": operation(noRequest, z.strictObject({ projects: z.array(projectDetailsSchema) })),
   "projects.appsYaml": operation(project, projectAppsYamlSchema),

@@ -11,10 +11,8 @@ import { runContextViewSchema } from "#shared/product/run-context.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { workspacePlaceSchema, workspaceStartDirSchema } from "#shared/product/workspace-place.ts";
 import { noReply, operation } from "./envelope.ts";
+import { baseBranchSchema } from "./projects.ts";
 import { runIntentSchema, runSettingsSchema, runStatusSchema, sentAttachmentsSchema } from "./runs.ts";
-
-/** Absent or null: the project's current branch. */
-const baseBranchSchema = z.string().trim().min(1).max(255).nullable().optional();
 
 export const starterProjectSchema = z.strictObject({ projectId: uuidSchema, baseBranch: baseBranchSchema });
 export type StarterProject = z.infer<typeof starterProjectSchema>;

@@ -1,0 +1,269 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
+import { resourcesArgs } from "#ipc/resources-argument.ts";
+import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
+import { openPlatform } from "#platform/open-platform.ts";
+import type { AppWindow, Child, Sender } from "#platform/types.ts";
+import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
+import manifest from "../../package.json" with { type: "json" };
+import { type ControllerApi, createControllerApi, defaultAbout } from "./controller-api/controller-api.ts";
+import { WorkerClient } from "./controller-client/worker-client.ts";
+import { applyAppIdentity, PRODUCT_NAME, windowTitle } from "./identity/app-identity.ts";
+import { aboutPanelOptions, appMenuTemplate } from "./identity/app-menu.ts";
+import { log } from "./identity/log.ts";
+import { assertTrusted } from "./ipc-routes/assert-trusted.ts";
+import { registerOperations } from "./ipc-routes/register-operations.ts";
+import type { RouteContext } from "./ipc-routes/route-context.ts";
+import { createKeychainSecrets, serveKeychainSecrets } from "./keychain/keychain-secrets.ts";
+import { createLifecycle } from "./lifecycle/lifecycle.ts";
+import { createShutdown } from "./lifecycle/shutdown.ts";
+import { createThreadLinkRouter, registerThreadLinkScheme, threadLinkInArgv } from "./links/thread-link-router.ts";
+import { createAppScheme } from "./protocol/app-scheme.ts";
+import { openArtifactWindow } from "./side-windows/artifact-window.ts";
+import { openForumAttachmentWindow } from "./side-windows/attachment-window.ts";
+import { FolderSelections } from "./side-windows/folder-selections.ts";
+import { SandboxedFrames } from "./side-windows/sandboxed-frames.ts";
+import { StreamRouter } from "./streams/stream-router.ts";
+import { TabTearOff } from "./tear-off/tab-tear-off.ts";
+import { AppWindows } from "./windows/app-windows.ts";
+import { chooseFolder } from "./windows/folder-chooser.ts";
+import { navigateInPage } from "./windows/page-route.ts";
+import { createWindowOpener } from "./windows/window-opener.ts";
+import { denyPermissions, lockDownWindow } from "./windows/window-security.ts";
+
+const HIDDEN = process.env["TARN_LOCAL_HIDDEN"] === "1";
+const appDir = join(import.meta.dirname, "..");
+
+const platform = await openPlatform({ appDir, version: manifest.version });
+applyAppIdentity(platform, process.env);
+platform.registerScheme(RENDERER_SCHEME);
+const dataDir = join(platform.paths().userData, "controller");
+
+let controllerApi: ControllerApi | null = null;
+const about = defaultAbout(platform.version);
+
+const windows = new AppWindows();
+const tearOff = new TabTearOff({
+  createSpare: (route) => createWindow({ route, role: "detached", spare: true }),
+  navigate: navigateInPage,
+  windows: () => windows.all(),
+  cursor: () => platform.cursor(),
+  workArea: (point) => platform.workArea(point),
+  adopt(window) {
+    windows.adopt(window);
+    if (HIDDEN) return;
+    window.show(true);
+    window.focus();
+  },
+  hidden: HIDDEN,
+});
+const openWindow = createWindowOpener({
+  current: () => windows.current(),
+  create: (route) => createWindow({ route, role: windows.hasMain() ? "detached" : "main" }),
+  rendererUrl: RENDERER_URL,
+  hidden: HIDDEN,
+});
+const threadLinks = createThreadLinkRouter({ openWindow, log });
+
+main().catch((error) => {
+  log("Tarnwick failed to start.", error);
+  platform.exit(1);
+});
+
+async function main(): Promise<void> {
+  // First of all, so that a link that launches the application is not lost.
+  platform.onOpenUrl((url) => threadLinks.open(url));
+  const isFirst = await platform.singleInstance((argv) => {
+    const link = threadLinkInArgv(argv);
+    if (!link || !threadLinks.open(link)) openWindow();
+  });
+  if (!isFirst) return platform.exit(0);
+  await platform.ready();
+  if (!HIDDEN) registerThreadLinkScheme(platform, log);
+  const link = threadLinkInArgv(platform.argv);
+  if (link) threadLinks.open(link);
+
+  platform.setMenu(appMenuTemplate(PRODUCT_NAME, platform.os, [], []));
+  platform.setAbout(aboutPanelOptions(PRODUCT_NAME, platform.version));
+  platform.dock?.icon(join(appDir, "icon.png"));
+
+  const sandboxedFrames = new SandboxedFrames();
+  platform.serveScheme(
+    RENDERER_SCHEME,
+    createAppScheme({
+      rendererDir: join(appDir, "renderer"),
+      mediaDir: join(dataDir, RUN_MEDIA_DIR),
+      frames: sandboxedFrames,
+      loadFile: (path) => platform.loadFile(path),
+      api: () => controllerApi,
+      forumAttachments: () => controllerApi && forumAttachments(controllerApi),
+      viewerName: () => (controllerApi ? about.viewerName : "You"),
+      log,
+    }),
+  );
+  denyPermissions(platform);
+
+  const controller = startController();
+  controller.client.onStatus(({ state }) => {
+    if (state !== "connected") closeStreams();
+  });
+  const api = createControllerApi(controller.client, about);
+  controllerApi = api;
+
+  const secrets = createKeychainSecrets(platform.keychain);
+  serveKeychainSecrets({ client: controller.client, secrets, keychain: platform.keychain, api });
+
+  const selections = new FolderSelections();
+  const shared = {
+    controller: api,
+    controllerRecovery: controller.client,
+    setThemeSource: (source) => platform.setTheme(source),
+    openExternal: (url) => platform.openExternal(url),
+    revealPath: (path) => platform.reveal(path),
+    secrets,
+    selections,
+    osNotificationsSupported: () => platform.notifications.supported(),
+    openForumAttachment: (id) =>
+      openForumAttachmentWindow(id, {
+        create: (options) => platform.createWindow(options),
+        openExternal: openInBrowser,
+        hidden: HIDDEN,
+      }),
+    sandboxedFrames,
+  } satisfies Partial<RouteContext>;
+  registerOperations(platform, {
+    context: (sender) => ({ ...shared, ...servicesOf(sender) }),
+    assertTrusted: (sender) => assertTrusted(sender, windows.fromSender(sender)),
+  });
+
+  const shutdown = createShutdown({
+    closeController: () => api.close(),
+    flushStorage: () => platform.flushStorage(),
+    closeStreams: () => closeStreams({ final: true }),
+    log,
+  });
+  const lifecycle = createLifecycle({
+    shutdown,
+    suspendRecovery: () => controller.client.suspendRecovery(),
+    resumeRecovery: () => controller.client.resumeRecovery(),
+    setCloseMode: (mode) => api.setCloseMode(mode),
+    finish() {
+      controller.kill();
+      platform.exit(0);
+    },
+    openWindow,
+    log,
+  });
+  platform.onBeforeQuit((event) => lifecycle.onBeforeQuit(event));
+  platform.on("before-quit-for-update", () => void lifecycle.beginUpdateRestart());
+  platform.on("all-windows-closed", () => lifecycle.onWindowAllClosed());
+  platform.on("activate", () => lifecycle.onActivate());
+
+  openWindow(threadLinks.start());
+}
+
+function startController() {
+  let child: Child | null = null;
+  const { NODE_OPTIONS: _, ...env } = process.env;
+  const client = new WorkerClient({
+    log,
+    spawn() {
+      const args = [dataDir, ...resourcesArgs(platform.packaged ? platform.resourcesDir : null)];
+      child = platform.spawnController(join(appDir, "controller/main.js"), args, {
+        env,
+        name: "Tarnwick controller",
+      });
+      child.onExit((code) => log(`The controller exited (${code}).`));
+      return child;
+    },
+  });
+  return { client, kill: () => child?.kill() };
+}
+
+function createWindow(options: { route?: string | undefined; role: "main" | "detached"; spare?: boolean }): AppWindow {
+  const { route, role, spare = false } = options;
+  const window = platform.createWindow({
+    width: 1_280,
+    height: 860,
+    minWidth: 720,
+    minHeight: 520,
+    title: PRODUCT_NAME,
+    bridge: true,
+    firstClick: true,
+  });
+  const streams = new StreamRouter({
+    async openStream(streamId, spec, port) {
+      if (!controllerApi) throw new Error("Tarnwick is still starting.");
+      await controllerApi.openStream(streamId, spec, port);
+    },
+    createChannel: () => platform.channel(),
+    announce(streamId, port) {
+      if (window.state().destroyed) port.close();
+      else window.post(STREAM_PORT_CHANNEL, { streamId }, [port]);
+    },
+    newId: randomUUID,
+  });
+  windows.add(window, role, streams, { spare });
+  lockDownWindow(window, {
+    openExternal: openInBrowser,
+    openThreadLink: (url) => threadLinks.open(url),
+    openArtifact: (url) =>
+      openArtifactWindow(url, {
+        create: (sideWindow) => platform.createWindow(sideWindow),
+        openApp: openWindow,
+        openExternal: openInBrowser,
+        hidden: HIDDEN,
+      }),
+  });
+  window.onPageTitle((title) => window.setTitle(windowTitle(title)));
+  window.on("leaving-page", () => streams.closeAll());
+  window.on("painted", () => {
+    if (spare) tearOff.painted(window);
+    else if (!HIDDEN) window.show(true);
+  });
+  window.on("focus", () => windows.focused(window));
+  window.on("closed", () => {
+    tearOff.closed(window);
+    windows.remove(window);
+    streams.closeAll({ final: true });
+  });
+  window.load(route ? `${RENDERER_URL}#${route}` : RENDERER_URL).catch((error) => {
+    if (!window.state().destroyed) log("A window could not load its page.", error);
+  });
+  return window;
+}
+
+/** What a route may use of the window that asked. */
+function servicesOf(sender: Sender): Pick<RouteContext, "streams" | "chooseFolder" | "window"> {
+  const window = windows.fromSender(sender)!;
+  return {
+    streams: windows.streams(window)!,
+    chooseFolder: (purpose) => chooseFolder(platform, window, purpose),
+    window: {
+      role: windows.role(window) ?? "main",
+      booted: () => tearOff.booted(window),
+      prepareTabDrag: () => tearOff.prepare(),
+      tabDragStarted: (threadId, detachable) => tearOff.started(window, threadId, detachable),
+      tabDragEnded: (accepted) => tearOff.ended(window, accepted),
+      close() {
+        if (!window.state().destroyed) window.close();
+      },
+    },
+  };
+}
+
+function closeStreams(options?: { final: boolean }): void {
+  for (const window of windows.all({ spare: true })) windows.streams(window)?.closeAll(options);
+}
+
+function openInBrowser(url: string): void {
+  platform.openExternal(url).catch((error) => log("Could not open the browser.", error));
+}
+
+function forumAttachments(api: ControllerApi) {
+  return {
+    metadata: (id: string) => api["forum.attachmentMetadata"]({ id }).catch(() => null),
+    file: (id: string) => api.forumAttachmentFile(id).catch(() => null),
+  };
+}

@@ -108,7 +108,10 @@ export class RunBus {
     try {
       while (!signal.aborted) {
         // No more than wait now, so that a busy tool does not hold up the stored events for good.
-        for (let waiting = reader.waiting; waiting > 0 && !signal.aborted; waiting--) yield reader.take();
+        for (let waiting = reader.waiting; waiting > 0; waiting--) {
+          yield reader.take();
+          if (signal.aborted) return;
+        }
         const news = reader.news.next;
         const page = this.#events.read(runId, position, PAGE);
         for (const stored of page) {

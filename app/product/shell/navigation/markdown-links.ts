@@ -1,0 +1,36 @@
+import { LOCAL_APP_ORIGIN } from "#shared/links/app-origin.ts";
+import { artifactViewerSlug } from "#shared/links/artifact-viewer.ts";
+import { isAllowedExternalUrl } from "#shared/links/external-link.ts";
+import { parseThreadLink, threadLinkRoute } from "#shared/links/thread-link.ts";
+import { PLACEHOLDER_ORIGIN, resolveAppPath } from "./app-paths.ts";
+
+/** How a link behaves: `to` is a hash route of this window, `target` opens it elsewhere, neither stays on the page. */
+export type ResolvedLink =
+  | { href: string; to: string; target?: never; rel?: never }
+  | { href: string; to?: never; target: "_blank"; rel: "noopener noreferrer" }
+  | { href: string; to?: never; target?: never; rel?: never };
+
+/** How a link in a rendered text behaves, or null when it stays plain text. */
+export function resolveMarkdownLink(text: string): ResolvedLink | null {
+  const address = text.startsWith("/a/") ? `${LOCAL_APP_ORIGIN}${text}` : text;
+  if (artifactViewerSlug(address)) return newWindow(address);
+  const threadLink = parseThreadLink(address);
+  if (threadLink) return inApp(`#${threadLinkRoute(threadLink)}`);
+
+  if (text.startsWith("#")) return { href: text };
+  if (!URL.canParse(address, PLACEHOLDER_ORIGIN)) return null;
+  const url = new URL(address, PLACEHOLDER_ORIGIN);
+  if (url.origin !== PLACEHOLDER_ORIGIN) return isAllowedExternalUrl(url.href) ? newWindow(url.href) : null;
+
+  // `app/page.tsx` is a file that an agent speaks of, not a place in the application.
+  const route = text.startsWith("/") ? resolveAppPath(text) : text;
+  return route.startsWith("#/") ? inApp(route) : null;
+}
+
+function inApp(route: string): ResolvedLink {
+  return { href: route, to: route };
+}
+
+function newWindow(href: string): ResolvedLink {
+  return { href, target: "_blank", rel: "noopener noreferrer" };
+}

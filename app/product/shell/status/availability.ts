@@ -1,0 +1,54 @@
+import { type Ref, readonly, ref } from "vue";
+import type { Tone } from "#kit/tones.ts";
+import type { Destination } from "../navigation/destinations.ts";
+
+/** A way out of an unavailable state: something to run, or a place to go. */
+export type Recovery = { label: string; run: () => unknown } | { label: string; to: Destination };
+
+/** Whether an action can be taken now, and what hinders it. */
+export type Availability =
+  | { state: "ready" }
+  | { state: "loading"; message?: string }
+  | {
+      state: "unavailable";
+      reason: "setup-required" | "offline" | "error";
+      message: string;
+      recovery?: Recovery;
+    };
+
+export const READY: Availability = Object.freeze({ state: "ready" });
+
+export type AvailabilityNotice = { tone: Tone; live: boolean; message: string; recovery?: Recovery };
+
+/** What a page says about an availability, or null when there is nothing to say. */
+export function availabilityNotice(availability: Availability): AvailabilityNotice | null {
+  switch (availability.state) {
+    case "ready":
+      return null;
+    case "loading":
+      return availability.message ? { tone: "active", live: true, message: availability.message } : null;
+    case "unavailable": {
+      const { reason, message, recovery } = availability;
+      const tone = reason === "setup-required" ? "neutral" : "attention";
+      return { tone, live: false, message, ...(recovery && { recovery }) };
+    }
+  }
+}
+
+/** Runs one recovery at a time. Its failure is not told here: the availability goes on saying what is wrong. */
+export function useRecovery(): { running: Readonly<Ref<boolean>>; run(action: () => unknown): Promise<void> } {
+  const running = ref(false);
+  return {
+    running: readonly(running),
+    async run(action) {
+      if (running.value) return;
+      running.value = true;
+      try {
+        await action();
+      } catch {
+      } finally {
+        running.value = false;
+      }
+    },
+  };
+}

@@ -1,0 +1,123 @@
+import { dirname, join } from "node:path";
+import type { ChangeStatus, DirectoryThreadStatus } from "#ipc/workspace.ts";
+import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
+import { git } from "./git.ts";
+import { lstatIfPresent, mapConcurrent } from "./paths.ts";
+
+type GitStatus = NonNullable<DirectoryThreadStatus["git"]>;
+
+export type UncommittedChange = {
+  path: string;
+  status: ChangeStatus;
+  staged: boolean;
+  /** Whether Git knows the file at all. */
+  tracked: boolean;
+};
+
+/** All that is uncommitted in a folder, sorted by path, and where its checkout stands. */
+export type UncommittedWork = Pick<GitStatus, "branch" | "head" | "upstream" | "conflicted"> & {
+  changes: UncommittedChange[];
+};
+
+/** The Git status of a folder that a thread works in; null when the folder is in no checkout. */
+export async function directoryStatus(root: string): Promise<GitStatus | null> {
+  const work = await uncommittedWork(root);
+  if (!work) return null;
+  const { directoryChanges, conflicted } = WORKSPACE_LIST_LIMITS;
+  const files = await mapConcurrent(work.changes.slice(0, directoryChanges), 16, async ({ path, status, staged }) => {
+    const found = status === "deleted" ? null : await lstatIfPresent(join(root, path));
+    return { path, status, staged, ...(found?.isFile() && { size: found.size }) };
+  });
+  return {
+    branch: work.branch,
+    head: work.head,
+    upstream: work.upstream,
+    files,
+    truncated: work.changes.length > directoryChanges,
+    conflicted: work.conflicted.slice(0, conflicted),
+  };
+}
+
+/** Reads what is uncommitted below a folder; null when it is in no checkout. */
+export async function uncommittedWork(root: string): Promise<UncommittedWork | null> {
+  const prefix = await prefixInCheckout(root);
+  if (prefix === null) return null;
+  const output = await git(root, [
+    "status",
+    "--porcelain=v2",
+    "--branch",
+    "-z",
+    "--untracked-files=all",
+    "--no-renames",
+    "--",
+    ".",
+  ]);
+  return parseStatus(output, prefix);
+}
+
+/**
+ * The path of a folder in the checkout that it belongs to, empty or ending in "/"; null when there is none. A plain
+ * folder is told without git, which may be missing on this machine.
+ */
+async function prefixInCheckout(root: string): Promise<string | null> {
+  if (!(await liesUnderGitData(root))) return null;
+  const output = await git(root, ["rev-parse", "--is-inside-work-tree", "--show-prefix"], { codes: [128] });
+  const [, prefix] = /^true\n(.*)\n$/s.exec(output) ?? [];
+  return prefix ?? null;
+}
+
+async function liesUnderGitData(folder: string): Promise<boolean> {
+  if (await lstatIfPresent(join(folder, ".git"))) return true;
+  const parent = dirname(folder);
+  return parent !== folder && liesUnderGitData(parent);
+}
+
+const HEADER = /^# branch\.(\S+) (.*)$/s;
+const ENTRY = /^(?:1 (?<sides>..) (?:\S+ ){6}|u (?<conflict>..) (?:\S+ ){8}|\? )(?<path>.*)$/s;
+
+function parseStatus(output: string, prefix: string): UncommittedWork {
+  const headers = new Map<string, string>();
+  const changes = new Map<string, UncommittedChange>();
+  const conflicted: string[] = [];
+  for (const record of output.split("\0")) {
+    const [, header, value] = HEADER.exec(record) ?? [];
+    if (header) headers.set(header, value!);
+    const { sides, conflict, path: fullPath } = ENTRY.exec(record)?.groups ?? {};
+    // A folder is a repository of its own.
+    if (!fullPath || fullPath.endsWith("/")) continue;
+
+    const path = fullPath.slice(prefix.length);
+    if (conflict) conflicted.push(path);
+    const removed = changes.get(path);
+    if (removed) {
+      // Taken out of the index, but still there.
+      removed.status = "modified";
+      continue;
+    }
+    const letters = sides ?? conflict ?? "A";
+    changes.set(path, {
+      path,
+      status: letters.includes("D") ? "deleted" : letters.includes("A") ? "added" : "modified",
+      staged: sides !== undefined && !sides.startsWith("."),
+      tracked: letters !== "A",
+    });
+  }
+
+  const known = (header: string, none: string) => {
+    const value = headers.get(header);
+    return value === undefined || value === none ? null : value;
+  };
+  // Absent when the upstream is gone.
+  const [ahead, behind] =
+    headers
+      .get("ab")
+      ?.split(" ")
+      .map((count) => Math.abs(Number(count))) ?? [];
+  return {
+    branch: known("head", "(detached)"),
+    head: known("oid", "(initial)"),
+    upstream: ahead === undefined ? null : { name: headers.get("upstream")!, ahead, behind: behind! },
+    conflicted: conflicted.sort(),
+    changes: [...changes.values()].sort((a, b) => (a.path < b.path ? -1 : 1)),
+  };
+}

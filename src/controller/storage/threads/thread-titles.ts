@@ -1,0 +1,77 @@
+import { IS_MAIN_RUN } from "../runs/run-kinds.ts";
+import type { Thread } from "./thread.ts";
+import { ThreadRecords } from "./thread-records.ts";
+import { onOneLine, titleFromPrompt } from "./titles.ts";
+
+/**
+ * The middle floor of `Threads`: who may name a thread. A provisional title gives way to the classifier's, that one to
+ * the working agent's, and each to the person's, which only the person changes.
+ */
+export abstract class ThreadTitles extends ThreadRecords {
+  /** Names the thread as the person wants. A blank title gives it back the one that it would have without them. */
+  rename(threadId: string, title: string): Thread {
+    const given = onOneLine(title);
+    if (given) return this.#setTitle(threadId, given, "user");
+    const firstPrompt = this.#firstPrompt(threadId);
+    if (firstPrompt === null && this.starterChoices(threadId)) return this.#setTitle(threadId, "", null);
+    return this.#setTitle(threadId, titleFromPrompt(firstPrompt ?? ""), "classifier");
+  }
+
+  /** Names a thread that was made without a title after its first prompt. */
+  nameUntitled(threadId: string, prompt: string): void {
+    this.stores.database.sqlite
+      .prepare("UPDATE threads SET title = ? WHERE id = ? AND title = '' AND title_source IS NULL")
+      .run(titleFromPrompt(prompt), threadId);
+  }
+
+  /** Takes the classifier's title for a thread whose title is still provisional. */
+  seedClassifiedTitle(threadId: string, title: string): boolean {
+    const { changes } = this.stores.database.sqlite
+      .prepare(
+        `UPDATE threads SET title = ?, title_source = 'classifier', updated_at = ?
+         WHERE id = ? AND title_source IS NULL AND starter_kind IS NULL`,
+      )
+      .run(title, new Date().toISOString(), threadId);
+    return changes === 1;
+  }
+
+  /**
+   * Takes a better title from the agent that works in the thread. It has to know the title that it replaces, its run
+   * has to be the thread's newest main run, and the person must not have named the thread.
+   */
+  refineTitle({
+    runId,
+    threadId,
+    title,
+    expectedTitle,
+  }: {
+    runId: string;
+    threadId: string;
+    title: string;
+    expectedTitle: string;
+  }): boolean {
+    if (title === expectedTitle) return false;
+    const { changes } = this.stores.database.sqlite
+      .prepare(
+        `UPDATE threads SET title = :title, updated_at = :now
+         WHERE id = :threadId AND title_source = 'classifier' AND title = :expectedTitle AND (:runId, 'running') = (
+           SELECT id, status FROM runs WHERE thread_id = :threadId AND ${IS_MAIN_RUN}
+           ORDER BY submitted_at DESC, rowid DESC LIMIT 1
+         )`,
+      )
+      .run({ runId, threadId, title, expectedTitle, now: new Date().toISOString() });
+    return changes === 1;
+  }
+
+  #setTitle(threadId: string, title: string, source: Thread["titleSource"]): Thread {
+    const now = new Date().toISOString();
+    return this.change(threadId, "title = ?, title_source = ?, updated_at = ?", title, source, now);
+  }
+
+  #firstPrompt(threadId: string): string | null {
+    const run = this.stores.database.sqlite
+      .prepare(`SELECT prompt FROM runs WHERE thread_id = ? AND ${IS_MAIN_RUN} ORDER BY submitted_at, rowid LIMIT 1`)
+      .get(threadId);
+    return run ? (run["prompt"] as string) : null;
+  }
+}

@@ -1,0 +1,53 @@
+import type { SQLOutputValue } from "node:sqlite";
+import type { FolderSourceChoice } from "#ipc/threads.ts";
+import type { LocalThreadSettings } from "#shared/product/delivery-settings.ts";
+import { DEFAULT_LOCAL_THREAD_SETTINGS, localThreadSettingsSchema } from "#shared/product/delivery-settings.ts";
+import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
+import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
+import type { WorkspacePlace } from "#shared/product/workspace-place.ts";
+
+/** A thread of the person's, or the hidden one in which a bot takes its turn. Times are ISO-8601 text. */
+export type Thread = {
+  id: string;
+  projectId: string;
+  /** Empty while a thread that was made ahead has no request yet. */
+  title: string;
+  modeSetting: string | null;
+  createdAt: string;
+  updatedAt: string;
+  archivedAt: string | null;
+  /** Who named the thread; null while its title is provisional. */
+  titleSource: "classifier" | "user" | null;
+  starredAt: string | null;
+  pinnedAt: string | null;
+  baseBranch: string | null;
+  folderSource: FolderSourceChoice | null;
+  place: WorkspacePlace;
+  startDir: string;
+  /** Set on a thread that was made without a run. */
+  starterKind: "template" | null;
+  deliverySettings: LocalThreadSettings;
+  /** Null while nothing differs from the defaults. */
+  runSettings: ThreadRunSettings | null;
+};
+
+export const THREAD_COLUMNS = `
+  threads.id, threads.project_id AS projectId, threads.title, threads.mode_setting AS modeSetting,
+  threads.created_at AS createdAt, threads.updated_at AS updatedAt, threads.archived_at AS archivedAt,
+  threads.title_source AS titleSource, threads.starred_at AS starredAt, threads.pinned_at AS pinnedAt,
+  threads.base_branch AS baseBranch, threads.folder_source AS folderSource, threads.place,
+  threads.start_dir AS startDir, threads.starter_kind AS starterKind,
+  threads.delivery_settings_json AS deliverySettings, threads.run_settings_json AS runSettings`;
+
+/** The thread that a row of `THREAD_COLUMNS` holds. */
+export function toThread(row: Record<string, SQLOutputValue>): Thread {
+  const deliverySettings = row["deliverySettings"] as string | null;
+  const runSettings = row["runSettings"] as string | null;
+  return {
+    ...row,
+    deliverySettings: deliverySettings
+      ? localThreadSettingsSchema.parse(JSON.parse(deliverySettings))
+      : { ...DEFAULT_LOCAL_THREAD_SETTINGS },
+    runSettings: runSettings ? parseThreadRunSettings(JSON.parse(runSettings)) : null,
+  } as Thread;
+}

@@ -1,0 +1,51 @@
+import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
+import type { Checkpoint } from "./records.ts";
+
+export type RuleExclusion = "artifacts" | "tarn-scaffolding" | "dependencies-or-git" | "ignored" | "nested-repository";
+
+/** What the rules need to know of a repository's starting point. */
+export type StartingFiles = Pick<Checkpoint, "files" | "excludedRoots">;
+
+/** Why a file of a repository never counts as a thread's work; null when it may. What the copy started with may. */
+export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExclusion | null {
+  if (isArtifactsPath(path)) return "artifacts";
+  if (reservedPath(path)) return "tarn-scaffolding";
+  if (isGitData(path)) return "dependencies-or-git";
+  const folders = path.split("/");
+  const name = folders.pop()!;
+  if (!inCheckpoint(checkpoint, path)) {
+    if (folders.some(isDependencyOrBuildFolder)) return "dependencies-or-git";
+    if (isEnvFile(name)) return "ignored";
+  }
+  if (checkpoint.excludedRoots.some((root) => isAtOrBelow(path, root))) return "nested-repository";
+  return null;
+}
+
+/** Whether the copy started with the file, or should have: Git may track a file that was not there. */
+export function inCheckpoint({ files }: Pick<Checkpoint, "files">, path: string): boolean {
+  return Object.hasOwn(files, path);
+}
+
+export function isAtOrBelow(path: string, folder: string): boolean {
+  return path === folder || path.startsWith(`${folder}/`);
+}
+
+/** The folder of the repository that a workspace path belongs to, of those in `dirs`; empty for the root's. */
+export function repoDirOf(dirs: readonly string[], path: string): string {
+  const end = path.indexOf("/");
+  const first = path.slice(0, end);
+  return end !== -1 && dirs.includes(first) ? first : "";
+}
+
+/** A workspace path as its repository knows it. */
+export function pathInRepo(dir: string, path: string): string {
+  if (dir === "") return path;
+  if (!path.startsWith(`${dir}/`)) throw new Error(`${path} is not in ${dir}.`);
+  return path.slice(dir.length + 1);
+}
+
+/** The reverse of `pathInRepo`. */
+export function workspacePathOf(dir: string, path: string): string {
+  return dir === "" ? path : `${dir}/${path}`;
+}

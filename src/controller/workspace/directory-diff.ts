@@ -75,7 +75,7 @@ export async function directoryDiff(
 
 /** Names files in the index of another repository as files to come, which makes them additions in its diff. */
 async function markAsNew(root: string, files: readonly { path: string }[], repository: Record<string, string>) {
-  const options = ["--intent-to-add", "--pathspec-from-file=-", "--pathspec-file-nul"];
+  const options = ["--intent-to-add", "--force", "--pathspec-from-file=-", "--pathspec-file-nul"];
   const env = { ...ENVIRONMENT, ...repository };
   for (let attempt = 1; ; attempt++) {
     const present = await mapConcurrent(

@@ -1,8 +1,10 @@
 // Measures what must be fast. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
 import type { Benchmark } from "./benchmark.ts";
+import { openThread } from "./open-thread.ts";
 import { reducer } from "./reducer.ts";
+import { runBus } from "./run-bus.ts";
 
-const benchmarks: Benchmark[] = [reducer];
+const benchmarks: Benchmark[] = [runBus, reducer, openThread];
 
 const wanted = process.argv.slice(2);
 for (const { name, limit, run } of benchmarks) {

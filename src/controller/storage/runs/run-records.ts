@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { DatabaseSync, SQLInputValue, SQLOutputValue } from "node:sqlite";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { ShellEnv } from "#shared/product/shell-env.ts";
@@ -94,16 +94,14 @@ export abstract class RunRecords {
 
   /** Every run of the thread, newest first. */
   listForConversation(threadId: string): ConversationRow[] {
-    return this.sqlite
-      .prepare(
-        `SELECT engine_id AS engineId, model, queue_intent AS queueIntent, ${RUN_COLUMNS} FROM runs
-         WHERE thread_id = ? ORDER BY submitted_at DESC, rowid DESC`,
-      )
-      .all(threadId)
-      .map(
-        ({ engineId, model, queueIntent, ...row }) =>
-          ({ run: toRun(row), engineId, model, queueIntent }) as ConversationRow,
-      );
+    return this.#rows(
+      `SELECT engine_id, model, queue_intent, ${RUN_COLUMNS} FROM runs
+       WHERE thread_id = ? ORDER BY submitted_at DESC, rowid DESC`,
+      threadId,
+    ).map(
+      ([engineId, model, queueIntent, ...run]) =>
+        ({ run: toRun(run), engineId, model, queueIntent }) as ConversationRow,
+    );
   }
 
   /** The thread's live runs of every kind, oldest first. */
@@ -225,10 +223,15 @@ export abstract class RunRecords {
 
   /** The runs that meet the condition, oldest first. */
   protected select(condition: string, ...values: SQLInputValue[]): Run[] {
-    return this.sqlite
-      .prepare(`SELECT ${RUN_COLUMNS} FROM runs WHERE ${condition} ORDER BY submitted_at, rowid`)
-      .all(...values)
-      .map(toRun);
+    return this.#rows(`SELECT ${RUN_COLUMNS} FROM runs WHERE ${condition} ORDER BY submitted_at, rowid`, ...values).map(
+      toRun,
+    );
+  }
+
+  #rows(query: string, ...values: SQLInputValue[]): SQLOutputValue[][] {
+    const statement = this.sqlite.prepare(query);
+    statement.setReturnArrays(true);
+    return statement.all(...values) as unknown as SQLOutputValue[][];
   }
 
   /** The ids of the runs that meet the condition, oldest first. */

@@ -34,25 +34,66 @@ export type Run = {
   githubContext: unknown;
 };
 
+/** In the order in which `toRun` takes them. */
 export const RUN_COLUMNS = `
-  id, thread_id AS threadId, status, intent_json AS intent, submitted_at AS submittedAt, started_at AS startedAt,
-  ended_at AS endedAt, error_message AS errorMessage, next_seq AS nextSeq, engine_generation AS engineGeneration,
-  engine_dispatch_key AS engineDispatchKey, daemon_cursor AS daemonCursor, mode, mode_source AS modeSource,
-  classified_mode AS classifiedMode, classification_json AS classification,
-  response_classification_json AS responseClassification, parent_run_id AS parentRunId, bot_slug AS botSlug,
-  contextual_followup_of_run_id AS contextualFollowupOfRunId, prompt_origin AS promptOrigin,
-  github_context_json AS githubContext`;
+  id, thread_id, status, intent_json, submitted_at, started_at, ended_at, error_message, next_seq, engine_generation,
+  engine_dispatch_key, daemon_cursor, mode, mode_source, classified_mode, classification_json,
+  response_classification_json, parent_run_id, bot_slug, contextual_followup_of_run_id, prompt_origin,
+  github_context_json`;
 
-/** The run that a row of `RUN_COLUMNS` holds. */
-export function toRun(row: Record<string, SQLOutputValue>): Run {
-  const parsed = (column: string) => JSON.parse((row[column] as string | null) ?? "null") as unknown;
+/** The run of a row. The row is an array, since an object of so many columns costs more than all the rest of a read. */
+export function toRun([
+  id,
+  threadId,
+  status,
+  intent,
+  submittedAt,
+  startedAt,
+  endedAt,
+  errorMessage,
+  nextSeq,
+  engineGeneration,
+  engineDispatchKey,
+  daemonCursor,
+  mode,
+  modeSource,
+  classifiedMode,
+  classification,
+  responseClassification,
+  parentRunId,
+  botSlug,
+  contextualFollowupOfRunId,
+  promptOrigin,
+  githubContext,
+]: SQLOutputValue[]): Run {
   return {
-    ...row,
-    intent: parsed("intent"),
-    classification: parsed("classification"),
-    responseClassification: parsed("responseClassification"),
-    githubContext: parsed("githubContext"),
+    id,
+    threadId,
+    status,
+    intent: parsed(intent),
+    submittedAt,
+    startedAt,
+    endedAt,
+    errorMessage,
+    nextSeq,
+    engineGeneration,
+    engineDispatchKey,
+    daemonCursor,
+    mode,
+    modeSource,
+    classifiedMode,
+    classification: parsed(classification),
+    responseClassification: parsed(responseClassification),
+    parentRunId,
+    botSlug,
+    contextualFollowupOfRunId,
+    promptOrigin,
+    githubContext: parsed(githubContext),
   } as Run;
+}
+
+function parsed(json: SQLOutputValue | undefined): unknown {
+  return json === null ? null : JSON.parse(json as string);
 }
 
 /** An intent as it may be stored. */

@@ -1,9 +1,9 @@
 import { z } from "zod";
+import { countSchema } from "./amounts.ts";
 import { browserStateCheckSchema, elementSelectorSchema, minDurationSchema } from "./browser-check.ts";
 import { uuidSchema } from "./ids.ts";
 
 const tabIdSchema = z.string().min(1).max(100);
-const countSchema = z.int().min(0);
 
 /** One tab of the live preview. */
 export const previewTabInfoSchema = z.object({

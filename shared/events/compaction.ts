@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { countSchema } from "../amounts.ts";
 import { uuidSchema } from "../ids.ts";
-import { countSchema } from "./run-result.ts";
 
 const textsSchema = z.array(z.string());
 

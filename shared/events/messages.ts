@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { countSchema } from "./run-result.ts";
+import { countSchema } from "../amounts.ts";
 
 /** A piece of the answer or of the reasoning. One with a `partId` seen before replaces that part's text. */
 export const messagePartSchema = z.discriminatedUnion("type", [
@@ -32,20 +32,20 @@ export const transcriptRetractionSchema = z.object({
   reason: z.string().optional(),
 });
 
+export const personSchema = z.object({
+  userId: z.string(),
+  name: z.string().nullable(),
+  email: z.string().nullable(),
+  avatarUrl: z.string().nullable(),
+});
+
 /** A prompt that reached the model in the middle of the run. It is also that prompt's delivery receipt. */
 export const injectedPromptSchema = z.object({
   /** The run under which the person submitted the prompt. */
   runId: z.string(),
   text: z.string(),
   ts: z.int(),
-  author: z
-    .object({
-      userId: z.string(),
-      name: z.string().nullable(),
-      email: z.string().nullable(),
-      avatarUrl: z.string().nullable(),
-    })
-    .optional(),
+  author: personSchema.optional(),
 });
 export type InjectedPrompt = z.infer<typeof injectedPromptSchema>;
 

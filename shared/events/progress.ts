@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { countSchema } from "./run-result.ts";
+import { countSchema } from "../amounts.ts";
 
 export const commitProgressSchema = z.object({
   phase: z.enum(["scanning", "staging", "message", "committing", "persisting"]),

@@ -1,7 +1,5 @@
 import { z } from "zod";
-
-export const countSchema = z.int().min(0);
-export const dollarsSchema = z.number().min(0);
+import { countSchema, dollarsSchema } from "../amounts.ts";
 
 /** The tokens that a run used so far, or in total. */
 export const tokenUsageSchema = z.object({

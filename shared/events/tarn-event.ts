@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { countSchema, dollarsSchema } from "../amounts.ts";
 import { uuidSchema } from "../ids.ts";
 import { previewBrowserRequestSchema } from "../preview-browser.ts";
 import { workerControlReceiptSchema, workerMessageReceiptSchema } from "../worker-management/worker-controls.ts";
@@ -26,14 +27,7 @@ import {
   statusEventSchema,
   todoItemSchema,
 } from "./progress.ts";
-import {
-  countSchema,
-  dollarsSchema,
-  runErrorSchema,
-  runResultSchema,
-  tokenUsageSchema,
-  usageAccountingSchema,
-} from "./run-result.ts";
+import { runErrorSchema, runResultSchema, tokenUsageSchema, usageAccountingSchema } from "./run-result.ts";
 import { toolCallSchema, toolFrameSchema, toolMediaSchema, toolOutputSchema, toolResultSchema } from "./tools.ts";
 
 function event<Kind extends string, Data extends z.ZodType>(kind: Kind, data: Data) {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { countSchema, dollarsSchema } from "./run-result.ts";
+import { countSchema, dollarsSchema } from "../amounts.ts";
 
 /** The tools that every engine's own tools are named after; any other is a "Fallback" with its `originalName`. */
 export const toolNameSchema = z.enum([

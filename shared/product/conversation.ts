@@ -1,6 +1,8 @@
 import { z } from "zod";
+import { countSchema } from "../amounts.ts";
+import { personSchema } from "../events/messages.ts";
 import { fileChangeSchema } from "../events/progress.ts";
-import { countSchema, tokenUsageSchema, usageAccountingSchema } from "../events/run-result.ts";
+import { tokenUsageSchema, usageAccountingSchema } from "../events/run-result.ts";
 import { uuidSchema } from "../ids.ts";
 import { reasoningLevelSchema } from "./model-effort.ts";
 import { modelSelectionSchema } from "./model-selection.ts";
@@ -18,13 +20,6 @@ export type QueueIntent = z.infer<typeof queueIntentSchema>;
 /** What a finished answer still asks of the person. */
 export const attentionNeedSchema = z.enum(["reply", "action", "review"]);
 export type AttentionNeed = z.infer<typeof attentionNeedSchema>;
-
-const personSchema = z.object({
-  userId: z.string(),
-  name: z.string().nullable(),
-  email: z.string().nullable(),
-  avatarUrl: z.string().nullable(),
-});
 
 export const conversationRunSchema = z.object({
   id: uuidSchema,

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { countSchema } from "../amounts.ts";
 
 export const workerPhaseSchema = z.enum([
   "queued",
@@ -48,7 +49,7 @@ export const workerSnapshotSchema = z.object({
   /** A point at which the worker reported, and may wait for a reply. */
   checkpoint: z.object({ sequence: z.int(), text: z.string(), awaitingReply: z.boolean() }).optional(),
   candidate: workerCandidateEvidenceSchema.optional(),
-  revision: z.int().min(0),
+  revision: countSchema,
   updatedAt: z.number(),
   error: z.string().optional(),
   mode: z.enum(["explore", "implement"]).optional(),
@@ -81,7 +82,7 @@ export const workerSnapshotSchema = z.object({
       outcome: z.enum(["applied", "conflict", "not-applied", "no-changes"]),
       files: z.array(z.string()).max(MAX_INTEGRATED_FILES),
       /** How many files there are, also those that the list leaves out. */
-      fileCount: z.int().min(0),
+      fileCount: countSchema,
       /** Where the worker's own version was saved when it was not applied. */
       patchPath: z.string().optional(),
     })

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { goalCriteriaTextsSchema } from "../goals/criteria.ts";
-import { SECRET_NAME_MAX, validateSecretName } from "../product/secret-name.ts";
+import { validateSecretName } from "../product/secret-name.ts";
 
 /** The run waits until the person allows or forbids a tool. */
 export const permissionAskSchema = z.object({
@@ -17,8 +17,6 @@ export const sandboxSecretRequestSchema = z.object({
   app: z.string().regex(/^[A-Za-z0-9_-]{1,100}$/),
   name: z
     .string()
-    .min(1)
-    .max(SECRET_NAME_MAX)
     .refine(
       (name) => validateSecretName(name).ok,
       "Use an uppercase server-side secret name, not a public or sandbox-reserved variable.",

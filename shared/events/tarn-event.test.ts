@@ -81,6 +81,11 @@ test.each<[kind: string, data: object, message?: string]>([
     { ...ask, sandboxSecret: { app: "web", name: "VITE_KEY" } },
     "Use an uppercase server-side secret name, not a public or sandbox-reserved variable.",
   ],
+  [
+    "question.ask",
+    { ...ask, sandboxSecret: { app: "web", name: "K".repeat(129) } },
+    "Use an uppercase server-side secret name, not a public or sandbox-reserved variable.",
+  ],
   ["question.ask", { ...ask, sandboxSecret: { app: "web app", name: "KEY" } }],
   ["done", { result: { ...result, usage: undefined } }],
   ["done", { result: { ...result, stopReason: "truncated" } }],

@@ -1,4 +1,5 @@
-export const SECRET_NAME_MAX = 128;
+/** What a variable for a secret may be called, whoever sets it. */
+export const SECRET_NAME = /^[A-Z_][A-Z0-9_]{0,127}$/;
 
 const EXPOSED_TO_BROWSERS = [
   "VITE_",
@@ -17,7 +18,7 @@ export type SecretNameVerdict =
 
 /** Whether an app of a sandbox may receive a secret under this name. */
 export function validateSecretName(name: string): SecretNameVerdict {
-  if (name.length > SECRET_NAME_MAX || !/^[A-Z_][A-Z0-9_]*$/.test(name)) {
+  if (!SECRET_NAME.test(name)) {
     return {
       ok: false,
       reason: "invalid",

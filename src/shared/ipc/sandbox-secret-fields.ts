@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { sandboxSecretRequestSchema } from "#shared/events/asks.ts";
+import { SECRET_NAME } from "#shared/product/secret-name.ts";
 
 export const SECRET_VALUE_MAX = 16_384;
 
@@ -6,7 +8,7 @@ export const SECRET_VALUE_MAX = 16_384;
 export const sandboxSecretScopeSchema = z.enum(["project", "thread"]);
 /** The repository folder that a value belongs to; "." is the repository at the project's root. */
 export const sandboxSecretRepoSchema = z.string().regex(/^(?!\.\.$)[A-Za-z0-9._-]{1,100}$/);
-export const sandboxSecretAppSchema = z.string().regex(/^[A-Za-z0-9_-]{1,100}$/);
+export const sandboxSecretAppSchema = sandboxSecretRequestSchema.shape.app;
 export const sandboxSecretValueSchema = z.string().min(1).max(SECRET_VALUE_MAX);
 
 /** A saved sandbox secret with its plaintext, as it passes from main to the controller. */
@@ -15,7 +17,7 @@ export const sandboxSecretSchema = z.strictObject({
   repo: sandboxSecretRepoSchema,
   /** Null for a value that all apps of the repository share. */
   app: sandboxSecretAppSchema.nullable(),
-  name: z.string().regex(/^[A-Z_][A-Z0-9_]{0,127}$/),
+  name: z.string().regex(SECRET_NAME),
   value: sandboxSecretValueSchema,
 });
 export type SandboxSecret = z.infer<typeof sandboxSecretSchema>;

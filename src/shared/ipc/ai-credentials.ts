@@ -2,6 +2,7 @@ import { z } from "zod";
 import { CREDENTIAL_INPUT_LIMITS, ENGINES, PROVIDERS } from "#shared/engines/provider-catalog.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { noRequest, operation } from "./envelope.ts";
+import { sealedTextSchema } from "./sealed-text.ts";
 
 const engine = z.enum(ENGINES);
 const provider = z.enum(PROVIDERS);
@@ -26,19 +27,21 @@ export const apiCredentialTestSchema = z.strictObject({
 });
 export type ApiCredentialTest = z.infer<typeof apiCredentialTestSchema>;
 
+const newCredential = z.strictObject({
+  engine,
+  provider,
+  label: z.string().min(1).max(CREDENTIAL_INPUT_LIMITS.label),
+  baseUrl: z.url().max(CREDENTIAL_INPUT_LIMITS.baseUrl).optional(),
+});
+/** What the controller gets of a new key: main has sealed its value. */
+export const createApiCredentialInput = newCredential.extend({ ciphertext: sealedTextSchema });
+
 const credential = z.strictObject({ id: uuidSchema });
 
 export const aiCredentials = {
   "aiCredentials.list": operation(noRequest, z.array(apiCredentialSummarySchema).max(200)),
   "aiCredentials.create": operation(
-    z.strictObject({
-      engine,
-      provider,
-      label: z.string().min(1).max(CREDENTIAL_INPUT_LIMITS.label),
-      /** The key, which main seals before the controller gets it. */
-      value: z.string().min(1).max(CREDENTIAL_INPUT_LIMITS.value),
-      baseUrl: z.url().max(CREDENTIAL_INPUT_LIMITS.baseUrl).optional(),
-    }),
+    newCredential.extend({ value: z.string().min(1).max(CREDENTIAL_INPUT_LIMITS.value) }),
     apiCredentialSummarySchema,
   ),
   "aiCredentials.delete": operation(credential, z.strictObject({ deleted: z.literal(true) })),

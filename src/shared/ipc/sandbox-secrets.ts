@@ -9,6 +9,7 @@ import {
   sandboxSecretScopeSchema,
   sandboxSecretValueSchema,
 } from "./sandbox-secret-fields.ts";
+import { sealedTextSchema } from "./sealed-text.ts";
 
 const secretName = z.string().superRefine((name, context) => {
   const verdict = validateSecretName(name);
@@ -36,15 +37,16 @@ export const sandboxSecretContextSchema = z.strictObject({
 });
 export type SandboxSecretContext = z.infer<typeof sandboxSecretContextSchema>;
 
+const savedSecret = z.strictObject({ threadId: uuidSchema, app: sandboxSecretAppSchema, name: secretName, ...place });
+const secretAnswer = question.extend(place);
+
+// What the controller gets of a saved secret: main has sealed its value.
+export const saveSandboxSecretInput = savedSecret.extend({ ciphertext: sealedTextSchema });
+export const saveRunSandboxSecretInput = secretAnswer.extend({ ciphertext: sealedTextSchema });
+
 export const sandboxSecrets = {
   "sandboxSecrets.save": operation(
-    z.strictObject({
-      threadId: uuidSchema,
-      app: sandboxSecretAppSchema,
-      name: secretName,
-      value: sandboxSecretValueSchema,
-      ...place,
-    }),
+    savedSecret.extend({ value: sandboxSecretValueSchema }),
     z.strictObject({
       saved: z.literal(true),
       repo: sandboxSecretRepoSchema,
@@ -56,13 +58,13 @@ export const sandboxSecrets = {
   ),
   /** Answers the run's question; the app and the name are the question's own. */
   "runs.saveSandboxSecret": operation(
-    question.extend({ value: sandboxSecretValueSchema, ...place }),
+    secretAnswer.extend({ value: sandboxSecretValueSchema }),
     /** The answer is what the run was told, which is never the value. */
     z.strictObject({ accepted: z.literal(true), answer: z.string().max(2_000) }),
   ),
   "runs.sandboxSecretContext": operation(question, sandboxSecretContextSchema),
   "sandboxSecrets.remove": operation(
-    z.strictObject({ threadId: uuidSchema, app: sandboxSecretAppSchema.nullable(), name: secretName, ...place }),
+    savedSecret.extend({ app: sandboxSecretAppSchema.nullable() }),
     z.strictObject({ removed: z.boolean() }),
   ),
 };

@@ -1,8 +1,13 @@
 import { expect, test } from "vitest";
 import { received, refused } from "#test/contract.ts";
-import { aiCredentials } from "./ai-credentials.ts";
-import { onePassword } from "./one-password.ts";
-import { sandboxSecrets, secretValueProblem } from "./sandbox-secrets.ts";
+import { aiCredentials, createApiCredentialInput } from "./ai-credentials.ts";
+import { onePassword, updateOnePasswordInput } from "./one-password.ts";
+import {
+  sandboxSecrets,
+  saveRunSandboxSecretInput,
+  saveSandboxSecretInput,
+  secretValueProblem,
+} from "./sandbox-secrets.ts";
 
 const id = "11111111-2222-3333-4444-555555555555";
 const accepted = expect.any(Object);
@@ -49,9 +54,24 @@ test.each([
   expect(received(sandboxSecrets["sandboxSecrets.save"], { ...secret, ...change })).toEqual(expected);
 });
 
+const { value: _key, ...sealedCredential } = credential;
+const { value: _value, ...sealedSecret } = secret;
+
+test.each([
+  ["an API key", createApiCredentialInput, sealedCredential],
+  ["a 1Password token", updateOnePasswordInput, { projectId: id }],
+  ["a sandbox secret", saveSandboxSecretInput, sealedSecret],
+  ["a run's sandbox secret", saveRunSandboxSecretInput, { runId: id, token: "t", scope: "thread" }],
+])("the controller takes %s only when it is sealed", (_case, input, fields) => {
+  const takes = (secrets: object) => input.safeParse({ ...fields, ...secrets }).success;
+  expect(takes({ ciphertext: "c2s=" })).toBe(true);
+  const faults = ["", "c2-_", "c===", "A".repeat(64_001)].map((ciphertext) => ({ ciphertext }));
+  expect([...faults, { ciphertext: "c2s=", value: "sk-1" }].filter(takes)).toEqual([]);
+});
+
 test("a secret that all apps share is removed without an app", () => {
-  const { value: _, ...place } = secret;
-  expect(received(sandboxSecrets["sandboxSecrets.remove"], { ...place, app: null })).toEqual({ ...place, app: null });
+  const shared = { ...sealedSecret, app: null };
+  expect(received(sandboxSecrets["sandboxSecrets.remove"], shared)).toEqual(shared);
 });
 
 test.each([

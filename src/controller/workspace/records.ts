@@ -87,6 +87,7 @@ export type Workspace = {
   status: "preparing" | "prepared" | "error";
   /** Where the copied files lie. */
   hostPath: string;
+  /** Its readers share it: who changes it works on a copy. */
   checkpoint: Checkpoint | null;
   error: string | null;
   /** The ids of copies that were set aside unfinished, the oldest first. */

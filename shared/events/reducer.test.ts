@@ -253,10 +253,89 @@ test.each<[what: string, before: TarnEvent[], events: TarnEvent[]]>([
   expect(reduceMany(state, events)).toBe(state);
 });
 
+const throttled = on("rate-limit", { retryAt: 1, attempt: 1, message: "Busy" });
+const committing = on("status", {
+  label: "committing changes",
+  note: "2 files",
+  elapsedMs: 5,
+  commitProgress: { phase: "staging" },
+});
+const figures = { usageAccounting: { status: "partial", startedCalls: 2, completedCalls: 1 } } as const;
+const failure = { code: "A", message: "a" };
+
+test.each<[what: string, events: TarnEvent[], left: object]>([
+  [
+    "an activity that goes on",
+    [committing, status("committing changes")],
+    { statusNote: null, statusElapsedMs: 5, commitProgress: { phase: "staging" } },
+  ],
+  ["another activity", [committing, status("pushing")], { statusElapsedMs: null, commitProgress: null }],
+  ["a new session", [committing, on("session", { sessionId: "s" })], { statusLabel: null, commitProgress: null }],
+  ["a status after a rate limit", [throttled, status("thinking")], { rateLimit: null }],
+  [
+    "a status after a tool was allowed",
+    [on("permission.ask", { token: "p", toolName: "Bash", reason: "" }), status("running")],
+    { status: "streaming", pendingPermission: null },
+  ],
+  [
+    "a call that is taken back",
+    [
+      call("1"),
+      on("todo.updated", { items: [], parentCallId: "1" }),
+      on("tool.frame", { id: "1", jpeg: "AA==" }),
+      on("transcript.retract", { partIds: [], toolIds: ["1"] }),
+    ],
+    { tools: new Map(), subagentTodos: new Map(), liveBrowserFrame: null, timeline: [] },
+  ],
+  [
+    "a part that is told again",
+    [on("message.part", { type: "text", text: "a", partId: "t", durationMs: 5 }), text("b", "t")],
+    { parts: [{ id: "t", type: "text", text: "b", final: false, durationMs: 5 }] },
+  ],
+  [
+    "a recording in two pieces",
+    [
+      call("1"),
+      on("tool.media", { id: "1", result: { recordingKey: "k" } }),
+      on("tool.media", { id: "1", result: { segment: "s" } }),
+    ],
+    { tools: new Map([["1", expect.objectContaining({ media: { recordingKey: "k", segment: "s" } })]]) },
+  ],
+  [
+    "a step that moves on",
+    [setup({ parentId: "p", elapsedMs: 5, note: "n", error: "e" }), setup({ status: "done" })],
+    { setupSteps: [{ parentId: "p", status: "done", elapsedMs: 5, note: "n", error: "e" }] },
+  ],
+  [
+    "an answer to another question",
+    [question, on("question.answered", { token: "x", answer: "" })],
+    { pendingQuestion: { token: "q" } },
+  ],
+  ["a compaction", [on("summarization.start", { fromTokens: 9, toTokens: 3 }), compaction()], { summarizing: null }],
+  ["two compactions without a context window", [compaction(), compaction()], { compactions: [{}, {}] }],
+  [
+    "a failure",
+    [on("error", { ...failure, ...figures, usage: tokens, cost: 1, elapsedMs: 7 })],
+    { ...figures, usage: tokens, cost: 1, elapsedMs: 7 },
+  ],
+  [
+    "a run that failed",
+    [throttled, committing, done({ ...figures, outcome: "error", error: failure, contextTokens: 9 })],
+    { ...figures, error: failure, contextTokens: 9, commitProgress: null },
+  ],
+  [
+    "a run that was stopped after a failure",
+    [on("error", failure), done({ outcome: "cancelled" })],
+    { status: "cancelled", error: failure },
+  ],
+])("what %s leaves", (_, events, left) => {
+  expect(project(events)).toMatchObject(left);
+});
+
 test("what the agent does next withdraws the status label and the rate limit, even a lost delta", () => {
-  const throttled = [status("thinking"), on("rate-limit", { retryAt: 1, attempt: 1, message: "Busy" })];
-  expect(project(throttled)).toMatchObject({ statusLabel: "thinking", rateLimit: { attempt: 1 } });
-  expect(project([...throttled, delta("t", "lost")])).toMatchObject({ statusLabel: null, rateLimit: null, parts: [] });
+  const waiting = [status("thinking"), throttled];
+  expect(project(waiting)).toMatchObject({ statusLabel: "thinking", rateLimit: { attempt: 1 } });
+  expect(project([...waiting, delta("t", "lost")])).toMatchObject({ statusLabel: null, rateLimit: null, parts: [] });
 });
 
 test("a part keeps its type, and parts without an id never share one", () => {
@@ -342,7 +421,7 @@ test("a run's end settles what was open", () => {
 
 test("elapsed time is noted once for each length of the timeline", () => {
   const elapsed = (elapsedMs: number) => on("usage", { ...tokens, elapsedMs });
-  const { elapsedCheckpoints } = project([elapsed(1), elapsed(2), text("a"), elapsed(3)]);
+  const { elapsedCheckpoints } = project([elapsed(1), elapsed(2), text("a"), elapsed(3), on("usage", tokens)]);
   expect(elapsedCheckpoints).toEqual([
     { at: 0, elapsedMs: 2 },
     { at: 1, elapsedMs: 3 },

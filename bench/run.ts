@@ -6,9 +6,13 @@ import { runBus } from "./run-bus.ts";
 
 const benchmarks: Benchmark[] = [runBus, reducer, openThread];
 
-const wanted = process.argv.slice(2);
-for (const { name, limit, run } of benchmarks) {
-  if (wanted.length > 0 && !wanted.some((word) => name.includes(word))) continue;
+// Words after the command choose the benchmarks whose names hold one of them.
+const words = process.argv.slice(2);
+const chosen = benchmarks.filter(({ name }) => words.length === 0 || words.some((word) => name.includes(word)));
+if (chosen.length === 0)
+  throw new Error(`No benchmark is called so. There are: ${benchmarks.map(({ name }) => `\n- ${name}`).join("")}`);
+
+for (const { name, limit, run } of chosen) {
   const { measured, floor } = await run();
   const ratio = measured / floor;
   const verdict = ratio <= limit ? "ok" : "TOO SLOW";

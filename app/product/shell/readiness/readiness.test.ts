@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { RuntimeStatus } from "#ipc/provider.ts";
+import { providerStatus } from "#test/provider-records.ts";
+import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
+import { createReadiness } from "./readiness.ts";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const ready = () => providerStatus({ codex: { state: "ready" } });
+const runtime = (status: RuntimeStatus) => () => status;
+const running = runtime({ state: "ready", message: "" });
+
+async function read(answers: ScriptedAnswers) {
+  const bridge = scriptedBridge({ "provider.status": ready, "runtime.status": running, ...answers });
+  const readiness = createReadiness({ bridge });
+  await vi.advanceTimersByTimeAsync(0);
+  return { bridge, readiness };
+}
+
+test("says that it checks until both answered", async () => {
+  const { submit, notices } = createReadiness({ bridge: scriptedBridge({ "provider.status": ready }) });
+  const checking = { state: "loading", message: "Checking whether prompts can run…" };
+  expect(submit.value).toEqual(checking);
+  expect(notices.value).toEqual([{ key: "checking", title: null, availability: checking }]);
+});
+
+describe("what hinders a prompt", () => {
+  const again = { label: "Check again" };
+  test.each<[string, ScriptedAnswers, object, object[]]>([
+    ["nothing", {}, { state: "ready" }, []],
+    [
+      "a build without the sandbox",
+      { "runtime.status": () => fail("unavailable", "Not yet.") },
+      { message: "Running prompts is not available in this build of Tarnwick yet.", reason: "error", recovery: again },
+      [{ key: "runtime", title: "The sandbox is not available" }],
+    ],
+    [
+      "no provider",
+      { "provider.status": () => ({ ...providerStatus({}), message: "Install one." }) },
+      { message: "Install one.", reason: "setup-required", recovery: again },
+      [{ key: "provider", title: "No AI provider is ready" }],
+    ],
+    [
+      "Docker",
+      { "runtime.status": runtime({ state: "docker-unavailable", message: "" }) },
+      { message: "Not ready yet.", reason: "setup-required" },
+      [{ key: "runtime", title: "Docker is not running" }],
+    ],
+    [
+      "a failed build",
+      { "runtime.status": runtime({ state: "error", message: "No space.", recovery: "build-image" }) },
+      { message: "No space.", reason: "error", recovery: { label: "Try the build again" } },
+      [{ key: "runtime", title: "The sandbox image could not be built" }],
+    ],
+    [
+      "nothing, while the image is missing",
+      { "runtime.status": runtime({ state: "image-missing", message: "Needs 2 GB." }) },
+      { state: "ready" },
+      [{ key: "image", availability: { message: "Needs 2 GB.", recovery: { label: "Get it now" } } }],
+    ],
+  ])("%s", async (_name, answers, submit, notices) => {
+    const { readiness } = await read(answers);
+    expect(readiness.submit.value).toMatchObject(submit);
+    expect(readiness.notices.value).toMatchObject(notices);
+  });
+});
+
+test("a check that never ends is given up, until the person asks again", async () => {
+  const { bridge, readiness } = await read({
+    "provider.status": () => providerStatus({ codex: { state: "checking" } }),
+  });
+  expect(readiness.submit.value).toEqual({ state: "loading", message: "Checking the AI providers…" });
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  const message = "Checking the AI providers on this Mac is taking too long.";
+  expect(readiness.submit.value).toMatchObject({ state: "unavailable", message });
+  const reads = bridge.requests("provider.status").length;
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
+  expect(bridge.requests("provider.status")).toHaveLength(reads);
+
+  await readiness.refresh();
+  expect(readiness.submit.value.state).toBe("loading");
+  expect(bridge.requests("provider.status").at(-1)).toEqual({ check: true });
+});
+
+test("an image that is being built is followed to its end", async () => {
+  const states: RuntimeStatus["state"][] = ["image-building", "image-building", "ready"];
+  const { bridge, readiness } = await read({ "runtime.status": () => ({ state: states.shift()!, message: "" }) });
+  expect(readiness.notices.value).toMatchObject([{ availability: { message: "Preparing the sandbox image…" } }]);
+  await vi.runAllTimersAsync();
+  expect(readiness.notices.value).toEqual([]);
+  expect(bridge.requests("runtime.status")).toEqual([{ check: false }, { check: false }, { check: false }]);
+});

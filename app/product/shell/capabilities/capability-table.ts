@@ -1,0 +1,138 @@
+import type { InjectionKey } from "vue";
+import type { OperationName, OperationRequest } from "#ipc/operations.ts";
+import type { TodoScope } from "#ipc/todos.ts";
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { threadLinkText } from "#shared/links/thread-link.ts";
+import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
+import type { WorkerControlInput } from "#shared/worker-management/worker-controls.ts";
+import { callOperation } from "../host/call-operation.ts";
+import { createAdvancedRunSettingsService } from "../providers/advanced-run-settings.ts";
+import type { ResolveSelection } from "../providers/model-resolution.ts";
+import type { ProviderSources } from "../providers/provider-sources.ts";
+import { createSubscriptionUsageService } from "../providers/subscription-usage.ts";
+import { createArchiveService } from "../threads/archive-service.ts";
+import { createContextualAskService } from "../threads/contextual-ask.ts";
+import { createCapabilityRegistry } from "./registry.ts";
+
+type CallOptions = { signal?: AbortSignal | undefined };
+
+type TableOptions = { sources?: ProviderSources | undefined; resolveSelection: ResolveSelection };
+
+export type Capabilities = ReturnType<typeof createCapabilityTable>;
+export const capabilitiesKey: InjectionKey<Capabilities> = Symbol("tarn-local.capabilities");
+
+/** The features of the desktop application, each with the service that carries it. */
+export function createCapabilityTable(bridge: WindowBridge, { sources, resolveSelection }: TableOptions) {
+  const call = <Name extends OperationName>(name: Name, request: OperationRequest<Name>, options?: CallOptions) =>
+    callOperation(bridge, name, request, options);
+  const done = async (change: Promise<unknown>): Promise<void> => {
+    await change;
+  };
+
+  return createCapabilityRegistry({
+    "shell.attentionToasts": { service: { ownsEveryThread: true } },
+
+    "threads.dismissAttention": {
+      service: {
+        dismiss: (threadId: string, runId: string) => done(call("threads.dismissAttention", { threadId, runId })),
+      },
+    },
+    "threads.star": {
+      service: {
+        setStarred: (threadId: string, value: boolean) => done(call("threads.setStarred", { threadId, value })),
+      },
+    },
+    "threads.pin": {
+      service: {
+        setPinned: (threadId: string, value: boolean) => done(call("threads.setPinned", { threadId, value })),
+      },
+    },
+    "threads.archive": { service: createArchiveService(bridge) },
+    "thread.rename": {
+      service: {
+        /** Answers the title as it was stored. */
+        rename: async (threadId: string, title = "") => (await call("threads.rename", { threadId, title })).title,
+      },
+    },
+    "thread.shareLink": {
+      service: {
+        url: ({ threadId, anchor }: { threadId: string; anchor?: string }) =>
+          threadLinkText({ threadId, ...(anchor && { anchor }) }),
+      },
+    },
+    "thread.recapHistory": {
+      service: { list: (threadId: string, options?: CallOptions) => call("threads.recaps", { threadId }, options) },
+    },
+    "thread.runContext": {
+      service: { load: (threadId: string, options?: CallOptions) => call("threads.runContext", { threadId }, options) },
+    },
+    "thread.contextual": { service: createContextualAskService(bridge, { resolveSelection }) },
+
+    /** A prompt is changed or removed only under a hold, which keeps it from starting meanwhile. */
+    "thread.queuedPrompts": {
+      service: {
+        hold: (queryId: string) => call("runs.holdQueuedPrompt", { queryId }),
+        renew: (queryId: string, holdToken: string) => call("runs.renewQueuedPromptHold", { queryId, holdToken }),
+        release: (queryId: string, holdToken: string) => call("runs.releaseQueuedPrompt", { queryId, holdToken }),
+        update: (queryId: string, holdToken: string, prompt: string) =>
+          call("runs.updateQueuedPrompt", { queryId, holdToken, prompt }),
+        remove: (queryId: string, holdToken: string) => call("runs.deleteQueuedPrompt", { queryId, holdToken }),
+      },
+    },
+    "run.steer": { service: { acceptNow: (queryId: string) => call("runs.acceptSteeringNow", { queryId }) } },
+    "run.workers": {
+      service: {
+        send: (queryId: string, control: WorkerControlInput) => call("runs.workerControl", { queryId, control }),
+        list: (queryId: string) => call("runs.workerControls", { queryId }),
+      },
+    },
+
+    "thread.goal": {
+      service: {
+        get: (threadId: string, { progressOnly, signal }: CallOptions & { progressOnly?: boolean } = {}) =>
+          call("goals.get", { threadId, ...(progressOnly && { progressOnly }) }, { signal }),
+        command: (threadId: string, args: string) => call("goals.command", { threadId, args }),
+        approveCriteria: (request: OperationRequest<"goals.approveCriteria">) => call("goals.approveCriteria", request),
+        acceptCriterion: (request: OperationRequest<"goals.acceptCriterion">) =>
+          done(call("goals.acceptCriterion", request)),
+        dismiss: (goalId: string) => done(call("goals.dismiss", { goalId })),
+        update: (request: OperationRequest<"goals.update">) => done(call("goals.update", request)),
+      },
+    },
+    "thread.wakeups": {
+      service: {
+        /** Wake-ups that are over are not kept. */
+        history: false,
+        list: async (threadId: string, options?: CallOptions) =>
+          (await call("wakeups.list", { threadId }, options)).wakeups,
+        cancel: async (id: string) => (await call("wakeups.cancel", { id })).cancelled,
+      },
+    },
+    "project.todos": {
+      service: {
+        list: (scope: TodoScope, options?: CallOptions) => call("todos.list", todoScope(scope), options),
+        add: (scope: TodoScope, { text, attachments }: { text: string; attachments: readonly PromptAttachment[] }) =>
+          call("todos.add", { ...todoScope(scope), text, attachments: [...attachments] }),
+        setDone: (id: string, done: boolean) => call("todos.setDone", { id, done }),
+        remove: async (id: string) => (await call("todos.remove", { id })).removed,
+        attachment: (todoId: string, attachmentId: string, options?: CallOptions) =>
+          call("todos.attachment", { todoId, attachmentId }, options),
+      },
+    },
+
+    "palette.savedPrompts": {
+      service: {
+        async list(options?: CallOptions) {
+          const prompts = await call("savedPrompts.list", {}, options);
+          return prompts.map(({ id, name, prompt }) => ({ id, name, prompt }));
+        },
+      },
+    },
+    "transcript.subscriptionUsage": { service: createSubscriptionUsageService(bridge) },
+    "composer.advancedRunSettings": sources && { service: createAdvancedRunSettingsService(sources, bridge) },
+  });
+}
+
+function todoScope({ projectId, threadId }: TodoScope): TodoScope {
+  return { ...(projectId && { projectId }), ...(threadId && { threadId }) };
+}

@@ -37,8 +37,11 @@ export type FileVersion = z.infer<typeof fileVersionSchema>;
 const skippedSchema = z.object({ path: z.string(), reason: z.string() });
 export type Skipped = z.infer<typeof skippedSchema>;
 
+/** The `head` of what was copied from a plain folder. */
+export const PLAIN_FOLDER = "directory";
+
 const startingPoint = {
-  /** The commit that the copy started from; "directory" for a plain folder. */
+  /** The commit that the copy started from, or `PLAIN_FOLDER`. */
   head: z.string(),
   /** The SHA-256 of the index that the files were taken by; null when they were taken from the commit. */
   indexHash: z.string().nullable(),

@@ -1,0 +1,80 @@
+import { readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isRelativePath } from "#shared/workspace/relative-path.ts";
+import { git, originHost } from "./git.ts";
+import { lstatIfPresent, mapConcurrent } from "./paths.ts";
+import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
+import { PLAIN_FOLDER } from "./records.ts";
+
+const REPOSITORIES_AT_ONCE = 8;
+
+/** Looks which repositories a project's folder holds: itself, and those in its folders. */
+export async function detectFolderLayout(root: string): Promise<FolderLayout> {
+  const [hasGit, dirs] = await Promise.all([hasGitData(root), subRepoDirs(root)]);
+  const rootRepo: RepoEntry = hasGit
+    ? await repoEntry(root, "")
+    : { dir: "", name: folderName(root), kind: "folder", writable: false, branch: null, remoteHost: null, path: root };
+  const subRepos = await mapConcurrent(dirs, REPOSITORIES_AT_ONCE, (dir) => repoEntry(join(root, dir), dir));
+  const isMulti = subRepos.length > 0;
+  const kind = hasGit ? (isMulti ? "multi-context" : "single") : isMulti ? "multi-flat" : "folder";
+  return { kind, root, rootRepo, subRepos };
+}
+
+/** The folders directly below the root that are repositories of their own, sorted. */
+export async function subRepoDirs(root: string): Promise<string[]> {
+  const entries = await readdir(root, { withFileTypes: true });
+  const names = entries
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => name)
+    .filter((name) => !name.startsWith(".") && name !== "node_modules" && name !== "vendor" && isRelativePath(name));
+  const found = await mapConcurrent(names, REPOSITORIES_AT_ONCE, (name) => hasGitData(join(root, name)));
+  return names.filter((_, index) => found[index]).sort();
+}
+
+async function hasGitData(folder: string): Promise<boolean> {
+  return (await lstatIfPresent(join(folder, ".git"))) !== null;
+}
+
+async function repoEntry(path: string, dir: string): Promise<RepoEntry> {
+  const isWhole = await isRepository(path);
+  const [branch, remoteHost] = isWhole ? await Promise.all([checkedOutBranch(path), originHost(path)]) : [null, null];
+  return { dir, name: folderName(path), kind: "git", writable: true, branch, remoteHost, path };
+}
+
+/** False for broken Git data. Git would take the repository further up for it, and whoever reads this one gets told. */
+async function isRepository(folder: string): Promise<boolean> {
+  const output = await git(folder, ["rev-parse", "--git-dir"], {
+    env: { GIT_CEILING_DIRECTORIES: dirname(folder) },
+    codes: [128],
+  });
+  return output !== "";
+}
+
+async function checkedOutBranch(repository: string): Promise<string | null> {
+  return (await git(repository, ["symbolic-ref", "--quiet", "--short", "HEAD"], { codes: [1] })).trim() || null;
+}
+
+function folderName(path: string): string {
+  return basename(path) || "Folder";
+}
+
+/** The repository folders of a project: null for one repository or none, "." for the folder itself. */
+export function detectedRepoDirs({ rootRepo, subRepos }: FolderLayout): string[] | null {
+  return repoDirs(
+    rootRepo.kind === "git",
+    subRepos.map(({ dir }) => dir),
+  );
+}
+
+/** The same list as `detectedRepoDirs` gave when the copy was made. */
+export function checkpointRepoDirs({ head, repos }: Pick<Checkpoint, "head" | "repos">): string[] | null {
+  return repoDirs(
+    head !== PLAIN_FOLDER,
+    repos.map(({ dir }) => dir),
+  );
+}
+
+function repoDirs(isRootGit: boolean, dirs: string[]): string[] | null {
+  if (dirs.length === 0) return null;
+  return isRootGit ? [".", ...dirs] : dirs;
+}

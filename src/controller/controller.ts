@@ -1,14 +1,34 @@
 import type { ControllerStartup } from "#ipc/controller-status.ts";
+import type { SandboxStarter } from "#ipc/threads.ts";
+import type { LocalThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
+import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
 import type { CloseReport } from "./facade/admission.ts";
 import { Admission } from "./facade/admission.ts";
+import type { GoalTurn, WakeupFire } from "./facade/automation-runs.ts";
+import { AutomationRuns } from "./facade/automation-runs.ts";
+import { noDelivery } from "./facade/delivery-availability.ts";
+import { noGoals } from "./facade/goal-steps.ts";
 import { InstallationFacade } from "./facade/installation.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
+import type { SideQuestion, Submission } from "./facade/runs.ts";
+import { RunsFacade } from "./facade/runs.ts";
+import type { CancelRun } from "./facade/thread-archive.ts";
+import { ThreadArchive } from "./facade/thread-archive.ts";
+import type { DeliverySettingsPatch, ThreadFork, ThreadStart } from "./facade/threads.ts";
+import { ThreadsFacade } from "./facade/threads.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
 import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
+import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
+import { Projects } from "./storage/projects.ts";
+import { RunArtifacts } from "./storage/run-artifacts.ts";
+import type { GithubFollowUp } from "./storage/runs/run-queue.ts";
+import { Runs } from "./storage/runs/runs.ts";
 import { Settings } from "./storage/settings.ts";
+import { Threads } from "./storage/threads/threads.ts";
+import { Workspaces } from "./workspace/workspaces.ts";
 
 export type ControllerOptions = Partial<KeychainFunctions> & {
   startupProgress?: (progress: ControllerStartup) => void;
@@ -16,6 +36,11 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   /** How long one closer may take, in milliseconds. */
   subsystemCloseTimeoutMs?: number;
 };
+
+/** No run has called a model yet, so there is no usage to sum up and nothing to price. */
+const nothingSpent = { totalsForRuns: () => new Map(), costsForRuns: () => new Map() };
+
+const NEVER_STARTED = "Tarnwick closed before this run started. Retry to run it.";
 
 /**
  * The state side of the controller. It builds every store and service over the one database, in the order in which
@@ -25,10 +50,19 @@ export class Controller {
   readonly database: Database;
   readonly options: ControllerOptions;
   readonly settings: Settings;
+  readonly projects: Projects;
+  readonly workspaces: Workspaces;
+  readonly runs: Runs;
+  readonly artifacts: RunArtifacts;
+  readonly threads: Threads;
+  readonly attachments: RunAttachments;
 
   readonly #admission: Admission;
   readonly #listeners: Listeners;
   readonly #installation: InstallationFacade;
+  readonly #threads: ThreadsFacade;
+  readonly #runs: RunsFacade;
+  readonly #automation: AutomationRuns;
 
   /** Opens the data directory and brings what is stored there back to a consistent start. */
   static async open(dataDir: string, options: ControllerOptions = {}): Promise<Controller> {
@@ -41,7 +75,9 @@ export class Controller {
     });
     try {
       if (migrated) options.startupProgress?.("starting");
-      return new Controller(database, options);
+      const controller = new Controller(database, options);
+      await controller.#recover();
+      return controller;
     } catch (error) {
       try {
         database.close();
@@ -54,18 +90,58 @@ export class Controller {
 
   private constructor(database: Database, options: ControllerOptions) {
     const log = quietLog(options.log);
-    this.#admission = new Admission({
+    const admission = new Admission({
       closeDatabase: () => database.close(),
       log,
       closeTimeoutMs: options.subsystemCloseTimeoutMs,
     });
+    this.#admission = admission;
     this.#listeners = new Listeners(log);
 
     this.database = database;
     this.options = options;
     this.settings = new Settings(database);
+    this.projects = new Projects(database);
+    this.workspaces = new Workspaces(database);
+    this.runs = new Runs(database, insertAttachmentRows);
+    this.artifacts = new RunArtifacts(database);
+    this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
+    this.attachments = new RunAttachments(database, log);
 
-    this.#installation = new InstallationFacade(this.#admission, database, this.settings);
+    const { settings, projects, runs, artifacts, threads, attachments } = this;
+    const services = {
+      admission,
+      log,
+      database,
+      projects,
+      runs,
+      artifacts,
+      threads,
+      attachments,
+      goals: noGoals,
+      notifyAccepted: (threadId: string) => this.notifyAccepted(threadId),
+      notifyChanged: (threadId: string) => this.notifyChanged(threadId),
+    };
+    const archive = new ThreadArchive(services);
+    runs.onEnded = (runId) => void archive.runEnded(runId);
+
+    this.#installation = new InstallationFacade(admission, database, settings);
+    this.#threads = new ThreadsFacade({
+      ...services,
+      archive,
+      usage: nothingSpent,
+      pricing: nothingSpent,
+      folders: noDelivery,
+    });
+    this.#runs = new RunsFacade(services);
+    this.#automation = new AutomationRuns(services);
+  }
+
+  /** Settles what the last controller left unfinished, each step after the one before. */
+  async #recover(): Promise<void> {
+    this.workspaces.reconcile();
+    this.runs.failUnstarted(NEVER_STARTED);
+    await this.attachments.reconcile();
   }
 
   /** True from the first `close` on: whoever starts work by itself starts none any more. */
@@ -123,15 +199,115 @@ export class Controller {
     this.#listeners.beforeFirstCopy.set(listener);
   }
 
-  getInstallation(): Promise<{ installationId: string }> {
+  getInstallation() {
     return this.#installation.getInstallation();
   }
 
-  getSetting(key: string): Promise<{ found: boolean; value: unknown }> {
+  getSetting(key: string) {
     return this.#installation.getSetting(key);
   }
 
-  setSetting(key: string, value: unknown): Promise<null> {
+  setSetting(key: string, value: unknown) {
     return this.#installation.setSetting(key, value);
+  }
+
+  storageUsage() {
+    return this.#installation.storageUsage();
+  }
+
+  startThread(request: ThreadStart) {
+    return this.#threads.startThread(request);
+  }
+
+  createSandboxStarter(request: SandboxStarter) {
+    return this.#threads.createSandboxStarter(request);
+  }
+
+  findThreadStart(threadId: string) {
+    return this.#threads.findThreadStart(threadId);
+  }
+
+  getThread(id: string) {
+    return this.#threads.getThread(id);
+  }
+
+  listThreads(projectId?: string) {
+    return this.#threads.listThreads(projectId);
+  }
+
+  loadConversation(threadId: string) {
+    return this.#threads.loadConversation(threadId);
+  }
+
+  runContext(threadId: string) {
+    return this.#threads.runContext(threadId);
+  }
+
+  threadSettings(target: LocalThreadSettingsTarget) {
+    return this.#threads.threadSettings(target);
+  }
+
+  updateThreadSettings(threadId: string, patch: DeliverySettingsPatch) {
+    return this.#threads.updateThreadSettings(threadId, patch);
+  }
+
+  setThreadMode(threadId: string, mode: ThreadModeSetting | null) {
+    return this.#threads.setThreadMode(threadId, mode);
+  }
+
+  renameThread(threadId: string, title: string) {
+    return this.#threads.renameThread(threadId, title);
+  }
+
+  setThreadStarred(threadId: string, value: boolean) {
+    return this.#threads.setThreadStarred(threadId, value);
+  }
+
+  setThreadPinned(threadId: string, value: boolean) {
+    return this.#threads.setThreadPinned(threadId, value);
+  }
+
+  dismissThreadAttention(threadId: string, runId: string) {
+    return this.#threads.dismissThreadAttention(threadId, runId);
+  }
+
+  forkThread(fork: ThreadFork) {
+    return this.#threads.forkThread(fork);
+  }
+
+  setThreadArchived(threadId: string, value: boolean, cancel?: CancelRun) {
+    return this.#threads.setThreadArchived(threadId, value, cancel);
+  }
+
+  submitRun(submission: Submission) {
+    return this.#runs.submitRun(submission);
+  }
+
+  acceptContextualAsk(question: SideQuestion) {
+    return this.#runs.acceptContextualAsk(question);
+  }
+
+  runAttachment(runId: string, attachmentId: string) {
+    return this.#runs.runAttachment(runId, attachmentId);
+  }
+
+  getRun(id: string) {
+    return this.#runs.getRun(id);
+  }
+
+  resumeGoalRun(threadId: string, busy: boolean) {
+    return this.#automation.resumeGoalRun(threadId, busy);
+  }
+
+  submitGoalContinuation(turn: GoalTurn) {
+    return this.#automation.submitGoalContinuation(turn);
+  }
+
+  submitWakeupRun(fire: WakeupFire) {
+    return this.#automation.submitWakeupRun(fire);
+  }
+
+  submitGithubFollowUp(followUp: GithubFollowUp & { threadId: string }) {
+    return this.#automation.submitGithubFollowUp(followUp);
   }
 }

@@ -43,9 +43,14 @@ export class Admission {
     return this.#interrupt.signal;
   }
 
+  /** Refuses new work once the close has begun. Work that waits for nothing needs no more than this. */
+  assertOpen(): void {
+    if (this.isClosing) throw new Error("The local controller is closing.");
+  }
+
   /** Runs an operation that the close will wait for. Call it before the operation's first wait. */
   async admit<Result>(action: () => Result | Promise<Result>): Promise<Result> {
-    if (this.isClosing) throw new Error("The local controller is closing.");
+    this.assertOpen();
     const flight = Promise.resolve().then(action);
     this.#flights.add(flight);
     try {

@@ -1,4 +1,6 @@
+import type { StorageUsage } from "#ipc/storage.ts";
 import type { Database } from "../storage/database.ts";
+import { storageUsage } from "../storage/disk-usage.ts";
 import type { Settings } from "../storage/settings.ts";
 import { settingKey, settingValue } from "../storage/settings.ts";
 import type { Admission } from "./admission.ts";
@@ -31,5 +33,9 @@ export class InstallationFacade {
       this.#settings.set(settingKey.parse(key), settingValue.parse(value));
       return null;
     });
+  }
+
+  storageUsage(): Promise<StorageUsage> {
+    return this.#admission.admit(() => storageUsage(this.#database));
   }
 }

@@ -1,0 +1,146 @@
+import { runIntentSchema } from "#ipc/runs.ts";
+import { wakeupRunMode } from "#lib/thread-wakeups/run-mode.ts";
+import type { Database } from "../storage/database.ts";
+import { GoalConflict } from "../storage/goal-conflict.ts";
+import { goalContinuationRunId } from "../storage/runs/derived-run-ids.ts";
+import type { GithubFollowUp } from "../storage/runs/run-queue.ts";
+import type { AcceptedRun } from "../storage/runs/run-records.ts";
+import type { Runs } from "../storage/runs/runs.ts";
+import type { Threads } from "../storage/threads/threads.ts";
+import type { Admission } from "./admission.ts";
+import type { GoalSteps } from "./goal-steps.ts";
+
+/** The next turn of a standing goal. */
+export type GoalTurn = {
+  /** The turn that has finished. */
+  parentRunId: string;
+  threadId: string;
+  goalId: string;
+  prompt: string;
+  engineId?: string | undefined;
+};
+
+/** One fire of a wake-up or a schedule. */
+export type WakeupFire = {
+  runId: string;
+  threadId: string;
+  prompt: string;
+  /** The run that had set it. */
+  setterRunId?: string | undefined;
+  /** Takes the fire for this run; false when it was cancelled or taken before. */
+  claim(): boolean;
+};
+
+type AutomationRunsOptions = {
+  admission: Admission;
+  database: Database;
+  runs: Runs;
+  threads: Threads;
+  goals: GoalSteps;
+  notifyAccepted(threadId: string): void;
+};
+
+/**
+ * The prompts that the system sends to threads by itself. Each is accepted in one go, so no close can come in between
+ * and nothing needs to be admitted.
+ */
+export class AutomationRuns {
+  readonly #options: AutomationRunsOptions;
+
+  constructor(options: AutomationRunsOptions) {
+    this.#options = options;
+  }
+
+  /** Takes the thread's stopped goal up again with a run. `busy` tells that a stage holds the thread. */
+  resumeGoalRun(threadId: string, busy: boolean): string {
+    const { admission, database, goals, notifyAccepted, runs } = this.#options;
+    admission.assertOpen();
+    const engineId = this.#latestEngineId(threadId);
+    if (!engineId) throw new GoalConflict("Choose a model and submit /goal resume to continue.");
+    if (busy) throw new GoalConflict("Wait for the current work to stop before resuming the goal.");
+    const runId = runs.newId();
+    const prompt = "Continue working toward the standing goal.";
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
+    database.transaction(() => {
+      runs.insert(runId, threadId, intent);
+      goals.resumeWithRun(threadId, runId);
+    });
+    notifyAccepted(threadId);
+    return runId;
+  }
+
+  /** Accepts the goal's next turn, once for each finished one. Null when the goal is no longer pursued. */
+  submitGoalContinuation({ parentRunId, threadId, goalId, prompt, engineId }: GoalTurn): string | null {
+    const { admission, goals, runs } = this.#options;
+    admission.assertOpen();
+    const runId = goalContinuationRunId(parentRunId);
+    const isResearch = runs.get(parentRunId).mode === "asking" && this.#isWorkstream(threadId, goalId);
+    const intent = runIntentSchema.parse({ prompt, mode: isResearch ? "asking" : "implementing", engineId });
+    return this.#accept(threadId, () => {
+      const earlier = runs.find(runId);
+      if (earlier) return { run: earlier, replay: true };
+      return goals.pursuing(goalId) ? runs.insertAutomation(runId, threadId, intent) : null;
+    });
+  }
+
+  /** Accepts the run of a wake-up, with the model of the thread's latest prompt. Null when the fire is not for it. */
+  submitWakeupRun({ runId, threadId, prompt, setterRunId, claim }: WakeupFire): string | null {
+    const { admission, runs, threads } = this.#options;
+    admission.assertOpen();
+    const latest = runs.listForThread(threadId).findLast(({ botSlug, intent }) => !botSlug && intent.engineId);
+    const setter = setterRunId ? runs.find(setterRunId) : null;
+    const { modeSetting } = threads.get(threadId);
+    const intent = runIntentSchema.parse({
+      prompt,
+      mode: wakeupRunMode({ setterMode: setter?.mode ?? null, threadModeSetting: modeSetting }),
+      engineId: latest?.intent.engineId,
+      model: latest?.intent.model,
+      reasoningLevel: latest?.intent.reasoningLevel,
+      shellEnv: latest && runs.shellEnvOf(latest),
+    });
+    return this.#accept(threadId, () =>
+      runs.find(runId) || !claim() ? null : runs.insertAutomation(runId, threadId, intent),
+    );
+  }
+
+  /** Accepts the answer to an event of the thread's pull request. */
+  submitGithubFollowUp({ threadId, prompt, githubContext }: GithubFollowUp & { threadId: string }): string {
+    const { admission, database, notifyAccepted, runs, threads } = this.#options;
+    admission.assertOpen();
+    const runId = runs.newId();
+    const selection = threads.starterChoices(threadId)?.modelSelection;
+    const selected = selection?.kind === "model" ? selection.engineId : undefined;
+    const engineId = this.#latestEngineId(threadId) ?? selected;
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
+    database.transaction(() => runs.insertGithubFollowUp(runId, threadId, intent, githubContext));
+    notifyAccepted(threadId);
+    return runId;
+  }
+
+  #accept(threadId: string, store: () => AcceptedRun | null): string | null {
+    const { database, notifyAccepted } = this.#options;
+    const accepted = database.transaction(store);
+    if (!accepted) return null;
+    if (!accepted.replay) notifyAccepted(threadId);
+    return accepted.run.id;
+  }
+
+  /** The engine that the thread's newest run was given. */
+  #latestEngineId(threadId: string): string | undefined {
+    const run = this.#options.database.sqlite
+      .prepare(
+        `SELECT engine_id AS engineId FROM runs
+         WHERE thread_id = ? AND parent_run_id IS NULL AND engine_id IS NOT NULL
+         ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(threadId);
+    return run?.["engineId"] as string | undefined;
+  }
+
+  /** Whether the own agent set this goal for a thread that it commissioned. */
+  #isWorkstream(threadId: string, goalId: string): boolean {
+    const { sqlite } = this.#options.database;
+    const workstream = "SELECT 1 FROM tarn_workstreams WHERE thread_id = ? AND goal_id = ?";
+    return sqlite.prepare(workstream).get(threadId, goalId) !== undefined;
+  }
+}

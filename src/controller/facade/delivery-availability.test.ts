@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import type { RepoEntry } from "../workspace/records.ts";
+import { deliveryAvailability } from "./delivery-availability.ts";
+
+const none = "No writable repository has a GitHub remote.";
+const repo = (path: string, writable = true) => ({ path, writable, branch: "main" }) as RepoEntry;
+
+test.each([
+  ["a repository on GitHub", [repo("/plain", false), repo("/github")], null, null],
+  ["a repository elsewhere", [repo("/elsewhere")], null, none],
+  ["a repository that git can't read", [repo("/broken")], null, none],
+  ["no repository of its own", [repo("/github", false)], "This folder has no writable Git repository.", none],
+])("a folder with %s", async (_name, [rootRepo, ...subRepos], commitUnavailable, prUnavailable) => {
+  const folders = {
+    layout: async (root: string) => ({ kind: "multi-flat" as const, root, rootRepo: rootRepo!, subRepos }),
+    async githubRemote(path: string, branch: string | null) {
+      if (path === "/broken") throw new Error("No commit.");
+      return path === "/github" && branch === "next" ? "ada/app" : null;
+    },
+  };
+  const reasons = await deliveryAvailability(folders, () => "/code", "next");
+  expect(reasons).toEqual({ commitUnavailable, prUnavailable });
+});

@@ -1,0 +1,41 @@
+import { UnavailableOperation } from "#ipc/envelope.ts";
+import type { FolderLayout } from "../workspace/records.ts";
+
+/** Why a thread's work can't leave it that way; null where it can. */
+export type DeliveryAvailability = { commitUnavailable: string | null; prUnavailable: string | null };
+
+/** How a project's folder is looked at. */
+export type FolderInspection = {
+  layout(folder: string): Promise<FolderLayout>;
+  /** The GitHub repository behind the branch's remote, or null without one. */
+  githubRemote(repository: string, branch: string | null): Promise<string | null>;
+};
+
+/** Stands in while nothing leaves a thread's copy by way of Git. */
+export const noDelivery: FolderInspection = {
+  layout: () => Promise.reject(new UnavailableOperation()),
+  githubRemote: () => Promise.reject(new UnavailableOperation()),
+};
+
+/** Tells whether work in the folder can be committed and become a pull request. It never fails: a failure is a reason. */
+export async function deliveryAvailability(
+  { layout, githubRemote }: FolderInspection,
+  folder: () => string,
+  baseBranch: string | null,
+): Promise<DeliveryAvailability> {
+  try {
+    const { rootRepo, subRepos } = await layout(folder());
+    const writable = [rootRepo, ...subRepos].filter((repo) => repo.writable);
+    const remotes = await Promise.all(
+      // A repository that git can't read has no remote to offer.
+      writable.map(({ path, branch }) => githubRemote(path, baseBranch ?? branch).catch(() => null)),
+    );
+    return {
+      commitUnavailable: writable.length > 0 ? null : "This folder has no writable Git repository.",
+      prUnavailable: remotes.some(Boolean) ? null : "No writable repository has a GitHub remote.",
+    };
+  } catch (error) {
+    const reason = (error instanceof Error && error.message) || "The project folder is unavailable.";
+    return { commitUnavailable: reason, prUnavailable: reason };
+  }
+}

@@ -45,7 +45,13 @@ async function serve(options?: WorkerOptions) {
 }
 
 function fakeExecution(overrides: Partial<Execution> = {}): Execution {
-  return { openStream: vi.fn(), prepareBackupShutdown: () => async () => {}, setCloseMode: vi.fn(), ...overrides };
+  return {
+    openStream: vi.fn(),
+    prepareBackupShutdown: () => async () => {},
+    cancelRun: async () => ({ ok: true }),
+    setCloseMode: vi.fn(),
+    ...overrides,
+  };
 }
 
 function fakePort() {

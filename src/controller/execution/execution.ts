@@ -12,6 +12,8 @@ export interface Execution {
    * which fails when a sandbox may still write to the app data.
    */
   prepareBackupShutdown(): () => Promise<void>;
+  /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
+  cancelRun(runId: string): Promise<{ ok: boolean }>;
   /** "update" leaves engines and containers up for the controller that comes next; "quit" stops them. */
   setCloseMode(mode: "quit" | "update"): void;
 }

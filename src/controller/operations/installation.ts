@@ -9,4 +9,5 @@ export const installationOperations = {
   setSetting: entry(z.strictObject({ key: settingKey, value: settingValue }), (controller, { key, value }) =>
     controller.setSetting(key, value),
   ),
+  storageUsage: entry(noInput, (controller) => controller.storageUsage()),
 } satisfies OperationEntries;

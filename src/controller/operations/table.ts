@@ -1,9 +1,13 @@
 import type { OperationEntries } from "./entry.ts";
 import { installationOperations } from "./installation.ts";
 import { runSideOperations } from "./run-side.ts";
+import { runOperations } from "./runs.ts";
+import { threadOperations } from "./threads.ts";
 
 /** What the controller answers. Each theme keeps its entries in a file of its own. */
 export const operations: OperationEntries = {
   ...installationOperations,
+  ...threadOperations,
+  ...runOperations,
   ...runSideOperations,
 };

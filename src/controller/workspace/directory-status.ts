@@ -38,21 +38,17 @@ export async function directoryStatus(root: string): Promise<GitStatus | null> {
   };
 }
 
-/** Reads what is uncommitted below a folder; null when it is in no checkout. */
-export async function uncommittedWork(root: string): Promise<UncommittedWork | null> {
+/** Reads what is uncommitted in a folder, or at one path in it; null when the folder is in no checkout. */
+export async function uncommittedWork(root: string, path = "."): Promise<UncommittedWork | null> {
   const prefix = await prefixInCheckout(root);
   if (prefix === null) return null;
-  const output = await git(root, [
-    "status",
-    "--porcelain=v2",
-    "--branch",
-    "-z",
-    "--untracked-files=all",
-    "--no-renames",
-    "--",
-    ".",
-  ]);
+  const options = ["--porcelain=v2", "--branch", "-z", "--untracked-files=all", "--no-renames"];
+  const output = await git(root, ["status", ...options, "--", path], { env: { GIT_LITERAL_PATHSPECS: "1" } });
   return parseStatus(output, prefix);
+}
+
+export async function isInCheckout(folder: string): Promise<boolean> {
+  return (await prefixInCheckout(folder)) !== null;
 }
 
 /**

@@ -29,11 +29,13 @@ export function entryKind(entry: Pick<Dirent, "isFile" | "isDirectory" | "isSymb
 
 /**
  * Lists what lies below a folder, level by level, so that the limits leave out what lies deepest. `isComplete` is false
- * when they did or a folder could not be read.
+ * when they did or a folder could not be read. What is skipped is left out with all that it holds; what is known is only
+ * looked into, and no limit counts it.
  */
 export async function walk(
   root: string,
   isSkipped: (path: string, isDirectory: boolean) => boolean,
+  isKnown: (path: string, isDirectory: boolean) => boolean = () => false,
 ): Promise<{ entries: WalkedEntry[]; isComplete: boolean }> {
   const entries: WalkedEntry[] = [];
   const slices = new TimeSlices();
@@ -46,10 +48,12 @@ export async function walk(
         for (const { name, kind } of readFolder(join(root, folder))) {
           await slices.pause();
           const path = folder ? `${folder}/${name}` : name;
-          if (isSkipped(path, kind === "dir")) continue;
+          const isDirectory = kind === "dir";
+          if (isSkipped(path, isDirectory)) continue;
+          if (isDirectory) below.push(path);
+          if (isKnown(path, isDirectory)) continue;
           if (entries.length === MOST_ENTRIES) return { entries, isComplete: false };
           entries.push({ path, kind });
-          if (kind === "dir") below.push(path);
         }
       } catch (error) {
         const { code } = error as NodeJS.ErrnoException;

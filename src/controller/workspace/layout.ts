@@ -1,8 +1,9 @@
+import { lstatSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { git, originHost } from "./git.ts";
-import { lstatIfPresent, mapConcurrent } from "./paths.ts";
+import { mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
 
@@ -10,7 +11,8 @@ const REPOSITORIES_AT_ONCE = 8;
 
 /** Looks which repositories a project's folder holds: itself, and those in its folders. */
 export async function detectFolderLayout(root: string): Promise<FolderLayout> {
-  const [hasGit, dirs] = await Promise.all([hasGitData(root), subRepoDirs(root)]);
+  const hasGit = hasGitData(root);
+  const dirs = await subRepoDirs(root);
   const rootRepo: RepoEntry = hasGit
     ? await repoEntry(root, "")
     : { dir: "", name: folderName(root), kind: "folder", writable: false, branch: null, remoteHost: null, path: root };
@@ -23,16 +25,17 @@ export async function detectFolderLayout(root: string): Promise<FolderLayout> {
 /** The folders directly below the root that are repositories of their own, sorted. */
 export async function subRepoDirs(root: string): Promise<string[]> {
   const entries = await readdir(root, { withFileTypes: true });
-  const names = entries
+  return entries
     .filter((entry) => entry.isDirectory())
     .map(({ name }) => name)
-    .filter((name) => !name.startsWith(".") && name !== "node_modules" && name !== "vendor" && isRelativePath(name));
-  const found = await mapConcurrent(names, REPOSITORIES_AT_ONCE, (name) => hasGitData(join(root, name)));
-  return names.filter((_, index) => found[index]).sort();
+    .filter((name) => !name.startsWith(".") && name !== "node_modules" && name !== "vendor" && isRelativePath(name))
+    .filter((name) => hasGitData(join(root, name)))
+    .sort();
 }
 
-async function hasGitData(folder: string): Promise<boolean> {
-  return (await lstatIfPresent(join(folder, ".git"))) !== null;
+/** Whether the folder is the top of a checkout, going by what lies in it. */
+export function hasGitData(folder: string): boolean {
+  return lstatSync(join(folder, ".git"), { throwIfNoEntry: false }) !== undefined;
 }
 
 async function repoEntry(path: string, dir: string): Promise<RepoEntry> {

@@ -1,0 +1,153 @@
+import { chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { createRepository } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { listEnvSources } from "./env-sources.ts";
+import { syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
+import { detectFolderLayout } from "./layout.ts";
+
+async function write(root: string, files: Record<string, string | Buffer>): Promise<void> {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(root, path)), { recursive: true });
+    await writeFile(join(root, path), content);
+  }
+}
+
+const listed = async (root: string) => listEnvSources(await detectFolderLayout(root));
+
+test("local files are env files and small ignored texts, without logs, caches and build output", async () => {
+  const root = await createRepository(join(await temporaryFolder(), "shop"), {
+    ".gitignore": "*.json\n*.key\n/config/local\n/data\nnode_modules\n*.log\n/web\n.env.local\n.*cache\n/tmp",
+    "tracked/.env": "A=1",
+    ".env.example": "A=",
+  });
+  await write(root, {
+    ".env": "A=2",
+    ".env.local": "A=3",
+    "keys.json": "{}",
+    "config/local/keys/one.txt": "1",
+    "config/local/.env": "A=4",
+    "data/picture.txt": Buffer.from([0, 1, 2]),
+    "data/large.txt": "x".repeat(262_145),
+    "data/.git/HEAD": "",
+    "other.txt": "untracked, and so part of the copy anyway",
+    "node_modules/a/package.json": "{}",
+    "node_modules/a/.env": "A=5",
+    "tmp/a.txt": "1",
+    "app.log": "1",
+    ".eslintcache": "1",
+  });
+  await createRepository(join(root, "web"), { ".gitignore": "local.key" });
+  await write(root, { "web/.env": "B=1", "web/local.key": "1" });
+
+  const { files, truncated } = await listed(root);
+  expect(files.map(({ path, status, size }) => `${path} ${status} ${size}`)).toEqual([
+    ".env untracked 3",
+    ".env.local ignored 3",
+    "config/local/.env ignored 3",
+    "config/local/keys/one.txt ignored 1",
+    "keys.json ignored 2",
+    "web/.env untracked 3",
+    "web/local.key ignored 1",
+  ]);
+  expect(truncated).toBe(false);
+});
+
+test("a plain folder has env files only, and long lists end", async () => {
+  const root = await temporaryFolder();
+  await write(root, { "keys.json": "{}", "node_modules/a/.env": "", "app/deep/.env": "A=1" });
+  expect(await listed(root)).toEqual({
+    files: [{ path: "app/deep/.env", status: "untracked", size: 3 }],
+    truncated: false,
+  });
+  for (let index = 0; index < 100; index++) await write(root, { [`.env.${index}`]: "" });
+  const { files, truncated } = await listed(root);
+  expect([files.length, truncated]).toEqual([100, true]);
+});
+
+test("a repository that can't be listed is named", async () => {
+  const root = await temporaryFolder();
+  await write(root, { "broken/.git": "gitdir: gone" });
+  await expect(listed(root)).rejects.toThrow("broken: Git could not inspect this repository.");
+});
+
+/** A repository with local files, and the copy of a thread of it. */
+async function sourceAndCopy() {
+  const folder = await temporaryFolder();
+  const source = await createRepository(join(folder, "source"), { ".gitignore": "/local" });
+  const copyRoot = join(folder, "workspace/files");
+  await write(source, { ".env": "A=1", "local/key": "1" });
+  await mkdir(copyRoot, { recursive: true });
+  const stateDir = dirname(copyRoot);
+  return {
+    source,
+    copyRoot,
+    stateDir,
+    sync: async () => syncEnvFiles({ source, copyRoot, stateDir, layout: await detectFolderLayout(source) }),
+    copied: (path: string) => readFile(join(copyRoot, path), "utf8"),
+  };
+}
+
+test("the person's version of a local file wins, and goes when theirs does", async () => {
+  const { source, copyRoot, stateDir, sync, copied } = await sourceAndCopy();
+  expect(await syncedEnvFingerprint(stateDir)).toBeNull();
+  await chmod(join(source, "local/key"), 0o600);
+  const first = await sync();
+  expect(first).toEqual({ files: [".env", "local/key"], fingerprint: expect.any(String), problems: [] });
+  expect([await copied(".env"), await copied("local/key")]).toEqual(["A=1", "1"]);
+  expect((await stat(join(copyRoot, "local/key"))).mode & 0o777).toBe(0o600);
+  expect(await syncedEnvFingerprint(stateDir)).toBe(first.fingerprint);
+
+  const { ino } = await stat(join(copyRoot, "local/key"));
+  await write(copyRoot, { ".env": "the thread's" });
+  expect((await sync()).fingerprint).toBe(first.fingerprint);
+  expect(await copied(".env")).toBe("A=1");
+  expect((await stat(join(copyRoot, "local/key"))).ino).toBe(ino);
+
+  await rm(join(source, "local"), { recursive: true });
+  await write(source, { ".env": "A=2" });
+  const last = await sync();
+  expect(last.files).toEqual([".env"]);
+  expect(last.fingerprint).not.toBe(first.fingerprint);
+  expect(await readdir(join(copyRoot, "local"))).toEqual([]);
+  expect([...(await syncedEnvFiles(stateDir))]).toEqual([".env"]);
+  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files"]);
+});
+
+test("a file that is the copy's own stays", async () => {
+  const { source, copyRoot, stateDir, sync, copied } = await sourceAndCopy();
+  const checkpoint = { version: 1, head: "1", indexHash: null, files: { ".env": null }, gitBlobs: {} };
+  const rest = { excludedRoots: [], skipped: [], skippedCount: 0, repos: [] };
+  await write(stateDir, { "checkpoint.json": JSON.stringify({ ...checkpoint, ...rest }) });
+  await write(source, { ".env.local": "theirs", "local/a/b": "1", "local/link": "1" });
+  await write(copyRoot, {
+    ".env": "tracked",
+    ".env.local": "made by a setup",
+    "local/key": "merged",
+    "local/a": "file",
+  });
+  await symlink(source, join(copyRoot, "local/link"));
+
+  const { files, problems } = await sync();
+  expect(files).toEqual([".env.local"]);
+  expect(problems).toEqual([
+    { path: ".env", reason: "The copy has a file of its own there." },
+    { path: "local/a/b", reason: "Something else is in its place." },
+    { path: "local/key", reason: "The copy has a file of its own there." },
+    { path: "local/link", reason: "Something else is in its place." },
+  ]);
+  expect([await copied(".env"), await copied(".env.local"), await copied("local/key")]).toEqual([
+    "tracked",
+    "theirs",
+    "merged",
+  ]);
+});
+
+test("the layout of another folder is refused", async () => {
+  const { source, copyRoot, stateDir } = await sourceAndCopy();
+  const layout = await detectFolderLayout(source);
+  await expect(syncEnvFiles({ source: stateDir, copyRoot, stateDir, layout })).rejects.toThrow(
+    "The local files layout does not match the source folder.",
+  );
+});

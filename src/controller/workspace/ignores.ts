@@ -1,0 +1,122 @@
+import { writeFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+import { GLOBAL_GITIGNORE_CONTENT } from "#shared/workspace/global-gitignore.ts";
+import { isInCheckout } from "./directory-status.ts";
+import { syncedEnvFiles } from "./env-sync.ts";
+import { git } from "./git.ts";
+import { subRepoDirs } from "./layout.ts";
+import { lstatIfPresent, mapConcurrent, safePath } from "./paths.ts";
+import type { Checkpoint } from "./records.ts";
+import { inCheckpoint, pathInRepo, repoDirOf } from "./rules.ts";
+import { throwawayRepository } from "./throwaway-repository.ts";
+
+/** Tells which files are there but are no work of the thread's. */
+export type Ignores = { excludes(path: string, isDirectory: boolean): boolean };
+
+/**
+ * What a thread's copy ignores now. Ask afresh for each scan: Git also names a folder whose files all happen to be
+ * ignored, and another file may come into it. `wholeCopy` is given when the copy is that of one repository of several.
+ */
+export async function workspaceIgnores(
+  copyRoot: string,
+  checkpoint: Checkpoint,
+  wholeCopy = copyRoot,
+): Promise<Ignores> {
+  // Fails when the copy is gone or a link is in its place.
+  await safePath(copyRoot, "any");
+  const dirs = checkpoint.repos.map(({ dir }) => dir);
+  const [ignored, synced] = await Promise.all([ignoredInCopy(copyRoot, dirs), syncedEnvFiles(dirname(wholeCopy))]);
+  const toWholeCopy = relative(wholeCopy, copyRoot);
+  const folders = startingFolders(checkpoint);
+  return {
+    excludes: (path, isDirectory) =>
+      !inCheckpoint(checkpoint, path) &&
+      !(isDirectory && (folders.has(path) || dirs.includes(path))) &&
+      (synced.has(join(toWholeCopy, path)) || ignored.has(path)),
+  };
+}
+
+/** What the person's own folder ignores, for a thread that works in it. */
+export async function directoryIgnores(root: string): Promise<Ignores> {
+  const dirs = await subRepoDirs(root);
+  const ignored = await ignoredPaths(root, dirs, isInCheckout);
+  return { excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path) };
+}
+
+/** Kept beside a checkpoint, since that of a large repository takes a moment to go through. */
+const foldersOf = new WeakMap<Checkpoint, ReadonlySet<string>>();
+
+/** The folders that held a file when the copy was made. */
+export function startingFolders(checkpoint: Checkpoint): ReadonlySet<string> {
+  const known = foldersOf.get(checkpoint);
+  if (known) return known;
+  const found = new Set<string>();
+  for (const path of Object.keys(checkpoint.files))
+    for (let end = path.lastIndexOf("/"); end !== -1; end = path.lastIndexOf("/", end - 1)) {
+      const folder = path.slice(0, end);
+      // Then its parents are there too.
+      if (found.has(folder)) break;
+      found.add(folder);
+    }
+  foldersOf.set(checkpoint, found);
+  return found;
+}
+
+/** Listings under way, for scans that begin meanwhile. */
+const listings = new Map<string, Promise<IgnoredPaths>>();
+
+function ignoredInCopy(copyRoot: string, dirs: readonly string[]): Promise<IgnoredPaths> {
+  let listing = listings.get(copyRoot);
+  if (!listing) {
+    // The copy may hold Git data of the agent's making, whose settings must not count here.
+    listing = ignoredPaths(copyRoot, dirs, async () => false).finally(() => listings.delete(copyRoot));
+    listings.set(copyRoot, listing);
+  }
+  return listing;
+}
+
+/**
+ * Lists what is ignored in a folder and in the repositories in it. `hasOwnGit` tells whose own Git data can be used;
+ * for another one every file counts as untracked.
+ */
+async function ignoredPaths(
+  root: string,
+  dirs: readonly string[],
+  hasOwnGit: (folder: string) => Promise<boolean>,
+): Promise<IgnoredPaths> {
+  await using scratch = await throwawayRepository();
+  const globalRules = join(scratch.path, "global-rules");
+  await writeFile(globalRules, GLOBAL_GITIGNORE_CONTENT);
+  const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
+  const lists = await mapConcurrent(["", ...dirs], 4, async (dir) => {
+    const folder = join(root, dir);
+    // An agent may have removed it.
+    if (!(await lstatIfPresent(folder))?.isDirectory()) return [dir, new Set<string>()] as const;
+    const output = (await hasOwnGit(folder))
+      ? await git(folder, [...list, `--exclude-from=${globalRules}`])
+      : await git(folder, ["-c", `core.excludesFile=${globalRules}`, ...list], { env: scratch.environmentFor(folder) });
+    const paths = output.split("\0").map((path) => path.replace(/\/$/, ""));
+    return [dir, new Set(paths)] as const;
+  });
+  return new IgnoredPaths(new Map(lists));
+}
+
+/** The ignored paths of each repository, by its folder. One entry stands for all that lies below it. */
+class IgnoredPaths {
+  readonly #dirs: readonly string[];
+  readonly #lists: ReadonlyMap<string, ReadonlySet<string>>;
+
+  constructor(lists: ReadonlyMap<string, ReadonlySet<string>>) {
+    this.#dirs = [...lists.keys()];
+    this.#lists = lists;
+  }
+
+  has(path: string): boolean {
+    const dir = repoDirOf(this.#dirs, path);
+    const ignored = this.#lists.get(dir)!;
+    const inRepo = pathInRepo(dir, path);
+    for (let end = inRepo.length; end > 0; end = inRepo.lastIndexOf("/", end - 1))
+      if (ignored.has(inRepo.slice(0, end))) return true;
+    return false;
+  }
+}

@@ -1,0 +1,70 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
+import { createGitWriter } from "./git-writer.ts";
+
+const git = createGitWriter();
+
+test("what stands where files are to be written is found, and nothing else", async () => {
+  const root = await createRepository(await temporaryFolder(), {
+    ".gitignore": "*.log\n",
+    clean: "",
+    changed: "",
+    "src/changed elsewhere": "",
+    "näme/changed": "",
+  });
+  await mkdir(join(root, "folder"));
+  for (const path of ["changed", "src/changed elsewhere", "näme/changed", "new", "a.log", "file", "folder/inside"])
+    await writeFile(join(root, path), "2");
+  const many = Array.from({ length: 300 }, (_, file) => `more/${file}`);
+  const incoming = [
+    "clean",
+    "src/new",
+    "näme/changed",
+    "new",
+    "a.log",
+    "file/inside",
+    "folder",
+    "*",
+    ...many,
+    "changed",
+  ];
+  expect(await obstructions(git, root, incoming)).toEqual([
+    "a.log",
+    "changed",
+    "file",
+    "folder/inside",
+    "new",
+    "näme/changed",
+  ]);
+  expect(await obstructions(git, root, [])).toEqual([]);
+});
+
+test("an operation that waits in the folder is told", async () => {
+  const root = await createRepository(await temporaryFolder(), { a: "1\n" });
+  runGit(root, "checkout", "--quiet", "-b", "other");
+  await writeFile(join(root, "a"), "2\n");
+  runGit(root, "commit", "--quiet", "--all", "--message=Second");
+  runGit(root, "checkout", "--quiet", "main");
+  await writeFile(join(root, "a"), "3\n");
+  runGit(root, "commit", "--quiet", "--all", "--message=Third");
+  expect(await operationInProgress(git, root)).toBeNull();
+
+  expect(() => runGit(root, "merge", "other")).toThrow();
+  expect(await operationInProgress(git, root)).toMatch(/^A merge, rebase or cherry-pick is in progress/);
+  runGit(root, "merge", "--abort");
+  await mkdir(join(root, ".git/rebase-apply"));
+  expect(await operationInProgress(git, root)).toMatch(/^A rebase is in progress in your folder/);
+});
+
+test("a branch is found in the worktree that has it checked out", async () => {
+  const folder = await temporaryFolder();
+  const root = await createRepository(join(folder, "root"), {});
+  runGit(root, "worktree", "add", "--quiet", "../other");
+  expect(await otherWorktree(git, root, "other")).toBe(join(folder, "other"));
+  expect(await otherWorktree(git, root, "main")).toBeNull();
+  expect(await otherWorktree(git, join(folder, "other"), "main")).toBe(root);
+});

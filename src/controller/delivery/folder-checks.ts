@@ -1,0 +1,74 @@
+import { resolve } from "node:path";
+import { lstatIfPresent } from "../workspace/paths.ts";
+import type { GitWriter } from "./git-writer.ts";
+import { gitOk } from "./git-writer.ts";
+
+const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
+/** What a stopped rebase keeps while it has no ref. */
+const REBASE_FOLDERS = ["rebase-merge", "rebase-apply"];
+
+const PATHS_A_CALL = 200;
+
+/** The path of another worktree that has the branch checked out; null when none has. */
+export async function otherWorktree(git: GitWriter, root: string, branch: string): Promise<string | null> {
+  const call = { argv: ["worktree", "list", "--porcelain", "-z"], cwd: root, whole: true };
+  let worktree = root;
+  for (const field of gitOk(await git(call), "Checking worktrees").split("\0")) {
+    if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
+    else if (field === `branch refs/heads/${branch}` && worktree !== root) return worktree;
+  }
+  return null;
+}
+
+/** Why nothing may be merged into the person's folder now, as a sentence; null when nothing is in the middle there. */
+export async function operationInProgress(git: GitWriter, root: string): Promise<string | null> {
+  for (const ref of IN_PROGRESS_REFS) {
+    const { exitCode } = await git({ argv: ["rev-parse", "-q", "--verify", ref], cwd: root });
+    if (exitCode === 0)
+      return "A merge, rebase or cherry-pick is in progress in your folder. Finish or abort it, then try again.";
+  }
+  for (const name of REBASE_FOLDERS) {
+    const path = gitOk(await git({ argv: ["rev-parse", "--git-path", name], cwd: root }), "Checking your folder");
+    if (await lstatIfPresent(resolve(root, path.trim())))
+      return "A rebase is in progress in your folder. Finish or abort it, then try again.";
+  }
+  return null;
+}
+
+/**
+ * What stands in the person's folder where these paths are to be written, sorted: files with uncommitted changes,
+ * untracked and ignored ones, and what is a file or a folder where the other is to be.
+ */
+export async function obstructions(git: GitWriter, root: string, paths: readonly string[]): Promise<string[]> {
+  const asked = new Set(paths.flatMap((path) => [path, ...parentsOf(path)]));
+  const incoming = new Set(paths);
+  const found = new Set<string>();
+  const queue = [...asked];
+  while (queue.length > 0) {
+    const argv = [
+      "status",
+      "--porcelain=v1",
+      "-z",
+      "--untracked-files=all",
+      "--ignored=matching",
+      "--no-renames",
+      "--",
+    ];
+    const call = {
+      argv: [...argv, ...queue.splice(0, PATHS_A_CALL)],
+      cwd: root,
+      env: { GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" },
+      whole: true,
+    };
+    for (const record of gitOk(await git(call), "Checking your folder").split("\0")) {
+      const path = record.slice(3).replace(/\/$/, "");
+      if (path !== "" && (asked.has(path) || parentsOf(path).some((parent) => incoming.has(parent)))) found.add(path);
+    }
+  }
+  return [...found].sort();
+}
+
+function parentsOf(path: string): string[] {
+  const parts = path.split("/");
+  return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join("/"));
+}

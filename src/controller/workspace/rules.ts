@@ -5,7 +5,7 @@ import type { Checkpoint } from "./records.ts";
 export type RuleExclusion = "artifacts" | "tarn-scaffolding" | "dependencies-or-git" | "ignored" | "nested-repository";
 
 /** What the rules need to know of a repository's starting point. */
-export type StartingFiles = Pick<Checkpoint, "files" | "excludedRoots">;
+export type StartingFiles = Pick<Checkpoint, "files"> & { excludedRoots: readonly string[] };
 
 /** Why a file of a repository never counts as a thread's work; null when it may. What the copy started with may. */
 export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExclusion | null {

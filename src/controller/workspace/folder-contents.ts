@@ -1,0 +1,81 @@
+import { isRelativePath } from "#shared/workspace/relative-path.ts";
+import { git, repositoryLayout } from "./git.ts";
+import type { GitFile, GitIndex } from "./git-files.ts";
+import { readIndex, records } from "./git-files.ts";
+import { hasGitData } from "./layout.ts";
+import { listPlainFolder } from "./plain-folder.ts";
+import type { Skipped } from "./records.ts";
+import { isAtOrBelow, ruleExclusion } from "./rules.ts";
+
+/** What lies in a checkout or a plain folder, sorted by what a copy does with it. */
+export type FolderContents = {
+  /** The index of the checkout; null for a plain folder. */
+  index: GitIndex | null;
+  /** The files that a copy takes in any case, with what Git has of them. */
+  tracked: ReadonlyMap<string, GitFile | null>;
+  /** Files that Git doesn't know yet. */
+  untracked: string[];
+  excluded: string[];
+  skipped: Skipped[];
+  /** Other repositories below this one, and those that were named. */
+  excludedRoots: string[];
+  /** The folders of a plain folder. */
+  directories: string[] | null;
+};
+
+/** Lists a folder as it is now, but for the folders that are named. */
+export async function readContents(root: string, excludedRoots: readonly string[]): Promise<FolderContents> {
+  return hasGitData(root) ? readCheckout(root, excludedRoots) : readPlainFolder(root, excludedRoots);
+}
+
+async function readCheckout(root: string, leftOut: readonly string[]): Promise<FolderContents> {
+  // Broken Git data would give the files of the repository around the folder.
+  await repositoryLayout(root);
+  const [index, others] = await Promise.all([
+    readIndex(root),
+    git(root, ["ls-files", "-z", "--others", "--exclude-standard"]),
+  ]);
+  if (index.conflicted !== null)
+    throw new Error(`Resolve the merge conflict before creating a workspace: ${index.conflicted}`);
+
+  const repositories = new Set([...leftOut, ...index.submodules]);
+  const untracked: string[] = [];
+  const excluded: string[] = [];
+  const skipped: Skipped[] = [];
+  for (const path of records(others)) {
+    if (path.endsWith("/")) repositories.add(path.slice(0, -1));
+    else if (ruleExclusion(path, { files: {}, excludedRoots: [] })) excluded.push(path);
+    else if (isSupported(path, skipped)) untracked.push(path);
+  }
+  const excludedRoots = [...repositories].sort();
+  const isInside = (path: string) => !leftOut.some((folder) => isAtOrBelow(path, folder));
+  const tracked = [...index.files].filter(([path]) => isInside(path) && isSupported(path, skipped));
+  return {
+    index,
+    tracked: new Map(tracked),
+    untracked: untracked.filter(isInside).sort(),
+    excluded: excluded.filter(isInside).sort(),
+    skipped,
+    excludedRoots,
+    directories: null,
+  };
+}
+
+async function readPlainFolder(root: string, leftOut: readonly string[]): Promise<FolderContents> {
+  const { files, directories, excluded, repositories, skipped } = await listPlainFolder(root);
+  return {
+    index: null,
+    tracked: new Map(files.map((path) => [path, null])),
+    untracked: [],
+    excluded,
+    skipped,
+    excludedRoots: [...new Set([...leftOut, ...repositories])].sort(),
+    directories,
+  };
+}
+
+function isSupported(path: string, skipped: Skipped[]): boolean {
+  if (isRelativePath(path)) return true;
+  skipped.push({ path, reason: `Unsupported file path: ${path}` });
+  return false;
+}

@@ -31,7 +31,9 @@ export class LoopbackWindow implements LinkedWindow {
   /** The page's pass to the link; null in a window that has none. */
   readonly #secret: string | null;
   #revoke = () => {};
+  /** The link of the page that is shown; null while that page has not opened it yet. */
   #link: WindowLink | null = null;
+  #unsent: { channel: string; data: unknown; ports: Port[] }[] = [];
   /** The pages that the application opened here: they alone have the bridge script. */
   readonly #bridged = new Set<string>();
 
@@ -72,7 +74,10 @@ export class LoopbackWindow implements LinkedWindow {
       prepare: deps.prepare,
       events: {
         mayLeave: (url) => this.#mayNavigate(deps.addresses.fromPage(url)),
-        leaving: () => this.#emit("leaving-page"),
+        leaving: () => {
+          this.#link = null;
+          this.#emit("leaving-page");
+        },
         opensWindow: (url) => {
           for (const listener of this.#openListeners) listener(deps.addresses.fromPage(url));
         },
@@ -109,6 +114,7 @@ export class LoopbackWindow implements LinkedWindow {
 
   linked(link: WindowLink): void {
     this.#link = link;
+    for (const { channel, data, ports } of this.#unsent.splice(0)) link.post(channel, data, ports);
   }
 
   async load(url: string): Promise<void> {
@@ -127,6 +133,7 @@ export class LoopbackWindow implements LinkedWindow {
 
   post(channel: string, data: unknown, ports: Port[]): void {
     if (this.#link) this.#link.post(channel, data, ports);
+    else if (this.#secret && !this.#destroyed) this.#unsent.push({ channel, data: structuredClone(data), ports });
     else for (const port of ports) port.close();
   }
 
@@ -264,6 +271,7 @@ export class LoopbackWindow implements LinkedWindow {
     if (this.#destroyed) return;
     this.#destroyed = true;
     this.#revoke();
+    for (const port of this.#unsent.splice(0).flatMap(({ ports }) => ports)) port.close();
     this.#blurred();
     this.#emit("closed");
   }

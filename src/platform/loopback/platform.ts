@@ -42,7 +42,9 @@ export type LoopbackOptions = { argv: readonly string[]; env: NodeJS.ProcessEnv;
 
 /** The application in windows of Chromium, with this process as its server. */
 export async function createLoopbackPlatform(options: LoopbackOptions): Promise<LoopbackPlatform> {
-  return new LoopbackPlatform(options);
+  const platform = new LoopbackPlatform(options);
+  await platform.openTestSocket();
+  return platform;
 }
 
 export class LoopbackPlatform implements Platform {
@@ -112,7 +114,6 @@ export class LoopbackPlatform implements Platform {
     else missing.add("dock");
     this.missing = missing;
 
-    if (recorded && testSocket) this.#openTestSocket(testSocket, recorded);
     // Without a tray or a menu, the terminal is where a person ends the application.
     for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, this.#quitOnSignal);
     process.once("exit", this.#onExit);
@@ -333,9 +334,13 @@ export class LoopbackPlatform implements Platform {
     for (const listener of this.#listeners[event]) listener();
   }
 
-  #openTestSocket(path: string, desktop: RecordedDesktop): void {
+  /** Opens the socket on which a test takes the person's place, when one is named. */
+  async openTestSocket(): Promise<void> {
+    const path = this.#env["TARN_LOCAL_TEST_SOCKET"];
+    const desktop = this.#recorded;
+    if (!path || !desktop) return;
     rmSync(path, { force: true });
-    this.#testServer = openTestSocket(path, {
+    this.#testServer = await openTestSocket(path, {
       desktop,
       screen: this.#screen,
       windows: this.#windows,

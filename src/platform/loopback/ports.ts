@@ -61,7 +61,8 @@ export class PortEnd implements PagePort {
   arrive(message: unknown): void {
     if (!this.#open) return;
     this.#arrived.push(message);
-    if (this.#started) this.#next();
+    // A close that no message stands before needs no reader.
+    if (this.#started || (message === CLOSED && this.#arrived.length === 1)) this.#next();
   }
 
   /** The other end closed, or the link to it broke. */

@@ -1,47 +1,55 @@
 import { createHash } from "node:crypto";
 import { lstatSync, mkdirSync, rmSync } from "node:fs";
-import { connect, createServer, type Server } from "node:net";
+import type { Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { text } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
+import { z } from "zod";
+import { answerQuestions, askOn } from "./question-socket.ts";
 
-const ARRIVED = "ok";
 /** An instance that quits holds its lock a while longer, and one that starts opens its socket a little later. */
 const PATIENCE_MS = 20_000;
+const SQLITE_BUSY = 5;
 
 /**
- * The one process that may use a data folder. An empty database serves as the lock: the operating system frees it with
- * its holder, however that ends, so no start ever has to guess whether a socket that it finds is still in use.
+ * The one process that may use a data folder. An empty database in it serves as the lock: the operating system frees it
+ * with its holder, however that ends, so no start has to guess whether a socket that it finds is still in use.
  */
 export class SingleInstance {
-  readonly #socketPath: string;
   readonly #lock: DatabaseSync;
+  readonly #socketPath: string;
   #server: Server | null = null;
 
   constructor(dataDir: string) {
+    this.#lock = new DatabaseSync(join(dataDir, "instance.lock"), { timeout: 0 });
+    // The path of a socket may have some hundred characters only, so the folder itself is no place for it.
     const name = createHash("sha256").update(dataDir).digest("hex").slice(0, 24);
-    const folder = ownFolder();
-    this.#socketPath = join(folder, `${name}.sock`);
-    this.#lock = new DatabaseSync(join(folder, `${name}.lock`), { timeout: 0 });
+    this.#socketPath = join(ownFolder(), `${name}.sock`);
   }
 
   /** True when this process is the first. Else the first one has heard of the arguments. */
   async claim(argv: readonly string[], onSecond: (argv: string[]) => void): Promise<boolean> {
     const until = Date.now() + PATIENCE_MS;
-    for (;;) {
-      if (this.#take()) {
-        await this.#listen(onSecond);
-        return true;
-      }
-      if (await this.#handOver(argv)) {
+    while (!this.#take()) {
+      const heard = await askOn(this.#socketPath, argv).then(
+        () => true,
+        // No socket yet, or no more: the lock tells which.
+        () => false,
+      );
+      if (heard) {
         this.#lock.close();
         return false;
       }
       if (Date.now() > until) throw new Error("Another Tarnwick uses this data folder and does not answer.");
       await delay(50);
     }
+    // Only the holder of the lock listens here, so a socket in the way is one that a dead instance left.
+    rmSync(this.#socketPath, { force: true });
+    this.#server = await answerQuestions(this.#socketPath, (question) => {
+      onSecond(z.array(z.string()).parse(question));
+    });
+    return true;
   }
 
   release(): void {
@@ -54,36 +62,12 @@ export class SingleInstance {
 
   #take(): boolean {
     try {
-      this.#lock.exec("BEGIN EXCLUSIVE");
+      this.#lock.exec("PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE");
       return true;
     } catch (error) {
-      if ((error as { errcode?: number }).errcode === 5) return false;
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;
       throw error;
     }
-  }
-
-  async #listen(onSecond: (argv: string[]) => void): Promise<void> {
-    // Only the holder of the lock listens here, so a socket in the way is one that a dead instance left.
-    rmSync(this.#socketPath, { force: true });
-    const server = createServer({ allowHalfOpen: true }, async (socket) => {
-      socket.on("error", () => {});
-      const argv = JSON.parse(await text(socket)) as string[];
-      socket.end(ARRIVED);
-      onSecond(argv);
-    });
-    this.#server = server;
-    await new Promise<void>((resolve, reject) => {
-      server.once("error", reject);
-      server.listen(this.#socketPath, resolve);
-    });
-  }
-
-  async #handOver(argv: readonly string[]): Promise<boolean> {
-    const socket = connect(this.#socketPath);
-    socket.setTimeout(PATIENCE_MS, () => socket.destroy());
-    socket.end(JSON.stringify(argv));
-    // No socket yet, or no more: the lock tells which.
-    return (await text(socket).catch(() => "")) === ARRIVED;
   }
 }
 

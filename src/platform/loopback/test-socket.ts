@@ -1,7 +1,7 @@
-import { createServer, type Server } from "node:net";
-import { text } from "node:stream/consumers";
+import type { Server } from "node:net";
 import { z } from "zod";
 import type { LoopbackWindow } from "./app-window.ts";
+import { answerQuestions } from "./question-socket.ts";
 import type { RecordedDesktop } from "./recorded-desktop.ts";
 import type { Screen } from "./screen.ts";
 
@@ -43,21 +43,8 @@ export type TestSocketOptions = {
   quit(): void;
 };
 
-/** Listens for one request on each connection: JSON there, `{value}` or `{error}` back. */
-export function openTestSocket(path: string, options: TestSocketOptions): Server {
-  const server = createServer({ allowHalfOpen: true }, async (socket) => {
-    socket.on("error", () => {});
-    const answer = await text(socket)
-      .then((request) => carryOut(testRequestSchema.parse(JSON.parse(request)), options))
-      .then((value) => ({ value: value ?? null }))
-      .catch((error) => ({ error: String(error) }));
-    socket.end(JSON.stringify(answer));
-  });
-  // The socket is made within `listen`; nobody else may reach it even for a moment.
-  const mask = process.umask(0o177);
-  server.listen(path);
-  process.umask(mask);
-  return server;
+export function openTestSocket(path: string, options: TestSocketOptions): Promise<Server> {
+  return answerQuestions(path, (question) => carryOut(testRequestSchema.parse(question), options));
 }
 
 async function carryOut(request: TestRequest, options: TestSocketOptions): Promise<unknown> {

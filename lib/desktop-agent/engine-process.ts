@@ -1,0 +1,61 @@
+import { type ChildProcess, type SpawnOptions, spawnSync } from "node:child_process";
+import { closeSync, openSync } from "node:fs";
+import type { Log } from "../log.ts";
+
+const PS_TIMEOUT_MS = 3_000;
+
+export type Spawn = (command: string, args: string[], options: SpawnOptions) => ChildProcess;
+
+export type EngineStart = {
+  nodeExecutable: string;
+  enginePath: string;
+  runId: string;
+  environment: Record<string, string>;
+  payload: object;
+  /** The open file that takes what the engine writes to its standard output. */
+  frames: number;
+  stderrPath: string;
+};
+
+/** Starts an engine in a process group of its own. It writes to files, so that it can outlive this process. */
+export function startEngineProcess(
+  { nodeExecutable, enginePath, runId, environment, payload, frames, stderrPath }: EngineStart,
+  spawn: Spawn,
+  log: Log,
+): ChildProcess {
+  const stderr = openStderr(stderrPath, (error) => log(`Run ${runId}'s engine starts without a stderr log.`, error));
+  try {
+    const child = spawn(nodeExecutable, [enginePath, runId], {
+      stdio: ["pipe", frames, stderr ?? "ignore"],
+      detached: true,
+      env: environment,
+    });
+    child.stdin?.on("error", () => {}); // An engine that has ended reads no more, and its log tells how it ended.
+    // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself.
+    setImmediate(() => child.stdin?.end(`${JSON.stringify(payload)}\n`));
+    child.unref();
+    return child;
+  } finally {
+    if (stderr !== null) closeSync(stderr);
+  }
+}
+
+/** Whether the process runs this engine program, and is no other one that got its number since. */
+export function runsEngine(pid: number, enginePath: string): boolean {
+  if (!Number.isInteger(pid) || pid <= 1) return false;
+  // Without -ww the line ends where a terminal's would.
+  const { stdout } = spawnSync("ps", ["-ww", "-p", `${pid}`, "-o", "command="], {
+    encoding: "utf8",
+    timeout: PS_TIMEOUT_MS,
+  });
+  return stdout?.includes(enginePath) ?? false;
+}
+
+function openStderr(path: string, onError: (error: unknown) => void): number | null {
+  try {
+    return openSync(path, "a", 0o600);
+  } catch (error) {
+    onError(error);
+    return null;
+  }
+}

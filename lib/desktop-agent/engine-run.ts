@@ -1,0 +1,209 @@
+import type { ChildProcess } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { z } from "zod";
+import type { Log } from "../log.ts";
+import type { EngineFrame } from "./engine-exchange.ts";
+import { FrameLog } from "./frame-log.ts";
+import { replaceFile } from "./replace-file.ts";
+import { RunLogTail } from "./run-log-tail.ts";
+
+const STOP_GROUP_AFTER_MS = 1_000;
+const KILL_AFTER_MS = 5_000;
+const LOOK_FOR_EXIT_MS = 2_000;
+
+const recordSchema = z.object({
+  runId: z.string(),
+  /** 0 when no process could be started. */
+  pid: z.number(),
+  startedAt: z.number(),
+  dispatch: z.object({ generation: z.int(), key: z.string(), answerPath: z.string() }),
+  done: z.boolean().default(false),
+  exitCode: z.number().nullable().default(null),
+  doneAt: z.number().default(0),
+  acknowledged: z.boolean().default(false),
+});
+type EngineRunRecord = z.infer<typeof recordSchema>;
+
+export const framesPath = (folder: string) => join(folder, "events.ndjson");
+const recordPath = (folder: string) => join(folder, "meta.json");
+
+/**
+ * One generation of a run's engine: its process, and the folder with its frames and a record of it. The record is what
+ * the next controller knows it by.
+ */
+export class EngineRun {
+  readonly folder: string;
+  readonly #frames: FrameLog;
+  readonly #log: Log;
+  readonly #following = new DisposableStack();
+  readonly #waiting = new Set<() => void>();
+  #record: EngineRunRecord;
+  #isCancelled = false;
+
+  private constructor(folder: string, record: unknown, log: Log) {
+    this.folder = folder;
+    this.#frames = new FrameLog(framesPath(folder));
+    this.#record = recordSchema.parse(record);
+    this.#log = log;
+  }
+
+  /** The run of a process that just started. */
+  static begin(folder: string, record: z.input<typeof recordSchema>, child: ChildProcess, log: Log): EngineRun {
+    const run = new EngineRun(folder, record, log);
+    child.once("exit", (exitCode) => run.finish(exitCode));
+    child.once("error", ({ message }) => {
+      run.fail("NODE_ENGINE_SPAWN_FAILED", `Could not start the local engine: ${message}`);
+      run.finish(1);
+    });
+    try {
+      run.#save();
+    } catch (error) {
+      // Without a record the next controller would not find it.
+      run.signal("SIGKILL");
+      throw error;
+    }
+    run.#follow();
+    return run;
+  }
+
+  /** The run whose folder this is, or null when its record was never finished. */
+  static load(folder: string, log: Log): EngineRun | null {
+    const record = existsSync(recordPath(folder)) ? readFileSync(recordPath(folder), "utf8") : "";
+    try {
+      return new EngineRun(folder, JSON.parse(record), log);
+    } catch {
+      return null;
+    }
+  }
+
+  get record(): Readonly<EngineRunRecord> {
+    return this.#record;
+  }
+
+  /** Watches the frames and the process of an engine that another controller started. */
+  adopt(): void {
+    this.#follow();
+    const look = () => {
+      if (!send(this.#record.pid, 0)) this.finish(null);
+    };
+    this.#following.adopt(setInterval(look, LOOK_FOR_EXIT_MS), clearInterval).unref();
+  }
+
+  /** The frames after the first `from`, as many as fit a page. */
+  read(from: number): { done: boolean; tail: number; events: EngineFrame[] } {
+    this.#catchUp();
+    const events = this.#frames.page(from).map((data, index) => ({ t: "event" as const, seq: from + index + 1, data }));
+    return { done: this.#record.done, tail: this.#frames.length, events };
+  }
+
+  /** Completes with the next frame, with the engine's end, or after `ms`. */
+  async waitForChange(ms: number): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const timer = setTimeout(resolve, ms).unref();
+    this.#waiting.add(resolve);
+    await promise;
+    this.#waiting.delete(resolve);
+    clearTimeout(timer);
+  }
+
+  /** Asks the process to end, then all that it started, and then forces them. */
+  cancel(): void {
+    if (this.#isCancelled) return;
+    this.#isCancelled = true;
+    send(this.#record.pid, "SIGTERM");
+    this.#following
+      .adopt(
+        setTimeout(() => this.signal("SIGTERM"), STOP_GROUP_AFTER_MS),
+        clearTimeout,
+      )
+      .unref();
+    this.#following
+      .adopt(
+        setTimeout(() => this.signal("SIGKILL"), KILL_AFTER_MS),
+        clearTimeout,
+      )
+      .unref();
+  }
+
+  /** Reaches the process and all that it started. */
+  signal(signal: NodeJS.Signals): void {
+    if (!send(-this.#record.pid, signal)) send(this.#record.pid, signal);
+  }
+
+  /** Ends the frames with an error, unless the engine itself wrote how it ended. */
+  fail(code: string, message: string): void {
+    try {
+      this.#frames.fail(code, message);
+    } catch (error) {
+      this.#log(`Run ${this.#record.runId}'s engine log does not tell how it ended.`, error);
+    }
+  }
+
+  /** Records that the process ended, null when a signal ended it. */
+  finish(exitCode: number | null): void {
+    if (this.#record.done || this.#following.disposed) return;
+    this.#following.dispose();
+    // Not the process id alone: by now it can be another program's.
+    if (this.#isCancelled) send(-this.#record.pid, "SIGKILL");
+    if (exitCode)
+      this.fail(
+        "NODE_ENGINE_PROCESS_FAILED",
+        `Local engine exited with code ${exitCode} before producing a terminal event`,
+      );
+    this.#record = { ...this.#record, done: true, exitCode, doneAt: Date.now() };
+    try {
+      this.#save();
+    } catch (error) {
+      this.#log(`Could not record that run ${this.#record.runId}'s engine ended.`, error);
+    }
+    this.#wake();
+  }
+
+  /** Records that all frames were taken, `through` of them. */
+  acknowledge(through: number): void {
+    this.#catchUp();
+    if (!this.#record.done || through !== this.#frames.length)
+      throw new Error("cannot acknowledge an undrained execution");
+    this.#record = { ...this.#record, acknowledged: true };
+    this.#save();
+    this.#frames.forget();
+  }
+
+  /** Stops watching. The process goes on, for the next controller to adopt. */
+  release(): void {
+    this.#following.dispose();
+  }
+
+  #follow(): void {
+    const look = () => {
+      try {
+        this.#catchUp();
+      } catch {} // The next look, or the reader, finds what this one could not read.
+    };
+    this.#following.use(new RunLogTail(framesPath(this.folder), look));
+  }
+
+  #save(): void {
+    replaceFile(recordPath(this.folder), JSON.stringify(this.#record));
+  }
+
+  #catchUp(): void {
+    if (this.#frames.catchUp()) this.#wake();
+  }
+
+  #wake(): void {
+    for (const resolve of this.#waiting) resolve();
+  }
+}
+
+/** Sends a signal to a process, or to a group by its negative id. Tells whether there was one; 0 only asks. */
+function send(pid: number, signal: NodeJS.Signals | 0): boolean {
+  // These mean the controller's own group, or every process of the person.
+  if (Math.abs(pid) <= 1) return false;
+  try {
+    return process.kill(pid, signal);
+  } catch {
+    return false;
+  }
+}

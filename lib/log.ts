@@ -1,0 +1,2 @@
+/** Reports what went wrong and reached no caller. */
+export type Log = (message: string, detail?: unknown) => void;

@@ -1,0 +1,81 @@
+// An engine for tests. It does what the steps of its payload say (scripted-engine.ts has them), one after another, and
+// then ends without a word. Told to stop, it ends as a real engine does.
+"use strict";
+const { spawn } = require("node:child_process");
+const { readFileSync, writeSync } = require("node:fs");
+const { setTimeout: wait } = require("node:timers/promises");
+
+const LOOK_FOR_ANSWERS_MS = 20;
+
+const write = (frame) => writeSync(1, `${JSON.stringify(frame)}\n`);
+const end = (frame) => {
+  write(frame);
+  process.exit();
+};
+const fail = (code, message) => end({ kind: "error", data: { code, message } });
+const stop = () => fail("CANCELLED", "Stopped.");
+const ask = (token) => write({ kind: "question.ask", data: { token, prompt: `What about ${token}?` } });
+
+let answerPath;
+async function answerTo(token) {
+  for (;;) {
+    try {
+      const answer = JSON.parse(readFileSync(answerPath, "utf8"))[token];
+      if (answer) return answer;
+    } catch (error) {
+      if (error.code !== "ENOENT") throw error;
+    }
+    await wait(LOOK_FOR_ANSWERS_MS);
+  }
+}
+
+const steps = {
+  write,
+  writeText: (text) => writeSync(1, text),
+  writeMany({ frame, times }) {
+    for (let time = 0; time < times; time++) write(frame);
+  },
+  warn: (text) => writeSync(2, text),
+  async ask(token) {
+    ask(token);
+    write({ kind: "status", data: { label: JSON.stringify(await answerTo(token)) } });
+  },
+  pause(token) {
+    ask(token);
+    const question = { token, toolName: "AskUser", args: {}, toolCallId: `call-${token}` };
+    end({ __suspend__: true, checkpoint: { ask: question, priorMessages: [] } });
+  },
+  done(finalMessage) {
+    const usage = { inputTokens: 1, outputTokens: 1 };
+    end({ kind: "done", data: { result: { outcome: "done", finalMessage, usage, elapsedMs: 1, model: "scripted" } } });
+  },
+  fail: (message) => fail("SCRIPTED", message),
+  exit: (code) => process.exit(code),
+  async die(signal) {
+    process.removeAllListeners(signal);
+    process.kill(process.pid, signal);
+    await steps.hang();
+  },
+  hang: () => wait(60_000),
+  ignoreStop() {
+    process.off("SIGTERM", stop);
+    process.on("SIGTERM", () => write({ kind: "status", data: { label: "Not yet." } }));
+  },
+  startTool() {
+    const tool = spawn("sleep", ["60"], { stdio: "ignore" });
+    write({ kind: "status", data: { label: `${tool.pid}` } });
+  },
+};
+
+async function main() {
+  process.on("SIGTERM", stop);
+  let input = "";
+  for await (const text of process.stdin.setEncoding("utf8")) input += text;
+  // Its controller died while it wrote.
+  if (!input.endsWith("\n")) fail("INCOMPLETE_PAYLOAD", "The engine got only a part of its work.");
+  const payload = JSON.parse(input);
+  answerPath = payload.answerPath;
+  for (const step of payload.steps) for (const [name, value] of Object.entries(step)) await steps[name](value);
+}
+
+main();

@@ -49,7 +49,8 @@ describeWith("Chromium", "the kit in a window", () => {
   });
 
   const press = async (...keys: string[]) => {
-    for (const key of keys) await page.keyboard.press(key);
+    // Held for a moment, as by a finger: a radio button looks whether the arrow is still down.
+    for (const key of keys) await page.keyboard.press(key, { delay: 20 });
   };
   const focused = () => page.locator(":focus");
   const button = (name: string) => kit.getByRole("button", { name, exact: true }).last();
@@ -137,6 +138,32 @@ describeWith("Chromium", "the kit in a window", () => {
     await page.getByRole("option", { name: "Deep", selected: true }).waitFor();
     await field.fill("nothing like it");
     await page.getByText("No matches").waitFor();
+  });
+
+  test("a finder goes from column to column, and what is chosen may take the focus", async () => {
+    const field = page.getByRole("combobox", { name: "Search threads and actions" });
+    const marked = () => page.locator("[role=option][data-highlighted]").textContent();
+    await button("Find anything").click();
+    await expect.poll(marked).toContain("Export March orders");
+    await press("ArrowDown", "ArrowRight");
+    expect(await marked()).toContain("Edit the name");
+    await press("ArrowLeft", "ArrowLeft");
+    expect(await marked()).toContain("Translate the size guide");
+    await field.fill("thread");
+    await expect.poll(marked).toContain("Pin thread");
+    // Only one column is left: the arrow is the field's own.
+    await press("ArrowLeft");
+    await page.keyboard.type("x");
+    expect(await field.inputValue()).toBe("threaxd");
+    await page.getByText("No matches").waitFor();
+
+    await press("Escape");
+    expect(await focused().textContent()).toContain("Find anything");
+    await press("Enter");
+    await field.fill("name");
+    await expect.poll(marked).toContain("Edit the name");
+    await press("Enter");
+    await expect.poll(() => focused().getAttribute("aria-label")).toBe("Found name");
   });
 
   test("a dialog begins at its field, keeps the focus and gives it back", async () => {

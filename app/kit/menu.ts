@@ -18,4 +18,10 @@ export type MenuAction = Row & {
 };
 
 /** What a menu holds, from top to bottom. */
-export type MenuEntry = MenuAction | (Row & { entries: MenuEntry[] }) | { heading: string } | "line";
+export type MenuEntry =
+  | MenuAction
+  | (Row & { entries: MenuEntry[] })
+  | { heading: string }
+  /** What stands under its heading as one, also beside another group. */
+  | { heading: string; group: MenuEntry[] }
+  | "line";

@@ -1,6 +1,7 @@
 import { createReadStream } from "node:fs";
 import { join } from "node:path";
 import type { DirectoryDiffReply } from "#ipc/workspace.ts";
+import { commitOf, remoteDefaultBranch } from "./branch-standing.ts";
 import { uncommittedWork } from "./directory-status.ts";
 import { git } from "./git.ts";
 import { lstatIfPresent, mapConcurrent } from "./paths.ts";
@@ -97,15 +98,11 @@ function isAtOrUnder(path: string, parent: string): boolean {
   return parent === "." || path === parent || path.startsWith(`${parent}/`);
 }
 
-/** The branch that others start from: the remote's default, else one with a usual name. */
+/** The branch that others start from. */
 async function mainBranch(root: string): Promise<string | null> {
-  const remoteDefault = await git(root, ["symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"], {
-    codes: [1, 128],
-  });
-  for (const name of [remoteDefault.trim(), "origin/main", "origin/master", "main", "master"]) {
-    if (name && (await git(root, ["rev-parse", "--verify", "--quiet", `${name}^{commit}`], { codes: [1, 128] })))
-      return name;
-  }
+  const remote = await remoteDefaultBranch(root);
+  if (remote) return remote;
+  for (const name of ["main", "master"]) if (await commitOf(root, `refs/heads/${name}`)) return name;
   return null;
 }
 

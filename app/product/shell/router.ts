@@ -1,5 +1,13 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import StartPage from "./start/start-page.vue";
+import NotFoundPage from "./states/not-found-page.vue";
+
+declare module "vue-router" {
+  interface RouteMeta {
+    /** It tells that the window has no such page. Menus leave out what leads there. */
+    absent?: true;
+  }
+}
 
 /** Decides which page a window shows. */
 export function createAppRouter(history: RouterHistory = createWebHashHistory()): Router {
@@ -8,7 +16,14 @@ export function createAppRouter(history: RouterHistory = createWebHashHistory())
     routes: [
       { path: "/", redirect: "/new" },
       { path: "/new", name: "new-thread", component: StartPage },
-      { path: "/:pathMatch(.*)*", redirect: "/new" },
+      {
+        path: "/feature/:id",
+        name: "cloud-only",
+        component: NotFoundPage,
+        props: { cloudOnly: true },
+        meta: { absent: true },
+      },
+      { path: "/:pathMatch(.*)*", name: "not-found", component: NotFoundPage, meta: { absent: true } },
     ],
   });
 }

@@ -1,0 +1,21 @@
+import { type App, type InjectionKey, inject } from "vue";
+import type { Navigation } from "../navigation/navigation.ts";
+
+/** What every page of the window builds on. A thread's pane gives its subtree the same with a navigation of its own. */
+export type ProductServices = {
+  navigation: Navigation;
+};
+
+export const productServicesKey: InjectionKey<ProductServices> = Symbol("tarn.product-services");
+
+export function installProductServices(app: App, services: ProductServices): void {
+  app.provide(productServicesKey, services);
+}
+
+export function useProductServices(): ProductServices {
+  const services = inject(productServicesKey, null);
+  if (!services) {
+    throw new Error("Product services are not installed: the host must call installProductServices() at app setup.");
+  }
+  return services;
+}

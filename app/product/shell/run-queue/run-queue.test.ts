@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { effectScope } from "vue";
+import type { RunQueueStatus } from "#ipc/run-queue.ts";
+import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
+import { createRunQueue, useRunQueue } from "./run-queue.ts";
+
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
+const status = (...waiting: number[]): RunQueueStatus => ({
+  active: [],
+  waiting: waiting.map((n) => ({ id: id(n), threadId: id(100 + n), label: "Run", title: `Thread ${n}` })),
+});
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+function open(answers: Parameters<typeof scriptedBridge>[0]) {
+  const bridge = scriptedBridge(answers);
+  const scope = effectScope();
+  const queue = scope.run(() => useRunQueue(createRunQueue(bridge)))!;
+  return { bridge, scope, queue };
+}
+
+test("the queue is asked a second after each answer, and not once it is out of view", async () => {
+  const { bridge, scope, queue } = open({ "runQueue.status": () => status(1) });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(queue.status.value?.waiting).toHaveLength(1);
+  bridge.answers["runQueue.status"] = () => fail("unavailable", "The controller restarts.");
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(queue.status.value?.waiting).toHaveLength(1);
+  scope.stop();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(bridge.requests("runQueue.status")).toHaveLength(3);
+});
+
+test("a cancelled run leaves at once, whatever an earlier question answers late", async () => {
+  const late = Promise.withResolvers<RunQueueStatus>();
+  const { bridge, queue } = open({ "runQueue.status": () => late.promise, "runs.cancel": () => ({ ok: true }) });
+  await vi.advanceTimersByTimeAsync(0);
+  bridge.answers["runQueue.status"] = () => status(2);
+  const cancelled = queue.cancel(id(1));
+  expect([...queue.cancelling.value]).toEqual([id(1)]);
+  await cancelled;
+  late.resolve(status(1, 2));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(queue.status.value).toEqual(status(2));
+  expect(queue.cancelling.value.size).toBe(0);
+});
+
+test("a cancel that fails says why until the next one starts", async () => {
+  const { bridge, queue } = open({
+    "runQueue.status": () => status(1),
+    "runs.cancel": () => fail("failed", "The run has ended."),
+  });
+  await queue.cancel(id(1));
+  expect(queue.cancelError.value).toBe("The run has ended.");
+  bridge.answers["runs.cancel"] = () => ({ ok: false });
+  const next = queue.cancel(id(1));
+  expect(queue.cancelError.value).toBe("");
+  await next;
+  expect(queue.cancelError.value).toBe("Could not cancel this run.");
+});

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
+import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import { createGitWriter } from "./git-writer.ts";
 
 const git = createGitWriter();
@@ -67,4 +67,16 @@ test("a branch is found in the worktree that has it checked out", async () => {
   expect(await otherWorktree(git, root, "other")).toBe(join(folder, "other"));
   expect(await otherWorktree(git, root, "main")).toBeNull();
   expect(await otherWorktree(git, join(folder, "other"), "main")).toBe(root);
+});
+
+test("a refusal names the first entries in the way", () => {
+  const refusal = (count: number) =>
+    obstructedSentence(
+      Array.from({ length: count }, (_, file) => `f${file}`),
+      { incoming: "the new commits", action: "pull" },
+    );
+  expect(refusal(1)).toBe(
+    "Your folder has uncommitted, untracked or ignored work where the new commits go: f0. Commit or move it aside, then pull. Nothing was changed.",
+  );
+  expect(refusal(25)).toMatch(/ignored files where .* f18, f19 and 5 more\. Commit or move them aside,/);
 });

@@ -8,6 +8,8 @@ const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBA
 const REBASE_FOLDERS = ["rebase-merge", "rebase-apply"];
 
 const PATHS_A_CALL = 200;
+/** How many paths a refusal names. */
+const MAX_LISTED = 20;
 
 /** The path of another worktree that has the branch checked out; null when none has. */
 export async function otherWorktree(git: GitWriter, root: string, branch: string): Promise<string | null> {
@@ -66,6 +68,17 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
     }
   }
   return [...found].sort();
+}
+
+/** Refuses an action for what stands in its way, `incoming` being what is to be written there. */
+export function obstructedSentence(
+  paths: readonly string[],
+  { incoming, action }: { incoming: string; action: "merge" | "pull" },
+): string {
+  const [work, it] = paths.length === 1 ? ["work", "it"] : ["files", "them"];
+  const more = paths.length > MAX_LISTED ? ` and ${paths.length - MAX_LISTED} more` : "";
+  const list = paths.slice(0, MAX_LISTED).join(", ") + more;
+  return `Your folder has uncommitted, untracked or ignored ${work} where ${incoming} go: ${list}. Commit or move ${it} aside, then ${action}. Nothing was changed.`;
 }
 
 function parentsOf(path: string): string[] {

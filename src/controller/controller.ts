@@ -7,12 +7,21 @@ import { Admission } from "./facade/admission.ts";
 import type { GoalTurn, WakeupFire } from "./facade/automation-runs.ts";
 import { AutomationRuns } from "./facade/automation-runs.ts";
 import { noDelivery } from "./facade/delivery-availability.ts";
+import { EnvironmentConfigs } from "./facade/environment-configs.ts";
+import type { DeliveryContext } from "./facade/folder-delivery.ts";
+import { FolderDelivery } from "./facade/folder-delivery.ts";
 import { noGoals } from "./facade/goal-steps.ts";
 import { InstallationFacade } from "./facade/installation.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
+import { placeSources } from "./facade/place-sources.ts";
+import type { FolderChoices, ReviewedFolder } from "./facade/project-folders.ts";
+import { ProjectFolders } from "./facade/project-folders.ts";
+import { noTemplates } from "./facade/project-templates.ts";
+import { ProjectsFacade } from "./facade/projects.ts";
 import type { SideQuestion, Submission } from "./facade/runs.ts";
 import { RunsFacade } from "./facade/runs.ts";
+import { SourceClaims } from "./facade/source-claims.ts";
 import type { CancelRun } from "./facade/thread-archive.ts";
 import { ThreadArchive } from "./facade/thread-archive.ts";
 import type { DeliverySettingsPatch, ThreadFork, ThreadStart } from "./facade/threads.ts";
@@ -28,11 +37,18 @@ import type { GithubFollowUp } from "./storage/runs/run-queue.ts";
 import { Runs } from "./storage/runs/runs.ts";
 import { Settings } from "./storage/settings.ts";
 import { Threads } from "./storage/threads/threads.ts";
+import type { ApplyPlanRequest } from "./workspace/apply-plan.ts";
+import { WorkspaceFileService } from "./workspace/files.ts";
+import type { PlaceSources } from "./workspace/places.ts";
+import { recordedPlace } from "./workspace/places.ts";
+import type { FolderLayout, Workspace } from "./workspace/records.ts";
 import { Workspaces } from "./workspace/workspaces.ts";
 
 export type ControllerOptions = Partial<KeychainFunctions> & {
   startupProgress?: (progress: ControllerStartup) => void;
   log?: Log;
+  /** For tests that change a folder while a copy is compared with it. */
+  applyPlanHooks?: ApplyPlanRequest["hooks"];
   /** How long one closer may take, in milliseconds. */
   subsystemCloseTimeoutMs?: number;
 };
@@ -52,14 +68,20 @@ export class Controller {
   readonly settings: Settings;
   readonly projects: Projects;
   readonly workspaces: Workspaces;
+  readonly files: WorkspaceFileService;
   readonly runs: Runs;
   readonly artifacts: RunArtifacts;
   readonly threads: Threads;
   readonly attachments: RunAttachments;
+  /** What is on record about where threads work. */
+  readonly placeSources: PlaceSources = placeSources(this);
 
   readonly #admission: Admission;
   readonly #listeners: Listeners;
   readonly #installation: InstallationFacade;
+  readonly #projects: ProjectsFacade;
+  readonly #environmentConfigs: EnvironmentConfigs;
+  readonly #delivery: FolderDelivery;
   readonly #threads: ThreadsFacade;
   readonly #runs: RunsFacade;
   readonly #automation: AutomationRuns;
@@ -103,17 +125,26 @@ export class Controller {
     this.settings = new Settings(database);
     this.projects = new Projects(database);
     this.workspaces = new Workspaces(database);
+    this.files = new WorkspaceFileService(
+      (threadId) => this.workspaces.forThread(threadId),
+      (threadId) => recordedPlace(this.placeSources, threadId),
+    );
     this.runs = new Runs(database, insertAttachmentRows);
     this.artifacts = new RunArtifacts(database);
     this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
     this.attachments = new RunAttachments(database, log);
 
-    const { settings, projects, runs, artifacts, threads, attachments } = this;
+    const { settings, projects, workspaces, files, runs, artifacts, threads, attachments } = this;
     const services = {
       admission,
+      listeners: this.#listeners,
       log,
       database,
+      settings,
       projects,
+      claims: new SourceClaims(projects),
+      workspaces,
+      files,
       runs,
       artifacts,
       threads,
@@ -122,10 +153,14 @@ export class Controller {
       notifyAccepted: (threadId: string) => this.notifyAccepted(threadId),
       notifyChanged: (threadId: string) => this.notifyChanged(threadId),
     };
+    const folders = new ProjectFolders(services);
     const archive = new ThreadArchive(services);
     runs.onEnded = (runId) => void archive.runEnded(runId);
 
     this.#installation = new InstallationFacade(admission, database, settings);
+    this.#projects = new ProjectsFacade({ ...services, folders, templates: noTemplates });
+    this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: null });
+    this.#delivery = new FolderDelivery({ ...services, planHooks: options.applyPlanHooks });
     this.#threads = new ThreadsFacade({
       ...services,
       archive,
@@ -140,6 +175,7 @@ export class Controller {
   /** Settles what the last controller left unfinished, each step after the one before. */
   async #recover(): Promise<void> {
     this.workspaces.reconcile();
+    await this.#environmentConfigs.importCopyEnvironmentConfigs();
     this.runs.failUnstarted(NEVER_STARTED);
     await this.attachments.reconcile();
   }
@@ -213,6 +249,98 @@ export class Controller {
 
   storageUsage() {
     return this.#installation.storageUsage();
+  }
+
+  listProjects() {
+    return this.#projects.listProjects();
+  }
+
+  getProject(id: string) {
+    return this.#projects.getProject(id);
+  }
+
+  projectDetails() {
+    return this.#projects.projectDetails();
+  }
+
+  renameProject(id: string, name: string) {
+    return this.#projects.renameProject(id, name);
+  }
+
+  setDefaultProject(id: string) {
+    return this.#projects.setDefaultProject(id);
+  }
+
+  setProjectIncludeUntracked(id: string, value: boolean) {
+    return this.#projects.setProjectIncludeUntracked(id, value);
+  }
+
+  grantFolder(path: string, choices?: Omit<FolderChoices, "repoDirs">) {
+    return this.#projects.grantFolder(path, choices);
+  }
+
+  reconnectProject(projectId: string, path: string, expected: ReviewedFolder) {
+    return this.#projects.reconnectProject(projectId, path, expected);
+  }
+
+  inspectFolder(path: string) {
+    return this.#projects.inspectFolder(path);
+  }
+
+  inspectProject(projectId: string) {
+    return this.#projects.inspectProject(projectId);
+  }
+
+  projectBranches(projectId: string) {
+    return this.#projects.projectBranches(projectId);
+  }
+
+  assertProjectGrant(projectId: string) {
+    return this.#projects.assertProjectGrant(projectId);
+  }
+
+  projectFolderOperation<Result>(projectId: string, action: (layout: FolderLayout) => Result | Promise<Result>) {
+    return this.#projects.projectFolderOperation(projectId, action);
+  }
+
+  projectLayout(projectId: string) {
+    return this.#projects.projectLayout(projectId);
+  }
+
+  removeProject(projectId: string) {
+    return this.#projects.removeProject(projectId);
+  }
+
+  listTemplates() {
+    return this.#projects.listTemplates();
+  }
+
+  createProjectFromTemplate(templateId: string, parentPath: string) {
+    return this.#projects.createProjectFromTemplate(templateId, parentPath);
+  }
+
+  projectEnvironmentConfig(projectId: string) {
+    return this.#environmentConfigs.projectEnvironmentConfig(projectId);
+  }
+
+  workspaceEnvironmentConfig(workspaceId: string) {
+    return this.#environmentConfigs.workspaceEnvironmentConfig(workspaceId);
+  }
+
+  workspaceRepoDirs(workspace: Workspace) {
+    return this.#environmentConfigs.workspaceRepoDirs(workspace);
+  }
+
+  projectAppsYaml(projectId: string) {
+    return this.#environmentConfigs.projectAppsYaml(projectId);
+  }
+
+  applyPlan(threadId: string) {
+    return this.#delivery.applyPlan(threadId);
+  }
+
+  deliveryOperation<Result>(threadId: string, action: (context: DeliveryContext) => Result | Promise<Result>) {
+    return this.#delivery.deliveryOperation(threadId, action);
   }
 
   startThread(request: ThreadStart) {

@@ -1,0 +1,125 @@
+import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
+import type { Projects } from "../storage/projects.ts";
+import type { Threads } from "../storage/threads/threads.ts";
+import type { ApplyPlanRequest, FolderAccess } from "../workspace/apply-plan.ts";
+import { planApply } from "../workspace/apply-plan.ts";
+import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
+import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files.ts";
+import type { Workspace } from "../workspace/records.ts";
+import { PLAIN_FOLDER } from "../workspace/records.ts";
+import type { Admission } from "./admission.ts";
+import type { SourceClaims } from "./source-claims.ts";
+
+/** Tells that an action needs a thread's copy and there is none, or none that is complete. */
+export class NotMaterialized extends Error {
+  override readonly name = "NotMaterialized";
+
+  constructor() {
+    super("This thread has no copy of its folder yet.");
+  }
+}
+
+/** What an action that brings a thread's work to the person's folder works on. */
+export type DeliveryContext = {
+  workspace: PreparedWorkspace;
+  /** The person's folder. */
+  root: string;
+  /** What it was when the copy was made. */
+  source: "git" | "folder";
+  /** Looks again whether the folder can be reached, for after a long step. */
+  folder(): Promise<FolderAccess>;
+};
+
+type FolderDeliveryOptions = {
+  admission: Admission;
+  projects: Projects;
+  threads: Threads;
+  files: WorkspaceFileService;
+  claims: SourceClaims;
+  planHooks: ApplyPlanRequest["hooks"];
+};
+
+/** Brings a thread's copy and the person's folder together, while nothing else of Tarnwick's uses the folder. */
+export class FolderDelivery {
+  readonly #options: FolderDeliveryOptions;
+
+  constructor(options: FolderDeliveryOptions) {
+    this.#options = options;
+  }
+
+  /** Tells what applying the thread's copy to the folder would do. It writes nothing. */
+  applyPlan(threadId: string): Promise<WorkspaceApplyPlan> {
+    const { admission, claims, files, planHooks, projects } = this.#options;
+    return admission.admit(async () => {
+      const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.apply);
+      // The copy is read before the claim: that takes long, and the folder is not needed for it.
+      const { changes, workspace } = await files.changesWithWorkspace(threadId);
+      if (!workspace || changes.status !== "ok") return { status: "not-materialized" };
+      return claims.run([projects.grant(projectId).hostPath], () =>
+        planApply({
+          copyRoot: workspace.hostPath,
+          checkpoint: workspace.checkpoint,
+          changes,
+          folder: () => this.applyFolder(workspace),
+          ...(planHooks && { hooks: planHooks }),
+        }),
+      );
+    });
+  }
+
+  /** Runs an action on the folder that the thread's copy was made from. */
+  deliveryOperation<Result>(
+    threadId: string,
+    action: (context: DeliveryContext) => Result | Promise<Result>,
+  ): Promise<Result> {
+    const { admission, claims, projects } = this.#options;
+    return admission.admit(() => {
+      const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.delivery);
+      this.#prepared(threadId);
+      return claims.run([projects.grant(projectId).hostPath], async () => {
+        const workspace = this.#prepared(threadId);
+        const folder = () => this.applyFolder(workspace);
+        const access = await folder();
+        if (access.state !== "available") throw new Error(access.message);
+        const source = workspace.checkpoint.head === PLAIN_FOLDER ? "folder" : "git";
+        return action({ workspace, root: access.root, source, folder });
+      });
+    });
+  }
+
+  /** Whether the folder that a copy was made from can be reached. Its callers hold the claim. */
+  async applyFolder({ projectId, sourceGrant }: Pick<Workspace, "projectId" | "sourceGrant">): Promise<FolderAccess> {
+    const { projects } = this.#options;
+    const { grant, removedAt } = projects.get(projectId);
+    if (removedAt)
+      return {
+        state: "missing",
+        message: "This folder was removed from Tarnwick. Open it again to compare with it.",
+      };
+    const found = await projects.folderState(grant);
+    if (found.state !== "available") return found;
+    const isSource =
+      grant.device === sourceGrant.device &&
+      grant.inode === sourceGrant.inode &&
+      (await projects.assertGrant(projectId).then(
+        () => true,
+        () => false,
+      ));
+    return isSource
+      ? { state: "available", root: grant.hostPath }
+      : { state: "replaced", message: "The folder at this path is not the one this thread was copied from." };
+  }
+
+  /** The project whose folder the thread has a copy of, or will have. */
+  #projectOfCopy(threadId: string, refusal: string): string {
+    const { place, projectId } = this.#options.threads.get(threadId);
+    if (place === "directory") throw new DirectoryThreadRefused(refusal);
+    return projectId;
+  }
+
+  #prepared(threadId: string): PreparedWorkspace {
+    const workspace = this.#options.files.prepared(threadId);
+    if (!workspace) throw new NotMaterialized();
+    return workspace;
+  }
+}

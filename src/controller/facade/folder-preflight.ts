@@ -1,0 +1,53 @@
+import type { FolderPreflightRaw, FolderRepo } from "#ipc/projects.ts";
+import { listEnvSources } from "../workspace/env-sources.ts";
+import { inspectRepository } from "../workspace/inspect.ts";
+import { mapConcurrent } from "../workspace/paths.ts";
+import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
+
+const MAX_LISTED_UNTRACKED = 200;
+const REPOSITORIES_AT_ONCE = 8;
+
+/** Looks what a copy of the folder would take, without reading any file of it. */
+export async function folderPreflight(
+  layout: FolderLayout,
+): Promise<Pick<FolderPreflightRaw, "layout" | "envFiles" | "envFilesTruncated">> {
+  const [env, repos] = await Promise.all([listEnvSources(layout), inspectRepositories(layout, inspectNamed)]);
+  return { layout: { kind: layout.kind, repos }, envFiles: env.files, envFilesTruncated: env.truncated };
+}
+
+type Inspect<Result> = (repo: RepoEntry, excludedRoots: readonly string[]) => Promise<Result>;
+
+/** Inspects the folder's repositories, each without those inside it. One that can't be copied is a failure. */
+export function inspectRepositories<Result>(
+  { rootRepo, subRepos }: FolderLayout,
+  inspect: Inspect<Result>,
+): Promise<Result[]> {
+  const dirs = subRepos.map(({ dir }) => dir);
+  return mapConcurrent([rootRepo, ...subRepos], REPOSITORIES_AT_ONCE, (repo) =>
+    inspect(repo, repo === rootRepo ? dirs : []),
+  );
+}
+
+async function inspectNamed(
+  { path, dir, name, kind, writable, branch, remoteHost }: RepoEntry,
+  excludedRoots: readonly string[],
+): Promise<FolderRepo> {
+  try {
+    const { trackedCount, untracked } = await inspectRepository(path, excludedRoots);
+    return {
+      dir,
+      name,
+      kind,
+      writable,
+      branch,
+      remoteHost,
+      trackedCount,
+      untrackedCount: untracked.length,
+      untracked: untracked.slice(0, MAX_LISTED_UNTRACKED),
+      untrackedTruncated: untracked.length > MAX_LISTED_UNTRACKED,
+    };
+  } catch (error) {
+    const reason = (error instanceof Error && error.message) || "The repository could not be inspected.";
+    throw new Error(`${name}: ${reason}`, { cause: error });
+  }
+}

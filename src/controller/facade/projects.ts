@@ -1,0 +1,173 @@
+import { randomUUID } from "node:crypto";
+import type { ProjectBranches } from "#ipc/projects.ts";
+import type { Log } from "../log.ts";
+import type { FolderState } from "../storage/folder-grants.ts";
+import type { Project, Projects, ProjectUsage } from "../storage/projects.ts";
+import { DEFAULT_PROJECT_REMOVE_REFUSED, ProjectRefused } from "../storage/projects.ts";
+import type { Thread } from "../storage/threads/thread.ts";
+import type { Threads } from "../storage/threads/threads.ts";
+import { listProjectBranches } from "../workspace/branches.ts";
+import type { FolderInspection } from "../workspace/inspect.ts";
+import { inspectRepository } from "../workspace/inspect.ts";
+import { detectFolderLayout } from "../workspace/layout.ts";
+import type { FolderLayout } from "../workspace/records.ts";
+import type { Admission } from "./admission.ts";
+import type { FolderChoices, ProjectFolders, ReviewedFolder } from "./project-folders.ts";
+import type { ProjectTemplates } from "./project-templates.ts";
+import type { SourceClaims } from "./source-claims.ts";
+
+export type ProjectDetails = Project & ProjectUsage & { folder: FolderState };
+
+type ProjectsFacadeOptions = {
+  admission: Admission;
+  log: Log;
+  projects: Projects;
+  threads: Threads;
+  claims: SourceClaims;
+  folders: ProjectFolders;
+  templates: ProjectTemplates;
+  notifyChanged(threadId: string): void;
+};
+
+/** The operations on projects and their folders. */
+export class ProjectsFacade {
+  readonly #options: ProjectsFacadeOptions;
+
+  constructor(options: ProjectsFacadeOptions) {
+    this.#options = options;
+  }
+
+  listProjects(): Promise<Project[]> {
+    return this.#admit(({ projects }) => projects.list());
+  }
+
+  getProject(id: string): Promise<Project> {
+    return this.#admit(({ projects }) => projects.get(id));
+  }
+
+  /** The shown projects with their use, and whether each folder is still there. */
+  projectDetails(): Promise<ProjectDetails[]> {
+    return this.#admit(({ projects }) => {
+      const shown = projects.list().filter(({ removedAt }) => !removedAt);
+      return Promise.all(
+        shown.map(async (project) => ({
+          ...project,
+          ...projects.usage(project.id),
+          folder: await projects.folderState(project.grant),
+        })),
+      );
+    });
+  }
+
+  renameProject(id: string, name: string): Promise<Project> {
+    return this.#admit(({ projects }) => projects.rename(id, name));
+  }
+
+  setDefaultProject(id: string): Promise<Project> {
+    return this.#admit(({ projects }) => projects.setDefault(id));
+  }
+
+  /** Chooses whether copies made from now on take untracked files. */
+  setProjectIncludeUntracked(id: string, value: boolean): Promise<Project> {
+    return this.#admit(({ projects }) => projects.setIncludeUntracked(id, value));
+  }
+
+  grantFolder(path: string, choices: Pick<FolderChoices, "includeUntracked" | "name"> = {}): Promise<Project> {
+    return this.#admit(({ folders }) => folders.grant(path, choices));
+  }
+
+  reconnectProject(projectId: string, path: string, reviewed: ReviewedFolder): Promise<Project> {
+    return this.#admit(({ folders }) => folders.reconnect(projectId, path, reviewed));
+  }
+
+  inspectFolder(path: string) {
+    return this.#admit(({ folders }) => folders.inspect(path));
+  }
+
+  /** What a copy of the project's folder would take, its repositories seen as one. */
+  inspectProject(
+    projectId: string,
+  ): Promise<Pick<FolderInspection, "trackedCount" | "untracked" | "excluded" | "artifactsDir">> {
+    return this.#admit(({ claims }) =>
+      claims.runGranted(projectId, async ({ hostPath }) => {
+        const { trackedCount, untracked, excluded, artifactsDir } = await inspectRepository(hostPath, []);
+        return { trackedCount, untracked, excluded, artifactsDir };
+      }),
+    );
+  }
+
+  projectBranches(projectId: string): Promise<ProjectBranches> {
+    return this.#admit(({ claims, projects }) =>
+      claims.runGranted(projectId, ({ hostPath }) => listProjectBranches(hostPath, projects.get(projectId).name)),
+    );
+  }
+
+  /** Gives the project's folder, and fails once it is not the one that the person granted. */
+  assertProjectGrant(projectId: string): Promise<{ path: string }> {
+    return this.#admit(({ claims }) => claims.runGranted(projectId, ({ hostPath }) => ({ path: hostPath })));
+  }
+
+  /** Runs the action while nothing else of Tarnwick's reads or writes the project's folder. */
+  projectFolderOperation<Result>(
+    projectId: string,
+    action: (layout: FolderLayout) => Result | Promise<Result>,
+  ): Promise<Result> {
+    return this.#admit(({ claims }) =>
+      claims.runGranted(projectId, async ({ hostPath }) => action(await detectFolderLayout(hostPath))),
+    );
+  }
+
+  /** The project's repositories, for work that must not hold up others while it waits for a network. */
+  projectLayout(projectId: string): Promise<FolderLayout> {
+    return this.#admit(async ({ projects }) => detectFolderLayout((await projects.assertGrant(projectId)).hostPath));
+  }
+
+  /** Hides the project and reads its folder no more. The folder stays as it is, and so do the threads. */
+  removeProject(projectId: string): Promise<{ removed: boolean; threadCount: number }> {
+    return this.#admit(({ claims, projects }) =>
+      claims.run([projects.get(projectId).grant.hostPath], () => {
+        const { isDefault, removedAt } = projects.get(projectId);
+        const { threadCount, liveRunCount } = projects.usage(projectId);
+        if (removedAt) return { removed: false, threadCount };
+        if (isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
+        if (liveRunCount > 0) throw new ProjectRefused(runsInProgress(liveRunCount));
+        projects.remove(projectId);
+        return { removed: true, threadCount };
+      }),
+    );
+  }
+
+  listTemplates() {
+    return this.#admit(({ templates }) => templates.list());
+  }
+
+  /** Makes a folder out of a template, and a project and a first thread for it. The thread has no run yet. */
+  async createProjectFromTemplate(
+    templateId: string,
+    parentPath: string,
+  ): Promise<{ project: Project; thread: Thread }> {
+    const made = await this.#admit(async ({ admission, folders, log, projects, templates, threads }) => {
+      const { root, name, repoDirs } = await templates.makeFolder(templateId, parentPath, {
+        log,
+        signal: admission.interrupt,
+        isInAppStorage: (folder) => folders.isInAppStorage(folder),
+      });
+      const { id: projectId } = await folders.grant(root, { repoDirs });
+      const project = projects.rename(projectId, name);
+      const starter = { threadId: randomUUID(), projectId, title: project.name, kind: "template" } as const;
+      return { project, thread: threads.createStarter(starter).thread };
+    });
+    this.#options.notifyChanged(made.thread.id);
+    return made;
+  }
+
+  #admit<Result>(action: (options: ProjectsFacadeOptions) => Result | Promise<Result>): Promise<Result> {
+    return this.#options.admission.admit(() => action(this.#options));
+  }
+}
+
+function runsInProgress(count: number): string {
+  return count === 1
+    ? "A run is in progress in this folder’s threads. Stop it, then remove the folder."
+    : `${count} runs are in progress in this folder’s threads. Stop them, then remove the folder.`;
+}

@@ -1,0 +1,49 @@
+import { z } from "zod";
+import { LOCAL_PROJECT_NAME_MAX, projects } from "#ipc/projects.ts";
+import { templates } from "#ipc/templates.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import type { OperationEntries } from "./entry.ts";
+import { entry, noInput } from "./entry.ts";
+
+const project = z.strictObject({ projectId: uuidSchema });
+/** A path that main's own folder chooser gave. */
+const chosenPath = z.string().min(1).max(4_096);
+
+export const projectOperations = {
+  reconnectProject: entry(
+    project.extend({ path: chosenPath, expected: z.strictObject({ device: z.string(), inode: z.string() }) }),
+    (controller, { projectId, path, expected }) => controller.reconnectProject(projectId, path, expected),
+  ),
+  grantFolder: entry(
+    z.strictObject({
+      path: chosenPath,
+      includeUntracked: z.boolean().optional(),
+      name: projects["projects.choose"].request.shape.name,
+    }),
+    (controller, { path, ...choices }) => controller.grantFolder(path, choices),
+  ),
+  projectBranches: entry(project, (controller, { projectId }) => controller.projectBranches(projectId)),
+  listProjects: entry(noInput, (controller) => controller.listProjects()),
+  getProject: entry(project, (controller, { projectId }) => controller.getProject(projectId)),
+  inspectProject: entry(project, (controller, { projectId }) => controller.inspectProject(projectId)),
+  inspectFolder: entry(z.strictObject({ path: chosenPath }), (controller, { path }) => controller.inspectFolder(path)),
+  assertProjectGrant: entry(project, (controller, { projectId }) => controller.assertProjectGrant(projectId)),
+  projectDetails: entry(noInput, (controller) => controller.projectDetails()),
+  projectAppsYaml: entry(project, (controller, { projectId }) => controller.projectAppsYaml(projectId)),
+  renameProject: entry(
+    // Loose, since white space around a name does not count; the store has the rule and its sentence.
+    project.extend({ name: z.string().max(4 * LOCAL_PROJECT_NAME_MAX) }),
+    (controller, { projectId, name }) => controller.renameProject(projectId, name),
+  ),
+  setDefaultProject: entry(project, (controller, { projectId }) => controller.setDefaultProject(projectId)),
+  setProjectIncludeUntracked: entry(
+    projects["projects.setIncludeUntracked"].request,
+    (controller, { projectId, includeUntracked }) => controller.setProjectIncludeUntracked(projectId, includeUntracked),
+  ),
+  removeProject: entry(project, (controller, { projectId }) => controller.removeProject(projectId)),
+  listTemplates: entry(noInput, (controller) => controller.listTemplates()),
+  createProjectFromTemplate: entry(
+    templates["templates.use"].request.extend({ parentPath: chosenPath }),
+    (controller, { templateId, parentPath }) => controller.createProjectFromTemplate(templateId, parentPath),
+  ),
+} satisfies OperationEntries;

@@ -1,0 +1,39 @@
+import { z } from "zod";
+import { workspace } from "#ipc/workspace.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import type { OperationEntries } from "./entry.ts";
+import { entry } from "./entry.ts";
+
+const thread = z.strictObject({ threadId: uuidSchema });
+
+export const workspaceOperations = {
+  workspaceWriteFile: entry(workspace["workspace.writeFile"].request, ({ files }, { threadId, ...input }) =>
+    files.writeFile(threadId, input),
+  ),
+  workspaceEntryOperation: entry(workspace["workspace.entryOperation"].request, ({ files }, { threadId, ...input }) =>
+    files.entryOperation(threadId, input),
+  ),
+  workspaceUploadFile: entry(workspace["workspace.uploadFile"].request, ({ files }, { threadId, ...input }) =>
+    files.uploadFile(threadId, input),
+  ),
+  workspaceSearchText: entry(workspace["workspace.searchText"].request, ({ files }, { threadId, query }) =>
+    files.searchText(threadId, query),
+  ),
+  workspacePreviewFile: entry(workspace["workspace.previewFile"].request, ({ files }, { threadId, filePath }) =>
+    files.previewFile(threadId, filePath),
+  ),
+  workspaceListDir: entry(workspace["workspace.listDir"].request, ({ files }, { threadId, dirPath }) =>
+    files.listDir(threadId, dirPath),
+  ),
+  workspaceReadFile: entry(workspace["workspace.readFile"].request, ({ files }, { threadId, filePath }) =>
+    files.readFile(threadId, filePath),
+  ),
+  workspaceSearch: entry(workspace["workspace.search"].request, ({ files }, { threadId, query, filesOnly }) =>
+    files.search(threadId, query, { filesOnly }),
+  ),
+  workspaceChanges: entry(thread, ({ files }, { threadId }) => files.changes(threadId)),
+  workspaceDiffFile: entry(workspace["workspace.diffFile"].request, ({ files }, { threadId, path }) =>
+    files.diffFile(threadId, path),
+  ),
+  workspaceApplyPlan: entry(thread, (controller, { threadId }) => controller.applyPlan(threadId)),
+} satisfies OperationEntries;

@@ -28,15 +28,15 @@ export async function readContents(root: string, excludedRoots: readonly string[
   return hasGitData(root) ? readCheckout(root, excludedRoots) : readPlainFolder(root, excludedRoots);
 }
 
-async function readCheckout(root: string, leftOut: readonly string[]): Promise<FolderContents> {
+export type CheckoutContents = FolderContents & { index: GitIndex };
+
+export async function readCheckout(root: string, leftOut: readonly string[]): Promise<CheckoutContents> {
   // Broken Git data would give the files of the repository around the folder.
   await repositoryLayout(root);
   const [index, others] = await Promise.all([
     readIndex(root),
     git(root, ["ls-files", "-z", "--others", "--exclude-standard"]),
   ]);
-  if (index.conflicted !== null)
-    throw new Error(`Resolve the merge conflict before creating a workspace: ${index.conflicted}`);
 
   const repositories = new Set([...leftOut, ...index.submodules]);
   const untracked: string[] = [];
@@ -59,6 +59,12 @@ async function readCheckout(root: string, leftOut: readonly string[]): Promise<F
     excludedRoots,
     directories: null,
   };
+}
+
+/** Fails while a merge is unfinished: which version of a file would a copy take? */
+export function assertMerged({ index }: FolderContents): void {
+  if (index?.conflicted != null)
+    throw new Error(`Resolve the merge conflict before creating a workspace: ${index.conflicted}`);
 }
 
 async function readPlainFolder(root: string, leftOut: readonly string[]): Promise<FolderContents> {

@@ -1,7 +1,7 @@
 import { lstatSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderContents } from "./folder-contents.ts";
-import { readContents } from "./folder-contents.ts";
+import { assertMerged, readContents } from "./folder-contents.ts";
 import { LinkTargets } from "./link-targets.ts";
 import { lstatIfPresent } from "./paths.ts";
 import type { Skipped } from "./records.ts";
@@ -32,6 +32,7 @@ export async function inspectRepository(
   excludedRoots: readonly string[] = [],
 ): Promise<FolderInspection> {
   const contents = await readContents(root, excludedRoots);
+  assertMerged(contents);
   const refused = await refusedLinks(root, contents);
   const tracked = [...contents.tracked.keys()].filter((path) => !refused.has(path)).sort();
   return {

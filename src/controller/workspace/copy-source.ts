@@ -47,11 +47,9 @@ export async function readRepository(
   excludedRoots: readonly string[] = [],
 ): Promise<RepositoryState> {
   if (!hasGitData(path)) throw new Error(`Repository ${name} is no longer a Git checkout.`);
-  const [standing, contents] = await Promise.all([
-    branchStanding(path, baseBranch),
-    readCheckout(path, excludedRoots),
-    git(path, ["rev-parse", "--verify", "HEAD^{commit}"]),
-  ]);
+  const [standing, contents] = await Promise.all([branchStanding(path, baseBranch), readCheckout(path, excludedRoots)]);
+  // Fails, since there is none.
+  if (!standing.commit && !standing.upstream) await git(path, ["rev-parse", "--verify", "HEAD^{commit}"]);
   return { standing, contents, changed: await changedFiles(path, contents.index) };
 }
 

@@ -41,21 +41,20 @@ export async function readCheckout(root: string, leftOut: readonly string[]): Pr
   const repositories = new Set([...leftOut, ...index.submodules]);
   const untracked: string[] = [];
   const excluded: string[] = [];
-  const skipped: Skipped[] = [];
+  const unsupported = [...index.unsupported];
   for (const path of records(others)) {
     if (path.endsWith("/")) repositories.add(path.slice(0, -1));
     else if (ruleExclusion(path, { files: {}, excludedRoots: [] })) excluded.push(path);
-    else if (isSupported(path, skipped)) untracked.push(path);
+    else (isRelativePath(path) ? untracked : unsupported).push(path);
   }
   const excludedRoots = [...repositories].sort();
   const isInside = (path: string) => !leftOut.some((folder) => isAtOrBelow(path, folder));
-  const tracked = [...index.files].filter(([path]) => isInside(path) && isSupported(path, skipped));
   return {
     index,
-    tracked: new Map(tracked),
+    tracked: leftOut.length === 0 ? index.files : new Map([...index.files].filter(([path]) => isInside(path))),
     untracked: untracked.filter(isInside).sort(),
     excluded: excluded.filter(isInside).sort(),
-    skipped,
+    skipped: unsupported.map(skipUnsupported),
     excludedRoots,
     directories: null,
   };
@@ -80,8 +79,7 @@ async function readPlainFolder(root: string, leftOut: readonly string[]): Promis
   };
 }
 
-function isSupported(path: string, skipped: Skipped[]): boolean {
-  if (isRelativePath(path)) return true;
-  skipped.push({ path, reason: `Unsupported file path: ${path}` });
-  return false;
+/** Why a file is not copied whose path another system would not take. */
+export function skipUnsupported(path: string): Skipped {
+  return { path, reason: `Unsupported file path: ${path}` };
 }

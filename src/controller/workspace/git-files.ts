@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { git } from "./git.ts";
 
 const SUBMODULE = 0o160000;
@@ -16,6 +17,8 @@ export type GitFiles = {
   files: ReadonlyMap<string, GitFile>;
   /** The paths at which other repositories are referred to. */
   submodules: string[];
+  /** The files whose paths no copy can have. */
+  unsupported: string[];
 };
 
 export type GitIndex = GitFiles & {
@@ -58,12 +61,17 @@ export async function readCommit(root: string, commit: string): Promise<GitFiles
 class GitFileList implements GitFiles {
   readonly files = new Map<string, GitFile>();
   readonly submodules: string[] = [];
+  readonly unsupported: string[] = [];
 
-  /** False for a submodule. */
+  /** False when the entry is not among the files. */
   add(path: string, octalMode: string, blob: string): boolean {
     const mode = Number.parseInt(octalMode, 8);
     if (mode === SUBMODULE) {
       this.submodules.push(path);
+      return false;
+    }
+    if (!isRelativePath(path)) {
+      this.unsupported.push(path);
       return false;
     }
     if (!FILE_MODES.includes(mode)) throw new Error(`Unsupported Git entry: ${path}`);

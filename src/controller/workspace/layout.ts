@@ -9,17 +9,29 @@ import { PLAIN_FOLDER } from "./records.ts";
 
 const REPOSITORIES_AT_ONCE = 8;
 
-/** Looks which repositories a project's folder holds: itself, and those in its folders. */
+/** A repository as its place tells it, without a look into its Git data. */
+export type FoundRepo = Pick<RepoEntry, "dir" | "name" | "kind" | "path">;
+
+/** Finds which repositories a project's folder holds: itself, and those in its folders. */
+export async function findRepositories(root: string): Promise<{ rootRepo: FoundRepo; subRepos: FoundRepo[] }> {
+  const found = (path: string, dir: string, kind: RepoEntry["kind"]) => ({ dir, name: folderName(path), kind, path });
+  return {
+    rootRepo: found(root, "", hasGitData(root) ? "git" : "folder"),
+    subRepos: (await subRepoDirs(root)).map((dir) => found(join(root, dir), dir, "git")),
+  };
+}
+
+/** Finds the repositories of a project's folder, and what is checked out in each. */
 export async function detectFolderLayout(root: string): Promise<FolderLayout> {
-  const hasGit = hasGitData(root);
-  const dirs = await subRepoDirs(root);
-  const rootRepo: RepoEntry = hasGit
-    ? await repoEntry(root, "")
-    : { dir: "", name: folderName(root), kind: "folder", writable: false, branch: null, remoteHost: null, path: root };
-  const subRepos = await mapConcurrent(dirs, REPOSITORIES_AT_ONCE, (dir) => repoEntry(join(root, dir), dir));
+  const found = await findRepositories(root);
+  const [rootRepo, ...subRepos] = await mapConcurrent(
+    [found.rootRepo, ...found.subRepos],
+    REPOSITORIES_AT_ONCE,
+    describe,
+  );
   const isMulti = subRepos.length > 0;
-  const kind = hasGit ? (isMulti ? "multi-context" : "single") : isMulti ? "multi-flat" : "folder";
-  return { kind, root, rootRepo, subRepos };
+  const kind = rootRepo!.kind === "git" ? (isMulti ? "multi-context" : "single") : isMulti ? "multi-flat" : "folder";
+  return { kind, root, rootRepo: rootRepo!, subRepos };
 }
 
 /** The folders directly below the root that are repositories of their own, sorted. */
@@ -38,10 +50,12 @@ export function hasGitData(folder: string): boolean {
   return lstatSync(join(folder, ".git"), { throwIfNoEntry: false }) !== undefined;
 }
 
-async function repoEntry(path: string, dir: string): Promise<RepoEntry> {
-  const isWhole = await isRepository(path);
-  const [branch, remoteHost] = isWhole ? await Promise.all([checkedOutBranch(path), originHost(path)]) : [null, null];
-  return { dir, name: folderName(path), kind: "git", writable: true, branch, remoteHost, path };
+async function describe(repo: FoundRepo): Promise<RepoEntry> {
+  const isWhole = repo.kind === "git" && (await isRepository(repo.path));
+  const [branch, remoteHost] = isWhole
+    ? await Promise.all([checkedOutBranch(repo.path), originHost(repo.path)])
+    : [null, null];
+  return { ...repo, writable: repo.kind === "git", branch, remoteHost };
 }
 
 /** False for broken Git data. Git would take the repository further up for it, and whoever reads this one gets told. */

@@ -133,7 +133,8 @@ export function createGitWriter({
       await file.sync();
       return { hash: digest.digest("hex"), size };
     } catch (error) {
-      await rm(destination, { force: true });
+      // The first failure is the one to tell.
+      await rm(destination, { force: true }).catch(() => {});
       throw error;
     }
   }

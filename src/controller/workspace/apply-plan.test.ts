@@ -3,6 +3,7 @@ import { hash } from "node:crypto";
 import { chmod, mkdir, rm, symlink, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { workspaceApplyPlanSchema } from "#ipc/workspace.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CopiedFile } from "#test/thread-copy.ts";
@@ -18,14 +19,13 @@ async function folderAndCopy(files: Record<string, CopiedFile>, changes?: Parame
   const { hostPath: copy, checkpoint } = await threadCopy(files, changes);
   const folder = await temporaryFolder();
   for (const [path, file] of Object.entries(files)) await putFile(folder, path, file);
-  const plan = async (request: Partial<ApplyPlanRequest> = {}) =>
-    planApply({
-      copyRoot: copy,
-      checkpoint,
-      changes: await copyChanges(copy, checkpoint),
-      folder: async () => ({ state: "available", root: folder }),
-      ...request,
-    });
+  const plan = async (request: Partial<ApplyPlanRequest> = {}) => {
+    const changes = await copyChanges(copy, checkpoint);
+    const there = async () => ({ state: "available", root: folder }) as const;
+    const found = await planApply({ copyRoot: copy, checkpoint, changes, folder: there, ...request });
+    expect(workspaceApplyPlanSchema.parse(found)).toEqual(found);
+    return found;
+  };
   return { copy, folder, plan };
 }
 
@@ -189,12 +189,9 @@ test("a folder that moves while it is read is read once more", async () => {
 
 test("it is told when a repository of the folder has moved on", async () => {
   const root = await createRepository(await temporaryFolder(), { a: "1" });
-  const head = runGit(root, "rev-parse", "HEAD").trim();
-  const { plan } = await folderAndCopy({ a: "1" }, { head, sourceRef: "refs/heads/main" });
+  const { plan } = await folderAndCopy({ a: "1" }, { head: runGit(root, "rev-parse", "HEAD").trim() });
   const folder = async () => ({ state: "available", root }) as const;
-  runGit(root, "checkout", "--quiet", "-b", "other");
-  runGit(root, "commit", "--quiet", "--allow-empty", "--message=Second");
   expect(await plan({ folder })).toMatchObject({ headChanged: false });
-  runGit(root, "branch", "--force", "main");
+  runGit(root, "commit", "--quiet", "--allow-empty", "--message=Second");
   expect(await plan({ folder })).toMatchObject({ headChanged: true });
 });

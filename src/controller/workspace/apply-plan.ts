@@ -4,18 +4,18 @@ import { isDeepStrictEqual } from "node:util";
 import type { ApplyPlanEntry, ApplySide, ExclusionReason, FileChange, WorkspaceApplyPlan } from "#ipc/workspace.ts";
 import type { ApplyProbe, ProbedFile } from "./apply-probe.ts";
 import { ChangedWhileRead, matchesVersion, probeApplySide } from "./apply-probe.ts";
+import { commitOf } from "./branch-standing.ts";
 import type { ListedChanges } from "./changes.ts";
 import { startingVersion } from "./changes.ts";
 import { objectRoot } from "./checkpoint.ts";
 import { ReadBudget } from "./file-content.ts";
 import { currentSide, startingSide } from "./file-diff.ts";
-import { git } from "./git.ts";
 import type { Ignores } from "./ignores.ts";
 import { workspaceIgnores } from "./ignores.ts";
 import { lineHunks, overlap } from "./line-hunks.ts";
 import { mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
-import { SYMLINK_MODE } from "./records.ts";
+import { PLAIN_FOLDER, SYMLINK_MODE } from "./records.ts";
 import { pathInRepo, repoDirOf, ruleExclusion } from "./rules.ts";
 import { TimeSlices } from "./time-slices.ts";
 
@@ -125,15 +125,12 @@ function exclusions(checkpoint: Checkpoint, ignores: Ignores): (path: string) =>
   };
 }
 
-/** Where the folder is and, for its repositories, whether they are still at the commits that were copied. */
+/** Where the folder is and, for its repositories, whether they are at the commits that the copy started from. */
 async function folderStanding({ folder, checkpoint }: ApplyPlanRequest) {
   const access = await folder();
   if (access.state !== "available") return { folder: access, commits: [], headChanged: false };
-  const repos = [{ dir: "", ...checkpoint }, ...checkpoint.repos].filter(({ head }) => head !== "directory");
-  const commits = await mapConcurrent(repos, 8, async ({ dir, sourceRef = "HEAD" }) => {
-    const options = ["--verify", "--quiet", `${sourceRef}^{commit}`];
-    return (await git(join(access.root, dir), ["rev-parse", ...options], { codes: [1, 128] })).trim();
-  });
+  const repos = [{ dir: "", ...checkpoint }, ...checkpoint.repos].filter(({ head }) => head !== PLAIN_FOLDER);
+  const commits = await mapConcurrent(repos, 8, ({ dir }) => commitOf(join(access.root, dir), "HEAD"));
   return { folder: access, commits, headChanged: repos.some(({ head }, index) => head !== commits[index]) };
 }
 

@@ -3,6 +3,7 @@ import { hash } from "node:crypto";
 import { chmod, mkdir, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { workspace } from "#ipc/workspace.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CopiedFile } from "#test/thread-copy.ts";
@@ -13,22 +14,35 @@ import { WorkspaceFileService } from "./files.ts";
 const MIB = 1_048_576;
 const THREAD = "thread";
 
+/** The service, each reply of which is held against what a window accepts. */
+function checked(service: WorkspaceFileService): WorkspaceFileService {
+  return new Proxy(service, {
+    get:
+      (_, name: "changes") =>
+      async (...input: Parameters<WorkspaceFileService["changes"]>) =>
+        workspace[`workspace.${name}`].reply.parse(await service[name](...input)),
+  });
+}
+
 /** The service for a thread that works in a copy which started with these files. */
 async function copyOf(files: Record<string, CopiedFile>, changes?: Parameters<typeof threadCopy>[1]) {
-  const workspace = await threadCopy(files, changes);
-  const root = workspace.hostPath;
+  const copy = await threadCopy(files, changes);
+  const root = copy.hostPath;
   const service = new WorkspaceFileService(
-    () => workspace,
-    () => ({ place: "sandbox", workspace }),
+    () => copy,
+    () => ({ place: "sandbox", workspace: copy }),
   );
-  return { service, workspace, root, put: (path: string, file: CopiedFile) => putFile(root, path, file) };
+  return { service: checked(service), root, put: (path: string, file: CopiedFile) => putFile(root, path, file) };
 }
 
 /** The service for a thread that works in a folder itself. */
 function inFolder(path: string) {
-  return new WorkspaceFileService(
-    () => null,
-    () => ({ place: "directory", path, cwd: path, shellAccess: "workspace" }),
+  const place = { place: "directory", path, cwd: path, shellAccess: "workspace" } as const;
+  return checked(
+    new WorkspaceFileService(
+      () => null,
+      () => place,
+    ),
   );
 }
 
@@ -180,6 +194,22 @@ test("the changes of a copy are what differs from its start and is not ignored",
     truncated: false,
     unverified: 0,
   });
+});
+
+test("Git data that an agent makes in its copy has no say here", async () => {
+  const { service, root, put } = await copyOf({ "a.ts": "1", "lib/b.ts": "1" });
+  const mark = join(root, "../mark");
+  for (const folder of [root, join(root, "lib")]) {
+    await createRepository(folder, { ".gitattributes": "* filter=x" });
+    runGit(folder, "config", "core.fsmonitor", `touch ${mark}`);
+    runGit(folder, "config", "filter.x.clean", `touch ${mark}; cat`);
+    runGit(folder, "config", "core.excludesFile", join(root, "a.ts"));
+  }
+  await put("a.ts", "new.ts\n");
+  await put("new.ts", "");
+  expect(await service.changes(THREAD)).toMatchObject({ counts: { added: 3, modified: 1, total: 4 } });
+  expect(await service.diffFile(THREAD, "new.ts")).toMatchObject({ status: "added" });
+  await expect(stat(mark)).rejects.toThrow("ENOENT");
 });
 
 test("a change shows the file as it was and as it is", async () => {

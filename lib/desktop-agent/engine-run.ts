@@ -8,8 +8,11 @@ import { FrameLog } from "./frame-log.ts";
 import { replaceFile } from "./replace-file.ts";
 import { RunLogTail } from "./run-log-tail.ts";
 
-const STOP_GROUP_AFTER_MS = 1_000;
-const KILL_AFTER_MS = 5_000;
+/** What a cancelled engine and all that it started get when it has not ended by then. */
+const ESCALATION = [
+  [1_000, "SIGTERM"],
+  [5_000, "SIGKILL"],
+] as const;
 const LOOK_FOR_EXIT_MS = 2_000;
 
 const recordSchema = z.object({
@@ -112,18 +115,8 @@ export class EngineRun {
     if (this.#isCancelled) return;
     this.#isCancelled = true;
     send(this.#record.pid, "SIGTERM");
-    this.#following
-      .adopt(
-        setTimeout(() => this.signal("SIGTERM"), STOP_GROUP_AFTER_MS),
-        clearTimeout,
-      )
-      .unref();
-    this.#following
-      .adopt(
-        setTimeout(() => this.signal("SIGKILL"), KILL_AFTER_MS),
-        clearTimeout,
-      )
-      .unref();
+    for (const [ms, signal] of ESCALATION)
+      this.#following.adopt(setTimeout(this.signal.bind(this), ms, signal), clearTimeout).unref();
   }
 
   /** Reaches the process and all that it started. */

@@ -1,9 +1,11 @@
 import { appendFileSync, closeSync, fstatSync, openSync, readSync } from "node:fs";
 
-const CHUNK_BYTES = 65_536;
 const LINE_FEED = 0x0a;
 const MOST_FRAMES = 128;
 const MOST_BYTES = 524_288;
+
+/** What was just read of a log. All logs share it, since each look is over before the next begins. */
+const chunk = Buffer.allocUnsafe(65_536);
 
 /** A run event or a marker object, as the engine wrote it. */
 export type FrameData = Record<string, unknown>;
@@ -39,9 +41,8 @@ export class FrameLog {
       const { ino, size } = fstatSync(file);
       if (ino !== this.#inode || size < this.#seen || !this.#isAtLineStart(file)) this.forget();
       this.#inode = ino;
-      const chunk = Buffer.allocUnsafe(CHUNK_BYTES);
       for (let read = -1; read !== 0; this.#seen += read) {
-        read = readSync(file, chunk, 0, CHUNK_BYTES, this.#seen);
+        read = readSync(file, chunk, 0, chunk.length, this.#seen);
         this.#takeLines(file, chunk.subarray(0, read));
       }
     });
@@ -58,10 +59,10 @@ export class FrameLog {
       if (bytes > MOST_BYTES && to > from) break;
     }
     const bytes = withFile(this.#path, (file) => readRange(file, start, this.#ends[to - 1]!));
-    const lines = this.#starts
-      .slice(from, to)
-      .map((begin, index) => [begin - start, this.#ends[from + index]! - start]);
-    return lines.map(([begin, end]) => parseFrame(bytes.subarray(begin, end))!);
+    const frames: FrameData[] = [];
+    for (let index = from; index < to; index++)
+      frames.push(parseFrame(bytes.subarray(this.#starts[index]! - start, this.#ends[index]! - start))!);
+    return frames;
   }
 
   /** Closes the log with an error, unless the engine itself wrote how it ended. */

@@ -61,6 +61,7 @@ const steps = {
     process.off("SIGTERM", stop);
     process.on("SIGTERM", () => write({ kind: "status", data: { label: "Not yet." } }));
   },
+  tellEnvironment: () => write({ kind: "status", data: { label: JSON.stringify(process.env) } }),
   startTool() {
     const tool = spawn("sleep", ["60"], { stdio: "ignore" });
     write({ kind: "status", data: { label: `${tool.pid}` } });

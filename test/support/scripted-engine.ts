@@ -29,18 +29,20 @@ export type EngineStep =
   | { hang: true }
   /** From here on it only says "Not yet." when it is asked to stop. */
   | { ignoreStop: true }
+  /** Writes its environment as the label of a status. */
+  | { tellEnvironment: true }
   /** Starts a program that outlives it, and writes the program's process id as the label of a status. */
   | { startTool: true };
 
-/** The options of an engine host that starts scripted engines: their payload is `{ steps: EngineStep[] }`. */
-export const SCRIPTED_ENGINE = { engineDir: import.meta.dirname, engineFile: "engine.cjs" };
-
-/** An engine host of scripted engines. What it started is ended after the test, with all that this started. */
+/**
+ * An engine host whose engines do what their payload's `steps` say. What it started is ended after the test, with all
+ * that this started.
+ */
 export async function scriptedEngines(options: Partial<EngineHostOptions> = {}) {
   const runsDir = options.runsDir ?? join(await temporaryFolder(), "engine-runs");
   const children: ChildProcess[] = [];
   const host = new EngineHost({
-    ...SCRIPTED_ENGINE,
+    engineDir: import.meta.dirname,
     spawn(...start) {
       const child = spawn(...start);
       children.push(child);
@@ -85,4 +87,12 @@ export function endGroup(pid: number): void {
   try {
     process.kill(-pid, "SIGKILL");
   } catch {} // It has ended.
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }

@@ -1,0 +1,77 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { EngineOrder } from "#test/engine-keeper.ts";
+import { type EngineStep, endGroup, isAlive, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+const status = (label: string) => ({ kind: "status", data: { label } });
+
+test("the next controller finds the engines that outlived a killed one, and what the others wrote", async () => {
+  const runsDir = join(await temporaryFolder(), "engine-runs");
+  const keeper = startKeeper(runsDir);
+  const living = await keeper.start([{ write: status("Before") }, { ask: "go on?" }, { done: "Fixed." }]);
+  const lost = await keeper.start([{ write: status("Working") }, { hang: true }]);
+  const failed = await keeper.start([{ exit: 3 }]);
+  await vi.waitFor(() => expect(isAlive(failed.pid)).toBe(false), 10_000);
+  await keeper.kill();
+  endGroup(lost.pid);
+
+  const { host } = await scriptedEngines({ runsDir });
+  const adopted = host.adopt();
+  expect(adopted.live).toEqual([living.runId]);
+  expect(adopted.finished.sort()).toEqual([lost.runId, failed.runId].sort());
+  expect(host.pid(living.runId)).toBe(living.pid);
+
+  await host.answer(living.runId, 1, "go on?", { decision: "approve" });
+  const frames = await readFrames(host, living.runId);
+  expect(frames.map(({ seq, data }) => [seq, data["kind"]])).toEqual([
+    [1, "status"],
+    [2, "question.ask"],
+    [3, "status"],
+    [4, "done"],
+  ]);
+  const ends = await Promise.all([lost, failed].map(async ({ runId }) => (await readFrames(host, runId)).at(-1)!.data));
+  const message = "The Tarnwick agent restarted and this run's engine did not survive it.";
+  expect(ends).toEqual([
+    { kind: "error", data: { code: "NODE_ENGINE_LOST", message } },
+    { kind: "error", data: expect.objectContaining({ code: "NODE_ENGINE_PROCESS_FAILED" }) },
+  ]);
+}, 30_000);
+
+test("an engine whose controller died while it wrote the payload ends with an error", async () => {
+  const runsDir = join(await temporaryFolder(), "engine-runs");
+  const keeper = startKeeper(runsDir);
+  const { runId } = await keeper.start([{ done: "" }], "x".repeat(30_000_000));
+  await keeper.kill();
+  const { host } = await scriptedEngines({ runsDir });
+  host.adopt();
+  expect(await readFrames(host, runId)).toMatchObject([{ data: { data: { code: "INCOMPLETE_PAYLOAD" } } }]);
+}, 30_000);
+
+/** A controller of its own, which can be killed. */
+function startKeeper(runsDir: string) {
+  const keeper: ChildProcess = fork(join(import.meta.dirname, "../../test/support/engine-keeper.ts"), [runsDir], {
+    execArgv: [],
+  });
+  const started: number[] = [];
+  onTestFinished(() => {
+    keeper.kill("SIGKILL");
+    for (const pid of started) endGroup(pid);
+  });
+  return {
+    async start(steps: EngineStep[], attachment?: string): Promise<{ runId: string; pid: number }> {
+      const runId = randomUUID();
+      keeper.send({ runId, steps, ...(attachment && { attachment }) } satisfies EngineOrder);
+      const [{ pid }] = (await once(keeper, "message")) as [{ pid: number }];
+      started.push(pid);
+      return { runId, pid };
+    },
+    async kill() {
+      keeper.kill("SIGKILL");
+      await once(keeper, "exit");
+    },
+  };
+}

@@ -1,0 +1,238 @@
+import { randomUUID } from "node:crypto";
+import { cutText } from "#shared/cut-text.ts";
+import type { Log } from "../../log.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { CopySetup } from "./copy-setup.ts";
+import type { OwnEnd, RunEnds } from "./end.ts";
+import { QUIT, STOPPED } from "./end.ts";
+import { phaseTimer } from "./phase-timer.ts";
+import type { FramePump } from "./pump.ts";
+import { resumeInput } from "./resume.ts";
+import type { RunEvents } from "./run-events.ts";
+import type { ReadyPlace, RunSetup } from "./run-setup.ts";
+import type { CoordinatorOptions, PreparedRun, ReadyModel } from "./services.ts";
+import { SetupSteps } from "./setup-steps.ts";
+import type { TurnChanges } from "./turn-changes.ts";
+import type { WorkingRuns } from "./working-runs.ts";
+import { Cancelled, RunControl } from "./working-runs.ts";
+
+export const STOPPED_BEFORE_START: OwnEnd = { ...STOPPED, message: "Stopped before it started." };
+const QUIT_BEFORE_START: OwnEnd = { ...QUIT, message: "Tarnwick quit before this run started." };
+
+const CHANGED_BEFORE_RESUME = "This run changed before it could resume.";
+const MAX_MESSAGE = 2_000;
+
+/** Ends a run with a code of its own and a sentence for the person. */
+class RunFailure extends Error {
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+type RunDriveOptions = CoordinatorOptions & {
+  log: Log;
+  working: WorkingRuns;
+  events: RunEvents;
+  changes: TurnChanges;
+  ends: RunEnds;
+  pump: FramePump;
+};
+
+/** The engine that a run gets, and what it is given. */
+type Dispatch = { gate: ReadyModel; prepared: PreparedRun; environment: Record<string, string>; modeSource: string };
+
+/** Takes an admitted run from its first step to its end. */
+export class RunDrive {
+  readonly #options: RunDriveOptions;
+
+  constructor(options: RunDriveOptions) {
+    this.#options = options;
+  }
+
+  /** Makes the run ready, starts its engine and follows it. A run that resumes goes on after a question. Never fails. */
+  async drive(run: Run, { resume }: { resume: boolean }): Promise<void> {
+    const { activity, events, pump, working } = this.#options;
+    const control = new RunControl(run.threadId);
+    working.controls.set(run.id, control);
+    activity.change(run.threadId, run.id);
+    const setup = { run, control, steps: new SetupSteps(events, run.id), mark: phaseTimer(run) };
+    let isStarted = false;
+    try {
+      const dispatch = await this.#prepare(setup, resume);
+      await this.#start(setup, dispatch, resume);
+      isStarted = true;
+      await pump.pump(run.id, control);
+    } catch (error) {
+      await this.#fail(setup, error, isStarted);
+    } finally {
+      await control.settled();
+      working.controls.delete(run.id);
+    }
+  }
+
+  async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
+    const { attachments, beforeStart, changes, classification, installationId, threads } = this.#options;
+    const { run, control, steps, mark } = setup;
+    const { id, threadId, intent, botSlug } = run;
+    mark("admitted");
+    await control.unlessCancelled(Promise.resolve(beforeStart?.(run)));
+    mark("beforeStart");
+    if (!botSlug && !resume) classification?.prompt(run);
+
+    const thread = threads.get(threadId);
+    // These take their time while the place is made ready.
+    const gating = control.begin(this.#options.gate(intent.engineId ?? ""));
+    const readingHistory = control.begin(this.#options.priorRuns(run));
+    const readingAttachments = control.begin(Promise.resolve(attachments?.(id)));
+    const place =
+      thread.place === "directory"
+        ? await this.#openFolder(setup)
+        : await new CopySetup(this.#options, setup).prepare();
+
+    steps.begin("provider", "Checking the model", "prep");
+    const gate = await control.unlessCancelled(gating);
+    mark("gate");
+    if (!gate.ok) throw new RunFailure("LOCAL_PROVIDER_UNAVAILABLE", gate.message);
+    const decided = classification?.decideRunMode(intent.mode, thread.modeSetting);
+    const threadMcp = await this.#threadMcp(id);
+    mark("threadMcp");
+    const checkpoint = resume ? this.#answeredCheckpoint(id) : null;
+    if (!resume) changes.begin(id, place.root);
+
+    const files = await control.unlessCancelled(readingAttachments);
+    const localModel = gate.runtime.localModels?.[gate.option.modelId];
+    const prepared = await control.unlessCancelled(
+      this.#options.prepare(
+        {
+          runId: id,
+          threadId,
+          installationId,
+          intent,
+          threadMode: thread.modeSetting,
+          target: place.target,
+          ...(thread.runSettings && { runSettings: thread.runSettings }),
+          ...(botSlug && { botSlug }),
+          ...(await control.unlessCancelled(readingHistory)),
+          ...(files !== undefined && { attachments: files }),
+          ...(localModel && { localModel }),
+          ...decided,
+          ...(threadMcp !== null && { threadMcp }),
+          ...(place.apps && { apps: place.apps }),
+          ...(checkpoint && { resume: resumeInput(checkpoint) }),
+        },
+        place.sandbox,
+      ),
+    );
+    const { payload, workers } = prepared;
+    const environment = await this.#options.engineEnvironment({
+      engineId: payload.engineId,
+      ...(place.sandbox && { dockerHost: place.sandbox.endpoint }),
+      gate,
+      ...(workers.length > 0 && { workers }),
+    });
+    mark("prepare");
+    steps.finish();
+    return { gate, prepared, environment, modeSource: decided?.modeSource ?? "user_picked" };
+  }
+
+  async #openFolder({ run, control, steps, mark }: RunSetup): Promise<ReadyPlace> {
+    const { directory, runs } = this.#options;
+    steps.begin("workspace", "Opening the folder", "prep");
+    const target = await control.unlessCancelled(directory(run.threadId));
+    steps.finish();
+    mark("workspace");
+    const shellEnv = runs.shellEnvOf(run) ?? runs.latestShellEnv(run.threadId);
+    return { target: { ...target, ...(shellEnv && { shellEnv }) }, root: target.path, sandbox: null, apps: null };
+  }
+
+  async #threadMcp(runId: string): Promise<unknown> {
+    const { log, threadMcp } = this.#options;
+    try {
+      return (await threadMcp?.(runId)) ?? null;
+    } catch (error) {
+      log("The run starts without Thread MCP tools.", error);
+      return null;
+    }
+  }
+
+  #answeredCheckpoint(runId: string) {
+    const checkpoint = this.#options.runs.suspendCheckpoint(runId);
+    if (checkpoint?.answer === undefined) throw new RunFailure("LOCAL_NOT_STARTED", CHANGED_BEFORE_RESUME);
+    return { ...checkpoint, answer: checkpoint.answer };
+  }
+
+  /** Claims the run for one engine, whoever else may want it, and starts that engine. */
+  async #start({ run, control, mark }: RunSetup, dispatch: Dispatch, resume: boolean): Promise<void> {
+    const { activity, changes, engine, log, runs, working } = this.#options;
+    if (control.cancelRequested) throw new Cancelled();
+    if (working.closing)
+      throw new RunFailure("LOCAL_NOT_STARTED", "Tarnwick closed before this run started. Retry to run it.");
+    const dispatchKey = randomUUID();
+    const generation = resume ? this.#claimResume(run.id, dispatchKey) : this.#claim(run.id, dispatchKey, dispatch);
+    await changes.ready(run.id);
+    this.#recordCredential(run.id, generation, dispatch);
+    // Nobody would be left to follow it.
+    if (control.quit || working.stopped) throw new Cancelled();
+    engine.setRunEnvironment(run.id, dispatch.environment);
+    await engine.start(run.id, generation, dispatchKey, dispatch.prepared.payload);
+    mark("engineStart");
+    runs.transition(run.id, "running");
+    activity.change(run.threadId, run.id);
+    if (!control.cancelRequested) return;
+    try {
+      await engine.cancel(run.id, generation);
+    } catch (error) {
+      log("Cancel after start failed.", error);
+    }
+  }
+
+  #claim(runId: string, dispatchKey: string, { prepared, modeSource }: Dispatch): number {
+    const { payload, model, mode } = prepared;
+    const { changes } = this.#options.database.sqlite
+      .prepare(
+        `UPDATE runs SET engine_generation = 1, engine_dispatch_key = ?, engine_id = ?, model = ?, mode = ?,
+           mode_source = ? WHERE id = ? AND status = 'preparing' AND engine_dispatch_key IS NULL`,
+      )
+      .run(dispatchKey, payload.engineId, model, mode, modeSource, runId);
+    if (changes !== 1) throw new RunFailure("LOCAL_NOT_STARTED", "This run changed before it could start.");
+    return 1;
+  }
+
+  #claimResume(runId: string, dispatchKey: string): number {
+    const claimed = this.#options.runs.claimResume(runId, dispatchKey);
+    if (!claimed) throw new RunFailure("LOCAL_NOT_STARTED", CHANGED_BEFORE_RESUME);
+    return claimed.generation;
+  }
+
+  #recordCredential(runId: string, generation: number, { gate: { provider }, prepared }: Dispatch): void {
+    const { log, recordCredential } = this.#options;
+    try {
+      recordCredential(runId, { generation, engineId: prepared.payload.engineId, provider });
+    } catch (error) {
+      log("Could not record the run credential receipt.", error);
+    }
+  }
+
+  async #fail({ run, control, steps }: RunSetup, error: unknown, isStarted: boolean): Promise<void> {
+    const { ends, log, runs, working } = this.#options;
+    // The next start finds the run as it is.
+    if (working.stopped && !control.quit) return;
+    // It was only about to go on, and still can.
+    if (control.quit && runs.suspendCheckpoint(run.id)) return;
+    const message = error instanceof Error ? error.message : "";
+    steps.fail(message || "Failed.");
+    if (control.quit) return ends.finishWithout(run.id, isStarted ? QUIT : QUIT_BEFORE_START);
+    if (error instanceof Cancelled || control.cancelRequested)
+      return ends.finishWithout(run.id, isStarted ? STOPPED : STOPPED_BEFORE_START);
+    if (error instanceof RunFailure) return ends.finishWithout(run.id, { status: "error", code: error.code, message });
+    log(`Run ${run.id} failed before it finished.`, error);
+    await ends.finishWithout(run.id, {
+      status: "error",
+      code: "LOCAL_RUN_FAILED",
+      message: cutText(message, MAX_MESSAGE) || "The run could not start.",
+    });
+  }
+}

@@ -1,0 +1,284 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { RunStatus } from "#ipc/runs.ts";
+import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
+import type { Log } from "../../log.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import type { PausedAnswers } from "./paused-answers.ts";
+import type { RunEvents, TerminalEvent } from "./run-events.ts";
+import { runError } from "./run-events.ts";
+import type { CoordinatorOptions } from "./services.ts";
+import { isPermanentStorageFailure } from "./storage-failure.ts";
+import type { TurnChanges } from "./turn-changes.ts";
+import type { RunControl, WorkingRuns } from "./working-runs.ts";
+
+/** How a run ends that no engine has ended. */
+export type OwnEnd = { status: "error" | "cancelled"; code: string; message: string };
+
+export const QUIT: OwnEnd = {
+  status: "error",
+  code: "LOCAL_INTERRUPTED",
+  message: "Tarnwick quit before this run finished.",
+};
+export const STOPPED: OwnEnd = { status: "cancelled", code: "CANCELLED", message: "Stopped." };
+export const ENGINE_LOST: OwnEnd = {
+  status: "error",
+  code: "LOCAL_INTERRUPTED",
+  message:
+    "Tarnwick restarted and this run’s engine was no longer available. The prompt is kept; retry to run it again.",
+};
+const ENGINE_EXITED: OwnEnd = {
+  status: "error",
+  code: "LOCAL_ENGINE_EXITED",
+  message: "The engine stopped without finishing this run.",
+};
+
+const TERMINAL_RETRY_MS = [250, 500, 1_000, 2_000, 4_000];
+/** By then the host has forced a cancelled engine to end. */
+const ENGINE_STOP_MS = 6_000;
+/** Where agents keep the sessions of runs that may pause, below the data directory. */
+const SESSION_FOLDERS = ["claude-sessions", "codex-sessions"];
+
+type RunEndsOptions = CoordinatorOptions & {
+  log: Log;
+  working: WorkingRuns;
+  events: RunEvents;
+  changes: TurnChanges;
+  pausedAnswers: PausedAnswers;
+};
+
+type Ending = {
+  status: "done" | "error" | "cancelled";
+  message?: string | undefined;
+  model?: string;
+  sessionModel?: string | undefined;
+};
+
+export function hasEnded({ status }: { status: RunStatus }): boolean {
+  return status === "done" || status === "error" || status === "cancelled";
+}
+
+/** Ends each run once: its last event, then its status and its stream, then all that follows a run. */
+export class RunEnds {
+  readonly #options: RunEndsOptions;
+  /** Runs whose end is being recorded. Whoever comes second leaves the run alone. */
+  readonly #finishing = new Set<string>();
+  /** Runs whose end could not be recorded, with their threads. */
+  readonly #unrecorded = new Map<string, string>();
+
+  constructor(options: RunEndsOptions) {
+    this.#options = options;
+  }
+
+  isFinishing(runId: string): boolean {
+    return this.#finishing.has(runId);
+  }
+
+  /** Whether a run of the thread has ended but still counts as live. Nothing may start beside it. */
+  isBlocked(threadId: string): boolean {
+    return [...this.#unrecorded.values()].includes(threadId);
+  }
+
+  /** Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. */
+  async finalize(runId: string, cursor: number, control: RunControl): Promise<void> {
+    await this.#endOnce(runId, async (run) => {
+      const { activity, changes, classification, events } = this.#options;
+      const terminal = events.lastTerminal(run);
+      if (!terminal && (await this.#staysPaused(run, cursor, control))) return;
+
+      const fallback = control.quit ? QUIT : control.cancelRequested ? STOPPED : ENGINE_EXITED;
+      const told = terminal ? toldBy(terminal, control.cancelRequested) : fallback;
+      const ending = control.quit && told.status !== "done" ? QUIT : told;
+      if (ending.status === "error" && !control.quit) this.#logFailure(runId, terminal);
+      if (!terminal && !control.quit) await changes.publishMeasuredChanges(runId);
+      await changes.forget(runId);
+      if (await this.persistEnd(run, ending, runError(fallback))) {
+        await this.release(runId, ending);
+        if (ending.status === "done" && terminal?.kind === "done" && !run.botSlug)
+          classification?.respond(runId, terminal.data.result.finalMessage);
+        await this.#acknowledge(run, cursor);
+        if (ending.status === "cancelled") await this.#clearSandbox(control);
+      }
+      activity.change(run.threadId, runId);
+    });
+  }
+
+  /** Ends a run that has no engine to tell its end. Never fails. */
+  async finishWithout(runId: string, end: OwnEnd): Promise<void> {
+    const { activity, changes, events, log, runs } = this.#options;
+    try {
+      await this.#endOnce(runId, async (run) => {
+        await this.#stopEngine(run);
+        await changes.forget(runId);
+        // Something may have gone wrong after the engine had told its end.
+        const terminal = events.lastTerminal(runs.get(runId));
+        const ending = terminal ? toldBy(terminal, end.status === "cancelled") : end;
+        if (await this.persistEnd(run, ending, runError(end))) await this.release(runId, ending);
+        activity.change(run.threadId, runId);
+      });
+    } catch (error) {
+      log(`Could not record the end of run ${runId}.`, error);
+    }
+  }
+
+  /**
+   * Records the end, again and again for some seconds. The run's status must still be the one that it was decided for.
+   * False when the run stays live.
+   */
+  async persistEnd(run: Run, ending: Ending, lastEvent: TerminalEvent): Promise<boolean> {
+    const { log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await this.#record(run, ending, lastEvent);
+      } catch (error) {
+        const wait = terminalRetryMs[attempt];
+        if (wait === undefined || working.stopped || isPermanentStorageFailure(error)) {
+          this.#unrecorded.set(run.id, run.threadId);
+          log(`Could not record the end of run ${run.id}; the next start records it.`, error);
+          return false;
+        }
+        log(`Could not record the end of run ${run.id}; retrying.`, error);
+        await sleep(wait, undefined, { ref: false });
+      }
+    }
+  }
+
+  /** All that follows a run. What fails here changes nothing about its end. */
+  async release(runId: string, { sessionModel }: Ending): Promise<void> {
+    const { database, indexRun, log, runEnded } = this.#options;
+    const attempt = async (failure: string, step: () => unknown) => {
+      try {
+        await step();
+      } catch (error) {
+        log(failure, error);
+      }
+    };
+    await this.#releaseThreadMcp(runId);
+    await attempt(`Could not index run ${runId}'s history; the next search indexes it.`, () => indexRun?.(runId));
+    await attempt(`Run ${runId}'s end hook failed.`, () =>
+      runEnded?.(runId, { ...(sessionModel && { sessionModel }) }),
+    );
+    // An engine that was killed, or that paused and never went on, has left them.
+    await attempt(`Could not remove the agent sessions of run ${runId}.`, () =>
+      Promise.all(
+        SESSION_FOLDERS.map((folder) => rm(join(database.dataDir, folder, runId), { recursive: true, force: true })),
+      ),
+    );
+  }
+
+  async #endOnce(runId: string, end: (run: Run) => Promise<void>): Promise<void> {
+    if (this.#finishing.has(runId)) return;
+    this.#finishing.add(runId);
+    try {
+      const run = this.#options.runs.find(runId);
+      if (run && !hasEnded(run)) await end(run);
+      else await this.#options.changes.forget(runId);
+    } finally {
+      this.#finishing.delete(runId);
+    }
+  }
+
+  /** Nothing waits between these steps, so that nobody sees one without the others. */
+  async #record(run: Run, { status, message, model }: Ending, lastEvent: TerminalEvent): Promise<boolean> {
+    const { bus, log, runs } = this.#options;
+    const current = runs.find(run.id);
+    if (current && !hasEnded(current)) {
+      if (current.status !== run.status) {
+        log(`Run ${run.id} became ${current.status} while its end was being recorded; it was left as it is.`);
+        return false;
+      }
+      bus.ensureTerminalEvent(run.id, lastEvent);
+      runs.transition(run.id, status, message, model);
+      if (!run.parentRunId && !run.botSlug) this.#requeueUndelivered(run.id);
+    }
+    this.#unrecorded.delete(run.id);
+    await bus.markComplete(run.id);
+    return true;
+  }
+
+  #requeueUndelivered(runId: string): void {
+    const { log, runs } = this.#options;
+    try {
+      const { length } = runs.restoreUndeliveredPrompts(runId);
+      if (length > 0)
+        log(`Run ${runId} ended before its model saw ${length} steering prompt(s); they run as their own turn.`);
+    } catch (error) {
+      log(`Could not requeue the steering prompts run ${runId} never delivered; the next start does.`, error);
+    }
+  }
+
+  async #staysPaused(run: Run, cursor: number, control: RunControl): Promise<boolean> {
+    const { activity, pausedAnswers, runs, working } = this.#options;
+    const isPaused = () => (control.quit || !control.cancelRequested) && runs.suspendCheckpoint(run.id) !== null;
+    if (!isPaused()) return false;
+    await this.#acknowledge(run, cursor);
+    await this.#releaseThreadMcp(run.id);
+    await pausedAnswers.takeUnseen(run);
+    // The person may have stopped the run meanwhile.
+    if (!isPaused()) return false;
+    // From here on whoever stops it finds a paused run, which nobody else would end.
+    working.controls.delete(run.id);
+    activity.change(run.threadId, run.id);
+    return true;
+  }
+
+  /** Ends the agent too: it must not go on in a folder where the thread's next run works. */
+  async #stopEngine({ id, engineGeneration }: Run): Promise<void> {
+    const { engine, working } = this.#options;
+    if (!engine.isRunning(id)) return;
+    const deadline = Date.now() + ENGINE_STOP_MS;
+    if (!working.stopped) await engine.cancel(id, engineGeneration);
+    while (engine.isRunning(id) && !working.stopped && Date.now() < deadline)
+      await engine.waitForChange(id, deadline - Date.now());
+    engine.kill(id);
+  }
+
+  async #acknowledge({ id, engineGeneration }: Run, cursor: number): Promise<void> {
+    const { engine, log } = this.#options;
+    try {
+      await engine.ack(id, engineGeneration, cursor);
+    } catch (error) {
+      log(`Could not release run ${id}'s engine log.`, error);
+    }
+  }
+
+  async #releaseThreadMcp(runId: string): Promise<void> {
+    const { log, releaseThreadMcp } = this.#options;
+    try {
+      await releaseThreadMcp?.(runId);
+    } catch (error) {
+      log(`Could not release run ${runId}'s Thread MCP token.`, error);
+    }
+  }
+
+  async #clearSandbox({ workspaceId }: RunControl): Promise<void> {
+    const { log, sandbox } = this.#options;
+    try {
+      if (workspaceId) await sandbox.resetProcesses(workspaceId);
+    } catch (error) {
+      log("Could not clear the sandbox after a cancel.", error);
+    }
+  }
+
+  #logFailure(runId: string, terminal: TerminalEvent | null): void {
+    const { engine, log } = this.#options;
+    const how = !terminal
+      ? "the engine ended without a terminal event"
+      : terminal.kind === "error"
+        ? terminal.data.code
+        : `the engine ended ${terminal.data.result.outcome}`;
+    const exit = exitNote(engine.exitCode(runId));
+    log(`Run ${runId} ended with an error: ${how} (${exit}).${stderrNote(engine.stderrExcerpt(runId))}`);
+  }
+}
+
+/** What a run's last event says about its end. */
+function toldBy(terminal: TerminalEvent, cancelRequested: boolean): Ending {
+  if (terminal.kind === "error") {
+    const { code, message } = terminal.data;
+    return { status: cancelRequested || code === "CANCELLED" ? "cancelled" : "error", message };
+  }
+  const { outcome, error, model, providerDetails } = terminal.data.result;
+  return { status: outcome, message: error?.message, model, sessionModel: providerDetails?.sessionModel };
+}

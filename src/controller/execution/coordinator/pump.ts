@@ -1,0 +1,68 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { FramePage } from "#lib/desktop-agent/engine-exchange.ts";
+import { TimeSlices } from "../../workspace/time-slices.ts";
+import type { RunEnds } from "./end.ts";
+import { ENGINE_LOST } from "./end.ts";
+import type { EngineFramesOptions } from "./frames.ts";
+import { EngineFrames } from "./frames.ts";
+import type { RunControl, WorkingRuns } from "./working-runs.ts";
+
+const FIRST_RETRY_MS = 250;
+const MAX_RETRY_MS = 5_000;
+const MAX_WAIT_MS = 1_000;
+
+type FramePumpOptions = EngineFramesOptions & { working: WorkingRuns; ends: RunEnds };
+
+/** Brings what engines write into their runs. */
+export class FramePump {
+  readonly #options: FramePumpOptions;
+
+  constructor(options: FramePumpOptions) {
+    this.#options = options;
+  }
+
+  /** Stores an engine's frames until it has ended, and then ends its run. A pump goes on where an earlier one stopped. */
+  async pump(runId: string, control: RunControl): Promise<void> {
+    const { ends, engine, runs, working } = this.#options;
+    const run = runs.get(runId);
+    const frames = new EngineFrames(this.#options, run, control);
+    const slices = new TimeSlices();
+    let cursor = run.daemonCursor ?? 0;
+    let stalls = 0;
+    while (!working.stopped) {
+      const page = await engine.read(runId, run.engineGeneration, cursor);
+      if (!page.found) return ends.finishWithout(runId, ENGINE_LOST);
+      const reached = await this.#store(page, frames, cursor, slices);
+      if (reached > cursor) this.#saveCursor(runId, reached);
+      cursor = reached;
+
+      if (cursor < (page.events.at(-1)?.seq ?? 0)) {
+        await sleep(Math.min(FIRST_RETRY_MS * 2 ** stalls++, MAX_RETRY_MS), undefined, { ref: false });
+        continue;
+      }
+      stalls = 0;
+      if (page.done && cursor >= page.tail) return ends.finalize(runId, cursor, control);
+      if (page.events.length === 0) await engine.waitForChange(runId, MAX_WAIT_MS);
+    }
+  }
+
+  /** Gives the number of the last frame before the first that has to be tried again. */
+  async #store({ events }: FramePage, frames: EngineFrames, cursor: number, slices: TimeSlices): Promise<number> {
+    let reached = cursor;
+    for (const frame of events) {
+      if ((await frames.persistFrame(frame)) === "retry") break;
+      reached = frame.seq;
+      await slices.pause();
+    }
+    return reached;
+  }
+
+  #saveCursor(runId: string, cursor: number): void {
+    const { log, runs } = this.#options;
+    try {
+      runs.saveDaemonCursor(runId, cursor);
+    } catch (error) {
+      log(`Could not save run ${runId}'s engine cursor; frames after it will be read again.`, error);
+    }
+  }
+}

@@ -1,0 +1,162 @@
+import type { Log } from "../../log.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import type { LocalWorkQueue, Release } from "../work-queue.ts";
+import { WorkQueueStopped } from "../work-queue.ts";
+import type { RunDrive } from "./drive.ts";
+import type { RunEnds } from "./end.ts";
+import { hasEnded } from "./end.ts";
+import type { CoordinatorOptions } from "./services.ts";
+import type { WorkingRuns } from "./working-runs.ts";
+
+/** A hold that ends at this very moment still counts. */
+const AFTER_HOLD_MS = 50;
+
+type RunScheduleOptions = Pick<CoordinatorOptions, "runs" | "finishingBusy" | "threadIdle"> & {
+  log: Log;
+  workQueue: LocalWorkQueue;
+  working: WorkingRuns;
+  ends: RunEnds;
+  drive: RunDrive;
+};
+
+/** Decides which run of a thread goes next. One at a time works in a thread. */
+export class RunSchedule {
+  readonly #options: RunScheduleOptions;
+  /** Runs that wait for their place in the work queue. */
+  readonly #waiting = new Map<string, AbortController>();
+  readonly #holdTimers = new Map<string, NodeJS.Timeout>();
+
+  constructor(options: RunScheduleOptions) {
+    this.#options = options;
+  }
+
+  /** Starts the thread's next run, unless something holds the thread. Never fails. */
+  kick(threadId: string): void {
+    const { ends, log, working } = this.#options;
+    if (working.closing || working.busyThreads.has(threadId) || ends.isBlocked(threadId)) return;
+    let reading = "stage runs";
+    try {
+      if (this.#isHeldByOthers(threadId)) return;
+      reading = "paused runs";
+      const answered = this.#answeredPause(threadId);
+      if (answered) return this.schedule(answered, { resume: true });
+      reading = "queued-prompt holds";
+      if (this.#isHeldByPerson(threadId)) return;
+      reading = "runs";
+      const next = this.#next(threadId);
+      if (next) this.schedule(next, { resume: false });
+    } catch (error) {
+      log(`Could not read the thread’s ${reading}.`, error);
+    }
+  }
+
+  schedule(run: Run, options: { resume: boolean }): void {
+    const { working } = this.#options;
+    const wait = new AbortController();
+    this.#waiting.set(run.id, wait);
+    // Before anything waits, so that a second kick finds the thread taken.
+    working.busyThreads.add(run.threadId);
+    working.track(this.#work(run, options, wait.signal));
+  }
+
+  /** Kicks the thread once the hold on its queue has lapsed. */
+  kickAfterHold(threadId: string, until: string): void {
+    clearTimeout(this.#holdTimers.get(threadId));
+    const timer = setTimeout(
+      () => {
+        this.#holdTimers.delete(threadId);
+        this.kick(threadId);
+      },
+      Math.max(0, Date.parse(until) - Date.now()) + AFTER_HOLD_MS,
+    );
+    this.#holdTimers.set(threadId, timer.unref());
+  }
+
+  /** Ends the run's wait for its place, if it waits. */
+  stopWaiting(runId: string): void {
+    this.#waiting.get(runId)?.abort();
+  }
+
+  close(): void {
+    for (const wait of this.#waiting.values()) wait.abort();
+    for (const timer of this.#holdTimers.values()) clearTimeout(timer);
+    this.#holdTimers.clear();
+  }
+
+  async #work(run: Run, { resume }: { resume: boolean }, signal: AbortSignal): Promise<void> {
+    const { drive, ends, log, runs, working, workQueue } = this.#options;
+    const { id, threadId } = run;
+    let release: Release | undefined;
+    try {
+      release = await workQueue.acquire({ id, threadId, label: resume ? "Resume run" : "Run" }, signal);
+      this.#waiting.delete(id);
+      if (working.closing || signal.aborted) return;
+      const current = runs.find(id);
+      if (!current || hasEnded(current) || ends.isFinishing(id)) return;
+      if (!resume && !this.#isStillNext(current)) return;
+      const admitted = current.status === "queued" ? runs.transition(id, "preparing") : current;
+      await drive.drive(admitted, { resume });
+    } catch (error) {
+      if (error instanceof WorkQueueStopped) return;
+      log("Could not admit a run.", error);
+      const message = (error instanceof Error && error.message) || "The run could not start.";
+      await ends.finishWithout(id, { status: "error", code: "LOCAL_NOT_STARTED", message });
+    } finally {
+      this.#waiting.delete(id);
+      working.busyThreads.delete(threadId);
+      release?.();
+      this.kick(threadId);
+      this.#tellIdle(threadId);
+    }
+  }
+
+  /** A newer prompt may have overtaken the run while it waited, or something else taken the thread. */
+  #isStillNext({ id, threadId }: Run): boolean {
+    return !this.#isHeldByOthers(threadId) && !this.#isHeldByPerson(threadId) && this.#next(threadId)?.id === id;
+  }
+
+  #isHeldByOthers(threadId: string): boolean {
+    const { finishingBusy, runs } = this.#options;
+    return (finishingBusy?.(threadId) ?? false) || runs.hasActiveStage(threadId);
+  }
+
+  /** Whether the person edits a waiting prompt. The thread is looked at again when that is over. */
+  #isHeldByPerson(threadId: string): boolean {
+    const until = this.#options.runs.activeHoldUntil(threadId);
+    if (until) this.kickAfterHold(threadId, until);
+    return until !== null;
+  }
+
+  #answeredPause(threadId: string): Run | undefined {
+    const { ends, runs } = this.#options;
+    return runs
+      .listForThread(threadId)
+      .find(
+        ({ id, status }) =>
+          status === "running" && !ends.isFinishing(id) && runs.suspendCheckpoint(id)?.answer !== undefined,
+      );
+  }
+
+  #next(threadId: string): Run | undefined {
+    const runs = this.#options.runs.listForThread(threadId);
+    // Also one that waits for an answer owns the thread.
+    if (runs.some(({ status }) => status === "running")) return undefined;
+    const open = runs.filter(({ id }) => !this.#options.ends.isFinishing(id));
+    const queued = open.filter(({ status }) => status === "queued");
+    return (
+      open.find(({ status, engineDispatchKey }) => status === "preparing" && !engineDispatchKey) ??
+      queued.find(({ intent }) => intent.queueIntent === "current_work") ??
+      queued[0]
+    );
+  }
+
+  #tellIdle(threadId: string): void {
+    const { log, threadIdle, working } = this.#options;
+    if (working.closing || working.busyThreads.has(threadId)) return;
+    try {
+      threadIdle?.(threadId);
+    } catch (error) {
+      log("The idle-thread hook failed.", error);
+    }
+  }
+}

@@ -1,0 +1,71 @@
+import type { Log } from "../../log.ts";
+import type { RunBus } from "../run-bus.ts";
+import { isPermanentStorageFailure } from "./storage-failure.ts";
+import type { FileChange, WorkTreeSnapshot } from "./work-tree-snapshot.ts";
+import { changesSince, snapshotWorkTree } from "./work-tree-snapshot.ts";
+
+type Turn = {
+  stop: AbortController;
+  baseline: Promise<WorkTreeSnapshot | null>;
+  changes?: Promise<FileChange[] | null>;
+};
+
+/** Finds out what each run changes in its folder, from its first engine's start to its end. */
+export class TurnChanges {
+  readonly #bus: RunBus;
+  readonly #log: Log;
+  readonly #turns = new Map<string, Turn>();
+
+  constructor(bus: RunBus, log: Log) {
+    this.#bus = bus;
+    this.#log = log;
+  }
+
+  /** Looks at the folder as it is. No engine may write there until `ready`. */
+  begin(runId: string, root: string): void {
+    const stop = new AbortController();
+    // A run whose folder can't be read goes without the list of its changes.
+    this.#turns.set(runId, { stop, baseline: snapshotWorkTree(root, stop.signal).catch(() => null) });
+  }
+
+  async ready(runId: string): Promise<void> {
+    await this.#turns.get(runId)?.baseline;
+  }
+
+  /**
+   * Tells once what the run changed. That comes before its last event, which readers take for the end. It fails only
+   * when another attempt may store it.
+   */
+  async publishMeasuredChanges(runId: string): Promise<void> {
+    const turn = this.#turns.get(runId);
+    if (!turn) return;
+    const { baseline, stop } = turn;
+    turn.changes ??= baseline.then((before) => before && changesSince(before, stop.signal)).catch(() => null);
+    const files = await turn.changes;
+    try {
+      if (files) await this.#bus.publish(runId, { kind: "file.changes", data: { files } });
+    } catch (error) {
+      if (!isPermanentStorageFailure(error)) throw error;
+      this.#log(`Could not store what run ${runId} changed.`, error);
+    }
+    await this.forget(runId);
+  }
+
+  /** Removes what was kept for the run. */
+  async forget(runId: string): Promise<void> {
+    const turn = this.#turns.get(runId);
+    if (!turn) return;
+    this.#turns.delete(runId);
+    turn.stop.abort();
+    try {
+      await turn.changes;
+      await (await turn.baseline)?.[Symbol.asyncDispose]();
+    } catch (error) {
+      this.#log(`Could not remove the files kept for run ${runId}.`, error);
+    }
+  }
+
+  async forgetAll(): Promise<void> {
+    await Promise.all([...this.#turns.keys()].map((runId) => this.forget(runId)));
+  }
+}

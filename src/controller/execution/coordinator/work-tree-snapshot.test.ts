@@ -1,0 +1,91 @@
+import { existsSync } from "node:fs";
+import { chmod, mkdir, readFile, rm, unlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { changesSince, snapshotWorkTree } from "./work-tree-snapshot.ts";
+
+const never = new AbortController().signal;
+
+async function snapshot(root: string) {
+  const taken = await snapshotWorkTree(root, never);
+  onTestFinished(async () => void (await taken?.[Symbol.asyncDispose]()));
+  return taken!;
+}
+
+test("what a run did to the files is told, whatever Git knew of them", async () => {
+  const root = await createRepository(join(await temporaryFolder(), "app"), {
+    ".gitignore": "*.log\n",
+    "kept.txt": "1\n2\n",
+    "gone.txt": "x\n",
+    "lib/a.txt": "a\n",
+  });
+  await writeFile(join(root, "draft.txt"), "one\n");
+  await writeFile(join(root, "build.log"), "old");
+  await writeFile(join(root, "staged.txt"), "s\n");
+  runGit(root, "add", "staged.txt");
+  const index = await readFile(join(root, ".git/index"));
+  const [whole, part] = [await snapshot(root), await snapshot(join(root, "lib"))];
+  expect(await changesSince(whole, never)).toEqual([]);
+
+  await writeFile(join(root, "kept.txt"), "1\nzwei\ndrei\n");
+  await unlink(join(root, "gone.txt"));
+  await writeFile(join(root, "draft.txt"), "two\n");
+  await writeFile(join(root, "build.log"), "new");
+  await writeFile(join(root, "picture"), Buffer.from([0, 1, 2]));
+  await rm(join(root, "lib/a.txt"));
+  await mkdir(join(root, "lib/a.txt"));
+  await writeFile(join(root, 'lib/a.txt/ä "b"'), "b");
+  // A project that the agent has just begun.
+  await mkdir(join(root, "new"));
+  runGit(join(root, "new"), "init", "--quiet");
+
+  const lib = [
+    { path: "a.txt", kind: "delete", additions: 0, deletions: 1 },
+    { path: 'a.txt/ä "b"', kind: "create", additions: 1, deletions: 0 },
+  ];
+  expect(await changesSince(whole, never)).toEqual([
+    { path: "draft.txt", kind: "modify", additions: 1, deletions: 1 },
+    { path: "gone.txt", kind: "delete", additions: 0, deletions: 1 },
+    { path: "kept.txt", kind: "modify", additions: 2, deletions: 1 },
+    ...lib.map((change) => ({ ...change, path: `lib/${change.path}` })),
+    { path: "picture", kind: "create", additions: 0, deletions: 0 },
+  ]);
+  expect(await changesSince(part, never)).toEqual(lib);
+  expect(await readFile(join(root, ".git/index"))).toEqual(index);
+});
+
+test("no program that the folder's settings name is started", async () => {
+  const folder = await temporaryFolder();
+  const [trap, sprung] = [join(folder, "trap"), join(folder, "sprung")];
+  await writeFile(trap, `#!/bin/sh\necho "$@" >> ${sprung}\ncat\n`);
+  await chmod(trap, 0o755);
+  const library = await createRepository(join(folder, "library"), { "l.txt": "l\n" });
+  const root = await createRepository(join(folder, "app"), { "a.txt": "a\n" });
+  runGit(root, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "library");
+  runGit(root, "commit", "--quiet", "--message=Library");
+  for (const repository of [root, join(root, "library")]) {
+    for (const setting of ["core.fsmonitor", "filter.trap.clean", "filter.trap.process", "diff.trap.textconv"])
+      runGit(repository, "config", setting, trap);
+    runGit(repository, "config", "core.hooksPath", folder);
+    await writeFile(join(repository, ".gitattributes"), "* filter=trap diff=trap\n");
+  }
+  await writeFile(join(folder, "post-index-change"), `#!/bin/sh\n${trap}`, { mode: 0o755 });
+
+  const before = await snapshot(root);
+  await writeFile(join(root, "a.txt"), "b\n");
+  await writeFile(join(root, "library/l.txt"), "m\n");
+  expect(await changesSince(before, never)).toMatchObject([{ path: "a.txt", kind: "modify" }]);
+  expect(existsSync(sprung)).toBe(false);
+  // The trap is armed.
+  runGit(root, "status");
+  expect(existsSync(sprung)).toBe(true);
+});
+
+test("a folder outside any checkout has no snapshot, and one that is stopped leaves nothing", async () => {
+  const folder = await temporaryFolder();
+  expect(await snapshotWorkTree(folder, never)).toBeNull();
+  const root = await createRepository(join(folder, "app"), { "a.txt": "a\n" });
+  await expect(snapshotWorkTree(root, AbortSignal.abort())).rejects.toThrow();
+});

@@ -1,0 +1,86 @@
+import { setTimeout as sleep } from "node:timers/promises";
+
+/** The person stopped the run while it was made ready. */
+export class Cancelled extends Error {
+  constructor() {
+    super("Cancelled.");
+  }
+}
+
+/** A run that is being made ready or whose engine is being read. */
+export class RunControl {
+  readonly threadId: string;
+  /** The thread's copy, once it is known. */
+  workspaceId: string | null;
+  cancelRequested = false;
+  /** The application quits, and the run ends with it. */
+  quit = false;
+  readonly #setup = new AbortController();
+  readonly #preparing = new Set<Promise<void>>();
+
+  constructor(threadId: string, workspaceId: string | null = null) {
+    this.threadId = threadId;
+    this.workspaceId = workspaceId;
+  }
+
+  /** Ends the waits for set-up work. The work itself goes on to its end. */
+  abortSetup(): void {
+    this.#setup.abort();
+  }
+
+  /** Keeps set-up work in sight until it has settled. Its failure counts only for those who wait for it. */
+  begin<Result>(work: Promise<Result>): Promise<Result> {
+    const settled = work.then(
+      () => {},
+      () => {},
+    );
+    this.#preparing.add(settled);
+    void settled.then(() => this.#preparing.delete(settled));
+    return work;
+  }
+
+  /** Waits for set-up work, or fails with `Cancelled` as soon as the run is stopped. */
+  async unlessCancelled<Result>(work: Promise<Result>): Promise<Result> {
+    this.begin(work);
+    const { signal } = this.#setup;
+    const { promise: stopped, reject } = Promise.withResolvers<never>();
+    const stop = () => reject(new Cancelled());
+    if (signal.aborted) stop();
+    signal.addEventListener("abort", stop);
+    try {
+      return await Promise.race([stopped, work]);
+    } finally {
+      signal.removeEventListener("abort", stop);
+    }
+  }
+
+  /** Waits until no set-up work is left, also none that nobody waited for. */
+  async settled(): Promise<void> {
+    while (this.#preparing.size > 0) await Promise.all(this.#preparing);
+  }
+}
+
+/** What the coordinator has in hand between its start and its close. */
+export class WorkingRuns {
+  readonly controls = new Map<string, RunControl>();
+  /** Threads with a driver or a pump: none of them gets a second one. */
+  readonly busyThreads = new Set<string>();
+  /** No run starts any more. */
+  closing = false;
+  /** Whoever still works on a run gives up and records nothing: the next start goes on from there. */
+  stopped = false;
+  readonly #tasks = new Set<Promise<void>>();
+
+  /** Keeps a background task for `settle`. It must not fail. */
+  track(task: Promise<void>): void {
+    this.#tasks.add(task);
+    void task.finally(() => this.#tasks.delete(task));
+  }
+
+  /** Waits for all background tasks, but no longer than `ms`. */
+  async settle(ms: number): Promise<void> {
+    const timer = new AbortController();
+    await Promise.race([Promise.allSettled(this.#tasks), sleep(ms, undefined, { signal: timer.signal })]);
+    timer.abort();
+  }
+}

@@ -1,0 +1,96 @@
+import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { ThreadStreamItem } from "#ipc/streams.ts";
+import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
+import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
+import type { CoordinatorOptions } from "../../src/controller/execution/coordinator/services.ts";
+import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
+import { Database } from "../../src/controller/storage/database.ts";
+import { Projects } from "../../src/controller/storage/projects.ts";
+import type { Run } from "../../src/controller/storage/runs/run.ts";
+import { Runs } from "../../src/controller/storage/runs/runs.ts";
+import { Settings } from "../../src/controller/storage/settings.ts";
+import { Threads } from "../../src/controller/storage/threads/threads.ts";
+import { createStreamProducer } from "../../src/controller/streams/stream-producer.ts";
+import type { EngineStep } from "./scripted-engine.ts";
+
+/** What each engine of a run does: the first one, and the one that goes on after a question. */
+export type Script = [first: EngineStep[], resumed?: EngineStep[]];
+
+/** The run side of a controller whose threads work in one folder, with engines that do what their prompts say. */
+export async function openRunSide(dataDir: string, engine: EngineHost, options: Partial<CoordinatorOptions> = {}) {
+  const database = await Database.open(dataDir);
+  const folder = join(dataDir, "project");
+  await mkdir(folder, { recursive: true });
+  const runs = new Runs(database, () => {});
+  const projects = new Projects(database);
+  const threads = new Threads({ database, settings: new Settings(database), projects, runs });
+  const bus = createSqliteRunBus(database);
+  const activity = new ActivityHub();
+  const noCopies = () => Promise.reject(new Error("This thread works in the folder."));
+  const coordinator = new RunCoordinator({
+    database,
+    runs,
+    threads,
+    bus,
+    activity,
+    engine,
+    installationId: database.installationId,
+    directory: async () => ({ place: "directory", path: folder, cwd: folder, shellAccess: "workspace" }),
+    workspace: noCopies,
+    ensureImage: noCopies,
+    sandbox: { ensure: noCopies, resetProcesses: noCopies },
+    gate: async () => ({ ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} }),
+    priorRuns: async () => ({}),
+    async prepare({ intent, resume }) {
+      const [first, resumed] = JSON.parse(intent.prompt) as Script;
+      const payload = { engineId: "api:scripted", steps: resume ? resumed : first };
+      return { payload, model: "scripted", mode: "implementing", workers: [] };
+    },
+    engineEnvironment: () => ({}),
+    recordUsage: () => "stored",
+    recordCredential: () => {},
+    ...options,
+  });
+  const produce = createStreamProducer({
+    bus,
+    activity,
+    runs: {
+      threadExists: () => true,
+      runsForThread: (threadId) => runs.listAllForThread(threadId),
+      run: (runId) => runs.find(runId),
+    },
+  });
+
+  return {
+    database,
+    runs,
+    bus,
+    coordinator,
+    folder,
+    /** Makes a thread with its first run, and starts nothing. */
+    startThread(...script: Script): Run {
+      const { id: projectId } =
+        projects.list()[0] ??
+        projects.upsert({ root: folder, source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
+      const intent = { prompt: JSON.stringify(script) };
+      return threads.start({ threadId: randomUUID(), projectId, intent, place: "directory" }).firstRun;
+    },
+    /** Sends another prompt to the thread. */
+    submit(threadId: string, ...script: Script): Run {
+      return database.transaction(() => runs.insert(randomUUID(), threadId, { prompt: JSON.stringify(script) })).run;
+    },
+    /** Collects what the thread's stream says, as it comes. */
+    follow(threadId: string, signal: AbortSignal): ThreadStreamItem[] {
+      const items: ThreadStreamItem[] = [];
+      void (async () => {
+        for await (const item of produce({ kind: "thread", threadId, cursors: [] }, signal))
+          items.push(item as ThreadStreamItem);
+      })();
+      return items;
+    },
+  };
+}
+export type RunSide = Awaited<ReturnType<typeof openRunSide>>;

@@ -1,0 +1,88 @@
+import { expect, test } from "vitest";
+import { commandEnvironment } from "./command-environment.ts";
+import { buildEngineEnvironment, type EngineEnvironmentInput } from "./environment.ts";
+
+const source = {
+  HOME: "/Users/ada",
+  LOGNAME: "ada",
+  LANG: "en_GB.UTF-8",
+  CODEX_HOME: "/codex",
+  CLAUDE_CONFIG_DIR: "/claude",
+  OPENAI_API_KEY: "sk-own",
+  SECRET: "not for engines",
+};
+const input: EngineEnvironmentInput = {
+  engineId: "codex:gpt-5.1",
+  source,
+  dockerBinary: "/usr/local/bin/docker",
+  engineDir: "/app/node-engine",
+  codexBinary: "/opt/codex/bin/codex",
+  claudeBinary: "/opt/claude/claude",
+  providerKeyEnv: {
+    codex: { OPENAI_API_KEY: "for codex" },
+    claude: { OPENAI_API_KEY: "for claude", ANTHROPIC_API_KEY: "sk-ant" },
+  },
+  localAiFile: null,
+  capturePlaywrightDir: null,
+  claudeSessionsDir: "/data/claude-sessions",
+  codexSessionsDir: "/data/codex-sessions",
+  engineScratchDir: "/data/engine-scratch",
+};
+const SYSTEM_PATH = "/opt/homebrew/bin:/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+
+test("a run gets the accounts of its agent and of the other one, which may work for it, and nothing else", () => {
+  const environment = {
+    ELECTRON_RUN_AS_NODE: "1",
+    HOME: "/Users/ada",
+    USER: "ada",
+    LOGNAME: "ada",
+    LANG: "en_GB.UTF-8",
+    CODEX_HOME: "/codex",
+    CLAUDE_CONFIG_DIR: "/claude",
+    ANTHROPIC_API_KEY: "sk-ant",
+    OPENAI_API_KEY: "for codex",
+    PATH: `/usr/local/bin:/opt/codex/bin:/opt/claude:/opt/homebrew/bin:/usr/bin:/bin:/usr/sbin:/sbin`,
+    TARN_NODE_ENGINE_MCP_DIR: "/app/node-engine",
+    TARN_CODEX_BIN: "/opt/codex/bin/codex",
+    TARN_CODEX_SESSIONS_DIR: "/data/codex-sessions",
+    TARN_CLAUDE_CODE_BIN: "/opt/claude/claude",
+    TARN_CLAUDE_SESSIONS_DIR: "/data/claude-sessions",
+    TARN_ENGINE_SCRATCH_DIR: "/data/engine-scratch",
+  };
+  expect(buildEngineEnvironment(input)).toEqual(environment);
+  expect(buildEngineEnvironment({ ...input, engineId: "claude-code:opus" })).toEqual({
+    ...environment,
+    OPENAI_API_KEY: "for claude",
+    PATH: `/usr/local/bin:/opt/claude:/opt/codex/bin:/opt/homebrew/bin:/usr/bin:/bin:/usr/sbin:/sbin`,
+  });
+});
+
+test("a run on an API model gets no agent's key", () => {
+  const environment = buildEngineEnvironment({ ...input, engineId: "api:openai/gpt-5.1", dockerHost: "unix:///d" });
+  expect(environment).toMatchObject({ CODEX_HOME: "/codex", DOCKER_HOST: "unix:///d" });
+  expect(environment).not.toHaveProperty("OPENAI_API_KEY");
+  expect(environment).not.toHaveProperty("ANTHROPIC_API_KEY");
+});
+
+test.each([
+  ["codex:gpt-5.1", "Codex is not ready on this Mac."],
+  ["claude-code:opus", "Claude Code is not ready on this Mac."],
+  ["api:custom-openai/qwen3:8b", "Local AI is not set up on this Mac."],
+  ["mock:text-only", "Mock engines do not run in Tarnwick."],
+])("%s needs what this machine lacks", (engineId, message) => {
+  const bare = { ...input, codexBinary: null, claudeBinary: null, dockerBinary: null };
+  expect(() => buildEngineEnvironment({ ...bare, engineId })).toThrow(message);
+  expect(buildEngineEnvironment({ ...bare, engineId: "api:custom-openai//marlow/qwen" })["PATH"]).toBe(SYSTEM_PATH);
+});
+
+test("an agent's commands see neither its keys nor the engine's settings", () => {
+  const engine = buildEngineEnvironment({ ...input, engineId: "claude-code:opus" });
+  const { HOME, USER, LOGNAME, LANG, CODEX_HOME, CLAUDE_CONFIG_DIR, PATH } = engine;
+  const inherited = { HOME, USER, LOGNAME, LANG, CODEX_HOME, CLAUDE_CONFIG_DIR, PATH };
+  expect(commandEnvironment(engine)).toEqual(inherited);
+  expect(commandEnvironment(engine, { PATH: "/nvm/bin", OPENAI_API_KEY: "sk-own" })).toEqual({
+    ...inherited,
+    PATH: "/nvm/bin",
+    OPENAI_API_KEY: "sk-own",
+  });
+});

@@ -1,0 +1,45 @@
+import { chmod, mkdir, writeFile } from "node:fs/promises";
+import { join, relative } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { hostAstGrepBinary } from "./host-binaries.ts";
+import { hostSharedToolAvailability } from "./host-tools.ts";
+
+/** Puts a program into a folder that gives this answer to everything. */
+async function install(folder: string, name: string, answer: string, mode = 0o755): Promise<string> {
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, name), `#!/bin/sh\ncat\necho "${answer}"\n`);
+  await chmod(join(folder, name), mode);
+  return join(folder, name);
+}
+
+test("a program is found by what it says it is", async () => {
+  const root = await temporaryFolder();
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => join(root, name)) as [string, string, string, string];
+  await install(a, "sg", "sg from the shadow tools 4.1");
+  await install(b, "ast-grep", "ast-grep 0.40.0", 0o644);
+  await mkdir(join(c, "ast-grep"), { recursive: true });
+  const real = await install(c, "sg", "ast-grep 0.40.0");
+  await install(d, "ast-grep", "ast-grep 0.41.0");
+  expect(await hostAstGrepBinary([relative(process.cwd(), d), "", a, b, c, d].join(":"))).toBe(real);
+});
+
+test("what was not found is not looked for again", async () => {
+  const folder = await temporaryFolder();
+  expect(await hostAstGrepBinary(folder)).toBeNull();
+  await install(folder, "sg", "ast-grep 0.40.0");
+  expect(await hostAstGrepBinary(folder)).toBeNull();
+});
+
+test("symbols are indexed only with all parser files", async () => {
+  const engineDir = await temporaryFolder();
+  const env = { PATH: "", TARN_NODE_ENGINE_MCP_DIR: engineDir };
+  await mkdir(join(engineDir, "tree-sitter"));
+  const available = [];
+  for (const file of ["tree-sitter.js", "tree-sitter.wasm", "tree-sitter-typescript.wasm"]) {
+    available.push((await hostSharedToolAvailability(env)).symbolSearch);
+    await writeFile(join(engineDir, "tree-sitter", file), "");
+  }
+  expect(available).toEqual([false, false, false]);
+  expect(await hostSharedToolAvailability(env)).toEqual({ symbolSearch: true, structuralEdit: false });
+});

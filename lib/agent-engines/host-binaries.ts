@@ -1,0 +1,46 @@
+import { execFile } from "node:child_process";
+import { access, constants, stat } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
+import { promisify } from "node:util";
+
+const VERSION_TIMEOUT_MS = 3_000;
+
+/** A program to look for: the names it goes by, and how the answer to "--version" begins that only it gives. */
+export type HostBinary = { names: readonly string[]; identity: RegExp };
+
+const AST_GREP: HostBinary = { names: ["ast-grep", "sg"], identity: /^ast-grep \d/ };
+
+/** What was found, and what was not: a program is looked for once in the life of this process. */
+const answers = new Map<string, Promise<string | null>>();
+
+/** The first program on the search path that is the described one. */
+export function findHostBinary(description: HostBinary, path: string): Promise<string | null> {
+  const key = `${description.names.join(",")}\0${path}`;
+  const answer = answers.get(key) ?? search(description, path);
+  answers.set(key, answer);
+  return answer;
+}
+
+export const hostAstGrepBinary = (path: string) => findHostBinary(AST_GREP, path);
+
+async function search({ names, identity }: HostBinary, path: string): Promise<string | null> {
+  for (const folder of path.split(":").filter(isAbsolute))
+    for (const name of names) {
+      const program = join(folder, name);
+      if (identity.test(await versionOf(program, path))) return program;
+    }
+  return null;
+}
+
+/** Empty for what is no program, fails, or takes too long. */
+async function versionOf(program: string, path: string): Promise<string> {
+  try {
+    if (!(await stat(program)).isFile()) return "";
+    await access(program, constants.X_OK);
+    const asked = promisify(execFile)(program, ["--version"], { timeout: VERSION_TIMEOUT_MS, env: { PATH: path } });
+    asked.child.stdin!.end();
+    return (await asked).stdout.trim();
+  } catch {
+    return "";
+  }
+}

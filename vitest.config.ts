@@ -1,14 +1,28 @@
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
 
+const application = "test/e2e/**/*.test.ts";
+const elsewhere = ["node_modules", "dist"];
+
 export default defineConfig({
   plugins: [vue()],
   test: {
-    include: ["**/*.test.ts"],
-    exclude: ["node_modules", "dist"],
     reporters: ["./test/support/reporter.ts"],
     testTimeout: 15_000,
     hookTimeout: 60_000,
     maxWorkers: process.env["CI"] ? 6 : 4,
+    projects: [
+      { extends: true, test: { name: "parts", include: ["**/*.test.ts"], exclude: [...elsewhere, application] } },
+      {
+        extends: true,
+        test: {
+          name: "application",
+          include: [application],
+          exclude: elsewhere,
+          globalSetup: "./test/support/build-application.ts",
+          testTimeout: 60_000,
+        },
+      },
+    ],
   },
 });

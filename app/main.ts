@@ -1,5 +1,6 @@
+import "#shared/schemas-without-evaluation.ts";
+
 import { createApp } from "vue";
-import { config } from "zod";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import "#kit/styles.css";
 import App from "./product/shell/app.vue";
@@ -13,8 +14,6 @@ declare global {
   }
 }
 
-// The page's security policy forbids compiling schemas to code.
-config({ jitless: true });
 const app = createApp(App);
 installLocalHost(app, { router: createAppRouter(), bridge: window.tarnLocal });
 app.mount("#app");

@@ -1,10 +1,9 @@
-import { config } from "zod";
+import "#shared/schemas-without-evaluation.ts";
+
 import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { pageLink } from "#platform/electron/page.ts";
 import { createBridge } from "./bridge.ts";
 
-// The page's security policy forbids compiling schemas to code.
-config({ jitless: true });
 const link = pageLink();
 link.expose(
   "tarnLocal",

@@ -6,6 +6,7 @@ import { onTestFinished } from "vitest";
 /** A new empty folder, reached through no symbolic link, that goes away after the running test. */
 export async function temporaryFolder(): Promise<string> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), "tarnwick-"));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  // Programs that the test ended may still write their last files here.
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
   return folder;
 }

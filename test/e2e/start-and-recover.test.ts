@@ -1,0 +1,95 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { connect } from "node:net";
+import { expect, test } from "vitest";
+import { type Application, ownerOf, startApplication } from "#test/application.ts";
+import { describeWith } from "#test/machine.ts";
+
+/** A process that ended may stay listed until its parent asks for its exit code. */
+function isAlive(pid: number): boolean {
+  const { stdout } = spawnSync("ps", ["-o", "stat=", "-p", String(pid)], { encoding: "utf8" });
+  return /^\s*[^Z\s]/.test(stdout);
+}
+
+/** Where the application serves its pages: only its own browser is told. */
+function portOf(dataDir: string): number {
+  const commands = execFileSync("ps", ["-ww", "-eo", "command="], { encoding: "utf8" }).split("\n");
+  const browser = commands.find((command) => command.includes(dataDir) && command.includes("--host-resolver-rules"))!;
+  return Number(/MAP app\.localhost\S* 127\.0\.0\.1:(\d+)/.exec(browser)![1]);
+}
+
+/** Kills the controller that serves now, as a crash would. */
+async function crash(application: Application): Promise<void> {
+  await expect.poll(() => isAlive(application.controllerPid()!), { timeout: 10_000 }).toBe(true);
+  const pid = application.controllerPid()!;
+  process.kill(pid, "SIGKILL");
+  await expect.poll(() => isAlive(pid)).toBe(false);
+}
+
+describeWith("Chromium", "the application", () => {
+  test("opens a window that shows its controller's connection, and quits without a trace", async () => {
+    const application = await startApplication();
+    const page = await application.firstPage();
+    await page.getByText("Connected", { exact: true }).waitFor();
+    expect(await page.title()).toBe("Tarnwick");
+
+    const controller = application.controllerPid()!;
+    await application.desktop({ do: "quit" });
+    expect(await application.exited).toBe(0);
+    await expect.poll(() => isAlive(controller)).toBe(false);
+    expect(ownerOf(application.dataDir)).toBeNull();
+    expect(application.log()).toMatch(/^(\[tarn-local\] The controller exited \(.*\)\.\n)?$/);
+  });
+
+  test("survives its controller's death, gives up on one that keeps dying, and tries again when asked", async () => {
+    const application = await startApplication();
+    const page = await application.firstPage();
+    const connected = page.getByText("Connected", { exact: true });
+    await connected.waitFor();
+    // The first restart is over before a glance; the next ones wait longer and show.
+    await crash(application);
+    for (const _ of ["second", "third"]) {
+      await crash(application);
+      await page.getByText("Reconnecting Tarnwick…").waitFor();
+      await connected.waitFor();
+    }
+    await crash(application);
+    await page.getByText("Tarnwick is disconnected").waitFor();
+    await page.getByRole("button", { name: "Retry" }).click();
+    await connected.waitFor();
+    expect(await page.getByText("Tarnwick is disconnected").count()).toBe(0);
+  });
+
+  test("a second start hands its link to the first and ends", async () => {
+    const first = await startApplication();
+    const page = await first.firstPage();
+    const thread = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+    const second = await startApplication({ dataDir: first.dataDir, args: [`tarn-local://thread/${thread}`] });
+    expect(await second.exited).toBe(0);
+    await expect.poll(() => page.url()).toContain(`#/thread/${thread}`);
+    expect(await first.pages()).toHaveLength(1);
+  });
+
+  test("nothing of it is within reach of another local page", async () => {
+    const application = await startApplication();
+    const page = await application.firstPage();
+    const port = portOf(application.dataDir);
+    const origins = ["http://localhost:3000", "http://127.0.0.1:5173", `http://127.0.0.1:${port}`, "null"];
+    for (const origin of origins) {
+      const headers = { origin, host: `127.0.0.1:${port}` };
+      for (const path of ["/", "/index.html", "/api/workspace/file-preview", "/run-media/a/b/video/c.mp4"]) {
+        const answer = await fetch(`http://127.0.0.1:${port}${path}`, { headers }).catch(() => null);
+        expect(answer === null || answer.status >= 400, `${origin} ${path}`).toBe(true);
+      }
+      const socket = connect(port, "127.0.0.1");
+      socket.write(
+        `GET / HTTP/1.1\r\nHost: app.localhost\r\nOrigin: ${origin}\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n` +
+          "Sec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n",
+      );
+      const [first] = (await Promise.race([once(socket, "data"), once(socket, "close")])) as [unknown];
+      expect(String(first)).not.toContain("101 Switching");
+      socket.destroy();
+    }
+    await page.getByText("Connected", { exact: true }).waitFor();
+  });
+});

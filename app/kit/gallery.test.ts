@@ -1,51 +1,17 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { build, type PreviewServer, preview } from "vite";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Locator, Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
-import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
-
-/** What the window's own page allows: no evaluation, no inline scripts. */
-const POLICY = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self' data:";
 
 describeWith("Chromium", "the kit in a window", () => {
-  let folder: string;
-  let server: PreviewServer;
-  let browser: Browser;
+  const gallery = builtPage("kit/gallery.html");
   let page: Page;
   /** The controls at work, in the light half. */
   let kit: Locator;
-  const faults: string[] = [];
-
-  beforeAll(async () => {
-    folder = await mkdtemp(join(tmpdir(), "kit-"));
-    const configFile = fileURLToPath(new URL("../../vite.config.ts", import.meta.url));
-    const input = fileURLToPath(new URL("gallery.html", import.meta.url));
-    const output = { configFile, logLevel: "error" as const, build: { outDir: folder, rolldownOptions: { input } } };
-    await build(output);
-    server = await preview({ ...output, preview: { port: 0, headers: { "content-security-policy": POLICY } } });
-    browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
-  });
-  afterAll(async () => {
-    await browser?.close();
-    await server?.close();
-    await rm(folder, { recursive: true, force: true });
-  });
 
   beforeEach(async () => {
-    page = await browser.newPage({ viewport: { width: 1440, height: 900 }, reducedMotion: "reduce" });
-    page.setDefaultTimeout(5_000);
-    page.on("pageerror", (error) => faults.push(error.message));
-    page.on("console", (message) => ["error", "warning"].includes(message.type()) && faults.push(message.text()));
-    await page.goto(new URL("kit/gallery.html", server.resolvedUrls!.local[0]).href);
+    page = await gallery.open();
     kit = page.locator("main > div").first();
-  });
-  afterEach(async () => {
-    await page.close();
-    expect(faults.splice(0)).toEqual([]);
   });
 
   const press = async (...keys: string[]) => {

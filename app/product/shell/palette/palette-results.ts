@@ -36,7 +36,7 @@ export function paletteResults(query: string, rows: PaletteRows): PaletteResults
   const prompts = among(null, rows.prompts);
 
   const ranked = [...threads, ...actions, ...pages, ...prompts];
-  const best = ranked.find(({ rank }) => rank === Math.max(...ranked.map((one) => one.rank)));
+  const highest = Math.max(...ranked.map(({ rank }) => rank));
   const threadRows = threads.map(({ row }, index) =>
     index < THREADS_WITH_KEYS ? { ...row, keys: keyName("option", String(index + 1)) } : row,
   );
@@ -47,7 +47,7 @@ export function paletteResults(query: string, rows: PaletteRows): PaletteResults
       [group("Actions", actions), group("Pages", pages), group("Saved prompts", prompts)],
     ],
     threads: threadRows,
-    best: best?.row.id,
+    best: ranked.find(({ rank }) => rank === highest)?.row.id,
   };
 }
 

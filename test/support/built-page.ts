@@ -1,0 +1,72 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
+import { build, type PreviewServer, preview } from "vite";
+import { afterAll, afterEach, beforeAll, expect } from "vitest";
+import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
+
+const root = fileURLToPath(new URL("../..", import.meta.url));
+
+/** What the window's own page allows: no evaluation, no inline scripts. */
+const POLICY = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self' data:";
+
+export type OpenOptions = BrowserContextOptions & {
+  /** Runs before the page's own scripts. */
+  prepare?: (page: Page) => Promise<unknown>;
+};
+
+/**
+ * Builds a page of the folder `app/` once for the tests of a file or a group, and opens it in Chromium as often as they
+ * like. A test fails when its page has warned of anything.
+ */
+export function builtPage(entry: string): { open(options?: OpenOptions): Promise<Page> } {
+  const faults: string[] = [];
+  let folder: string;
+  let server: PreviewServer | undefined;
+  let browser: Browser | undefined;
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), "built-page-"));
+    const output = {
+      configFile: join(root, "vite.config.ts"),
+      logLevel: "error" as const,
+      build: { outDir: folder, rolldownOptions: { input: join(root, "app", entry) } },
+    };
+    await build(output);
+    server = await preview({ ...output, preview: { port: 0, headers: { "content-security-policy": POLICY } } });
+    browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
+  });
+  afterEach(async () => {
+    for (const context of browser?.contexts() ?? []) await context.close();
+    expect(faults.splice(0)).toEqual([]);
+  });
+  afterAll(async () => {
+    await browser?.close();
+    await server?.close();
+    await rm(folder, { recursive: true, force: true });
+  });
+
+  return {
+    async open({ prepare, ...options } = {}) {
+      const context = await browser!.newContext({
+        viewport: { width: 1440, height: 900 },
+        reducedMotion: "reduce",
+        ...options,
+      });
+      const page = await context.newPage();
+      page.setDefaultTimeout(5_000);
+      page.on("pageerror", (error) => faults.push(error.message));
+      page.on("console", (message) => {
+        // Chromium asks for an icon by itself.
+        const isFault =
+          ["error", "warning"].includes(message.type()) && !message.location().url.endsWith("/favicon.ico");
+        if (isFault) faults.push(message.text());
+      });
+      await prepare?.(page);
+      await page.goto(new URL(entry, server!.resolvedUrls!.local[0]).href);
+      return page;
+    },
+  };
+}

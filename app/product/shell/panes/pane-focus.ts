@@ -1,0 +1,21 @@
+import { nextTick, type Ref, watch } from "vue";
+
+/** Keeps the focus in the active pane: it leaves with the person, and comes back to where it was. */
+export function usePaneFocus(root: Readonly<Ref<HTMLElement | null>>, active: Readonly<Ref<boolean>>): void {
+  let last: HTMLElement | null = null;
+
+  watch(active, async (isActive) => {
+    const focused = document.activeElement;
+    if (!isActive) {
+      last = focused instanceof HTMLElement && root.value?.contains(focused) ? focused : null;
+      return;
+    }
+    await nextTick();
+    const now = document.activeElement;
+    // Whoever goes through the tabs with the keyboard stays there, and a press in the pane says itself where it goes.
+    if (now?.matches("[role=tab]:focus-visible") || root.value?.matches(":active")) return;
+    if (last?.isConnected) last.focus({ preventScroll: true });
+    // What is typed now is not for the other pane.
+    else if (now instanceof HTMLElement && now.closest("[data-thread-pane]") !== root.value) now.blur();
+  });
+}

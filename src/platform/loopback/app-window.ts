@@ -11,7 +11,7 @@ import { WindowPage } from "./window-page.ts";
 
 type WindowEvent = "painted" | "focus" | "closed" | "leaving-page";
 
-/** How long a new window on the screen waits for its first `show` before it is put away. */
+/** How long the first window on the screen waits for its `show` before it is put away, so that it does not blink. */
 const HIDE_AFTER_MS = 1_000;
 
 export type WindowDeps = {
@@ -87,7 +87,9 @@ export class LoopbackWindow implements LinkedWindow {
       },
     });
     this.#touch(this.#page.place(this.#bounds));
-    if (!deps.screen.headless) setTimeout(() => this.#settleOnScreen(), HIDE_AFTER_MS).unref();
+    // A window that opens while the person works in another may be one that waits unseen for long.
+    if (deps.screen.focused) this.#settleOnScreen();
+    else setTimeout(() => this.#settleOnScreen(), HIDE_AFTER_MS).unref();
   }
 
   get title(): string {
@@ -198,7 +200,8 @@ export class LoopbackWindow implements LinkedWindow {
 
   setBounds(bounds: Rect): void {
     this.#bounds = bounds;
-    this.#touch(this.#page.place(bounds));
+    // A minimised window cannot be moved; it goes there when it comes back.
+    if (!this.#away) this.#touch(this.#page.place(bounds));
   }
 
   setGhost(on: boolean): void {
@@ -234,15 +237,16 @@ export class LoopbackWindow implements LinkedWindow {
       this.#mayNavigate(addresses.fromPage(report.leaving));
     } else if ("cursor" in report) {
       screen.cursorSeen(report.cursor);
-    } else {
-      const { view } = report;
-      screen.workArea = view.workArea;
-      this.#content = view.content;
-      this.#zoom = view.zoom;
+    } else if ("focused" in report) {
+      // Without a screen the focus goes where the application or a test puts it.
       if (screen.headless) return;
-      this.#bounds = view.bounds;
-      if (view.focused) this.#focused();
+      if (report.focused && !this.#away) this.#focused();
       else this.#blurred();
+    } else {
+      screen.workArea = report.workArea;
+      this.#content = report.content;
+      this.#zoom = report.zoom;
+      if (!screen.headless && !this.#away) this.#bounds = report.bounds;
     }
   }
 
@@ -264,7 +268,7 @@ export class LoopbackWindow implements LinkedWindow {
     const away = !this.#visible || this.#minimised || this.#ghost;
     if (away === this.#away) return;
     this.#away = away;
-    this.#touch(this.#page.place(away ? "minimized" : "normal"));
+    this.#touch(away ? this.#page.place("minimized") : this.#page.bringBack(this.#bounds));
   }
 
   #gone(): void {

@@ -27,7 +27,9 @@ const controller = platform.spawnController(folder + "/controller.mjs", [], { en
 const size = { width: 500, height: 400, minWidth: 1, minHeight: 1 };
 const window = platform.createWindow({ ...size, title: "Test", bridge: true, firstClick: true });
 await window.load("tarn-local://app/index.html");
-say("open", controller.pid, await window.run("localStorage.starts = 1 + Number(localStorage.starts ?? 0)"));`;
+const starts = await window.run("localStorage.starts = 1 + Number(localStorage.starts ?? 0)");
+await platform.flushStorage();
+say("open", controller.pid, starts);`;
 
 describeWith("Chromium", "an application over loopback", () => {
   let folder = "";
@@ -58,6 +60,7 @@ describeWith("Chromium", "an application over loopback", () => {
     const env = { ...process.env, TARN_LOCAL_HEADLESS: "1", TARN_LOCAL_TEST_SOCKET: join(folder, "test.sock") };
     const child = spawn(process.execPath, [join(folder, "main.mjs"), folder, ...argv], {
       env,
+      detached: true,
       stdio: ["ignore", "pipe", "inherit", "ipc"],
     });
     started.push(child);
@@ -90,10 +93,15 @@ describeWith("Chromium", "an application over loopback", () => {
     await killed.exited;
     await expect.poll(() => processes(), { timeout: 5_000 }).toEqual([]);
 
+    // Ctrl+C reaches every process of the terminal's group, but only main may act on it.
     const last = start("--stays");
-    expect(await last.says("open")).toMatchObject({ 1: 3 });
-    last.child.kill("SIGTERM");
+    const [lastController, lastStarts] = await last.says("open");
+    expect(lastStarts).toBe(3);
+    process.kill(-last.child.pid!, "SIGINT");
     await last.says("vetoed");
+    const running = await processes(lastController);
+    expect(running.some((line) => Number.parseInt(line, 10) === lastController)).toBe(true);
+    expect(running.some((line) => line.includes("--remote-debugging-pipe"))).toBe(true);
   });
 
   test("a second start hands its arguments over and ends; of two starts at once one is the first", async () => {

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type { Size } from "../types.ts";
 import { APP_HOST, APP_ORIGIN } from "./app-origin.ts";
 import { type Chromium, type ChromiumOptions, openOnScreen, startChromium } from "./chromium.ts";
@@ -25,6 +26,8 @@ const PERMISSIONS = {
   "persistent-storage": ["persistent-storage"],
   "window-management": ["window-management"],
 };
+
+const HAND_OVER_MS = 100;
 
 const EMPTY_PAGE = [{ name: "content-type", value: "text/html" }];
 
@@ -86,7 +89,10 @@ export class Browser {
   /** Has Chromium write out what it holds back. The rest it writes when it ends, which it does in good order. */
   async flushStorage(): Promise<void> {
     const running = await this.#running;
-    await running?.devTools.browser.send("Memory.simulatePressureNotification", { level: "critical" });
+    if (!running) return;
+    // Pages hand over what they store in the background, and nothing tells when they have.
+    await delay(HAND_OVER_MS);
+    await running.devTools.browser.send("Memory.simulatePressureNotification", { level: "critical" });
   }
 
   /** The address for a test's own DevTools connection, when that port was asked for. */
@@ -96,12 +102,15 @@ export class Browser {
     return `ws://127.0.0.1:${port}${path}`;
   }
 
-  /** Chromium writes what its pages keep and ends. */
+  /**
+   * Ends Chromium by its pipe, as the end of this process does. It then writes what its pages keep; a signal on top of
+   * that would cut it short.
+   */
   async stop(): Promise<void> {
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
     const ended = once(child, "exit");
-    child.kill();
+    for (const pipe of child.stdio) pipe?.destroy();
     await ended;
   }
 

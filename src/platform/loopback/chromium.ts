@@ -57,6 +57,8 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   const child = spawn(options.program, ["--remote-debugging-pipe", ...QUIET, ...argumentsFor(options)], {
     env: options.env,
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    // Ctrl+C in the terminal asks the application to quit, which its windows must live to see.
+    detached: true,
   });
   const devTools = new DevTools({ output: child.stdio[3] as Writable, input: child.stdio[4] as Readable });
   child.once("exit", () => devTools.close());

@@ -15,6 +15,8 @@ export class ControllerProcess implements Child {
       env,
       execArgv: [...process.execArgv, `--title=${name}`],
       serialization: "advanced",
+      // Ctrl+C in the terminal asks the application to quit, which closes the controller in good order.
+      detached: true,
     });
     this.#process.on("message", (message) => {
       const frame = readFrame(message);

@@ -40,8 +40,7 @@ const SHOW = `(question, style) => new Promise((resolve) => {
   const buttons = question.buttons.map((label, index) => make("button", { textContent: label, onclick: () => press(index) }));
   const folders = (question.folders ?? []).map(({ name, path }) =>
     make("li", {}, make("button", { textContent: name, onclick: () => resolve({ path }) })));
-  document.title = question.title;
-  document.head.replaceChildren(make("style", { textContent: style }));
+  document.head.replaceChildren(make("title", { textContent: question.title }), make("style", { textContent: style }));
   document.body.replaceChildren(
     make("main", {},
       make("h1", { textContent: question.title }),

@@ -9,7 +9,8 @@ export type PageReport =
   /** The page leaves for an address that Chromium cannot load. */
   | { leaving: string }
   | { cursor: Point }
-  | { view: { focused: boolean; bounds: Rect; content: Size; zoom: number; workArea: Rect } };
+  | { focused: boolean }
+  | { bounds: Rect; content: Size; zoom: number; workArea: Rect };
 
 /**
  * Tells what the DevTools protocol does not. Chromium asks the person about addresses of foreign schemes, and the page
@@ -30,15 +31,24 @@ export const REPORTER = `(() => {
   // The person's zoom makes the page's pixels larger, the window's stay as they are.
   const zooms = [0.25, 1 / 3, 0.5, 2 / 3, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
   const nearest = (ratio) => zooms.reduce((a, b) => (Math.abs(b - ratio) < Math.abs(a - ratio) ? b : a));
-  const view = () => { const zoom = nearest(outerWidth / innerWidth); tell({ view: {
-    focused: document.hasFocus(),
-    bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
-    content: { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) },
-    zoom,
-    workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
-  } }); };
+  const view = () => {
+    tell({ focused: document.hasFocus() });
+    // A window that opens or is put away has no size worth the name.
+    if (outerWidth < 50) return;
+    const zoom = nearest(outerWidth / innerWidth);
+    tell({
+      bounds: { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+      content: { width: Math.round(innerWidth * zoom), height: Math.round(innerHeight * zoom) },
+      zoom,
+      workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+    });
+  };
   // A frame of the page takes the focus after the page has lost it.
-  for (const name of ["focus", "blur", "resize", "pointerdown"]) addEventListener(name, () => setTimeout(view), true);
+  for (const name of ["load", "focus", "blur", "resize", "visibilitychange", "pointerdown"]) {
+    addEventListener(name, ({ target }) => {
+      if (name !== "load" || target === document) setTimeout(view);
+    }, true);
+  }
   for (const name of ["pointerdown", "drag", "dragover", "dragend"]) {
     addEventListener(name, ({ screenX: x, screenY: y }) => tell({ cursor: { x, y } }), true);
   }

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Rect, Size } from "../types.ts";
 import type { Browser, BrowserPage } from "./browser.ts";
 import { captureArea } from "./capture.ts";
@@ -111,6 +112,18 @@ export class WindowPage {
           ? { windowState: bounds }
           : { left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height },
     });
+  }
+
+  /** Shows a minimised window at its place. Some desktops forget a place that they are told while they restore it. */
+  async bringBack(bounds: Rect): Promise<void> {
+    const { frame, session } = await this.#opened;
+    await this.place("normal");
+    for (let tries = 0; tries < 5; tries += 1) {
+      await this.place(bounds);
+      await delay(50);
+      const { bounds: found } = await session.devTools.browser.send("Browser.getWindowBounds", { windowId: frame });
+      if (found.width === bounds.width && found.height === bounds.height) return;
+    }
   }
 
   async bringToFront(): Promise<void> {

@@ -1,0 +1,227 @@
+import { createHash } from "node:crypto";
+import type { BigIntStats } from "node:fs";
+import {
+  chmodSync,
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readlinkSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
+import { blobDigest } from "./blob-digest.ts";
+import type { FileVersion } from "./records.ts";
+import type { SourceFile } from "./source-look.ts";
+import { identityOf, SourceLook } from "./source-look.ts";
+
+/** A file to copy. */
+export type CopyTask = {
+  /** Where it goes, below the copy's root. */
+  path: string;
+  /** Null when only an earlier copy has it. */
+  source: SourceFile | null;
+  /** The file as an earlier copy has it, which holds as long as the source has its size and mode. */
+  known: FileVersion | null;
+  /** The Git object that may have the same content. */
+  blob: string | null;
+};
+
+/** What became of a file. `identity` is that of the source, null where there was none. */
+export type CopyResult = { identity: string | null } & (
+  | { kind: "link"; target: string }
+  /** `blob` is null when the content is not that Git object's. */
+  | { kind: "file"; version: FileVersion; blob: string | null }
+  | { kind: "absent" }
+  /** The copy's file system takes the name for that of another file. */
+  | { kind: "doubled" }
+  /** It changed while it was read. */
+  | { kind: "moving" }
+  | { kind: "refused"; reason: string }
+);
+
+export type FileCopierOptions = {
+  filesPath: string;
+  /** Where the contents are kept, each under its hash. */
+  objectsPath: string;
+  /** Where an earlier copy keeps its own. */
+  knownObjectsPath: string | null;
+  isStopped(): boolean;
+};
+
+const PIECE = 1_048_576;
+/** Follows no link, and does not wait for the other end of a pipe. */
+const READ_ORDINARY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+/**
+ * Copies files without waiting for anything, so it belongs on a thread of its own: with tens of thousands of small
+ * files, waiting for each step takes several times as long as the steps.
+ */
+export class FileCopier {
+  readonly #options: FileCopierOptions;
+  readonly #buffer = Buffer.allocUnsafeSlow(PIECE);
+  readonly #fromSource = new Cloner();
+  readonly #withinData = new Cloner();
+  readonly #madeFolders = new Set<string>();
+
+  constructor(options: FileCopierOptions) {
+    this.#options = options;
+  }
+
+  copy(tasks: readonly CopyTask[]): CopyResult[] {
+    const look = new SourceLook();
+    // Those that are empty get removed when the copy catches up with its source.
+    this.#madeFolders.clear();
+    return tasks.map((task) => this.#copy(task, look));
+  }
+
+  #copy({ path, source, known, blob }: CopyTask, look: SourceLook): CopyResult {
+    const target = join(this.#options.filesPath, path);
+    let identity: string | null = null;
+    try {
+      if (!source) {
+        const isThere = known !== null && this.#reuse(known, target, null);
+        return isThere ? { kind: "file", version: known, blob, identity } : { kind: "absent", identity };
+      }
+      const stat = look.at(source);
+      if (!stat) return { kind: "absent", identity };
+      identity = identityOf(stat);
+      const full = join(source.root, source.path);
+      if (stat.isSymbolicLink()) return { kind: "link", target: readlinkSync(full), identity };
+      if (!stat.isFile()) return { kind: "refused", reason: "It is no ordinary file.", identity };
+      if (known && this.#reuse(known, target, stat)) return { kind: "file", version: known, blob, identity };
+      const read = this.#read(full, target, stat, blob);
+      return read ? { kind: "file", ...read, identity } : { kind: "moving", identity };
+    } catch (error) {
+      const { code, path: at } = error as NodeJS.ErrnoException;
+      if (code === "EEXIST") return { kind: "doubled", identity };
+      if (source && at?.startsWith(source.root)) {
+        if (code === "EACCES" || code === "EPERM")
+          return { kind: "refused", reason: "It could not be read.", identity };
+        // It went, or something else took its place, since the look at it.
+        if (code === "ENOENT" || code === "ENOTDIR" || code === "ELOOP") return { kind: "moving", identity };
+      }
+      throw error;
+    }
+  }
+
+  /** Takes the content from an earlier copy. False when it is gone, or the source is not like it. */
+  #reuse({ hash, mode }: FileVersion, target: string, stat: BigIntStats | null): boolean {
+    const object = join(this.#options.knownObjectsPath!, hash);
+    const size = lstatSync(object, { throwIfNoEntry: false })?.size;
+    if (size === undefined || (stat && (BigInt(size) !== stat.size || modeOf(stat) !== mode))) return false;
+    const file = openSync(object, READ_ORDINARY);
+    try {
+      const rest = this.#transfer(file, object, target, size, this.#withinData);
+      chmodSync(target, mode);
+      this.#keepObject(hash, target, rest);
+      return true;
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /** Copies a file that is to be read for its hashes; null when it changed meanwhile. */
+  #read(
+    source: string,
+    target: string,
+    stat: BigIntStats,
+    blob: string | null,
+  ): { version: FileVersion; blob: string | null } | null {
+    const file = openSync(source, READ_ORDINARY);
+    try {
+      const content = createHash("sha256");
+      const object = blob === null ? null : blobDigest(stat.size, blob);
+      const rest = this.#transfer(file, source, target, Number(stat.size), this.#fromSource, (piece) => {
+        content.update(piece);
+        object?.update(piece);
+      });
+      if (identityOf(fstatSync(file, { bigint: true })) !== identityOf(stat)) {
+        rmSync(target);
+        return null;
+      }
+      const version = { hash: content.digest("hex"), mode: modeOf(stat) };
+      chmodSync(target, version.mode);
+      this.#keepObject(version.hash, target, rest);
+      return { version, blob: object?.digest("hex") === blob ? blob : null };
+    } finally {
+      closeSync(file);
+    }
+  }
+
+  /**
+   * Copies a file to a new one, piece by piece unless the file system can clone it. Answers the whole content when it
+   * was read in one piece; that stays valid until the next file.
+   */
+  #transfer(
+    file: number,
+    source: string,
+    target: string,
+    size: number,
+    cloner: Cloner,
+    take?: (piece: Buffer) => void,
+  ): Buffer | null {
+    this.#makeFolder(dirname(target));
+    const isCloned = cloner.clone(source, target);
+    if (isCloned && !take) return null;
+    const copy = isCloned ? null : openSync(target, "wx", 0o600);
+    try {
+      for (let length = 0; ; ) {
+        if (this.#options.isStopped()) throw new Error("The copy was stopped.");
+        const piece = this.#buffer.subarray(0, readSync(file, this.#buffer, 0, PIECE, null));
+        take?.(piece);
+        if (copy !== null) writeFileSync(copy, piece);
+        length += piece.length;
+        if (piece.length === 0 || length >= size) return length === piece.length ? piece : null;
+      }
+    } finally {
+      if (copy !== null) closeSync(copy);
+    }
+  }
+
+  /** Keeps a copied file's content under its hash, where another file may have put it already. */
+  #keepObject(hash: string, copied: string, content: Buffer | null): void {
+    const path = join(this.#options.objectsPath, hash);
+    try {
+      if (this.#withinData.clone(copied, path)) chmodSync(path, 0o600);
+      else if (content) writeFileSync(path, content, { flag: "wx", mode: 0o600 });
+      else copyFileSync(copied, path, constants.COPYFILE_EXCL);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+    }
+  }
+
+  #makeFolder(path: string): void {
+    if (this.#madeFolders.has(path)) return;
+    mkdirSync(path, { recursive: true });
+    this.#madeFolders.add(path);
+  }
+}
+
+/** Clones files where both paths are on one file system that can; found out by trying once. */
+class Cloner {
+  #works = true;
+
+  /** False when the file has to be copied. */
+  clone(source: string, target: string): boolean {
+    if (!this.#works) return false;
+    try {
+      copyFileSync(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE);
+    } catch (error) {
+      if (!UNABLE_TO_CLONE.has((error as NodeJS.ErrnoException).code!)) throw error;
+      this.#works = false;
+    }
+    return this.#works;
+  }
+}
+
+const UNABLE_TO_CLONE = new Set(["ENOTSUP", "EOPNOTSUPP", "ENOSYS", "ENOTTY", "EXDEV", "EINVAL"]);
+
+function modeOf(stat: BigIntStats): number {
+  return Number(stat.mode) & 0o777;
+}

@@ -1,10 +1,11 @@
-import { createHash, hash } from "node:crypto";
+import { hash } from "node:crypto";
 import { open, readlink } from "node:fs/promises";
 import { join } from "node:path";
 import type { WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
+import { blobDigest } from "./blob-digest.ts";
 import { CopyComparison, startingVersion } from "./changes.ts";
 import { objectRoot } from "./checkpoint.ts";
 import { uncommittedWork } from "./directory-status.ts";
@@ -85,17 +86,10 @@ async function committedSide(root: string, path: string): Promise<Side | null> {
   const mode = type === "120" ? SYMLINK_MODE : Number.parseInt(bits!, 8);
   if (Number(size) > WORKSPACE_TEXT_FILE_LIMIT) return { mode, content: "too-large" };
   const text = await git(root, ["cat-file", "blob", id]);
+  const bytes = Buffer.from(text);
   // What is no text has changed on its way through one.
-  return { mode, content: blobId(text, id.length) === id ? contentOf(Buffer.from(text)) : "binary" };
-}
-
-/** Git's name for a content, as long as the repository's names are. */
-function blobId(text: string, length: number): string {
-  const digest = createHash(length === 40 ? "sha1" : "sha256");
-  return digest
-    .update(`blob ${Buffer.byteLength(text)}\0`)
-    .update(text)
-    .digest("hex");
+  const isText = blobDigest(bytes.length, id).update(bytes).digest("hex") === id;
+  return { mode, content: isText ? contentOf(bytes) : "binary" };
 }
 
 function contentOf(bytes: Buffer | null): Side["content"] {

@@ -47,8 +47,8 @@ export type CopyResult = { identity: string | null } & (
 
 export type FileCopierOptions = {
   filesPath: string;
-  /** Where the contents are kept, each under its hash. */
-  objectsPath: string;
+  /** Where the contents are kept, each under its hash; null to keep none. */
+  objectsPath: string | null;
   /** Where an earlier copy keeps its own. */
   knownObjectsPath: string | null;
   isStopped(): boolean;
@@ -186,6 +186,7 @@ export class FileCopier {
 
   /** Keeps a copied file's content under its hash, where another file may have put it already. */
   #keepObject(hash: string, copied: string, content: Buffer | null): void {
+    if (this.#options.objectsPath === null) return;
     const path = join(this.#options.objectsPath, hash);
     try {
       if (this.#withinData.clone(copied, path)) chmodSync(path, 0o600);

@@ -1,89 +1,174 @@
-import { fork } from "node:child_process";
-import { once } from "node:events";
-import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
-import type { RunSide, Script } from "#test/run-side.ts";
-import { openRunSide } from "#test/run-side.ts";
-import type { Started } from "#test/run-side-process.ts";
-import type { EngineStep } from "#test/scripted-engine.ts";
-import { endGroup, isAlive, scriptedEngines } from "#test/scripted-engine.ts";
-import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { Script } from "#test/run-side.ts";
+import { isAlive } from "#test/scripted-engine.ts";
+import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
+import {
+  asks,
+  atWork,
+  endOf,
+  eventually,
+  paused,
+  temporaryRunSide,
+  working,
+  worksOn,
+  yes,
+} from "#test/temporary-run-side.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { LocalWorkQueue } from "../work-queue.ts";
 import type { CoordinatorOptions } from "./services.ts";
 
-const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 10_000, interval: 5 });
+type End = ReturnType<typeof endOf>;
+type Act = (side: TemporaryRunSide, run: Run) => Promise<unknown>;
 
-type Side = RunSide & { engine: EngineHost };
-
-async function runSide({ dataDir, ...options }: Partial<CoordinatorOptions> & { dataDir?: string } = {}): Promise<Side> {
-  const directory = dataDir ?? join(await temporaryFolder(), "controller");
-  const { host } = await scriptedEngines({ runsDir: join(directory, "engine-runs") });
-  const side = await openRunSide(directory, host, options);
-  onTestFinished(async () => {
-    await side.coordinator.close();
-    side.database.close();
-  });
-  return { ...side, engine: host };
-}
-
-/** What a run's row and its last event say. */
-function endOf({ bus, runs }: RunSide, runId: string) {
-  const { status, errorMessage, nextSeq } = runs.get(runId);
-  const last = bus.read(runId, nextSeq - 1)[0]?.event;
-  const told = last?.kind === "error" ? last.data.code : last?.kind === "done" ? last.data.result.finalMessage : last?.kind;
-  return [status, errorMessage, told];
-}
-
-const status = (label: string) => ({ kind: "status", data: { label } });
-const working: EngineStep = { write: status("Working") };
-const worksOn: Script = [[working, { hang: true }]];
-const asks: Script = [[working, { pause: "q" }], [working, { done: "Thanks." }]];
-
-type Act = (side: Side, runId: string) => unknown;
-const cancel: Act = ({ coordinator }, runId) => coordinator.cancel(runId);
-const whenWorking = (act: Act): Act => async (side, runId) => {
-  await eventually(() => expect(side.bus.read(runId)).toMatchObject([{ event: status("Working") }]));
-  await act(side, runId);
+const cancelAtWork: Act = async (side, run) => {
+  await atWork(side, run);
+  await side.coordinator.cancel(run.id);
 };
-const whenPaused = (act: Act): Act => async (side, runId) => {
-  await eventually(() => {
-    expect(side.runs.suspendCheckpoint(runId)).not.toBeNull();
-    expect(side.coordinator.workingRun(side.runs.get(runId).threadId)).toBeNull();
-    expect(side.engine.isRunning(runId)).toBe(false);
-  });
-  await act(side, runId);
+const cancelPaused: Act = async (side, run) => {
+  await paused(side, run);
+  await side.coordinator.cancel(run.id);
 };
-const answer: Act = ({ coordinator }, runId) =>
-  coordinator.answer(runId, { token: "q", decision: "answer", text: "Yes" });
+const answerPaused: Act = async (side, run) => {
+  await paused(side, run);
+  await side.coordinator.answer(run.id, yes);
+};
 
 const GONE = "The engine stopped without finishing this run.";
 const EXIT = "Local engine exited with code 3 before producing a terminal event";
 
-test.each<[string, Script, Act | null, ReturnType<typeof endOf>]>([
+test.each<[string, Script, Act | null, End]>([
   ["done", [[working, { done: "Fixed." }]], null, ["done", null, "Fixed."]],
   ["an error", [[working, { fail: "No." }]], null, ["error", "No.", "SCRIPTED"]],
   ["exit 3", [[working, { exit: 3 }]], null, ["error", EXIT, "NODE_ENGINE_PROCESS_FAILED"]],
   ["a kill", [[working, { die: "SIGKILL" }]], null, ["error", GONE, "LOCAL_ENGINE_EXITED"]],
   ["silence", [[working]], null, ["error", GONE, "LOCAL_ENGINE_EXITED"]],
-  ["a question and its answer", asks, whenPaused(answer), ["done", null, "Thanks."]],
-  ["a cancel at work", worksOn, whenWorking(cancel), ["cancelled", "Stopped.", "CANCELLED"]],
-  ["a cancel in a pause", asks, whenPaused(cancel), ["cancelled", "Stopped.", "CANCELLED"]],
-])("a run that ends with %s tells it, and the next one starts", async (_, script, act, end) => {
-  const side = await runSide();
+  ["a question and its answer", asks, answerPaused, ["done", null, "Thanks."]],
+  ["a cancel at work", worksOn, cancelAtWork, ["cancelled", "Stopped.", "CANCELLED"]],
+  ["a cancel in a pause", asks, cancelPaused, ["cancelled", "Stopped.", "CANCELLED"]],
+])("a run that ends with %s says so, and the next one starts", async (_, script, act, end) => {
+  const side = await temporaryRunSide();
   const run = side.startThread(...script);
   const next = side.submit(run.threadId, [{ done: "Next." }]);
   const stop = new AbortController();
   onTestFinished(() => stop.abort());
   const items = side.follow(run.threadId, stop.signal);
   side.coordinator.kick(run.threadId);
-  await act?.(side, run.id);
+  await act?.(side, run);
 
-  await eventually(() => expect(endOf(side, next.id)).toEqual(["done", null, "Next."]));
-  expect(endOf(side, run.id)).toEqual(end);
+  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
+  expect(endOf(side, run)).toEqual(end);
   const said = items.map((item) => `${item.runId === run.id ? "first" : "next"} ${item.type}`);
-  const events = said.filter((item) => item === "first event");
-  expect(events).toHaveLength(side.runs.get(run.id).nextSeq);
+  const events = Array.from({ length: side.runs.get(run.id).nextSeq }, () => "first event");
   expect(said.slice(0, events.length + 3)).toEqual(["first open", ...events, "first done", "next open"]);
-  expect([run.id, next.id].map((id) => side.engine.isRunning(id))).toEqual([false, false]);
+  expect([run, next].map(({ id }) => side.engine.isRunning(id))).toEqual([false, false]);
   expect(side.runs.get(next.id).startedAt! >= side.runs.get(run.id).endedAt!).toBe(true);
 });
+
+/** A model check that waits at its given call until it is let go. */
+function heldGate(call: number) {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const isReached = vi.fn();
+  let calls = 0;
+  const gate: CoordinatorOptions["gate"] = async () => {
+    if (++calls === call) {
+      isReached();
+      await promise;
+    }
+    return { ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} };
+  };
+  return { gate, release: resolve, reached: () => eventually(() => expect(isReached).toHaveBeenCalled()) };
+}
+
+const BEFORE_START: End = ["cancelled", "Stopped before it started.", "CANCELLED"];
+
+test.each<[string, number, Script, Act | null]>([
+  ["is made ready", 1, worksOn, null],
+  ["is about to go on after a question", 2, asks, answerPaused],
+])("a run that is cancelled while it %s gets no engine", async (_, call, script, act) => {
+  const { gate, release, reached } = heldGate(call);
+  const side = await temporaryRunSide({ gate });
+  const run = side.startThread(...script);
+  const next = side.submit(run.threadId, [{ done: "Next." }]);
+  side.coordinator.kick(run.threadId);
+  await act?.(side, run);
+  await reached();
+  await side.coordinator.cancel(run.id);
+  await eventually(() => expect(endOf(side, run)).toEqual(BEFORE_START));
+  expect(side.runs.get(run.id).engineGeneration).toBe(call - 1);
+  release();
+  await eventually(() => expect(side.runs.get(next.id).status).toBe("done"));
+});
+
+test("a run that is cancelled at the moment in which it pauses does not stay", async () => {
+  let stop = async () => {};
+  const side = await temporaryRunSide({ releaseThreadMcp: () => stop() });
+  const run = side.startThread(...asks);
+  stop = async () => void (await side.coordinator.cancel(run.id));
+  side.coordinator.kick(run.threadId);
+  await eventually(() => expect(endOf(side, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
+});
+
+test("a run that waits is cancelled at once, and one that has ended stays as it is", async () => {
+  const workQueue = new LocalWorkQueue();
+  workQueue.pause();
+  const side = await temporaryRunSide({ workQueue });
+  const run = side.startThread(...worksOn);
+  const queued = side.submit(run.threadId, ...worksOn);
+  const last = side.submit(run.threadId, [{ done: "Last." }]);
+  side.coordinator.kick(run.threadId);
+  for (const { id } of [queued, run]) await side.coordinator.cancel(id);
+  expect(endOf(side, run)).toEqual(BEFORE_START);
+  expect(endOf(side, queued)).toEqual(["cancelled", "Cancelled before it started.", "CANCELLED"]);
+  workQueue.resume();
+  await eventually(() => expect(side.runs.get(last.id).status).toBe("done"));
+  expect(await side.coordinator.cancel(last.id)).toEqual({ ok: true });
+  expect(endOf(side, last)).toEqual(["done", null, "Last."]);
+});
+
+const QUIT: End = ["error", "Tarnwick quit before this run finished.", "LOCAL_INTERRUPTED"];
+
+test.each<[string, Script, typeof atWork | typeof paused, End]>([
+  ["at work", worksOn, atWork, QUIT],
+  ["that does not stop", [[{ ignoreStop: true }, working, { hang: true }]], atWork, QUIT],
+  ["that waits for an answer", asks, paused, ["running", null, "question.ask"]],
+])("a quit ends the engine of a run %s, and starts no other", async (_, script, reached, end) => {
+  const side = await temporaryRunSide({ quitDrainMs: 100 });
+  const run = side.startThread(...script);
+  const next = side.submit(run.threadId, [{ done: "Next." }]);
+  side.coordinator.kick(run.threadId);
+  await reached(side, run);
+  const pid = side.engine.pid(run.id)!;
+  await side.coordinator.close();
+  expect(endOf(side, run)).toEqual(end);
+  expect([isAlive(pid), side.runs.get(next.id).status]).toEqual([false, "queued"]);
+});
+
+test.each<[string, number, Script, Act | null, End]>([
+  ["is made ready", 1, worksOn, null, ["error", "Tarnwick quit before this run started.", "LOCAL_INTERRUPTED"]],
+  ["is about to go on", 2, asks, answerPaused, ["running", null, "question.answered"]],
+])("a quit while a run %s loses no answer", async (_, call, script, act, end) => {
+  const { gate, release, reached } = heldGate(call);
+  const side = await temporaryRunSide({ gate, quitDrainMs: 10 });
+  const run = side.startThread(...script);
+  side.coordinator.kick(run.threadId);
+  await act?.(side, run);
+  await reached();
+  await side.coordinator.close();
+  expect(endOf(side, run)).toEqual(end);
+  release();
+});
+
+test("a hundred runs on twenty threads end in order, one at a time in each", async () => {
+  const side = await temporaryRunSide();
+  const threads = Array.from({ length: 20 }, () => {
+    const first = side.startThread([{ done: "0" }]);
+    return [first, ...["1", "2", "3", "4"].map((done) => side.submit(first.threadId, [{ done }]))];
+  });
+  for (const [first] of threads) side.coordinator.kick(first!.threadId);
+  await eventually(() => expect(side.coordinator.activeRuns()).toEqual([]));
+  for (const thread of threads) {
+    expect(thread.map((run) => endOf(side, run))).toEqual(thread.map((_, index) => ["done", null, `${index}`]));
+    const times = thread.map(({ id }) => side.runs.get(id)).flatMap(({ startedAt, endedAt }) => [startedAt, endedAt]);
+    expect(times).toEqual(times.toSorted());
+  }
+}, 30_000);

@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import type { RunAnswer } from "#ipc/runs.ts";
+import { asks, endOf, eventually, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import type { AnswerSource } from "./answers.ts";
+
+const REFUSED = "This question is no longer available. Refresh the thread before replying.";
+const SECRET = "Use the secure secret form in Tarnwick; do not send this value as a chat answer.";
+
+test("a paused run takes one answer, and only to what it asked", async () => {
+  const side = await temporaryRunSide({ finishingBusy: () => side.runs.get(run.id).status === "running" });
+  const run = side.startThread(...asks);
+  const answer = (given: RunAnswer) => side.coordinator.answer(run.id, given);
+  await expect(answer(yes)).rejects.toThrow(REFUSED);
+  side.coordinator.kick(run.threadId);
+  await paused(side, run);
+  expect(side.coordinator.activeRuns()).toEqual([]);
+  expect(side.coordinator.workingRun(run.threadId)).toBeNull();
+  await expect(answer({ token: "q", decision: "approve" })).rejects.toThrow(REFUSED);
+  await expect(answer({ ...yes, token: "other" })).rejects.toThrow(REFUSED);
+  await answer(yes);
+  await expect(answer(yes)).rejects.toThrow(REFUSED);
+});
+
+test("a question for a secret is answered by the secret form alone", async () => {
+  const side = await temporaryRunSide({ secretReceipts: () => ["Saved.", "Saved for the project."] });
+  const question = { token: "q", prompt: "Key?", sandboxSecret: { app: "web", name: "API_KEY" } };
+  const run = side.startThread([{ write: { kind: "question.ask", data: question } }, { hang: true }]);
+  side.coordinator.kick(run.threadId);
+  await eventually(() => expect(side.runs.pendingQuestion(run.id, "q")).toEqual(question));
+  const answer = (text: string, source?: AnswerSource) =>
+    side.coordinator.answer(run.id, { token: "q", decision: "answer", text }, source);
+  const fromForm = { sandboxSecretSaved: true };
+  await expect(answer("hunter2")).rejects.toThrow(SECRET);
+  await expect(answer("Saved.")).rejects.toThrow(SECRET);
+  await expect(answer("hunter2", fromForm)).rejects.toThrow(SECRET);
+  expect(side.engine.answered(run.id, 1, "q")).toBeNull();
+  await answer("Saved for the project.", fromForm);
+  expect(side.engine.answered(run.id, 1, "q")).toEqual({ decision: "answer", text: "Saved for the project." });
+  expect(side.runs.pendingQuestion(run.id, "q")).toBeNull();
+});
+
+test.each([
+  ["writer", { decision: "answer", text: expect.stringMatching(/^Nobody can reply during a forum turn\. /) }],
+  ["project_lead", { decision: "answer", text: expect.stringMatching(/^Ask the person in the Tarn conversation /) }],
+])("a hidden turn of %s gets its answer at once", async (botSlug, expected) => {
+  const side = await temporaryRunSide();
+  const run = side.startThread([working, { ask: "q" }, { done: "Posted." }]);
+  side.database.sqlite.prepare("UPDATE runs SET bot_slug = ?").run(botSlug);
+  side.coordinator.kick(run.threadId);
+  await eventually(() => expect(endOf(side, run)).toEqual(["done", null, "Posted."]));
+  expect(side.engine.answered(run.id, 1, "q")).toEqual(expected);
+  const labels = side.bus.read(run.id).flatMap(({ event }) => (event.kind === "status" ? [event.data.label] : []));
+  expect(labels).toContain("Answered its own question: nobody can reply during a forum turn");
+});

@@ -1,0 +1,68 @@
+import { expect, test, vi } from "vitest";
+import { atWork, endOf, eventually, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { LocalWorkQueue } from "../work-queue.ts";
+
+test("guidance for the work at hand overtakes a prompt that already waits for its place", async () => {
+  const workQueue = new LocalWorkQueue();
+  workQueue.pause();
+  const side = await temporaryRunSide({ workQueue });
+  const first = side.startThread([{ done: "1" }]);
+  const { threadId } = first;
+  const [plain, guidance] = [side.submit(threadId, [{ done: "2" }]), side.submit(threadId, [{ done: "3" }])];
+  const waiting = () => workQueue.status().waiting.map(({ id }) => id);
+  side.coordinator.kick(threadId);
+  side.coordinator.kick(threadId);
+  expect(waiting()).toEqual([first.id]);
+
+  await side.coordinator.cancel(first.id);
+  await eventually(() => expect(waiting()).toEqual([plain.id]));
+  side.runs.moveQueuedPrompt(guidance.id, "current_work");
+  workQueue.resume();
+  await eventually(() => expect(endOf(side, plain)).toEqual(["done", null, "2"]));
+  expect(side.runs.get(guidance.id).endedAt! <= side.runs.get(plain.id).startedAt!).toBe(true);
+});
+
+test("a thread waits while the person edits a waiting prompt, and goes on by itself", async () => {
+  const threadIdle = vi.fn();
+  const side = await temporaryRunSide({ threadIdle });
+  const first = side.startThread([working, { ask: "q" }, { done: "1" }]);
+  const next = side.submit(first.threadId, [{ done: "2" }]);
+  side.coordinator.kick(first.threadId);
+  await atWork(side, first);
+  side.runs.holdQueuedPrompt(next.id);
+  await side.coordinator.answer(first.id, yes);
+  await eventually(() => expect(threadIdle).toHaveBeenCalledTimes(1));
+  expect([first, next].map(({ id }) => side.runs.get(id).status)).toEqual(["done", "queued"]);
+
+  const soon = new Date(Date.now() + 20).toISOString();
+  side.database.sqlite.prepare("UPDATE runs SET queue_hold_until = ? WHERE id = ?").run(soon, next.id);
+  side.coordinator.kick(first.threadId);
+  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "2"]));
+});
+
+test("a thread waits for its stages, and for what finishes its work", async () => {
+  let isBusy = true;
+  const side = await temporaryRunSide({ finishingBusy: () => isBusy });
+  const first = side.startThread([{ done: "1" }]);
+  const { threadId } = first;
+  const stage = side.runs.insertStage({
+    id: side.runs.newId(),
+    threadId,
+    parentRunId: first.id,
+    botSlug: "code_reviewer",
+    prompt: "Review",
+    engineId: "api:scripted",
+    model: "scripted",
+    status: "running",
+  });
+  const statusOf = ({ id }: Run) => side.runs.get(id).status;
+  side.coordinator.kick(threadId);
+  isBusy = false;
+  side.coordinator.kick(threadId);
+  expect(side.coordinator.activeRuns().map(({ runId }) => runId)).toEqual([first.id, stage.id]);
+  expect(statusOf(first)).toBe("preparing");
+  side.runs.transition(stage.id, "done");
+  side.coordinator.kick(threadId);
+  await eventually(() => expect(statusOf(first)).toBe("done"));
+});

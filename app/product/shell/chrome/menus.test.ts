@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createApp } from "vue";
 import { createMemoryHistory } from "vue-router";
-import { installProductServices } from "../host/product-services.ts";
+import { installProductServices, type ProductServices } from "../host/product-services.ts";
 import { createNavigation } from "../navigation/navigation.ts";
 import { createAppRouter } from "../router.ts";
 import { useMenus } from "./menus.ts";
@@ -10,7 +10,7 @@ test("a place is offered from the moment the router has its page", () => {
   const router = createAppRouter(createMemoryHistory());
   const app = createApp({});
   app.use(router);
-  installProductServices(app, { navigation: createNavigation({ router }) });
+  installProductServices(app, { navigation: createNavigation({ router }) } as ProductServices);
   const offered = () => {
     const { shortcuts, tools, palette } = app.runWithContext(useMenus);
     return [shortcuts, tools.flatMap(({ items }) => items), palette].map((items) => items.map(({ label }) => label));

@@ -4,24 +4,46 @@ import type { Router } from "vue-router";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { installShellLayout } from "../chrome/shell-layout.ts";
 import { controllerConnectionKey, createControllerStatus } from "../connection/controller-connection.ts";
-import { createNavigation } from "../navigation/navigation.ts";
+import { createProviderStatusStore, providerStatusKey } from "../providers/provider-status-store.ts";
 import { createRunQueue, runQueueKey } from "../run-queue/run-queue.ts";
+import { createRepositorySettings, repositorySettingsKey } from "../status/repository-settings.ts";
+import { createWindowService, windowServiceKey } from "../tabs/window-service.ts";
+import { createLocalServices, type ProductServices } from "./local-services.ts";
 import { installProductServices } from "./product-services.ts";
 
 export type HostOptions = { router: Router; bridge: WindowBridge };
 
 /** Installs everything that the window's components reach by injection; they never touch the bridge themselves. */
-export function installLocalHost(app: App, { router, bridge }: HostOptions): void {
+export function installLocalHost(app: App, { router, bridge: raw }: HostOptions): { services: ProductServices } {
   app.use(createPinia());
   app.use(router);
   installShellLayout(app);
 
-  const connection = createControllerStatus(bridge);
+  const connection = createControllerStatus(raw);
   app.provide(controllerConnectionKey, connection);
+  const { bridge } = connection;
 
-  installProductServices(app, { navigation: createNavigation({ router }) });
-  app.provide(runQueueKey, createRunQueue(connection.bridge));
+  const services = createLocalServices({ connection, router });
+  installProductServices(app, services);
 
+  app.provide(repositorySettingsKey, createRepositorySettings(bridge));
+  app.provide(windowServiceKey, createWindowService(bridge));
+  const providerStatus = createProviderStatusStore({
+    bridge,
+    onChange: (check) => void services.readiness.refresh(check),
+  });
+  app.provide(providerStatusKey, providerStatus);
+  app.provide(runQueueKey, createRunQueue(bridge));
+
+  const forget = connection.onRecovered(() => {
+    void services.refreshAfterRecovery();
+    void providerStatus.refresh(false);
+  });
   connection.start();
-  app.onUnmount(() => connection.stop());
+  app.onUnmount(() => {
+    forget();
+    connection.stop();
+    providerStatus.dispose();
+  });
+  return { services };
 }

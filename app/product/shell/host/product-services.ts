@@ -1,11 +1,9 @@
 import { type App, type InjectionKey, inject } from "vue";
-import type { Navigation } from "../navigation/navigation.ts";
+import type { ProductServices } from "./local-services.ts";
 
-/** What every page of the window builds on. A thread's pane gives its subtree the same with a navigation of its own. */
-export type ProductServices = {
-  navigation: Navigation;
-};
+export type { ProductServices };
 
+/** A thread's pane gives its subtree the same services with a navigation of its own. */
 export const productServicesKey: InjectionKey<ProductServices> = Symbol("tarn.product-services");
 
 export function installProductServices(app: App, services: ProductServices): void {

@@ -1,0 +1,62 @@
+import type { Router } from "vue-router";
+import type { ModelSelection } from "#shared/product/model-selection.ts";
+import { createAppearance } from "../appearance/appearance.ts";
+import { createCapabilityTable } from "../capabilities/capability-table.ts";
+import { createComposerModes } from "../capabilities/composer-modes.ts";
+import type { ControllerConnection } from "../connection/controller-connection.ts";
+import { openConversation } from "../conversation/conversation-client.ts";
+import { createPreferencesStore } from "../conversation/preferences.ts";
+import { createRetrySleep } from "../conversation/retry-sleep.ts";
+import { createNavigation } from "../navigation/navigation.ts";
+import { createModelOptions, resolveAutomaticSelection } from "../providers/model-options.ts";
+import { createProviderSources } from "../providers/provider-sources.ts";
+import { createReadiness } from "../readiness/readiness.ts";
+import { createThreadsService } from "../threads/threads-service.ts";
+import { createIdentity } from "./identity.ts";
+
+export type ProductServices = ReturnType<typeof createLocalServices>;
+
+/** Composes what every page of the window builds on. */
+export function createLocalServices({ connection, router }: { connection: ControllerConnection; router: Router }) {
+  const { bridge } = connection;
+  const readiness = createReadiness({ bridge });
+  const sources = createProviderSources(bridge);
+  const models = createModelOptions(sources);
+  const resolveSelection = (selection: ModelSelection) => resolveAutomaticSelection(sources, selection);
+  const identity = createIdentity(bridge);
+  const preferences = createPreferencesStore({ bridge });
+  const sleep = createRetrySleep(connection);
+  return {
+    navigation: createNavigation({ router }),
+    identity,
+    identityReady: identity.ready,
+    readiness,
+    preferences,
+    appearance: createAppearance({
+      bridge,
+      matchMedia: window.matchMedia.bind(window),
+      storage: window.localStorage,
+      root: document.documentElement,
+    }),
+    threads: createThreadsService({ bridge, resolveSelection }),
+    conversations: {
+      open: (threadId: string) =>
+        openConversation(
+          { bridge, readiness, resolveSelection, modelAvailability: models.modelAvailability, sleep },
+          threadId,
+        ),
+    },
+    composer: { open: () => createComposerModes({ bridge, sources }) },
+    models,
+    capabilities: createCapabilityTable(bridge, { sources, resolveSelection }),
+    /** Reads again what may have changed while the controller was away. One failure does not stop the others. */
+    async refreshAfterRecovery(): Promise<void> {
+      await Promise.allSettled([
+        identity.refresh(),
+        preferences.refresh(),
+        readiness.refresh(false),
+        sources.refresh(),
+      ]);
+    },
+  };
+}

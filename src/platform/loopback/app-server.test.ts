@@ -8,7 +8,12 @@ import { AppServer } from "./app-server.ts";
 import { LinkServer } from "./link-server.ts";
 
 const links = new LinkServer();
-const server = new AppServer({ addresses: new AppAddresses("tarn-local"), browserSecret: () => "browser", links });
+const server = new AppServer({
+  addresses: new AppAddresses("tarn-local"),
+  browserSecret: () => "browser",
+  links,
+  icon: async () => new Response(null, { status: 204 }),
+});
 const port = await server.listen();
 afterAll(() => server.close());
 

@@ -16,12 +16,20 @@ export type SchemeHandler = (request: Request) => Promise<Response>;
 export class AppServer {
   readonly #addresses: AppAddresses;
   readonly #browserSecret: () => string;
+  readonly #icon: () => Promise<Response>;
   readonly #server = createServer((request, response) => void this.#serve(request, response));
   #handler: SchemeHandler | null = null;
 
-  constructor(options: { addresses: AppAddresses; browserSecret(): string; links: LinkServer }) {
+  constructor(options: {
+    addresses: AppAddresses;
+    browserSecret(): string;
+    links: LinkServer;
+    /** The picture of the application that Chromium shows with its windows. */
+    icon(): Promise<Response>;
+  }) {
     this.#addresses = options.addresses;
     this.#browserSecret = options.browserSecret;
+    this.#icon = options.icon;
     this.#server.on("upgrade", (request, socket, head) => options.links.upgrade(request, socket, head));
   }
 
@@ -51,7 +59,8 @@ export class AppServer {
       return;
     }
     try {
-      const answer = await this.#handler(this.#toRequest(request, response));
+      // Chromium asks for this by itself, not a page.
+      const answer = await (url === "/favicon.ico" ? this.#icon() : this.#handler(this.#toRequest(request, response)));
       await this.#send(answer, response);
     } catch (error) {
       // A page that left in the middle wants no answer.

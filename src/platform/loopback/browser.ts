@@ -7,7 +7,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Size } from "../types.ts";
 import { APP_HOST, APP_ORIGIN } from "./app-origin.ts";
 import { type Chromium, type ChromiumOptions, openOnScreen, startChromium } from "./chromium.ts";
-import type { DevToolsSession } from "./devtools.ts";
+import { BrowserGone, type DevToolsSession } from "./devtools.ts";
 
 /** The header with which Chromium proves itself to the server of the window app. */
 export const BROWSER_HEADER = "x-tarnwick-browser";
@@ -58,7 +58,7 @@ export class Browser {
   #running: Promise<Chromium> | null = null;
   #process: ChildProcess | null = null;
   /** Windows on the screen that were asked for, by the address of their empty page. */
-  readonly #awaited = new Map<string, (id: string) => void>();
+  readonly #awaited = new Map<string, { resolve(id: string): void; reject(error: Error): void }>();
   #opened = 0;
 
   constructor(options: BrowserOptions) {
@@ -130,6 +130,7 @@ export class Browser {
       this.#running = null;
       this.#popups.clear();
       for (const id of [...this.#owners.keys()]) this.#closed(id);
+      for (const [url, window] of this.#awaited) window.reject(new BrowserGone(url));
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => this.#closed(targetId));
     browser.on("Target.targetCreated", ({ targetInfo: { targetId, type, openerId } }) => {
@@ -138,7 +139,9 @@ export class Browser {
       this.#popups.add(targetId);
       browser.send("Target.closeTarget", { targetId }).catch(() => {});
     });
-    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => this.#awaited.get(url)?.(targetId));
+    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) =>
+      this.#awaited.get(url)?.resolve(targetId),
+    );
     browser.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
       const owner = this.#owners.get(frameId);
       const refused = resourceType === "Document" && (owner ? !owner.mayLoad(request.url) : this.#popups.has(frameId));
@@ -191,10 +194,12 @@ export class Browser {
 
   async #openOnScreen(): Promise<string> {
     const url = `${APP_ORIGIN}/.window/${++this.#opened}`;
-    const opened = new Promise<string>((resolve) => this.#awaited.set(url, resolve));
-    await openOnScreen(this.#chromium, url);
-    const id = await opened;
-    this.#awaited.delete(url);
-    return id;
+    const opened = new Promise<string>((resolve, reject) => this.#awaited.set(url, { resolve, reject }));
+    try {
+      const [id] = await Promise.all([opened, openOnScreen(this.#chromium, url)]);
+      return id;
+    } finally {
+      this.#awaited.delete(url);
+    }
   }
 }

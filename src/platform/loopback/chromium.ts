@@ -37,6 +37,9 @@ const QUIET = [
 /** How long an earlier Chromium may take to leave the profile before it is ended. */
 const PROFILE_GRACE_MS = 5_000;
 
+/** How long a second start may take to hand its request to the Chromium that runs. */
+const HAND_OVER_MS = 10_000;
+
 export type ChromiumOptions = {
   program: string;
   profile: string;
@@ -75,6 +78,8 @@ export async function openOnScreen(options: ChromiumOptions, url: string): Promi
   const child = spawn(options.program, [...argumentsFor(options), `--app=${url}`], {
     env: options.env,
     stdio: "ignore",
+    // Should the first one be gone by now, this would be a browser of its own that nobody steers.
+    timeout: HAND_OVER_MS,
   });
   await once(child, "exit");
 }

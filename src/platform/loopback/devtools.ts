@@ -15,6 +15,13 @@ type Message = {
   sessionId?: string;
 };
 
+type Call = {
+  method: string;
+  sessionId: string | undefined;
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+};
+
 /** The end of every message on the pipe. */
 const END = 0;
 
@@ -22,7 +29,7 @@ const END = 0;
 export class DevTools {
   readonly #output: Writable;
   readonly #sessions = new Map<string | undefined, DevToolsSession>();
-  readonly #calls = new Map<number, { resolve(value: unknown): void; reject(error: Error): void; method: string }>();
+  readonly #calls = new Map<number, Call>();
   #lastCall = 0;
   #closed = false;
   /** The session of the browser itself. */
@@ -58,15 +65,14 @@ export class DevTools {
   /** Fails what is still asked, and everything asked from now on. */
   close(): void {
     this.#closed = true;
-    for (const call of this.#calls.values()) call.reject(new BrowserGone(call.method));
-    this.#calls.clear();
+    this.#fail(() => true);
   }
 
   #send(method: string, params: unknown, sessionId: string | undefined): Promise<unknown> {
     if (this.#closed) return Promise.reject(new BrowserGone(method));
     const id = ++this.#lastCall;
     this.#output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
-    return new Promise((resolve, reject) => this.#calls.set(id, { resolve, reject, method }));
+    return new Promise((resolve, reject) => this.#calls.set(id, { method, sessionId, resolve, reject }));
   }
 
   #receive(message: Message): void {
@@ -79,15 +85,26 @@ export class DevTools {
     }
     if (message.method) this.#sessions.get(message.sessionId)?.emit(message.method as EventName, message.params);
     if (message.method === "Target.detachedFromTarget") {
-      this.#sessions.delete((message.params as Events["Target.detachedFromTarget"]).sessionId);
+      // Chromium leaves open what a page was asked when it closed.
+      const { sessionId } = message.params as Events["Target.detachedFromTarget"];
+      this.#sessions.delete(sessionId);
+      this.#fail((call) => call.sessionId === sessionId);
+    }
+  }
+
+  #fail(which: (call: Call) => boolean): void {
+    for (const [id, call] of this.#calls) {
+      if (!which(call)) continue;
+      this.#calls.delete(id);
+      call.reject(new BrowserGone(call.method));
     }
   }
 }
 
-/** Chromium ended, or was never there. */
+/** Chromium ended, or closed the page that was asked. */
 export class BrowserGone extends Error {
   constructor(method: string) {
-    super(`${method}: the browser is gone.`);
+    super(`${method}: the page or its browser is gone.`);
   }
 }
 

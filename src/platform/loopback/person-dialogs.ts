@@ -46,7 +46,8 @@ function folderPrograms({ title, message }: FolderOptions): [program: string, ar
   ];
 }
 
-async function browseFolders(window: AppWindow, options: FolderOptions): Promise<string | null> {
+/** The same without any program of the desktop. */
+export async function browseFolders(window: AppWindow, options: FolderOptions): Promise<string | null> {
   const { title, message, button = "Open", create } = options;
   const question: Question = { title, detail: message, buttons: ["Cancel", button], default: 1, cancel: 0 };
   let path = homedir();

@@ -40,7 +40,12 @@ type PlatformEvent = Parameters<Platform["on"]>[0];
 
 export type LoopbackOptions = { argv: readonly string[]; env: NodeJS.ProcessEnv; appDir: string; version: string };
 
-/** The application in windows of Chromium, with this process as its server. */
+/**
+ * The application in windows of Chromium, with this process as its server. The environment may say more:
+ * `TARN_LOCAL_CHROMIUM` names the browser's program, `TARN_LOCAL_HEADLESS=1` keeps the windows off the screen.
+ * For tests, `TARN_LOCAL_TEST_SOCKET` names the socket on which a test takes the person's place, `TARN_LOCAL_TEST_OS`
+ * the system that the application believes to run on, and `TARN_LOCAL_TEST_KEYCHAIN=1` gives it a keychain.
+ */
 export async function createLoopbackPlatform(options: LoopbackOptions): Promise<LoopbackPlatform> {
   const platform = new LoopbackPlatform(options);
   await platform.openTestSocket();
@@ -140,6 +145,7 @@ export class LoopbackPlatform implements Platform {
       addresses: this.#addresses,
       browserSecret: () => this.#openBrowser().secret,
       links: this.#links,
+      icon: () => loadFile(join(this.appDir, "icon.png")).catch(() => new Response(null, { status: 204 })),
     });
     this.#browser = new Browser({
       program,

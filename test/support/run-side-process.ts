@@ -12,6 +12,7 @@ const script = JSON.parse(process.argv[3]!) as Script;
 
 const engine = new EngineHost({ runsDir: join(dataDir, "engine-runs"), engineDir: import.meta.dirname });
 const { bus, coordinator, database, startThread, submit } = await openRunSide(dataDir, engine);
+process.on("disconnect", () => process.exit());
 process.on("message", async (mode: "quit" | "update") => {
   await coordinator.close(mode);
   engine.stop();

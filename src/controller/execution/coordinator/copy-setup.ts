@@ -39,13 +39,12 @@ export class CopySetup {
     return { target: { place: "sandbox", container: sandbox.container }, root: workspace.hostPath, sandbox, apps };
   }
 
-  /** Starts at once with the image, which may take longest. The answer waits for it, as a step of its own. */
+  /** Starts with the image at once, since it may take longest. Gives the step that waits for it. */
   #beginImage(): () => Promise<void> {
     const { control, steps } = this.#setup;
     let latest: string | undefined;
-    let isCurrent = false;
     const show = () => {
-      if (latest === undefined || !isCurrent) return;
+      if (latest === undefined || !steps.isCurrent("image")) return;
       this.#showActivity(latest);
       steps.announce("image", { note: latest });
     };
@@ -58,10 +57,8 @@ export class CopySetup {
     );
     return async () => {
       steps.begin("image", "Preparing the base image");
-      isCurrent = true;
       show();
       const { built } = await control.unlessCancelled(ensuring);
-      isCurrent = false;
       if (built) steps.reveal();
       steps.finish();
     };

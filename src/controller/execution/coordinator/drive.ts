@@ -10,7 +10,7 @@ import type { FramePump } from "./pump.ts";
 import { resumeInput } from "./resume.ts";
 import type { RunEvents } from "./run-events.ts";
 import type { ReadyPlace, RunSetup } from "./run-setup.ts";
-import type { CoordinatorOptions, PreparedRun, ReadyModel } from "./services.ts";
+import type { CoordinatorOptions, PreparationInput, PreparedRun, ReadyModel } from "./services.ts";
 import { SetupSteps } from "./setup-steps.ts";
 import type { TurnChanges } from "./turn-changes.ts";
 import type { WorkingRuns } from "./working-runs.ts";
@@ -55,7 +55,7 @@ export class RunDrive {
   /** Makes the run ready, starts its engine and follows it. A run that resumes goes on after a question. Never fails. */
   async drive(run: Run, { resume }: { resume: boolean }): Promise<void> {
     const { activity, events, pump, working } = this.#options;
-    const control = new RunControl(run.threadId);
+    const control = new RunControl();
     working.controls.set(run.id, control);
     activity.change(run.threadId, run.id);
     const setup = { run, control, steps: new SetupSteps(events, run.id), mark: phaseTimer(run) };
@@ -76,62 +76,58 @@ export class RunDrive {
   async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
     const { attachments, beforeStart, changes, classification, installationId, threads } = this.#options;
     const { run, control, steps, mark } = setup;
-    const { id, threadId, intent, botSlug } = run;
+    const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
     await control.unlessCancelled(Promise.resolve(beforeStart?.(run)));
     mark("beforeStart");
     if (!botSlug && !resume) classification?.prompt(run);
 
-    const thread = threads.get(threadId);
+    const { modeSetting: threadMode, place: kind, runSettings } = threads.get(threadId);
     // These take their time while the place is made ready.
-    const gating = control.begin(this.#options.gate(intent.engineId ?? ""));
+    const checkingModel = control.begin(this.#options.gate(intent.engineId ?? ""));
     const readingHistory = control.begin(this.#options.priorRuns(run));
-    const readingAttachments = control.begin(Promise.resolve(attachments?.(id)));
-    const place =
-      thread.place === "directory"
-        ? await this.#openFolder(setup)
-        : await new CopySetup(this.#options, setup).prepare();
+    const readingFiles = control.begin(Promise.resolve(attachments?.(runId)));
+    const place = await (kind === "directory"
+      ? this.#openFolder(setup)
+      : new CopySetup(this.#options, setup).prepare());
+    const { apps, root, sandbox, target } = place;
 
     steps.begin("provider", "Checking the model", "prep");
-    const gate = await control.unlessCancelled(gating);
+    const gate = await control.unlessCancelled(checkingModel);
     mark("gate");
     if (!gate.ok) throw new RunFailure("LOCAL_PROVIDER_UNAVAILABLE", gate.message);
-    const decided = classification?.decideRunMode(intent.mode, thread.modeSetting);
-    const threadMcp = await this.#threadMcp(id);
+    const decided = classification?.decideRunMode(intent.mode, threadMode);
+    const threadMcp = await this.#threadMcp(runId);
     mark("threadMcp");
-    const checkpoint = resume ? this.#answeredCheckpoint(id) : null;
-    if (!resume) changes.begin(id, place.root);
+    const resumed = resume && resumeInput(this.#answeredCheckpoint(runId));
+    if (!resume) changes.begin(runId, root);
 
-    const files = await control.unlessCancelled(readingAttachments);
+    const history = await control.unlessCancelled(readingHistory);
+    const files = await control.unlessCancelled(readingFiles);
     const localModel = gate.runtime.localModels?.[gate.option.modelId];
-    const prepared = await control.unlessCancelled(
-      this.#options.prepare(
-        {
-          runId: id,
-          threadId,
-          installationId,
-          intent,
-          threadMode: thread.modeSetting,
-          target: place.target,
-          ...(thread.runSettings && { runSettings: thread.runSettings }),
-          ...(botSlug && { botSlug }),
-          ...(await control.unlessCancelled(readingHistory)),
-          ...(files !== undefined && { attachments: files }),
-          ...(localModel && { localModel }),
-          ...decided,
-          ...(threadMcp !== null && { threadMcp }),
-          ...(place.apps && { apps: place.apps }),
-          ...(checkpoint && { resume: resumeInput(checkpoint) }),
-        },
-        place.sandbox,
-      ),
-    );
-    const { payload, workers } = prepared;
+    const input: PreparationInput = {
+      runId,
+      threadId,
+      installationId,
+      intent,
+      threadMode,
+      target,
+      ...history,
+      ...decided,
+      ...(runSettings && { runSettings }),
+      ...(botSlug && { botSlug }),
+      ...(files !== undefined && { attachments: files }),
+      ...(localModel && { localModel }),
+      ...(threadMcp !== null && { threadMcp }),
+      ...(apps && { apps }),
+      ...(resumed && { resume: resumed }),
+    };
+    const prepared = await control.unlessCancelled(this.#options.prepare(input, sandbox));
     const environment = await this.#options.engineEnvironment({
-      engineId: payload.engineId,
-      ...(place.sandbox && { dockerHost: place.sandbox.endpoint }),
+      engineId: prepared.payload.engineId,
       gate,
-      ...(workers.length > 0 && { workers }),
+      ...(sandbox && { dockerHost: sandbox.endpoint }),
+      ...(prepared.workers.length > 0 && { workers: prepared.workers }),
     });
     mark("prepare");
     steps.finish();

@@ -225,12 +225,16 @@ export class RunEnds {
 
   /** Ends the agent too: it must not go on in a folder where the thread's next run works. */
   async #stopEngine({ id, engineGeneration }: Run): Promise<void> {
-    const { engine, working } = this.#options;
+    const { engine, log, working } = this.#options;
     if (!engine.isRunning(id)) return;
     const deadline = Date.now() + ENGINE_STOP_MS;
-    if (!working.stopped) await engine.cancel(id, engineGeneration);
-    while (engine.isRunning(id) && !working.stopped && Date.now() < deadline)
-      await engine.waitForChange(id, deadline - Date.now());
+    try {
+      if (!working.stopped) await engine.cancel(id, engineGeneration);
+      while (engine.isRunning(id) && !working.stopped && Date.now() < deadline)
+        await engine.waitForChange(id, deadline - Date.now());
+    } catch (error) {
+      log(`Could not ask run ${id}'s engine to stop; it is killed.`, error);
+    }
     engine.kill(id);
   }
 

@@ -1,6 +1,6 @@
 import type { Log } from "../../log.ts";
 import { IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
-import type { LocalWorkQueue } from "../work-queue.ts";
+import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";
 import { ENGINE_LOST, STOPPED } from "./end.ts";
 import type { FramePump } from "./pump.ts";
@@ -116,12 +116,14 @@ export class RunRecovery {
   /** Reads an engine of the last controller to its end, with its thread taken meanwhile. */
   async #follow(runId: string, threadId: string): Promise<void> {
     const { database, ends, kick, log, pump, runs, working, workQueue } = this.#options;
-    working.busyThreads.add(threadId);
-    const release = workQueue.adopt({ id: runId, threadId, label: "Recovered run" });
-    const workspace = database.sqlite.prepare("SELECT id FROM workspaces WHERE thread_id = ?").get(threadId);
-    const control = new RunControl(threadId, workspace?.["id"] as string | undefined);
+    const control = new RunControl();
     working.controls.set(runId, control);
+    working.busyThreads.add(threadId);
+    let release: Release | undefined;
     try {
+      release = workQueue.adopt({ id: runId, threadId, label: "Recovered run" });
+      const workspace = database.sqlite.prepare("SELECT id FROM workspaces WHERE thread_id = ?").get(threadId);
+      control.workspaceId = (workspace?.["id"] as string | undefined) ?? null;
       if (runs.get(runId).status === "preparing") runs.transition(runId, "running");
       await pump.pump(runId, control);
     } catch (error) {
@@ -132,7 +134,7 @@ export class RunRecovery {
     } finally {
       working.controls.delete(runId);
       working.busyThreads.delete(threadId);
-      release();
+      release?.();
       kick(threadId);
     }
   }

@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { atWork, endOf, eventually, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { Run } from "../../storage/runs/run.ts";
@@ -65,4 +66,17 @@ test("a thread waits for its stages, and for what finishes its work", async () =
   side.runs.transition(stage.id, "done");
   side.coordinator.kick(threadId);
   await eventually(() => expect(statusOf(first)).toBe("done"));
+});
+
+test("a run that finds the queue closed is left for the next start", async () => {
+  const workQueue = new LocalWorkQueue();
+  workQueue.pause();
+  const side = await temporaryRunSide({ workQueue });
+  const run = side.startThread([{ done: "1" }]);
+  side.coordinator.kick(run.threadId);
+  workQueue.close();
+  await otherWork();
+  side.coordinator.kick(run.threadId);
+  await otherWork();
+  expect(side.runs.get(run.id).status).toBe("preparing");
 });

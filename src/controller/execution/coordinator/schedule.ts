@@ -32,8 +32,10 @@ export class RunSchedule {
 
   /** Starts the thread's next run, unless something holds the thread. Never fails. */
   kick(threadId: string): void {
-    const { ends, log, working } = this.#options;
-    if (working.closing || working.busyThreads.has(threadId) || ends.isBlocked(threadId)) return;
+    const { ends, log, working, workQueue } = this.#options;
+    // A closed queue turns every run away at once, and each end of such a task kicks the thread again.
+    if (working.closing || workQueue.closedForNewWork) return;
+    if (working.busyThreads.has(threadId) || ends.isBlocked(threadId)) return;
     let reading = "stage runs";
     try {
       if (this.#isHeldByOthers(threadId)) return;

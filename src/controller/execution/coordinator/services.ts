@@ -90,10 +90,7 @@ export type AppsReport = {
 /** How a run ended, for those who go on from there. */
 export type RunEnd = { sessionModel?: string };
 
-/**
- * Everything that the coordinator calls. What is optional is left out where the application has no such service; each
- * answers for itself and never stands in for another.
- */
+/** Everything that the coordinator calls. Runs do without what is optional, where there is no such service. */
 export type CoordinatorOptions = {
   database: Database;
   runs: Runs;

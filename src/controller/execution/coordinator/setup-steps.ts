@@ -29,6 +29,10 @@ export class SetupSteps {
     this.#current = { id, label, category, startedAt: Date.now(), isShown: false };
   }
 
+  isCurrent(id: StepId): boolean {
+    return this.#current?.id === id;
+  }
+
   /** Whether the current step has something to do. */
   get isShown(): boolean {
     return this.#current?.isShown ?? false;
@@ -36,12 +40,12 @@ export class SetupSteps {
 
   /** Shows that the step has something to do. Word that comes once the step is over is dropped. */
   announce(id: StepId, { label, note }: { label?: string | undefined; note?: string } = {}): void {
-    if (this.#current?.id !== id) return;
-    const { isShown, startedAt } = this.#current;
-    this.#current.isShown = true;
-    this.#current.startedAt = isShown ? startedAt : Date.now();
-    this.#current.label = label ?? this.#current.label;
-    this.#step(this.#current, "running", { note });
+    const step = this.#current;
+    if (step?.id !== id) return;
+    if (!step.isShown) step.startedAt = Date.now();
+    step.isShown = true;
+    step.label = label ?? step.label;
+    this.#step(step, "running", { note });
   }
 
   /** Shows the current step if nothing did so far. */

@@ -9,19 +9,13 @@ export class Cancelled extends Error {
 
 /** A run that is being made ready or whose engine is being read. */
 export class RunControl {
-  readonly threadId: string;
   /** The thread's copy, once it is known. */
-  workspaceId: string | null;
+  workspaceId: string | null = null;
   cancelRequested = false;
   /** The application quits, and the run ends with it. */
   quit = false;
   readonly #setup = new AbortController();
   readonly #preparing = new Set<Promise<void>>();
-
-  constructor(threadId: string, workspaceId: string | null = null) {
-    this.threadId = threadId;
-    this.workspaceId = workspaceId;
-  }
 
   /** Ends the waits for set-up work. The work itself goes on to its end. */
   abortSetup(): void {

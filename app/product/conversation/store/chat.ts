@@ -1,0 +1,102 @@
+import { defineStore } from "pinia";
+import { computed, getCurrentInstance, ref, shallowReactive } from "vue";
+import { reduceMany } from "#shared/events/reducer.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
+
+const FLUSH_MS = 16;
+const MAX_RETAINED_THREADS = 3;
+
+export type ChatStore = ReturnType<typeof useChatStore>;
+
+/** The transcript of every run that the window shows, folded from the run's events. */
+export const useChatStore = defineStore("chat", () => {
+  const runs = shallowReactive(new Map<string, TranscriptState>());
+  const lastSeq = shallowReactive(new Map<string, number>());
+  const activeQueryId = ref<string | null>(null);
+
+  const pending = new Map<string, TarnEvent[]>();
+  const hydratedTerminal = new Set<string>();
+  let retained: { threadId: string; runIds: string[] }[] = [];
+  let flushScheduled = false;
+
+  /** Folds what came since the last time, each run at once. */
+  function flush(): void {
+    flushScheduled = false;
+    for (const [runId, events] of pending) runs.set(runId, reduceMany(runs.get(runId) ?? INITIAL_STATE, events));
+    pending.clear();
+  }
+
+  function ensure(runId: string): TranscriptState {
+    const known = runs.get(runId);
+    if (known) return known;
+    runs.set(runId, INITIAL_STATE);
+    lastSeq.set(runId, 0);
+    return INITIAL_STATE;
+  }
+
+  function reset(runId: string): void {
+    hydratedTerminal.delete(runId);
+    pending.delete(runId);
+    runs.delete(runId);
+    lastSeq.delete(runId);
+  }
+
+  return {
+    runs,
+    /** How far each run's stored events were applied: where its stream goes on. */
+    lastSeq,
+    activeQueryId,
+    active: computed(() => (activeQueryId.value === null ? null : (runs.get(activeQueryId.value) ?? null))),
+
+    /** The run's transcript, an empty one for a run that is new here. */
+    ensure,
+
+    /** Adds an event, which shows with the next flush. One without a number leaves the run's position as it is. */
+    apply(runId: string, event: TarnEvent, seq?: number): void {
+      ensure(runId);
+      const waiting = pending.get(runId);
+      if (waiting) waiting.push(event);
+      else pending.set(runId, [event]);
+      if (seq !== undefined) lastSeq.set(runId, seq);
+      if (flushScheduled) return;
+      flushScheduled = true;
+      // A frame's time, but no frame: a window out of sight has none.
+      setTimeout(flush, FLUSH_MS);
+    },
+
+    /** Replaces what is known of the run, with the events that still wait. */
+    hydrate(runId: string, state: TranscriptState): void {
+      pending.delete(runId);
+      runs.set(runId, state);
+      lastSeq.set(runId, 0);
+    },
+
+    /** Forgets the run. */
+    reset,
+
+    setActive(runId: string | null): void {
+      activeQueryId.value = runId;
+    },
+
+    /** Notes that the run has ended and its whole transcript is here. */
+    markHydratedTerminal(runId: string): void {
+      hydratedTerminal.add(runId);
+    },
+    hasHydratedTerminal: (runId: string): boolean => hydratedTerminal.has(runId) && runs.has(runId),
+
+    /** Notes that the thread was shown. Of threads shown longest ago the ended runs are forgotten. */
+    retainThread(threadId: string, runIds: readonly string[]): void {
+      retained = retained.filter((thread) => thread.threadId !== threadId);
+      retained.push({ threadId, runIds: runIds.filter((runId) => hydratedTerminal.has(runId)) });
+      const dropped = retained.splice(0, retained.length - MAX_RETAINED_THREADS);
+      const kept = new Set(retained.flatMap((thread) => thread.runIds));
+      for (const runId of dropped.flatMap((thread) => thread.runIds)) if (!kept.has(runId)) reset(runId);
+    },
+  };
+});
+
+/** The window's transcripts. A thread's pane has a store of its own for its page, but runs are kept once. */
+export function useChat(): ChatStore {
+  return useChatStore(getCurrentInstance()!.appContext.config.globalProperties.$pinia);
+}

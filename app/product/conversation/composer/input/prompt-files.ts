@@ -1,0 +1,84 @@
+/** A file attached to a prompt that is being written. */
+export type PromptFile = {
+  id: string;
+  type: "file";
+  /** An object URL of `file`, or a data URL. */
+  url: string;
+  /** May be empty, when the system does not know the type. */
+  mediaType: string;
+  filename: string;
+  /** Absent when it came with an earlier prompt and its content could not be read. */
+  file?: File | undefined;
+};
+
+const MARKER = /\{\{attachment:([^}]+)\}\}/g;
+
+/** Stands in a prompt's text where the person placed a file. */
+export const attachmentMarker = (id: string): string => `{{attachment:${id}}}`;
+
+/** "Image 2: shot.png": the second image in the list. */
+export function attachmentLabel(file: PromptFile, files: readonly PromptFile[]): string {
+  const kind = kindOf(file);
+  const number = files.filter((other) => kindOf(other) === kind).findIndex(({ id }) => id === file.id) + 1;
+  return `${kind} ${number || 1}: ${file.filename || "attachment"}`;
+}
+
+function kindOf({ mediaType }: PromptFile): "Image" | "Text" | "File" {
+  if (mediaType.startsWith("image/")) return "Image";
+  return mediaType.startsWith("text/") || mediaType === "application/json" ? "Text" : "File";
+}
+
+/** Lets the markers of one list of files name the files at the same places of another. Any other marker stays. */
+export function remapAttachmentMarkers(
+  text: string,
+  from: readonly { id: string }[],
+  to: readonly { id: string }[],
+): string {
+  return text.replace(MARKER, (marker, id) => {
+    const target = to[from.findIndex((file) => file.id === id)];
+    return target ? attachmentMarker(target.id) : marker;
+  });
+}
+
+/** A prompt as it was sent. Its markers name the attachments by their places: "0", "1" and so on. */
+export type StoredPrompt = {
+  text: string;
+  attachments: readonly { url: string; filename: string; mediaType: string }[];
+};
+
+const byPlace = (list: readonly unknown[]) => list.map((_, place) => ({ id: `${place}` }));
+
+/** The text of a prompt with files as it is sent. */
+export const textToStore = (text: string, files: readonly PromptFile[]): string =>
+  remapAttachmentMarkers(text, files, byPlace(files));
+
+/** An earlier prompt as a composer holds it. */
+export function storedPromptFiles({ text, attachments }: StoredPrompt): { text: string; files: PromptFile[] } {
+  const files = attachments.map((stored): PromptFile => {
+    const { url, filename, mediaType } = stored;
+    const file = fileFromDataUrl(url, filename, mediaType);
+    return { id: crypto.randomUUID(), type: "file", url, filename, mediaType, file };
+  });
+  return { text: remapAttachmentMarkers(text, byPlace(attachments), files), files };
+}
+
+/** The file that a data URL holds, or nothing for any other address. */
+function fileFromDataUrl(url: string, filename: string, mediaType: string): File | undefined {
+  const comma = url.indexOf(",");
+  if (!url.startsWith("data:") || comma < 0) return undefined;
+  const content = url.slice(comma + 1);
+  const isBase64 = /;base64$/i.test(url.slice(0, comma));
+  const data = isBase64 ? Uint8Array.from(atob(content), (char) => char.charCodeAt(0)) : decodeURIComponent(content);
+  return new File([data], filename, { type: mediaType });
+}
+
+/** Base64 is written in pieces, since a call takes only so many arguments. */
+const PIECE = 0x8000;
+
+/** The whole file as a data URL, as it travels with a prompt. */
+export async function dataUrlOf(file: Blob): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  let binary = "";
+  for (let at = 0; at < bytes.length; at += PIECE) binary += String.fromCharCode(...bytes.subarray(at, at + PIECE));
+  return `data:${file.type || "application/octet-stream"};base64,${btoa(binary)}`;
+}

@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { ControllerStartup } from "#ipc/controller-status.ts";
 import type { SandboxStarter } from "#ipc/threads.ts";
 import type { LocalThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
@@ -22,10 +23,13 @@ import { ProjectsFacade } from "./facade/projects.ts";
 import type { SideQuestion, Submission } from "./facade/runs.ts";
 import { RunsFacade } from "./facade/runs.ts";
 import { SourceClaims } from "./facade/source-claims.ts";
+import { SourcesFacade } from "./facade/sources.ts";
 import type { CancelRun } from "./facade/thread-archive.ts";
 import { ThreadArchive } from "./facade/thread-archive.ts";
 import type { DeliverySettingsPatch, ThreadFork, ThreadStart } from "./facade/threads.ts";
 import { ThreadsFacade } from "./facade/threads.ts";
+import type { PrepareHooks } from "./facade/workspaces.ts";
+import { WorkspacesFacade } from "./facade/workspaces.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
 import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
@@ -38,16 +42,19 @@ import { Runs } from "./storage/runs/runs.ts";
 import { Settings } from "./storage/settings.ts";
 import { Threads } from "./storage/threads/threads.ts";
 import type { ApplyPlanRequest } from "./workspace/apply-plan.ts";
+import type { CopyHooks } from "./workspace/checkpoint.ts";
 import { WorkspaceFileService } from "./workspace/files.ts";
 import type { PlaceSources } from "./workspace/places.ts";
 import { recordedPlace } from "./workspace/places.ts";
+import { PrebuiltSources } from "./workspace/prebuilt-sources.ts";
 import type { FolderLayout, Workspace } from "./workspace/records.ts";
 import { Workspaces } from "./workspace/workspaces.ts";
 
 export type ControllerOptions = Partial<KeychainFunctions> & {
   startupProgress?: (progress: ControllerStartup) => void;
   log?: Log;
-  /** For tests that change a folder while a copy is compared with it. */
+  /** For tests that change a folder while a copy of it is made, or while a copy is compared with it. */
+  hooks?: CopyHooks;
   applyPlanHooks?: ApplyPlanRequest["hooks"];
   /** How long one closer may take, in milliseconds. */
   subsystemCloseTimeoutMs?: number;
@@ -68,6 +75,7 @@ export class Controller {
   readonly settings: Settings;
   readonly projects: Projects;
   readonly workspaces: Workspaces;
+  readonly prebuiltSources: PrebuiltSources;
   readonly files: WorkspaceFileService;
   readonly runs: Runs;
   readonly artifacts: RunArtifacts;
@@ -81,6 +89,8 @@ export class Controller {
   readonly #installation: InstallationFacade;
   readonly #projects: ProjectsFacade;
   readonly #environmentConfigs: EnvironmentConfigs;
+  readonly #sources: SourcesFacade;
+  readonly #workspaces: WorkspacesFacade;
   readonly #delivery: FolderDelivery;
   readonly #threads: ThreadsFacade;
   readonly #runs: RunsFacade;
@@ -125,6 +135,7 @@ export class Controller {
     this.settings = new Settings(database);
     this.projects = new Projects(database);
     this.workspaces = new Workspaces(database);
+    this.prebuiltSources = new PrebuiltSources(join(database.dataDir, "prebuilt-sources"));
     this.files = new WorkspaceFileService(
       (threadId) => this.workspaces.forThread(threadId),
       (threadId) => recordedPlace(this.placeSources, threadId),
@@ -134,7 +145,7 @@ export class Controller {
     this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
     this.attachments = new RunAttachments(database, log);
 
-    const { settings, projects, workspaces, files, runs, artifacts, threads, attachments } = this;
+    const { settings, projects, workspaces, prebuiltSources, files, runs, artifacts, threads, attachments } = this;
     const services = {
       admission,
       listeners: this.#listeners,
@@ -144,14 +155,18 @@ export class Controller {
       projects,
       claims: new SourceClaims(projects),
       workspaces,
+      prebuiltSources,
       files,
       runs,
       artifacts,
       threads,
       attachments,
       goals: noGoals,
+      copyHooks: options.hooks,
       notifyAccepted: (threadId: string) => this.notifyAccepted(threadId),
       notifyChanged: (threadId: string) => this.notifyChanged(threadId),
+      recordDetectedRepoDirs: (projectId: string, dirs: readonly string[] | null) =>
+        folders.recordDetectedRepoDirs(projectId, dirs),
     };
     const folders = new ProjectFolders(services);
     const archive = new ThreadArchive(services);
@@ -160,6 +175,8 @@ export class Controller {
     this.#installation = new InstallationFacade(admission, database, settings);
     this.#projects = new ProjectsFacade({ ...services, folders, templates: noTemplates });
     this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: null });
+    this.#sources = new SourcesFacade(services);
+    this.#workspaces = new WorkspacesFacade(services);
     this.#delivery = new FolderDelivery({ ...services, planHooks: options.applyPlanHooks });
     this.#threads = new ThreadsFacade({
       ...services,
@@ -319,6 +336,18 @@ export class Controller {
     return this.#projects.createProjectFromTemplate(templateId, parentPath);
   }
 
+  projectSource(projectId: string, baseBranch?: string | null) {
+    return this.#sources.projectSource(projectId, baseBranch);
+  }
+
+  snapshotProjectSource(projectId: string, filesPath: string) {
+    return this.#sources.snapshotProjectSource(projectId, filesPath);
+  }
+
+  prebuildProjectSource(projectId: string) {
+    return this.#sources.prebuildProjectSource(projectId);
+  }
+
   projectEnvironmentConfig(projectId: string) {
     return this.#environmentConfigs.projectEnvironmentConfig(projectId);
   }
@@ -333,6 +362,18 @@ export class Controller {
 
   projectAppsYaml(projectId: string) {
     return this.#environmentConfigs.projectAppsYaml(projectId);
+  }
+
+  prepareWorkspace(threadId: string, hooks?: PrepareHooks) {
+    return this.#workspaces.prepareWorkspace(threadId, hooks);
+  }
+
+  refreshEnvFiles(threadId: string) {
+    return this.#workspaces.refreshEnvFiles(threadId);
+  }
+
+  getWorkspace(threadId: string) {
+    return this.#workspaces.getWorkspace(threadId);
   }
 
   applyPlan(threadId: string) {

@@ -7,6 +7,8 @@ import { entry } from "./entry.ts";
 const thread = z.strictObject({ threadId: uuidSchema });
 
 export const workspaceOperations = {
+  prepareWorkspace: entry(thread, (controller, { threadId }) => controller.prepareWorkspace(threadId)),
+  getWorkspace: entry(thread, (controller, { threadId }) => controller.getWorkspace(threadId)),
   workspaceWriteFile: entry(workspace["workspace.writeFile"].request, ({ files }, { threadId, ...input }) =>
     files.writeFile(threadId, input),
   ),

@@ -1,0 +1,145 @@
+import { dirname, relative } from "node:path";
+import type { Log } from "../log.ts";
+import type { Database } from "../storage/database.ts";
+import type { FolderGrant } from "../storage/folder-grants.ts";
+import type { Project, Projects } from "../storage/projects.ts";
+import type { Thread } from "../storage/threads/thread.ts";
+import type { Threads } from "../storage/threads/threads.ts";
+import type { CopyHooks } from "../workspace/checkpoint.ts";
+import { createCheckpoint } from "../workspace/checkpoint.ts";
+import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
+import { syncEnvFiles } from "../workspace/env-sync.ts";
+import { checkpointRepoDirs, detectFolderLayout } from "../workspace/layout.ts";
+import { ensureOwnedDirectory } from "../workspace/paths.ts";
+import type { PrebuiltSources } from "../workspace/prebuilt-sources.ts";
+import type { Workspace } from "../workspace/records.ts";
+import type { Workspaces } from "../workspace/workspaces.ts";
+import { retainIncompleteWorkspace } from "../workspace/workspaces.ts";
+import type { Admission } from "./admission.ts";
+import type { Listeners } from "./listeners.ts";
+import type { SourceClaims } from "./source-claims.ts";
+
+export type PrepareHooks = {
+  /** Called before a copy is made, and not for one that is there. */
+  onCopy?: (() => unknown) | undefined;
+};
+
+type WorkspacesFacadeOptions = {
+  admission: Admission;
+  log: Log;
+  database: Database;
+  projects: Projects;
+  threads: Threads;
+  workspaces: Workspaces;
+  prebuiltSources: PrebuiltSources;
+  claims: SourceClaims;
+  listeners: Pick<Listeners, "beforeFirstCopy">;
+  copyHooks: CopyHooks | undefined;
+  recordDetectedRepoDirs(projectId: string, dirs: readonly string[] | null): Project;
+};
+
+/** Gives threads their own copies of their project's folder, which is only read for it. */
+export class WorkspacesFacade {
+  readonly #options: WorkspacesFacadeOptions;
+
+  constructor(options: WorkspacesFacadeOptions) {
+    this.#options = options;
+  }
+
+  getWorkspace(threadId: string): Promise<Workspace | null> {
+    return this.#options.admission.admit(() => this.#options.workspaces.forThread(threadId));
+  }
+
+  /** Gives the thread's copy and makes it first if need be. Calling it again after any failure loses nothing. */
+  prepareWorkspace(threadId: string, hooks: PrepareHooks = {}): Promise<Workspace> {
+    const { admission, claims, listeners, projects, threads, workspaces } = this.#options;
+    return admission.admit(async () => {
+      const thread = threads.get(threadId);
+      if (thread.place === "directory") throw new DirectoryThreadRefused(DIRECTORY_THREAD.copy);
+      const grant = projects.grant(thread.projectId);
+      if (workspaces.forThread(threadId)?.status === "prepared") {
+        const current = await projects.assertGrant(thread.projectId);
+        const workspace = workspaces.forThread(threadId);
+        if (workspace?.status === "prepared" && isSameGrant(current, grant)) return workspace;
+      }
+      // Not under the claim, where a slow remote would hold up everyone else who needs the folder.
+      if (workspaces.forThread(threadId)?.status !== "prepared")
+        await listeners.beforeFirstCopy.tell("Fetching before a thread's first copy failed.", thread);
+      return claims.run([grant.hostPath], () => this.#prepareUnderClaim(thread, grant, hooks));
+    });
+  }
+
+  async #prepareUnderClaim(thread: Thread, expected: FolderGrant, { onCopy }: PrepareHooks): Promise<Workspace> {
+    const { admission, database, projects, workspaces } = this.#options;
+    const grant = await projects.assertGrant(thread.projectId);
+    if (!isSameGrant(grant, expected)) throw new Error("The source grant changed. Try again.");
+    const workspace = workspaces.begin(thread.id, thread.projectId, grant);
+    // Another call made it while this one waited.
+    if (workspace.status === "prepared") return workspace;
+    admission.interrupt.throwIfAborted();
+    await onCopy?.();
+
+    const { id } = workspace;
+    await retainIncompleteWorkspace(database.dataDir, id, (backupId) => workspaces.recordBackup(id, backupId));
+    workspaces.restart(id, grant);
+    try {
+      return await this.#copy(thread, workspace, grant);
+    } catch (error) {
+      workspaces.markError(id, (error instanceof Error && error.message) || "Workspace preparation failed.");
+      throw error;
+    }
+  }
+
+  async #copy(thread: Thread, { id, hostPath, includeUntracked }: Workspace, grant: FolderGrant): Promise<Workspace> {
+    const { admission, copyHooks, database, prebuiltSources, projects, recordDetectedRepoDirs, workspaces } =
+      this.#options;
+    await ensureOwnedDirectory(database.dataDir, relative(database.dataDir, hostPath));
+    const checkpoint = await prebuiltSources.use(thread.projectId, (base) =>
+      createCheckpoint(grant.hostPath, hostPath, copyHooks, {
+        includeUntracked,
+        baseBranch: thread.baseBranch,
+        choice: thread.folderSource,
+        signal: admission.interrupt,
+        base,
+      }),
+    );
+    await this.#copyEnvFiles(grant.hostPath, hostPath, "Copying the env files into a new thread copy failed.");
+    await projects.assertGrant(thread.projectId);
+    recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
+    return workspaces.markPrepared(id, checkpoint);
+  }
+
+  /**
+   * Brings the env files and other local files of a complete copy up to date with the person's folder. Call it before
+   * each run; the run goes on with those of the last time when it fails.
+   */
+  refreshEnvFiles(threadId: string): Promise<void> {
+    const { admission, claims, log, threads, workspaces } = this.#options;
+    return admission.admit(async () => {
+      const { projectId } = threads.get(threadId);
+      const workspace = workspaces.forThread(threadId);
+      if (workspace?.status !== "prepared") return;
+      const failure = "Copying the env files into a thread copy before a run failed.";
+      try {
+        await claims.runGranted(projectId, ({ hostPath }) => this.#copyEnvFiles(hostPath, workspace.hostPath, failure));
+      } catch (error) {
+        log(failure, error);
+      }
+    });
+  }
+
+  async #copyEnvFiles(source: string, copyRoot: string, failure: string): Promise<void> {
+    try {
+      const layout = await detectFolderLayout(source);
+      await syncEnvFiles({ source, copyRoot, stateDir: dirname(copyRoot), layout });
+    } catch (error) {
+      // Its message could tell what the files hold.
+      this.#options.log(failure, error instanceof Error ? error.name : undefined);
+    }
+  }
+}
+
+/** Whether two readings of a project's grant mean the same folder. */
+function isSameGrant(one: FolderGrant, other: FolderGrant): boolean {
+  return one.id === other.id && one.hostPath === other.hostPath && one.revision === other.revision;
+}

@@ -137,5 +137,5 @@ test("the sessions of an agent that paused and never went on go with its run", a
   await paused(side, run);
   expect(existsSync(session)).toBe(true);
   await side.coordinator.cancel(run.id);
-  expect(existsSync(session)).toBe(false);
+  await eventually(() => expect(existsSync(session)).toBe(false));
 });

@@ -65,3 +65,18 @@ test.each<[string, EndController, "adopted" | "ingested", ReturnType<typeof endO
   expect(side.runs.get(nextId).startedAt! >= side.runs.get(runId).endedAt!).toBe(true);
   await eventually(() => expect(isAlive(enginePid)).toBe(false));
 });
+
+test("a run that no engine knows is ended, one that waits for an answer stays, and every end is told", async () => {
+  const side = await temporaryRunSide();
+  const [unstarted, waiting, untold] = [side.startThread([]), side.startThread([]), side.startThread([])];
+  for (const { id } of [unstarted, waiting]) side.runs.transition(id, "running");
+  side.database.sqlite.exec("UPDATE runs SET engine_dispatch_key = 'k', engine_generation = 1");
+  side.runs.saveSuspendCheckpoint(waiting.id, { ask: { token: "q" } });
+  side.runs.transition(untold.id, "error", "Out of luck.");
+
+  expect(side.coordinator.recover()).toEqual({ adopted: [], ingested: [], failed: [unstarted.id] });
+  const closed = "Tarnwick closed before this run started. Retry to run it.";
+  await eventually(() => expect(endOf(side, unstarted)).toEqual(["error", closed, "LOCAL_INTERRUPTED"]));
+  expect(endOf(side, waiting)).toEqual(["running", null, undefined]);
+  expect(endOf(side, untold)).toEqual(["error", "Out of luck.", "LOCAL_INTERRUPTED"]);
+});

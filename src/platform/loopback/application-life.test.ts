@@ -6,6 +6,7 @@ import { createInterface } from "node:readline";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
+import { eventually } from "#test/eventually.ts";
 import { buildTestApp } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 
@@ -45,7 +46,7 @@ describeWith("Chromium", "an application over loopback", () => {
   });
   afterEach(async () => {
     for (const child of started.splice(0)) child.kill("SIGKILL");
-    await expect.poll(() => processes(), { timeout: 8_000 }).toEqual([]);
+    await eventually(() => processes()).toEqual([]);
     rmSync(folder, { recursive: true, force: true });
   });
 
@@ -85,13 +86,13 @@ describeWith("Chromium", "an application over loopback", () => {
     expect(starts).toBe(1);
     first.child.send(7);
     expect((await first.exited)[0]).toBe(7);
-    await expect.poll(() => processes(controller), { timeout: 5_000 }).toEqual([]);
+    await eventually(() => processes(controller)).toEqual([]);
 
     const killed = start();
     expect(await killed.says("open")).toMatchObject({ 1: 2 });
     killed.child.kill("SIGKILL");
     await killed.exited;
-    await expect.poll(() => processes(), { timeout: 5_000 }).toEqual([]);
+    await eventually(() => processes()).toEqual([]);
 
     // Ctrl+C reaches every process of the terminal's group, but only main may act on it.
     const last = start("--stays");
@@ -120,9 +121,7 @@ describeWith("Chromium", "an application over loopback", () => {
     next.child.send("relaunch");
     await next.exited;
     const socket = join(folder, "test.sock");
-    await expect
-      .poll(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => []), { timeout: 8_000 })
-      .toHaveLength(1);
+    await eventually(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => [])).toHaveLength(1);
     await onDesktop(socket, { do: "quit" }).catch(() => {});
   });
 

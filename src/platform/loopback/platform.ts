@@ -47,9 +47,7 @@ export type LoopbackOptions = { argv: readonly string[]; env: NodeJS.ProcessEnv;
  * the system that the application believes to run on, and `TARN_LOCAL_TEST_KEYCHAIN=1` gives it a keychain.
  */
 export async function createLoopbackPlatform(options: LoopbackOptions): Promise<LoopbackPlatform> {
-  const platform = new LoopbackPlatform(options);
-  await platform.openTestSocket();
-  return platform;
+  return new LoopbackPlatform(options);
 }
 
 export class LoopbackPlatform implements Platform {
@@ -141,6 +139,7 @@ export class LoopbackPlatform implements Platform {
   async ready(): Promise<void> {
     const program = findChromium(this.#env);
     if (!program) throw new Error("Tarnwick needs Chromium. Install it, or name its program in TARN_LOCAL_CHROMIUM.");
+    await this.#openTestSocket();
     this.#server = new AppServer({
       addresses: this.#addresses,
       browserSecret: () => this.#openBrowser().secret,
@@ -340,8 +339,8 @@ export class LoopbackPlatform implements Platform {
     for (const listener of this.#listeners[event]) listener();
   }
 
-  /** Opens the socket on which a test takes the person's place, when one is named. */
-  async openTestSocket(): Promise<void> {
+  /** Only once this is the one instance: a second start must not take the socket from the first. */
+  async #openTestSocket(): Promise<void> {
     const path = this.#env["TARN_LOCAL_TEST_SOCKET"];
     const desktop = this.#recorded;
     if (!path || !desktop) return;

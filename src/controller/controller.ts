@@ -146,14 +146,17 @@ export class Controller {
     this.attachments = new RunAttachments(database, log);
 
     const { settings, projects, workspaces, prebuiltSources, files, runs, artifacts, threads, attachments } = this;
+    const listeners = this.#listeners;
+    const claims = new SourceClaims(projects);
     const services = {
       admission,
-      listeners: this.#listeners,
+      listeners,
       log,
       database,
       settings,
       projects,
-      claims: new SourceClaims(projects),
+      claims,
+      folders: new ProjectFolders({ database, projects, claims, listeners }),
       workspaces,
       prebuiltSources,
       files,
@@ -165,15 +168,12 @@ export class Controller {
       copyHooks: options.hooks,
       notifyAccepted: (threadId: string) => this.notifyAccepted(threadId),
       notifyChanged: (threadId: string) => this.notifyChanged(threadId),
-      recordDetectedRepoDirs: (projectId: string, dirs: readonly string[] | null) =>
-        folders.recordDetectedRepoDirs(projectId, dirs),
     };
-    const folders = new ProjectFolders(services);
     const archive = new ThreadArchive(services);
     runs.onEnded = (runId) => void archive.runEnded(runId);
 
     this.#installation = new InstallationFacade(admission, database, settings);
-    this.#projects = new ProjectsFacade({ ...services, folders, templates: noTemplates });
+    this.#projects = new ProjectsFacade({ ...services, templates: noTemplates });
     this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: null });
     this.#sources = new SourcesFacade(services);
     this.#workspaces = new WorkspacesFacade(services);

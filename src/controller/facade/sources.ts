@@ -1,13 +1,15 @@
-import { isAbsolute, relative, sep } from "node:path";
+import { relative } from "node:path";
 import type { Database } from "../storage/database.ts";
-import type { Project, Projects } from "../storage/projects.ts";
+import type { Projects } from "../storage/projects.ts";
 import type { CopyHooks } from "../workspace/checkpoint.ts";
 import { checkpointDigest, createCheckpoint } from "../workspace/checkpoint.ts";
 import { projectSourceHead, readProjectSourceHead } from "../workspace/copy-source.ts";
 import { checkpointRepoDirs, detectedRepoDirs, detectFolderLayout } from "../workspace/layout.ts";
 import { ensureOwnedDirectory } from "../workspace/paths.ts";
 import type { PrebuiltSource, PrebuiltSources } from "../workspace/prebuilt-sources.ts";
+import { contains } from "../workspace/source-ownership.ts";
 import type { Admission } from "./admission.ts";
+import type { ProjectFolders } from "./project-folders.ts";
 import type { SourceClaims } from "./source-claims.ts";
 
 /** What a copy of a project's folder holds. */
@@ -28,7 +30,7 @@ type SourcesFacadeOptions = {
   prebuiltSources: PrebuiltSources;
   claims: SourceClaims;
   copyHooks: CopyHooks | undefined;
-  recordDetectedRepoDirs(projectId: string, dirs: readonly string[] | null): Project;
+  folders: Pick<ProjectFolders, "recordDetectedRepoDirs">;
 };
 
 /** Reads projects' folders for the images that their threads' sandboxes start from. */
@@ -41,36 +43,34 @@ export class SourcesFacade {
 
   /** What a new copy would start from, without making one. */
   projectSource(projectId: string, baseBranch: string | null = null): Promise<{ root: string; head: string }> {
-    const { admission, projects, recordDetectedRepoDirs } = this.#options;
+    const { admission, folders, projects } = this.#options;
     return admission.admit(async () => {
       const { hostPath: root, includeUntracked } = await projects.assertGrant(projectId);
       const layout = await detectFolderLayout(root);
-      recordDetectedRepoDirs(projectId, detectedRepoDirs(layout));
+      folders.recordDetectedRepoDirs(projectId, detectedRepoDirs(layout));
       return { root, head: await readProjectSourceHead(layout, baseBranch, { includeUntracked }) };
     });
   }
 
   /** Copies the project's folder into a folder of the app's data, as a thread's copy is made. */
   snapshotProjectSource(projectId: string, filesPath: string): Promise<SourceSnapshot> {
-    const { admission, claims, copyHooks, database, prebuiltSources, recordDetectedRepoDirs } = this.#options;
+    const { admission, claims, copyHooks, database, folders, prebuiltSources } = this.#options;
     return admission.admit(() => {
-      const path = relative(database.dataDir, filesPath);
-      if (path === "" || path === ".." || path.startsWith(`..${sep}`) || isAbsolute(path))
+      const { dataDir } = database;
+      if (filesPath === dataDir || !contains(dataDir, filesPath))
         throw new Error("A scratch copy belongs in the app data folder.");
       return claims.runGranted(projectId, async ({ hostPath, includeUntracked }) => {
-        await ensureOwnedDirectory(database.dataDir, path);
+        await ensureOwnedDirectory(dataDir, relative(dataDir, filesPath));
         const checkpoint = await prebuiltSources.use(projectId, (base) =>
           createCheckpoint(hostPath, filesPath, copyHooks, { includeUntracked, signal: admission.interrupt, base }),
         );
-        recordDetectedRepoDirs(projectId, checkpointRepoDirs(checkpoint));
-        const hashes = Object.entries(checkpoint.files).map(
-          ([path, version]) => [path, version?.hash ?? null] as const,
-        );
+        folders.recordDetectedRepoDirs(projectId, checkpointRepoDirs(checkpoint));
+        const files = Object.entries(checkpoint.files);
         return {
           head: projectSourceHead(checkpoint),
           digest: checkpointDigest(checkpoint),
-          files: Object.keys(checkpoint.files),
-          hashes: new Map(hashes),
+          files: files.map(([path]) => path),
+          hashes: new Map(files.map(([path, version]) => [path, version?.hash ?? null])),
         };
       });
     });

@@ -2,7 +2,7 @@ import { dirname, relative } from "node:path";
 import type { Log } from "../log.ts";
 import type { Database } from "../storage/database.ts";
 import type { FolderGrant } from "../storage/folder-grants.ts";
-import type { Project, Projects } from "../storage/projects.ts";
+import type { Projects } from "../storage/projects.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { CopyHooks } from "../workspace/checkpoint.ts";
@@ -17,6 +17,7 @@ import type { Workspaces } from "../workspace/workspaces.ts";
 import { retainIncompleteWorkspace } from "../workspace/workspaces.ts";
 import type { Admission } from "./admission.ts";
 import type { Listeners } from "./listeners.ts";
+import type { ProjectFolders } from "./project-folders.ts";
 import type { SourceClaims } from "./source-claims.ts";
 
 export type PrepareHooks = {
@@ -35,7 +36,7 @@ type WorkspacesFacadeOptions = {
   claims: SourceClaims;
   listeners: Pick<Listeners, "beforeFirstCopy">;
   copyHooks: CopyHooks | undefined;
-  recordDetectedRepoDirs(projectId: string, dirs: readonly string[] | null): Project;
+  folders: Pick<ProjectFolders, "recordDetectedRepoDirs">;
 };
 
 /** Gives threads their own copies of their project's folder, which is only read for it. */
@@ -91,8 +92,7 @@ export class WorkspacesFacade {
   }
 
   async #copy(thread: Thread, { id, hostPath, includeUntracked }: Workspace, grant: FolderGrant): Promise<Workspace> {
-    const { admission, copyHooks, database, prebuiltSources, projects, recordDetectedRepoDirs, workspaces } =
-      this.#options;
+    const { admission, copyHooks, database, folders, prebuiltSources, projects, workspaces } = this.#options;
     await ensureOwnedDirectory(database.dataDir, relative(database.dataDir, hostPath));
     const checkpoint = await prebuiltSources.use(thread.projectId, (base) =>
       createCheckpoint(grant.hostPath, hostPath, copyHooks, {
@@ -105,7 +105,7 @@ export class WorkspacesFacade {
     );
     await this.#copyEnvFiles(grant.hostPath, hostPath, "Copying the env files into a new thread copy failed.");
     await projects.assertGrant(thread.projectId);
-    recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
+    folders.recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
     return workspaces.markPrepared(id, checkpoint);
   }
 

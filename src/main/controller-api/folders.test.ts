@@ -108,6 +108,9 @@ test("a granted folder is listed with its threads, and answers for what a window
     acceptance: "rejected",
   });
 
+  const other = await api.grantFolder(await temporaryFolder());
+  expect(await api["projects.remove"]({ projectId: other.id })).toEqual({ removed: true, threadCount: 0 });
+
   const threadId = await start(projectId);
   expect(await api["threads.list"]({})).toMatchObject([{ id: threadId, projectName: "Shop", place: "sandbox" }]);
   expect(await api["threads.get"]({ threadId })).toMatchObject({ id: threadId, projectSlug: "shop" });

@@ -53,7 +53,9 @@ export class AppServer {
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { headers, url = "" } = request;
-    const trusted = headers.host === APP_HOST && headers[BROWSER_HEADER] === this.#browserSecret();
+    // Documents that the application shows in a sandbox have no origin of their own.
+    const ownPage = [undefined, "null", APP_ORIGIN].includes(headers.origin);
+    const trusted = headers.host === APP_HOST && headers[BROWSER_HEADER] === this.#browserSecret() && ownPage;
     if (!trusted || !url.startsWith("/") || !this.#handler) {
       response.writeHead(trusted ? 404 : 403).end();
       return;

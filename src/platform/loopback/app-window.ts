@@ -31,8 +31,9 @@ export class LoopbackWindow implements LinkedWindow {
   /** The page's pass to the link; null in a window that has none. */
   readonly #secret: string | null;
   #revoke = () => {};
-  /** The link of the page that is shown; null while that page has not opened it yet. */
-  #link: WindowLink | null = null;
+  /** The link that was opened last, with the document it belongs to. */
+  #link: { to: WindowLink; loaderId: string } | null = null;
+  /** What waits for the link of a new document. */
   #unsent: { channel: string; data: unknown; ports: Port[] }[] = [];
   /** The pages that the application opened here: they alone have the bridge script. */
   readonly #bridged = new Set<string>();
@@ -74,10 +75,7 @@ export class LoopbackWindow implements LinkedWindow {
       prepare: deps.prepare,
       events: {
         mayLeave: (url) => this.#mayNavigate(deps.addresses.fromPage(url)),
-        leaving: () => {
-          this.#link = null;
-          this.#emit("leaving-page");
-        },
+        leaving: () => this.#emit("leaving-page"),
         opensWindow: (url) => {
           for (const listener of this.#openListeners) listener(deps.addresses.fromPage(url));
         },
@@ -114,8 +112,8 @@ export class LoopbackWindow implements LinkedWindow {
     return this.#page.id();
   }
 
-  linked(link: WindowLink): void {
-    this.#link = link;
+  linked(link: WindowLink, { loaderId }: PageDocument): void {
+    this.#link = { to: link, loaderId };
     for (const { channel, data, ports } of this.#unsent.splice(0)) link.post(channel, data, ports);
   }
 
@@ -134,7 +132,7 @@ export class LoopbackWindow implements LinkedWindow {
   }
 
   post(channel: string, data: unknown, ports: Port[]): void {
-    if (this.#link) this.#link.post(channel, data, ports);
+    if (this.#link && this.#link.loaderId === this.document?.loaderId) this.#link.to.post(channel, data, ports);
     else if (this.#secret && !this.#destroyed) this.#unsent.push({ channel, data: structuredClone(data), ports });
     else for (const port of ports) port.close();
   }
@@ -242,6 +240,7 @@ export class LoopbackWindow implements LinkedWindow {
       if (screen.headless) return;
       if (report.focused && !this.#away) this.#focused();
       else this.#blurred();
+      this.#touch(this.#page.isMinimised().then((minimised) => this.#foundMinimised(minimised)));
     } else {
       screen.workArea = report.workArea;
       this.#content = report.content;
@@ -269,6 +268,13 @@ export class LoopbackWindow implements LinkedWindow {
     if (away === this.#away) return;
     this.#away = away;
     this.#touch(away ? this.#page.place("minimized") : this.#page.bringBack(this.#bounds));
+  }
+
+  /** The person may have minimised the window, or brought it back. */
+  #foundMinimised(minimised: boolean): void {
+    if (minimised === this.#away) return;
+    this.#away = minimised;
+    this.#minimised = minimised;
   }
 
   #gone(): void {

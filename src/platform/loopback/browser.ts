@@ -29,10 +29,11 @@ const PERMISSIONS = {
 
 const HAND_OVER_MS = 100;
 
+/** What a new window on the screen shows until it loads its page. */
 const EMPTY_PAGE = [{ name: "content-type", value: "text/html" }];
 
 /** A page that was opened for a window. */
-export type BrowserPage = { id: string; session: DevToolsSession; frame: number };
+export type BrowserPage = { id: string; session: DevToolsSession; windowId: number };
 
 /** What the browser asks and tells the owner of a page. */
 export type PageOwner = {
@@ -73,7 +74,7 @@ export class Browser {
     this.#owners.set(id, owner);
     const { sessionId } = await devTools.browser.send("Target.attachToTarget", { targetId: id, flatten: true });
     const { windowId } = await devTools.browser.send("Browser.getWindowForTarget", { targetId: id });
-    return { id, session: devTools.session(sessionId), frame: windowId };
+    return { id, session: devTools.session(sessionId), windowId };
   }
 
   async start(): Promise<void> {

@@ -19,7 +19,8 @@ export type LinkedWindow = AppWindow & {
   readDocument(): Promise<PageDocument>;
   /** The same from what the browser told last. */
   readonly document: PageDocument | null;
-  linked(link: WindowLink): void;
+  /** The document opened its link. */
+  linked(link: WindowLink, document: PageDocument): void;
 };
 
 export type RequestHandler = (sender: Sender, request: unknown) => Promise<unknown>;
@@ -51,7 +52,7 @@ export class LinkServer {
       return;
     }
     this.#sockets.handleUpgrade(request, socket, head, (page) => {
-      window.linked(new WindowLink(page, window, this.#handlers));
+      new WindowLink(page, window, this.#handlers);
     });
   }
 
@@ -76,6 +77,9 @@ export class WindowLink {
     socket.binaryType = "arraybuffer";
     // The secret reaches the main frame only; which document speaks is the browser's word, not the page's.
     const document = window.readDocument().catch(() => null);
+    document.then((known) => {
+      if (known) window.linked(this, known);
+    });
     socket.on("message", async (data, isBinary) => {
       const message = readMessage(isBinary ? (data as ArrayBuffer) : String(data));
       const owner = await document;

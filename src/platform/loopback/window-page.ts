@@ -104,9 +104,9 @@ export class WindowPage {
   }
 
   async place(bounds: Rect | "minimized" | "normal"): Promise<void> {
-    const { frame, session } = await this.#opened;
+    const { windowId, session } = await this.#opened;
     await session.devTools.browser.send("Browser.setWindowBounds", {
-      windowId: frame,
+      windowId,
       bounds:
         typeof bounds === "string"
           ? { windowState: bounds }
@@ -114,14 +114,20 @@ export class WindowPage {
     });
   }
 
+  async isMinimised(): Promise<boolean> {
+    const { windowId, session } = await this.#opened;
+    const { bounds } = await session.devTools.browser.send("Browser.getWindowBounds", { windowId });
+    return bounds.windowState === "minimized";
+  }
+
   /** Shows a minimised window at its place. Some desktops forget a place that they are told while they restore it. */
   async bringBack(bounds: Rect): Promise<void> {
-    const { frame, session } = await this.#opened;
+    const { windowId, session } = await this.#opened;
     await this.place("normal");
     for (let tries = 0; tries < 5; tries += 1) {
       await this.place(bounds);
       await delay(50);
-      const { bounds: found } = await session.devTools.browser.send("Browser.getWindowBounds", { windowId: frame });
+      const { bounds: found } = await session.devTools.browser.send("Browser.getWindowBounds", { windowId });
       if (found.width === bounds.width && found.height === bounds.height) return;
     }
   }
@@ -196,6 +202,7 @@ export class WindowPage {
     const { session } = await this.#opened;
     this.#ownLoad = url.split("#")[0]!;
     const { loaderId, errorText } = await session.send("Page.navigate", { url });
+    this.#ownLoad = null;
     if (errorText) throw new Error(`${errorText} (${url})`);
     // A new fragment alone loads nothing.
     if (!loaderId || loaderId === this.#lastLoaded) return;

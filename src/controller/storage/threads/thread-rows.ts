@@ -36,21 +36,21 @@ export type LatestRun = {
 const NEWEST_MAIN_RUN = `
   SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} ORDER BY submitted_at DESC, rowid DESC LIMIT 1`;
 const HAS_RECAP = `
-  status = 'done' AND EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND kind = '${RECAP}')`;
+  EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id
+          WHERE thread_id = threads.id AND runs.status = 'done' AND kind = '${RECAP}')`;
 
-type NotableRun = { threadId: string; id: string; isLive: 0 | 1; ask: LatestRun["pendingAsk"] };
+type LiveRun = { threadId: string; id: string; ask: LatestRun["pendingAsk"] };
 
 /** The threads that meet the condition, last changed first. */
 export function selectThreadRows(database: Database, condition: string, ...values: SQLInputValue[]): ThreadRow[] {
-  // Every live run and every recap in one pass: lists of thousands of threads are read again at each change.
-  const notableRuns = database.sqlite
+  // In one pass, because lists of thousands of threads are read again at each change and few of them have live runs.
+  const liveRuns = database.sqlite
     .prepare(
-      `SELECT thread_id AS threadId, id, ${IS_LIVE} AS isLive, iif(status = 'running', pending_attention, NULL) AS ask
-       FROM runs WHERE thread_id IN (SELECT id FROM threads WHERE ${condition}) AND (${IS_LIVE} OR ${HAS_RECAP})
-       ORDER BY submitted_at, rowid`,
+      `SELECT thread_id AS threadId, id, iif(status = 'running', pending_attention, NULL) AS ask FROM runs
+       WHERE thread_id IN (SELECT id FROM threads WHERE ${condition}) AND ${IS_LIVE} ORDER BY submitted_at, rowid`,
     )
-    .all(...values) as NotableRun[];
-  const notableRunsOf = Map.groupBy(notableRuns, ({ threadId }) => threadId);
+    .all(...values) as LiveRun[];
+  const liveRunsOf = Map.groupBy(liveRuns, ({ threadId }) => threadId);
 
   const decisionsOf = decisionsReader(database);
   const attentionOf = (threadId: string, { status, submittedAt }: Omit<LatestRun, "attention">, verdict: unknown) =>
@@ -66,23 +66,23 @@ export function selectThreadRows(database: Database, condition: string, ...value
   return database.sqlite
     .prepare(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, latest.prompt,
-         latest.error_message AS error, latest.response_classification_json AS verdict
+         latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = (${NEWEST_MAIN_RUN})
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
     )
     .all(...values)
-    .map(({ runId, status, submittedAt, prompt, error, verdict, ...columns }) => {
+    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, ...columns }) => {
       const thread = toThread(columns);
-      const notable = notableRunsOf.get(thread.id) ?? [];
-      const asking = notable.find(({ ask }) => ask !== null);
+      const live = liveRunsOf.get(thread.id) ?? [];
+      const asking = live.find(({ ask }) => ask !== null);
       const pending = { pendingAsk: asking?.ask ?? null, pendingAskRunId: asking?.id ?? null };
       const latest = { id: runId, status, submittedAt, prompt, error, ...pending } as Omit<LatestRun, "attention">;
       const attention = attentionOf(thread.id, latest, JSON.parse((verdict as string | null) ?? "null"));
       return {
         ...thread,
         latestRun: runId === null ? null : { ...latest, attention },
-        hasRecap: notable.some(({ isLive }) => !isLive),
-        liveRunCount: notable.filter(({ isLive }) => isLive).length,
+        hasRecap: hasRecap === 1,
+        liveRunCount: live.length,
       };
     });
 }

@@ -122,6 +122,18 @@ test("a repeated submission takes back its own files only", async () => {
   expect(await readdir(root)).toEqual([]);
 });
 
+test("a submission that is given up leaves its folder to another one of the same run", async () => {
+  const { attachments, root } = await fixture();
+  const runId = randomUUID();
+  const picture = await sharp({ create: { width: 3_000, height: 3_000, channels: 3, background: "#b33" } })
+    .png()
+    .toBuffer();
+  const staging = attachments.stage(runId, [input("a.png", picture, "image/png")]);
+  await attachments.discard(runId, await attachments.stage(runId, [input("b")]));
+  const [file] = await staging;
+  expect(await readdir(join(root, runId))).toEqual([file!.id]);
+});
+
 test("files are copied to other runs, all or none", async () => {
   const { attachments, root, submit } = await fixture();
   const { runId, ids } = await submit(input("a"));

@@ -59,9 +59,9 @@ export class RunAttachments {
   async stage(runId: string, raw: unknown): Promise<StagedAttachment[]> {
     const uploads = checkedUploads(raw);
     if (uploads.length === 0) return [];
+    const folder = this.#runFolder(runId);
     const staged: StagedAttachment[] = [];
     try {
-      const folder = await this.#ensureRunFolder(runId);
       for (const [ordinal, upload] of uploads.entries()) {
         const { content, mediaType } = await this.#prepared(upload);
         const { filename } = upload;
@@ -75,6 +75,8 @@ export class RunAttachments {
           digest: { filename, mediaType: upload.mediaType, sha256: sha256(upload.content) },
         };
         staged.push(file);
+        // Not earlier: when the same prompt is sent twice, the one that fails takes the empty folder along.
+        await this.#ensureRunFolder(runId);
         await durableWrite(join(folder, file.id), content);
       }
       await syncDirectory(folder);

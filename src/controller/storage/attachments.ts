@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
@@ -123,18 +123,20 @@ export class RunAttachments {
       if (isMissing(error)) return [];
       throw error;
     });
+    const stored = Map.groupBy(this.#select(""), ({ runId }) => runId);
     let removed = 0;
     for (const entry of entries) {
       // Anything else is not the store's own.
       if (!entry.isDirectory() || !uuidSchema.safeParse(entry.name).success) continue;
       const folder = join(root, entry.name);
-      const stored = new Set(this.#select("WHERE run_id = ?", entry.name).map(({ id }) => id));
-      for (const name of await readdir(folder)) {
-        if (stored.has(name)) continue;
+      const ids = stored.get(entry.name)?.map(({ id }) => id) ?? [];
+      // Thousands of folders may lie here, and the start waits: to wait for each takes several times as long.
+      for (const name of readdirSync(folder)) {
+        if (ids.includes(name)) continue;
         await rm(join(folder, name), { recursive: true, force: true });
         removed++;
       }
-      if (stored.size === 0) await removeIfEmpty(folder);
+      if (ids.length === 0) await removeIfEmpty(folder);
     }
     return removed;
   }

@@ -1,22 +1,14 @@
-import { userInfo } from "node:os";
 import { z } from "zod";
 import { noReply } from "#ipc/envelope.ts";
 import { type CheckedRequest, type OperationReply, operations } from "#ipc/operations.ts";
 import type { WorkerClient } from "../controller-client/worker-client.ts";
 import { WorkerRequestError } from "../controller-client/worker-request-error.ts";
+import { type About, defaultAbout } from "./about.ts";
 import { askController } from "./ask-controller.ts";
 import { conversionOf, type ForwardedOperation, forwardedNames } from "./forwarded-operations.ts";
 import { createMainMembers } from "./main-members.ts";
 import { workerProject } from "./project-records.ts";
 import { createShapedSettings } from "./shaped-settings.ts";
-
-/** What the window app learns about this installation. */
-export type About = {
-  /** The name under which the person's own posts appear. */
-  viewerName: string;
-  platform: string;
-  appVersion: string;
-};
 
 type ForwardedMembers = {
   [Name in ForwardedOperation]: (request: CheckedRequest<Name>) => Promise<OperationReply<Name>>;
@@ -29,10 +21,6 @@ type ForwardedMembers = {
 export type ControllerApi = ForwardedMembers &
   ReturnType<typeof createMainMembers> &
   ReturnType<typeof createShapedSettings>;
-
-export function defaultAbout(appVersion = "0.0.0"): About {
-  return { viewerName: accountName().slice(0, 200) || "You", platform: process.platform, appVersion };
-}
 
 export function createControllerApi(
   worker: Pick<WorkerClient, "request" | "send" | "close">,
@@ -73,13 +61,4 @@ function answerSchema(name: ForwardedOperation): { parse(value: unknown): unknow
 
 function isMissingThread(error: unknown): boolean {
   return error instanceof WorkerRequestError && error.message === "Thread not found.";
-}
-
-function accountName(): string {
-  try {
-    return userInfo().username;
-  } catch {
-    // The account has no entry on this computer.
-    return "";
-  }
 }

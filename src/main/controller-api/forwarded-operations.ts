@@ -3,7 +3,7 @@ import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import type { CheckedRequest, OperationName, OperationReply } from "#ipc/operations.ts";
 import { operations } from "#ipc/operations.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import type { About } from "./controller-api.ts";
+import type { About } from "./about.ts";
 import { toProductConversation, toRunContext } from "./instants.ts";
 import { toProject, type WorkerProject, workerProject } from "./project-records.ts";
 import { submissionStatus, summarize, workerRun, workerThread } from "./thread-records.ts";

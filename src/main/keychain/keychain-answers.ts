@@ -2,6 +2,7 @@ import type { HostRequest, HostRequestType, HostResult } from "#ipc/host-message
 import type { Keychain } from "#platform/types.ts";
 import type { ControllerApi } from "../controller-api/controller-api.ts";
 import type { HostHandler } from "../controller-client/host-answers.ts";
+import type { WorkerClient } from "../controller-client/worker-client.ts";
 import type { KeychainSecrets } from "./keychain-secrets.ts";
 import { ENCRYPTION_REFUSED, SecretStorageRefused } from "./secret-storage-refused.ts";
 
@@ -17,7 +18,26 @@ const INSTALLATION_SECRET = {
     "The keychain could not unlock this installation’s Supabase secret, so the Supabase preset does not run.",
 };
 
-export function createMcpCredentialUnlock(
+/** Has main answer the controller's requests to seal and to unlock secrets. */
+export function serveKeychainSecrets(options: {
+  client: WorkerClient;
+  secrets: KeychainSecrets;
+  keychain: Keychain;
+  api: ControllerApi;
+}): void {
+  const { client, secrets, keychain, api } = options;
+  client.serveMcpCredentials(createMcpCredentialUnlock(secrets, api));
+  client.serveMcpSeal(createMcpCredentialSeal(secrets));
+  client.serveInstallationSecrets(
+    createInstallationSecretSeal(secrets, keychain),
+    createInstallationSecretUnlock(secrets, api),
+  );
+  client.serveApiCredentials(createApiCredentialUnlock(secrets, api));
+  client.serveSandboxSecrets(createSandboxSecretUnlock(secrets, api));
+  client.serveOnePasswordToken(createOnePasswordTokenUnlock(secrets, api));
+}
+
+function createMcpCredentialUnlock(
   secrets: KeychainSecrets,
   api: Pick<ControllerApi, "getMcpCredentialCiphertext">,
 ): HostHandler<"unlockMcpCredential"> {
@@ -32,7 +52,7 @@ export function createMcpCredentialUnlock(
   });
 }
 
-export function createMcpCredentialSeal(secrets: KeychainSecrets): HostHandler<"sealMcpCredential"> {
+function createMcpCredentialSeal(secrets: KeychainSecrets): HostHandler<"sealMcpCredential"> {
   return ({ payload }) => {
     try {
       return { ok: true, ciphertext: secrets.sealMcpCredential(payload) };
@@ -42,7 +62,7 @@ export function createMcpCredentialSeal(secrets: KeychainSecrets): HostHandler<"
   };
 }
 
-export function createInstallationSecretSeal(
+function createInstallationSecretSeal(
   secrets: KeychainSecrets,
   keychain: Keychain,
 ): HostHandler<"sealInstallationSecret"> {
@@ -53,7 +73,7 @@ export function createInstallationSecretSeal(
   });
 }
 
-export function createInstallationSecretUnlock(
+function createInstallationSecretUnlock(
   secrets: KeychainSecrets,
   api: Pick<ControllerApi, "getInstallationSecretCiphertext">,
 ): HostHandler<"unlockInstallationSecret"> {
@@ -69,7 +89,7 @@ export function createInstallationSecretUnlock(
   });
 }
 
-export function createApiCredentialUnlock(
+function createApiCredentialUnlock(
   secrets: KeychainSecrets,
   api: Pick<ControllerApi, "getApiCredentialCiphertext">,
 ): HostHandler<"unlockApiCredential"> {
@@ -83,7 +103,7 @@ export function createApiCredentialUnlock(
   });
 }
 
-export function createSandboxSecretUnlock(
+function createSandboxSecretUnlock(
   secrets: KeychainSecrets,
   api: Pick<ControllerApi, "getSandboxSecretCiphertexts">,
 ): HostHandler<"unlockSandboxSecrets"> {
@@ -100,7 +120,7 @@ export function createSandboxSecretUnlock(
   });
 }
 
-export function createOnePasswordTokenUnlock(
+function createOnePasswordTokenUnlock(
   secrets: KeychainSecrets,
   api: Pick<ControllerApi, "getOnePasswordTokenCiphertext">,
 ): HostHandler<"unlockOnePasswordToken"> {

@@ -4,7 +4,8 @@ import type { Keychain } from "#platform/types.ts";
 import { FakeChild } from "#test/fake-child.ts";
 import { createControllerApi } from "../controller-api/controller-api.ts";
 import { WorkerClient } from "../controller-client/worker-client.ts";
-import { createKeychainSecrets, serveKeychainSecrets } from "./keychain-secrets.ts";
+import { serveKeychainSecrets } from "./keychain-answers.ts";
+import { createKeychainSecrets } from "./keychain-secrets.ts";
 import { SecretStorageRefused } from "./secret-storage-refused.ts";
 
 const ID = "9b2f6a10-0000-4000-8000-00000000000a";

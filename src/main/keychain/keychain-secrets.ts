@@ -1,15 +1,4 @@
 import type { Keychain } from "#platform/types.ts";
-import type { ControllerApi } from "../controller-api/controller-api.ts";
-import type { WorkerClient } from "../controller-client/worker-client.ts";
-import {
-  createApiCredentialUnlock,
-  createInstallationSecretSeal,
-  createInstallationSecretUnlock,
-  createMcpCredentialSeal,
-  createMcpCredentialUnlock,
-  createOnePasswordTokenUnlock,
-  createSandboxSecretUnlock,
-} from "./keychain-answers.ts";
 import { ENCRYPTION_REFUSED, SecretStorageRefused } from "./secret-storage-refused.ts";
 
 /** Whether the keychain keeps a secret now. With "basic-text" it would store it readable for everyone. */
@@ -51,25 +40,6 @@ export function createKeychainSecrets(keychain: Keychain): KeychainSecrets {
       return keychain.decrypt(Buffer.from(sealed, "base64"));
     },
   };
-}
-
-/** Has main answer the controller's requests to seal and to unlock secrets. */
-export function serveKeychainSecrets(options: {
-  client: WorkerClient;
-  secrets: KeychainSecrets;
-  keychain: Keychain;
-  api: ControllerApi;
-}): void {
-  const { client, secrets, keychain, api } = options;
-  client.serveMcpCredentials(createMcpCredentialUnlock(secrets, api));
-  client.serveMcpSeal(createMcpCredentialSeal(secrets));
-  client.serveInstallationSecrets(
-    createInstallationSecretSeal(secrets, keychain),
-    createInstallationSecretUnlock(secrets, api),
-  );
-  client.serveApiCredentials(createApiCredentialUnlock(secrets, api));
-  client.serveSandboxSecrets(createSandboxSecretUnlock(secrets, api));
-  client.serveOnePasswordToken(createOnePasswordTokenUnlock(secrets, api));
 }
 
 function keychainState(keychain: Keychain): KeychainState {

@@ -1,0 +1,104 @@
+import { computed, onScopeDispose, type Ref, watch } from "vue";
+import type { ActivityTick } from "#ipc/streams.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import { LiveReader } from "./live-reader.ts";
+import { type SyncReason, startSyncTriggers } from "./sync-triggers.ts";
+
+type ThreadLiveSyncOptions = {
+  conversation: { threadId: string; feed: Pick<ConversationClient["feed"], "activity"> };
+  runs: Readonly<Ref<readonly ConversationRun[]>>;
+  latestRunId: Readonly<Ref<string | null>>;
+  /** The runs that work now. */
+  streamingRunIds: Readonly<Ref<ReadonlySet<string>>>;
+  visible: Readonly<Ref<boolean>>;
+  /** False while the page shows a thread that does not exist yet. */
+  hasThread: Readonly<Ref<boolean>>;
+
+  refreshThread(): Promise<unknown>;
+  refreshPlans?(): Promise<unknown>;
+  refreshRestoreHistory?(): Promise<unknown>;
+  /** Reads everything again that may have changed while the page heard of nothing. */
+  refreshThreadData(): Promise<unknown>;
+  refreshAfterRun?(run: { parentRunId: string | null }): Promise<unknown>;
+  reconnectChatStreams(options: { activeOnly: boolean }): void;
+  onChangeTick?(threadId: string, tick: ActivityTick): void;
+};
+
+/** What a run leaves behind is finished in the seconds after its end. */
+const AFTER_RUN_MS = [0, 2_000, 8_000];
+const CHANGE_MS = 2_000;
+
+const LIVE: readonly ConversationRun["status"][] = ["queued", "preparing", "streaming"];
+export const isLive = ({ status }: Pick<ConversationRun, "status">): boolean => LIVE.includes(status);
+
+/** Keeps an open thread's page current: after runs, when the person comes back, and when something else changed it. */
+export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
+  const { conversation, runs, latestRunId, streamingRunIds, visible, hasThread, refreshThread } = options;
+  const { threadId } = conversation;
+
+  const afterRun = new Set<ReturnType<typeof setTimeout>>();
+  onScopeDispose(() => {
+    for (const timer of afterRun) clearTimeout(timer);
+  });
+  watch([latestRunId, streamingRunIds], ([latest, streaming], [, before]) => {
+    const hasEnded = latest !== null && before.has(latest) && !streaming.has(latest);
+    for (const delay of hasEnded ? AFTER_RUN_MS : []) {
+      const timer = setTimeout(() => {
+        afterRun.delete(timer);
+        quietly(refreshThread());
+      }, delay);
+      afterRun.add(timer);
+    }
+  });
+  watch(
+    () => streamingRunIds.value.size > 0,
+    (isStreaming) => {
+      if (isStreaming) return;
+      quietly(refreshThread());
+      quietly(options.refreshRestoreHistory?.());
+      quietly(options.refreshPlans?.());
+      quietly(options.refreshAfterRun?.({ parentRunId: latestRunId.value }));
+    },
+  );
+
+  let pendingChange: ReturnType<typeof setTimeout> | undefined;
+  const activity = new LiveReader<ActivityTick>({
+    open: (signal) => conversation.feed.activity(signal),
+    onItem(tick) {
+      if (tick.kind === "activity") return;
+      options.onChangeTick?.(threadId, tick);
+      pendingChange ??= setTimeout(() => {
+        pendingChange = undefined;
+        quietly(refreshThread());
+        quietly(options.refreshPlans?.());
+        quietly(options.refreshRestoreHistory?.());
+      }, CHANGE_MS);
+    },
+    onReopen: () => quietly(options.refreshThreadData()),
+  });
+  const stopActivity = () => {
+    activity.stop();
+    clearTimeout(pendingChange);
+    pendingChange = undefined;
+  };
+  const isFollowed = computed(() => visible.value && hasThread.value);
+  watch(isFollowed, (follow) => (follow ? activity.start() : stopActivity()), { immediate: true });
+  onScopeDispose(stopActivity);
+
+  async function sync(reason: SyncReason): Promise<void> {
+    if (!hasThread.value || (reason === "interval" && !runs.value.some(isLive))) return;
+    await Promise.all([refreshThread(), options.refreshPlans?.()]);
+    options.reconnectChatStreams({ activeOnly: true });
+    if (reason === "resume") activity.restart();
+  }
+  // A pane that comes back is to its page what a window that comes back is to the document.
+  const page = new EventTarget();
+  watch(visible, () => page.dispatchEvent(new Event("visibilitychange")));
+  onScopeDispose(startSyncTriggers({ sync, isVisible: () => visible.value, document: page, window }));
+}
+
+/** The page goes on with what it has; whether that is out of date is told by what holds it. */
+function quietly(refresh: Promise<unknown> | undefined): void {
+  refresh?.catch(() => {});
+}

@@ -1,0 +1,102 @@
+import { ref } from "vue";
+import {
+  type PromptRecords,
+  recordKey,
+  usePromptStorage,
+  windowPromptRecords,
+} from "../../conversation/prompt-storage/prompt-storage.ts";
+import type { SavedSubmission } from "../../conversation/prompt-storage/saved-submission.ts";
+import { startRequest } from "../../conversation/prompt-storage/submission-recovery.ts";
+import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
+import type { ProductServices } from "../../shell/host/local-services.ts";
+import type { StartRequest, StartResult } from "../../shell/threads/thread-starts.ts";
+
+type StarterOptions = {
+  scopeKey: () => string | null;
+  projects: Pick<ProductServices["threads"]["projects"], "options" | "refresh">;
+  navigation: Pick<ProductServices["navigation"], "navigate">;
+  start(request: StartRequest): Promise<StartResult>;
+  records?: PromptRecords;
+  database?: Parameters<typeof usePromptStorage>[0]["database"];
+};
+
+/** What a new thread begins with, but for its id. */
+export type NewThread = Omit<SavedSubmission, "threadId" | "creationAttempted">;
+export type NewThreadStarter = ReturnType<typeof createNewThreadStarter>;
+
+/** Starts threads so that their first prompt is kept before anything is sent. The thread's page goes on from there. */
+export function createNewThreadStarter({
+  scopeKey,
+  projects,
+  navigation,
+  start,
+  records = windowPromptRecords,
+  database,
+}: StarterOptions) {
+  /** The thread that was saved last and is not on screen yet. */
+  const savedThreadId = ref<string | null>(null);
+  const storage = usePromptStorage({ scopeKey, threadId: () => savedThreadId.value, records, database });
+
+  const newThreadId = (): string => crypto.randomUUID();
+
+  async function defaultProjectId(): Promise<string | null> {
+    if (projects.options.value.length === 0) await projects.refresh();
+    const all = projects.options.value;
+    return (all.find(({ isDefault }) => isDefault) ?? all[0])?.id ?? null;
+  }
+
+  /** Keeps the submission. With `submitEarly` its start is on the way before the thread's page asks for it. */
+  async function save(record: SavedSubmission, submitEarly = false): Promise<void> {
+    const scope = scopeKey();
+    const kept = submitEarly ? { ...record, creationAttempted: true } : record;
+    await storage.begin(kept);
+    if (scopeKey() !== scope) throw new Error("The account changed while saving the prompt.");
+    savedThreadId.value = kept.threadId;
+    if (submitEarly) records.starts.set(recordKey(scope, kept.threadId), start(startRequest(kept)));
+  }
+
+  /** Shows the thread; false when the window stayed where it was. */
+  async function open(threadId: string): Promise<boolean> {
+    const isOpen = await navigation.navigate({ kind: "thread", threadId });
+    if (isOpen && savedThreadId.value === threadId) savedThreadId.value = null;
+    return isOpen;
+  }
+
+  async function openSaved(): Promise<void> {
+    const saved = storage.pending.value;
+    if (!saved) throw new Error("The account changed before opening the thread.");
+    if (!(await open(saved.threadId))) {
+      throw new Error("Could not open the thread. Send the same prompt again to open it.");
+    }
+  }
+
+  return {
+    newThreadId,
+    defaultProjectId,
+    save,
+    open,
+    openSaved,
+
+    /** Whether this very prompt is saved and waits to be shown: sent again, it must not start a second thread. */
+    matchesSavedPrompt({ text, attachments = [], runSettings = null }: ComposerPrompt, projectId: string | null) {
+      const saved = storage.pending.value;
+      return (
+        saved !== null &&
+        (!projectId || saved.projectId === projectId) &&
+        asText([text, attachments, runSettings]) ===
+          asText([saved.prompt.text, saved.prompt.attachments, saved.runSettings])
+      );
+    },
+
+    /** Starts a thread, in the default project when none is given, and shows it; answers its id. */
+    async start(thread: NewThread): Promise<string> {
+      const threadId = newThreadId();
+      const projectId = thread.projectId ?? (await defaultProjectId());
+      await save({ ...thread, threadId, projectId, creationAttempted: false }, true);
+      await openSaved();
+      return threadId;
+    },
+  };
+}
+
+const asText = (value: unknown) => JSON.stringify(value);

@@ -4,13 +4,16 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
 import { expect, test } from "vitest";
-import { CONTROLLER_ENTRY, RunningController, startController } from "#test/controller.ts";
+import { APPLICATION_CONTROLLER, RunningController, startController } from "#test/controller.ts";
+import { Conversation } from "#test/conversation.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+
+const start = (dataDir: string) => startController(dataDir, {}, APPLICATION_CONTROLLER);
 
 const invalid = { ok: false, error: "Invalid local controller request." };
 
 test("a new data directory is served at once, and malformed messages are answered when they can be", async () => {
-  await using controller = new RunningController(await temporaryFolder(), {});
+  await using controller = new RunningController(await temporaryFolder(), {}, APPLICATION_CONTROLLER);
   expect(await controller.next()).toEqual({ ready: true });
 
   const request = { type: "operation", operation: "getInstallation" };
@@ -32,31 +35,31 @@ test("a new data directory is served at once, and malformed messages are answere
 
 test("what is stored outlives a controller that was killed, and a close gives the data free", async () => {
   const dataDir = await temporaryFolder();
-  const first = await startController(dataDir);
+  const first = await start(dataDir);
   await first.request("setSetting", { key: "theme", value: "dark" });
   await first.kill();
 
-  await using second = await startController(dataDir);
+  await using second = await start(dataDir);
   expect(await second.request("getSetting", { key: "theme" })).toEqual({ found: true, value: "dark" });
   await expect(second.request("setSetting", { key: "a key", value: 1 })).rejects.toMatchObject({
     acceptance: "rejected",
   });
   expect(await Promise.all([second.close(), second.close()])).toEqual([[], []]);
   await expect(second.request("getInstallation")).rejects.toThrow("The local controller is closed.");
-  await using third = await startController(dataDir);
+  await using third = await start(dataDir);
   expect(await third.request("maintenanceShutdown")).toBe(null);
 });
 
 test("an older database announces its migration first", async () => {
   const dataDir = await temporaryFolder();
-  const first = await startController(dataDir);
+  const first = await start(dataDir);
   await first.close();
   await first.kill();
   const database = new DatabaseSync(join(dataDir, "local.sqlite"));
   database.exec("PRAGMA user_version = 56");
   database.close();
 
-  await using controller = new RunningController(dataDir, {});
+  await using controller = new RunningController(dataDir, {}, APPLICATION_CONTROLLER);
   expect([await controller.next(), await controller.next(), await controller.next()]).toEqual([
     { startup: "migration" },
     { startup: "starting" },
@@ -66,8 +69,8 @@ test("an older database announces its migration first", async () => {
 
 test("a controller that cannot open its data says why and ends, although main still holds the channel", async () => {
   const dataDir = await temporaryFolder();
-  await using _owner = await startController(dataDir);
-  const second = fork(CONTROLLER_ENTRY, [dataDir], {
+  await using _owner = await start(dataDir);
+  const second = fork(APPLICATION_CONTROLLER, [dataDir], {
     serialization: "advanced",
     stdio: ["ignore", "ignore", "pipe", "ipc"],
   });
@@ -76,4 +79,17 @@ test("a controller that cannot open its data says why and ends, although main st
     "Local controller startup failed: Another live controller owns this local app storage. Close it before opening again.\n",
   );
   expect(code).toBe(1);
+});
+
+test("while no model can run, a run says so at once", async () => {
+  await using controller = await start(await temporaryFolder());
+  const { id: projectId } = await controller.request<{ id: string }>("grantFolder", { path: await temporaryFolder() });
+  for (const place of ["directory", "sandbox"] as const) {
+    const conversation = new Conversation(controller);
+    const runId = await conversation.start(projectId, [[]], place);
+    await conversation.ended(runId);
+    const reason = "This model is not available in Tarnwick.";
+    expect(await conversation.endOf(runId)).toEqual(["error", reason, "LOCAL_RUN_FAILED"]);
+    expect(await controller.request("getWorkspace", { threadId: conversation.threadId })).toBe(null);
+  }
 });

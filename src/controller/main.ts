@@ -1,13 +1,13 @@
+import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { parentChannel } from "#platform/child.ts";
-import { startWorker } from "./worker.ts";
+import { runController } from "./controller-process.ts";
+import { Execution } from "./execution/execution.ts";
+import { defaultExecutionOptions } from "./execution/options.ts";
 
 const channel = parentChannel();
-const dataDir = process.argv[2];
+const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
-  startWorker(channel, dataDir).catch((error: unknown) => {
-    const reason = error instanceof Error ? error.message : "Unknown error";
-    // The open channel would keep the process alive, and main waiting.
-    process.stderr.write(`Local controller startup failed: ${reason}\n`, () => process.exit(1));
-  });
+  const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDirFromArgv(args));
+  void runController(channel, dataDir, (controller) => Execution.start(controller, options));
 }

@@ -44,14 +44,9 @@ async function serve(options?: WorkerOptions) {
   };
 }
 
+/** All that the message loop itself asks of the run side. */
 function fakeExecution(overrides: Partial<Execution> = {}): Execution {
-  return {
-    openStream: vi.fn(),
-    prepareBackupShutdown: () => async () => {},
-    cancelRun: async () => ({ ok: true }),
-    setCloseMode: vi.fn(),
-    ...overrides,
-  };
+  return { openStream: vi.fn(), prepareBackupShutdown: () => null, ...overrides } as Partial<Execution> as Execution;
 }
 
 function fakePort() {

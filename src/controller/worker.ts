@@ -7,12 +7,15 @@ import type { ParentChannel } from "#platform/child.ts";
 import type { Port } from "#platform/types.ts";
 import type { ControllerOptions } from "./controller.ts";
 import { Controller } from "./controller.ts";
-import type { Execution, StartExecution } from "./execution/execution.ts";
+import type { Execution } from "./execution/execution.ts";
 import { failureReply } from "./failure-reply.ts";
 import type { HostChannel } from "./host-channel.ts";
 import { createHostChannel } from "./host-channel.ts";
 import { logToStandardError } from "./log.ts";
 import { run } from "./operations/run.ts";
+
+/** Builds and starts the run side, or fails by throwing. */
+export type StartExecution = (controller: Controller, host: Pick<HostChannel, "showNotification">) => Execution;
 
 export type WorkerOptions = ControllerOptions & {
   /** Without it the controller serves everything but runs. */

@@ -1,11 +1,17 @@
-import { fileURLToPath } from "node:url";
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import type { Acceptance } from "#ipc/envelope.ts";
+import type { StreamMessage, StreamSpec } from "#ipc/streams.ts";
 import { workerReply } from "#ipc/worker-messages.ts";
 import type { Port } from "#platform/types.ts";
 import { ControllerProcess } from "../../src/platform/loopback/controller-process.ts";
+import { createChannel } from "../../src/platform/loopback/ports.ts";
 
-export const CONTROLLER_ENTRY = fileURLToPath(new URL("../../src/controller/main.ts", import.meta.url));
+/** The application's own program. */
+export const APPLICATION_CONTROLLER = join(import.meta.dirname, "../../src/controller/main.ts");
+/** The same without a run side, which would take up every run that a test only wants to be there. */
+export const CONTROLLER_ENTRY = join(import.meta.dirname, "state-controller.ts");
 
 /** What the controller posts; each kind of message has fields of its own. */
 export type ControllerMessage = { [field: string]: unknown };
@@ -29,9 +35,9 @@ export class RunningController implements AsyncDisposable {
   #news = Promise.withResolvers<void>();
   #nextId = 0;
 
-  constructor(dataDir: string, env: NodeJS.ProcessEnv) {
+  constructor(dataDir: string, env: NodeJS.ProcessEnv, entry = CONTROLLER_ENTRY) {
     this.#process = new ControllerProcess({
-      entry: CONTROLLER_ENTRY,
+      entry,
       args: [dataDir],
       env: { ...process.env, ...env },
       name: "Tarnwick test controller",
@@ -81,6 +87,16 @@ export class RunningController implements AsyncDisposable {
     return this.#ask({ type: "operation", operation, input });
   }
 
+  /** Follows a stream, as a window does. The messages come into the list that this gives. */
+  follow(spec: StreamSpec): StreamMessage[] {
+    const messages: StreamMessage[] = [];
+    const [window, controller] = createChannel();
+    window.onMessage((message) => messages.push(message as StreamMessage));
+    window.start();
+    this.send({ stream: { streamId: randomUUID(), spec } }, [controller]);
+    return messages;
+  }
+
   /** Closes the controller and gives the names of what failed in it. The process stays until it is killed. */
   async close(): Promise<string[]> {
     const { failures } = await this.#ask<{ failures: string[] }>({ type: "close" });
@@ -106,8 +122,12 @@ export class RunningController implements AsyncDisposable {
 }
 
 /** Starts a controller and waits until it takes requests. `await using` ends it with its block. */
-export async function startController(dataDir: string, env: NodeJS.ProcessEnv = {}): Promise<RunningController> {
-  const controller = new RunningController(dataDir, env);
+export async function startController(
+  dataDir: string,
+  env: NodeJS.ProcessEnv = {},
+  entry?: string,
+): Promise<RunningController> {
+  const controller = new RunningController(dataDir, env, entry);
   await controller.next((message) => message.ready === true);
   return controller;
 }

@@ -7,6 +7,7 @@ import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
 import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
 import type { CoordinatorOptions } from "../../src/controller/execution/coordinator/services.ts";
 import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
+import type { ModelServices } from "../../src/controller/execution/services.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
@@ -18,6 +19,19 @@ import type { EngineStep } from "./scripted-engine.ts";
 
 /** What each engine of a run does: the first one, and the one that goes on after a question. */
 export type Script = [first: EngineStep[], resumed?: EngineStep[]];
+
+/** Each engine gets the script that its run's prompt holds. */
+export const scriptedModels: ModelServices = {
+  gate: async () => ({ ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} }),
+  priorRuns: async () => ({}),
+  async prepare({ intent, resume }) {
+    const [first, resumed] = JSON.parse(intent.prompt) as Script;
+    const payload = { engineId: "api:scripted", steps: resume ? resumed : first };
+    return { payload, model: "scripted", mode: "implementing", workers: [] };
+  },
+  recordUsage: () => "stored",
+  recordCredential: () => {},
+};
 
 /** The run side of a controller whose threads work in one folder, with engines that do what their prompts say. */
 export async function openRunSide(dataDir: string, engine: EngineHost, options: Partial<CoordinatorOptions> = {}) {
@@ -42,16 +56,8 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     workspace: noCopies,
     ensureImage: noCopies,
     sandbox: { ensure: noCopies, resetProcesses: noCopies },
-    gate: async () => ({ ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} }),
-    priorRuns: async () => ({}),
-    async prepare({ intent, resume }) {
-      const [first, resumed] = JSON.parse(intent.prompt) as Script;
-      const payload = { engineId: "api:scripted", steps: resume ? resumed : first };
-      return { payload, model: "scripted", mode: "implementing", workers: [] };
-    },
+    ...scriptedModels,
     engineEnvironment: () => ({}),
-    recordUsage: () => "stored",
-    recordCredential: () => {},
     ...options,
   });
   const produce = createStreamProducer({

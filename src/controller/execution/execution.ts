@@ -1,22 +1,214 @@
+import { join } from "node:path";
 import type { StreamSpec } from "#ipc/streams.ts";
+import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Port } from "#platform/types.ts";
 import type { Controller } from "../controller.ts";
-import type { HostChannel } from "../host-channel.ts";
+import type { Log } from "../log.ts";
+import { quietLog } from "../log.ts";
+import { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
+import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
+import { ActivityHub } from "./activity-hub.ts";
+import { BackgroundWork } from "./background-work.ts";
+import { closeExecution } from "./close.ts";
+import { RunCoordinator } from "./coordinator/coordinator.ts";
+import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
+import { EngineEnvironments } from "./engine-environments.ts";
+import type { ExecutionOptions } from "./options.ts";
+import { PreparationQueue } from "./preparation-queue.ts";
+import { QueuedPrompts } from "./queued-prompts.ts";
+import type { RunBus } from "./run-bus.ts";
+import { createSqliteRunBus } from "./run-bus.ts";
+import { noModels, noSandbox } from "./services.ts";
+import { startExecution } from "./start.ts";
+import { Steering } from "./steering.ts";
+import { StreamPorts } from "./stream-ports.ts";
+import { LocalWorkQueue } from "./work-queue.ts";
 
-/** The run side, as the message loop and the operations know it. */
-export interface Execution {
-  /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */
-  openStream(port: Port, spec: StreamSpec): void;
-  /**
-   * Refuses while anything runs or waits. Otherwise it makes ready to quit and gives a check for after the close,
-   * which fails when a sandbox may still write to the app data.
-   */
-  prepareBackupShutdown(): () => Promise<void>;
+/** How the run side ends: "update" leaves engines and containers to the controller that comes next. */
+export type CloseMode = "quit" | "update";
+
+/**
+ * The run side of the controller. It builds its services over the controller's stores, in the order in which they need
+ * each other, and starts nothing by that. What a service needs of a later one is looked up when it is called.
+ */
+export class Execution {
+  readonly controller: Controller;
+  readonly log: Log;
+  readonly background: BackgroundWork;
+  readonly workQueue = new LocalWorkQueue();
+  readonly bus: RunBus;
+  readonly activity = new ActivityHub();
+  readonly engine: EngineHost;
+  readonly coordinator: RunCoordinator;
+  readonly places: ThreadPlaces;
+  readonly steering: Steering;
+  readonly queuedPrompts: QueuedPrompts;
+  readonly workerControls: LocalWorkerControls;
+  readonly streams: StreamPorts;
+  closeMode: CloseMode = "quit";
+  readonly #preparations = new PreparationQueue();
+  #closed = false;
+
+  /** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
+  static start(controller: Controller, options: ExecutionOptions): Execution {
+    const execution = new Execution(controller, options);
+    startExecution(execution);
+    return execution;
+  }
+
+  constructor(controller: Controller, options: ExecutionOptions) {
+    const { attachments, database, placeSources, projects, runs, threads } = controller;
+    const { env, engineDir, repoRoot, capturePlaywrightDir, models = noModels, quitDrainMs, terminalRetryMs } = options;
+    const { dataDir, installationId } = database;
+    const log = quietLog(options.log);
+    const { activity, workQueue } = this;
+    this.controller = controller;
+    this.log = log;
+    this.background = new BackgroundWork(log);
+    // Until the recoveries of the start have settled.
+    workQueue.pause();
+    const bus = createSqliteRunBus(database);
+    this.bus = bus;
+    const engine = new EngineHost({
+      runsDir: join(dataDir, "engine-runs"),
+      engineDir,
+      repoRoot,
+      // It also tells at each start what it found, which is no failure.
+      log: (message, detail) => detail instanceof Error && log(message, detail),
+    });
+    this.engine = engine;
+    const environments = new EngineEnvironments({ env, engineDir, dataDir, capturePlaywrightDir, log });
+
+    const coordinator = new RunCoordinator({
+      ...noSandbox,
+      ...models,
+      workQueue,
+      database,
+      runs,
+      threads,
+      bus,
+      activity,
+      engine,
+      installationId,
+      log,
+      workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
+      directory: (threadId) => this.#directory(threadId),
+      attachments: (runId) => attachments.forRun(runId),
+      prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
+      engineEnvironment: (start) => environments.compose(start),
+      ...(quitDrainMs !== undefined && { quitDrainMs }),
+      ...(terminalRetryMs && { terminalRetryMs }),
+    });
+    this.coordinator = coordinator;
+    this.places = new ThreadPlaces(placeSources, {
+      assertGrant: (projectId) => projects.assertGrant(projectId),
+      prepareWorkspace: (threadId) => controller.prepareWorkspace(threadId),
+      runImage: noSandbox.ensureImage,
+      sandbox: noSandbox.sandbox,
+    });
+
+    this.steering = new Steering({ runs, engine, bus, coordinator, log });
+    this.queuedPrompts = new QueuedPrompts({
+      runs,
+      attachments,
+      changed: (threadId) => activity.change(threadId),
+      kick: (threadId) => coordinator.kick(threadId),
+      log,
+    });
+    this.workerControls = new LocalWorkerControls(database);
+    this.streams = new StreamPorts({
+      bus,
+      activity,
+      runs: {
+        threadExists: (threadId) =>
+          database.sqlite.prepare("SELECT 1 FROM threads WHERE id = ?").get(threadId) !== undefined,
+        runsForThread: (threadId) => runs.listAllForThread(threadId),
+        run: (runId) => runs.find(runId),
+      },
+    });
+  }
+
+  /** From the first `close` on nothing new begins. */
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  assertOpen(): void {
+    if (this.#closed) throw new Error("Tarnwick is closing.");
+  }
+
   /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
-  cancelRun(runId: string): Promise<{ ok: boolean }>;
-  /** "update" leaves engines and containers up for the controller that comes next; "quit" stops them. */
-  setCloseMode(mode: "quit" | "update"): void;
-}
+  cancelRun(runId: string): Promise<{ ok: boolean }> {
+    return this.coordinator.cancel(runId);
+  }
 
-/** Builds and starts the run side. It registers its closers and listeners with the controller, and fails by throwing. */
-export type StartExecution = (controller: Controller, host: Pick<HostChannel, "showNotification">) => Execution;
+  /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */
+  openStream(port: Port, spec: StreamSpec): void {
+    if (this.#closed) this.streams.refuse(port);
+    else void this.streams.serve(port, spec);
+  }
+
+  /**
+   * Refuses while anything runs or waits. Otherwise it makes ready to quit, and gives a check for after the close, which
+   * fails while a container may still write to the app data; null where there are no containers.
+   */
+  prepareBackupShutdown(): (() => Promise<void>) | null {
+    const { active, waiting } = this.workQueue.status();
+    const isBusy = this.background.isBusy || this.coordinator.activeRuns().length > 0;
+    if (isBusy || active.length > 0 || waiting.length > 0)
+      throw new Error("Wait for runs and environment preparation to finish before backing up or restoring app data.");
+    this.closeMode = "quit";
+    return null;
+  }
+
+  /** Ends everything within a bounded time. It fails when a step of that did, after all the others. */
+  async close(): Promise<void> {
+    if (this.#closed) return;
+    this.#closed = true;
+    await closeExecution(this);
+  }
+
+  async #workspace(
+    threadId: string,
+    { onCopy }: Parameters<CoordinatorOptions["workspace"]>[1],
+  ): Promise<RunWorkspace> {
+    const { controller } = this;
+    const source = this.#sourceOf(threadId);
+    let copied = false;
+    const { id, hostPath } = await controller.prepareWorkspace(threadId, {
+      onCopy() {
+        copied = true;
+        onCopy(source);
+      },
+    });
+    if (!copied) await controller.refreshEnvFiles(threadId);
+    return { id, hostPath, copied, source };
+  }
+
+  #sourceOf(threadId: string): RunWorkspace["source"] {
+    const { projects, threads } = this.controller;
+    try {
+      return projects.grant(threads.get(threadId).projectId).kind === "folder" ? "folder" : "repository";
+    } catch {
+      return "repository"; // Only a label depends on it.
+    }
+  }
+
+  async #directory(threadId: string) {
+    const place = await this.places.directory(threadId);
+    if (!place) throw new DirectoryThreadRefused(COPY_THREAD.folder);
+    return directoryTarget(place);
+  }
+
+  /** Runs that work in one copy are prepared one after another. */
+  #prepare<Prepared>({ threadId }: PreparationInput, prepare: () => Promise<Prepared>): Promise<Prepared> {
+    const copy = this.controller.workspaces.forThread(threadId)?.id ?? threadId;
+    return this.#preparations.run(copy, () => {
+      const { state, message } = this.engine.bundle();
+      if (state === "missing") throw new Error(message);
+      if (state === "stale") this.log(message);
+      return prepare();
+    });
+  }
+}

@@ -7,12 +7,37 @@ import { runAnswerSchema } from "#ipc/runs.ts";
 import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import type { Execution } from "../execution/execution.ts";
+import { threadFolderDiff, threadFolderStatus } from "../execution/folder-reads.ts";
+import { runQueueStatus, toolResult, transcriptProbes } from "../execution/run-reads.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, noInput } from "./entry.ts";
 
 const MAX_TOKEN = 500;
 const engineId = z.string().min(1).max(300);
 const run = z.strictObject({ runId: uuidSchema });
+
+/** Asks the run side what a window asks with the same request. */
+function forWindow<Name extends OperationName>(
+  name: Name,
+  answer: (execution: Execution, input: z.output<(typeof windowOperations)[Name]["request"]>) => unknown,
+): OperationEntry {
+  return executionEntry(
+    windowOperations[name].request as z.ZodType,
+    answer as (execution: Execution, input: unknown) => unknown,
+  );
+}
+
+/** The same for what begins something new, which nothing may once the run side closes. */
+function whileOpen<Name extends OperationName>(
+  name: Name,
+  answer: (execution: Execution, input: z.output<(typeof windowOperations)[Name]["request"]>) => unknown,
+): OperationEntry {
+  return forWindow(name, (execution, input) => {
+    execution.assertOpen();
+    return answer(execution, input);
+  });
+}
 
 /** What the run side does not do yet. Its input is checked all the same. */
 function unbuilt(input: z.ZodType): OperationEntry {
@@ -45,22 +70,32 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
 
   // Runs, answers and steering
   cancelRun: executionEntry(run, (execution, { runId }) => execution.cancelRun(runId)),
-  answerRun: unbuilt(
+  answerRun: executionEntry(
     run.extend({
       answer: runAnswerSchema.refine(
         ({ token }) => token.length <= MAX_TOKEN,
         `A token has at most ${MAX_TOKEN} characters.`,
       ),
     }),
+    async ({ coordinator }, { runId, answer }) => {
+      await coordinator.answer(runId, answer);
+      return null;
+    },
   ),
   saveRunSandboxSecret: unbuilt(saveRunSandboxSecretInput),
   sandboxSecretContext: unbuiltFor("runs.sandboxSecretContext"),
   previewBrowserAck: unbuiltFor("runs.previewBrowserAck"),
   previewBrowserResult: unbuiltFor("runs.previewBrowserResult"),
-  runTranscripts: unbuiltFor("conversation.transcripts"),
-  toolResult: unbuiltFor("conversation.toolResult"),
-  activeRuns: unbuilt(noInput),
-  runQueueStatus: unbuiltFor("runQueue.status"),
+  runTranscripts: forWindow("conversation.transcripts", ({ controller }, { threadId, runIds }) =>
+    transcriptProbes(controller.runs, threadId, runIds),
+  ),
+  toolResult: forWindow("conversation.toolResult", ({ bus }, { runId, toolCallId }) =>
+    toolResult(bus, runId, toolCallId),
+  ),
+  activeRuns: executionEntry(noInput, ({ coordinator }) => coordinator.activeRuns()),
+  runQueueStatus: executionEntry(noInput, ({ controller, workQueue }) =>
+    runQueueStatus(controller.database, workQueue),
+  ),
   contextualAsk: unbuilt(
     windowOperations["runs.contextualAsk"].request.extend({
       engineId: engineId.optional(),
@@ -68,16 +103,32 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
       contextualFollowupOfRunId: uuidSchema.nullable().optional(),
     }),
   ),
-  sendWorkerControl: unbuiltFor("runs.workerControl"),
-  listWorkerControls: unbuiltFor("runs.workerControls"),
-  acceptSteeringNow: unbuiltFor("runs.acceptSteeringNow"),
-  backgroundWaiting: unbuiltFor("runs.backgroundWaiting"),
-  holdQueuedPrompt: unbuiltFor("runs.holdQueuedPrompt"),
-  renewQueuedPromptHold: unbuiltFor("runs.renewQueuedPromptHold"),
-  releaseQueuedPrompt: unbuiltFor("runs.releaseQueuedPrompt"),
-  updateQueuedPrompt: unbuiltFor("runs.updateQueuedPrompt"),
-  deleteQueuedPrompt: unbuiltFor("runs.deleteQueuedPrompt"),
-  moveQueuedPrompt: unbuiltFor("runs.moveQueuedPrompt"),
+  sendWorkerControl: whileOpen("runs.workerControl", ({ workerControls }, { queryId, control }) =>
+    workerControls.enqueue(queryId, control),
+  ),
+  listWorkerControls: forWindow("runs.workerControls", ({ workerControls }, { queryId }) =>
+    workerControls.list(queryId),
+  ),
+  acceptSteeringNow: whileOpen("runs.acceptSteeringNow", ({ steering }, { queryId }) => steering.acceptNow(queryId)),
+  backgroundWaiting: whileOpen("runs.backgroundWaiting", ({ steering }, { runId }) =>
+    steering.backgroundWaiting(runId),
+  ),
+  holdQueuedPrompt: whileOpen("runs.holdQueuedPrompt", ({ queuedPrompts }, { queryId }) => queuedPrompts.hold(queryId)),
+  renewQueuedPromptHold: forWindow("runs.renewQueuedPromptHold", ({ queuedPrompts }, { queryId, holdToken }) =>
+    queuedPrompts.renew(queryId, holdToken),
+  ),
+  releaseQueuedPrompt: forWindow("runs.releaseQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken }) =>
+    queuedPrompts.release(queryId, holdToken),
+  ),
+  updateQueuedPrompt: whileOpen("runs.updateQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken, prompt }) =>
+    queuedPrompts.update(queryId, holdToken, prompt),
+  ),
+  deleteQueuedPrompt: whileOpen("runs.deleteQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken }) =>
+    queuedPrompts.remove(queryId, holdToken),
+  ),
+  moveQueuedPrompt: whileOpen("runs.moveQueuedPrompt", ({ queuedPrompts }, { queryId, queueIntent }) =>
+    queuedPrompts.move(queryId, queueIntent),
+  ),
 
   // Providers, runtime, classifier and streams
   providerUsage: unbuiltFor("provider.usage"),
@@ -89,14 +140,16 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   runtimeStatus: unbuiltFor("runtime.status"),
   prepareRuntimeImage: unbuiltFor("runtime.prepareImage"),
   setCloseMode: executionEntry(z.strictObject({ mode: z.enum(["quit", "update"]) }), (execution, { mode }) => {
-    execution.setCloseMode(mode);
+    execution.closeMode = mode;
     return null;
   }),
   streamsAvailable: entry(noInput, (_controller, _input, execution) => ({ available: execution !== null })),
   classifierStatus: unbuiltFor("classifier.status"),
   generateShellCommand: unbuilt(z.strictObject({ engineId: z.string().min(1), request: z.string().trim().min(1) })),
   selectClassifier: unbuiltFor("classifier.select"),
-  threadRecaps: unbuiltFor("threads.recaps"),
+  threadRecaps: forWindow("threads.recaps", ({ controller: { artifacts } }, { threadId }) =>
+    artifacts.recapHistory(threadId).map(({ runId, text, savedAt }) => ({ id: runId, text, createdAt: savedAt })),
+  ),
 
   // Terminal
   terminalOpen: unbuiltFor("terminal.open"),
@@ -135,8 +188,12 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   deliveryCommitDiff: unbuiltFor("delivery.commitDiff"),
   deliveryCommitFileContent: unbuiltFor("delivery.commitFileContent"),
   deliveryState: unbuiltFor("delivery.state"),
-  workspaceDirectoryStatus: unbuiltFor("workspace.directoryStatus"),
-  workspaceDirectoryDiff: unbuiltFor("workspace.directoryDiff"),
+  workspaceDirectoryStatus: forWindow("workspace.directoryStatus", ({ places }, { threadId }) =>
+    threadFolderStatus(places, threadId),
+  ),
+  workspaceDirectoryDiff: forWindow("workspace.directoryDiff", ({ places }, { threadId, ...options }) =>
+    threadFolderDiff(places, threadId, options),
+  ),
   deliveryCommit: unbuiltFor("delivery.commit"),
   deliveryMerge: unbuiltFor("delivery.merge"),
   deliveryPush: unbuiltFor("delivery.push"),

@@ -1,0 +1,21 @@
+import type { Execution } from "./execution.ts";
+
+/** Ends the run side, each step also when one before it failed. Fails with the first failure. */
+export async function closeExecution(execution: Execution): Promise<void> {
+  const { coordinator, engine, log, streams, workQueue } = execution;
+  const failures: unknown[] = [];
+  const attempt = async (what: string, step: () => unknown) => {
+    try {
+      await step();
+    } catch (error) {
+      log(`Could not close ${what}.`, error);
+      failures.push(error);
+    }
+  };
+  await attempt("the work queue", () => workQueue.close());
+  await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
+  await attempt("the engine host", () => engine.stop());
+  // Last, so that windows see how their runs ended.
+  await attempt("the open streams", () => streams.close());
+  if (failures.length > 0) throw failures[0];
+}

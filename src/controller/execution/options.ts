@@ -1,0 +1,48 @@
+import { existsSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
+import type { Log } from "../log.ts";
+import { logToStandardError } from "../log.ts";
+import type { CoordinatorOptions } from "./coordinator/services.ts";
+import type { ModelServices } from "./services.ts";
+
+export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
+  log?: Log;
+  /** The person's environment, out of which engines and other programs get theirs. */
+  env: NodeJS.ProcessEnv;
+  /** The folder of the engine's program. */
+  engineDir: string;
+  /** The source checkout, in development. */
+  repoRoot: string | null;
+  /** Holds the package that drives the capture browser. */
+  capturePlaywrightDir: string | null;
+  /** Without them no model is available. */
+  models?: ModelServices;
+};
+
+/** The options of the application's own controller: those of an installed build, or of a source checkout. */
+export function defaultExecutionOptions(
+  controllerFile: string,
+  env: NodeJS.ProcessEnv = process.env,
+  resourcesDir: string | null = null,
+): ExecutionOptions {
+  const log = logToStandardError;
+  if (resourcesDir !== null)
+    return {
+      log,
+      env,
+      engineDir: join(resourcesDir, "node-engine"),
+      repoRoot: null,
+      capturePlaywrightDir: resolveCapturePlaywrightDir(join(resourcesDir, "pw")),
+    };
+  // The controller's program lies as deep when it is built as its source does.
+  const root = resolve(dirname(controllerFile), "../..");
+  const repoRoot = ["lib", "src/controller"].every((folder) => existsSync(join(root, folder))) ? root : null;
+  return {
+    log,
+    env,
+    engineDir: env["TARN_LOCAL_ENGINE_DIR"] || join(root, "dist/node-engine"),
+    repoRoot,
+    capturePlaywrightDir: resolveCapturePlaywrightDir(repoRoot),
+  };
+}

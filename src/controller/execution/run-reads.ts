@@ -1,0 +1,64 @@
+import { setImmediate as otherWork } from "node:timers/promises";
+import type { RunQueueStatus } from "#ipc/run-queue.ts";
+import { reduceMany } from "#shared/events/reducer.ts";
+import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
+import type { Database } from "../storage/database.ts";
+import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
+import type { Runs } from "../storage/runs/runs.ts";
+import type { RunBus } from "./run-bus.ts";
+import { PAGE } from "./run-bus.ts";
+import type { LocalWorkQueue, WorkItem } from "./work-queue.ts";
+
+/** The work that runs and that waits for its turn on this machine, and the prompts that still wait for their thread. */
+export function runQueueStatus({ sqlite }: Database, workQueue: LocalWorkQueue): RunQueueStatus {
+  const { active, waiting } = workQueue.status();
+  const known = new Set([...active, ...waiting].map(({ id }) => id));
+  const behindOthers = sqlite
+    .prepare(
+      `SELECT id, thread_id AS threadId, 'Waiting for this thread' AS label FROM runs
+       WHERE ${IS_MAIN_RUN} AND status IN ('queued', 'preparing') AND engine_dispatch_key IS NULL
+       ORDER BY submitted_at, rowid`,
+    )
+    .all() as WorkItem[];
+  const title = sqlite.prepare("SELECT title FROM threads WHERE id = ?");
+  const titled = (item: WorkItem) => ({
+    ...item,
+    title: (title.get(item.threadId)?.["title"] as string | undefined) || "Thread",
+  });
+  return {
+    active: active.map(titled),
+    waiting: [...waiting, ...behindOthers.filter(({ id }) => !known.has(id))].map(titled),
+  };
+}
+
+/** How the transcript of each of these runs of the thread is to be read: by its events, to the end of which it goes on. */
+export function transcriptProbes(
+  runs: Runs,
+  threadId: string,
+  runIds: readonly string[],
+): Record<string, { transcript: null; live: boolean }> {
+  const found = runIds.map((id) => runs.find(id)).filter((run) => run?.threadId === threadId);
+  return Object.fromEntries(
+    found.map((run) => {
+      const { id, status } = run!;
+      return [id, { transcript: null, live: status === "queued" || status === "preparing" || status === "running" }];
+    }),
+  );
+}
+
+/** What a tool call came to, out of all events of its run; null while it has no result. */
+export async function toolResult(bus: RunBus, runId: string, toolCallId: string): Promise<{ result: unknown }> {
+  let transcript = INITIAL_STATE;
+  let page = bus.read(runId);
+  while (page.length > 0) {
+    transcript = reduceMany(
+      transcript,
+      page.map(({ event }) => event),
+    );
+    if (page.length < PAGE) break;
+    // Nothing of this waits by itself, and a run can have very many events.
+    await otherWork();
+    page = bus.read(runId, page.at(-1)!.seq);
+  }
+  return { result: transcript.tools.get(toolCallId)?.result ?? null };
+}

@@ -1,0 +1,35 @@
+import type { CoordinatorOptions } from "./coordinator/services.ts";
+
+/** What stands between a prompt and its engine: the providers, the thread's history, the payload and the usage ledger. */
+export type ModelServices = Pick<
+  CoordinatorOptions,
+  "beforeStart" | "gate" | "priorRuns" | "prepare" | "recordUsage" | "recordCredential"
+>;
+
+const missing = (): never => {
+  throw new Error("This model is not available in Tarnwick.");
+};
+
+/** Without them every run ends with the sentence that says so, before anything is copied for it. */
+export const noModels: ModelServices = {
+  beforeStart: missing,
+  gate: missing,
+  priorRuns: missing,
+  prepare: missing,
+  recordUsage: missing,
+  recordCredential: missing,
+};
+
+class DockerUnavailable extends Error {
+  constructor() {
+    super("Docker is not installed. Install Docker (or OrbStack), then check again.");
+  }
+}
+
+const withoutDocker = () => Promise.reject(new DockerUnavailable());
+
+/** Without containers a run in a copy ends when it needs its own. */
+export const noSandbox = {
+  ensureImage: withoutDocker,
+  sandbox: { ensure: withoutDocker, resetProcesses: withoutDocker },
+} satisfies Partial<CoordinatorOptions>;

@@ -1,0 +1,52 @@
+import type { Database } from "../storage/database.ts";
+import { IS_LIVE } from "../storage/runs/run-kinds.ts";
+import type { Execution } from "./execution.ts";
+
+/** Takes up what the last controller left, and has the run side follow what happens in this one. */
+export function startExecution(execution: Execution): void {
+  const { activity, background, controller, coordinator, log, steering, workQueue } = execution;
+  const { database, runs } = controller;
+
+  try {
+    runs.endOrphanedWorkers();
+  } catch (error) {
+    log("Could not end worker runs left from the last session.", error);
+  }
+  coordinator.recover();
+  const recoveries = archivedThreadsAtWork(database).map((threadId) =>
+    // Its runs were being stopped, or a prompt waits there again.
+    controller.setThreadArchived(threadId, true, (runId) => execution.cancelRun(runId)),
+  );
+  for (const recovery of recoveries) background.track(recovery);
+  background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
+
+  controller.onThreadChanged((threadId) => activity.change(threadId));
+  controller.onRunAccepted((threadId) => {
+    activity.change(threadId);
+    coordinator.kick(threadId);
+    background.track(steering.signalWaiting(threadId));
+  });
+  for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
+
+  controller.registerCloser("execution", () => execution.close());
+}
+
+function archivedThreadsAtWork({ sqlite }: Database): string[] {
+  return sqlite
+    .prepare(
+      `SELECT id FROM threads
+       WHERE archived_at IS NOT NULL AND id IN (SELECT thread_id FROM runs WHERE ${IS_LIVE})`,
+    )
+    .all()
+    .map(({ id }) => id as string);
+}
+
+function threadsWithWaitingRuns({ sqlite }: Database): string[] {
+  return sqlite
+    .prepare(
+      `SELECT DISTINCT thread_id AS id FROM runs
+       WHERE status IN ('queued', 'preparing') AND engine_dispatch_key IS NULL AND parent_run_id IS NULL`,
+    )
+    .all()
+    .map(({ id }) => id as string);
+}

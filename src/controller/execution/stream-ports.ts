@@ -1,0 +1,46 @@
+import type { StreamMessage, StreamSpec } from "#ipc/streams.ts";
+import type { Port } from "#platform/types.ts";
+import type { StreamProducer } from "../streams/stream-host.ts";
+import { ProducerError, serveStream } from "../streams/stream-host.ts";
+import type { StreamSources } from "../streams/stream-producer.ts";
+import { createStreamProducer } from "../streams/stream-producer.ts";
+
+const CLOSING: StreamMessage = { type: "error", kind: "transient", message: "The local controller is closing." };
+
+/** The streams that windows read, each on a port of its own. */
+export class StreamPorts {
+  readonly #open = new Set<Port>();
+  readonly #produce: StreamProducer;
+
+  constructor(sources: StreamSources) {
+    const produce = createStreamProducer(sources);
+    this.#produce = (spec, signal) => {
+      if (spec.kind === "terminal") throw new ProducerError("not-found", "This terminal has ended.");
+      return produce(spec, signal);
+    };
+  }
+
+  /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */
+  async serve(port: Port, spec: StreamSpec): Promise<void> {
+    this.#open.add(port);
+    await serveStream(port, spec, this.#produce);
+    this.#open.delete(port);
+  }
+
+  /** Tells the reader to come back later. */
+  refuse(port: Port): void {
+    try {
+      port.post(CLOSING);
+    } catch {} // The window is gone.
+    port.close();
+  }
+
+  close(): void {
+    for (const port of this.#open) {
+      try {
+        port.close();
+      } catch {} // Its window is gone.
+    }
+    this.#open.clear();
+  }
+}

@@ -1,0 +1,23 @@
+// The application's controller, but for the models: its engines do what their prompts say. While there is a file "hold"
+// in its data directory, no model answers whether it is ready.
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { parentChannel } from "#platform/child.ts";
+import { runController } from "../../src/controller/controller-process.ts";
+import { Execution } from "../../src/controller/execution/execution.ts";
+import { defaultExecutionOptions } from "../../src/controller/execution/options.ts";
+import type { ModelServices } from "../../src/controller/execution/services.ts";
+import { APPLICATION_CONTROLLER } from "./controller.ts";
+import { scriptedModels } from "./run-side.ts";
+
+const dataDir = process.argv[2]!;
+const models: ModelServices = {
+  ...scriptedModels,
+  async gate(engineId) {
+    while (existsSync(join(dataDir, "hold"))) await wait(10);
+    return scriptedModels.gate(engineId);
+  },
+};
+const options = { ...defaultExecutionOptions(APPLICATION_CONTROLLER), repoRoot: null, models };
+void runController(parentChannel()!, dataDir, (controller) => Execution.start(controller, options));

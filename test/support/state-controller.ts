@@ -1,0 +1,4 @@
+import { parentChannel } from "#platform/child.ts";
+import { runController } from "../../src/controller/controller-process.ts";
+
+void runController(parentChannel()!, process.argv[2]!);

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { reactive } from "vue";
 import type { ControllerStatus } from "#ipc/controller-status.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { createControllerStatus } from "./controller-connection.ts";
@@ -82,6 +83,15 @@ describe("restarts", () => {
     expect(activity.onItem).toHaveBeenCalledExactlyOnceWith({ kind: "change", at: 1_000, threadId });
     expect(thread.onItem).not.toHaveBeenCalled();
   });
+});
+
+test("what leaves the page can be copied, though services pass what their components show", async () => {
+  const { bridge } = fakeBridge([status("connected", 1)]);
+  const connection = createControllerStatus(bridge);
+  const shown = reactive({ intent: { prompt: "Go" }, attachments: [{ name: "a.png" }] });
+  const request = { runId: threadId, threadId, ...shown, sentAt: new Date(5) };
+  await connection.bridge.invoke("runs.submit", request as never);
+  expect(structuredClone(vi.mocked(bridge.invoke).mock.lastCall![1])).toEqual(request);
 });
 
 test("a failed read shows as disconnected without a retry, until the next one succeeds", async () => {

@@ -4,10 +4,14 @@ import type { StreamHandlers } from "#ipc/stream-client.ts";
 import type { StreamItem, StreamSpec } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../host/call-operation.ts";
+import { plainCopy } from "./plain-copy.ts";
 
 export type ControllerConnection = {
   status: Ref<ControllerStatus>;
-  /** The bridge whose live streams fail when the controller restarts, so that their readers reconnect. */
+  /**
+   * The bridge for every service of the window. It takes reactive objects too, and its live streams fail when the
+   * controller restarts, so that their readers reconnect.
+   */
   bridge: WindowBridge;
   /** Reads the status once; never fails. */
   refresh(): Promise<void>;
@@ -80,7 +84,7 @@ export function createControllerStatus(
       ending(() => handlers.onError({ kind: "transient", message: "The local controller restarted. Reconnecting…" }));
     openStreams.add(failOnRestart);
     try {
-      reader = await bridge.openStream(spec, {
+      reader = await bridge.openStream(plainCopy(spec), {
         onItem: (item) => live && handlers.onItem(item),
         onEnd: () => ending(() => handlers.onEnd()),
         onError: (failure) => ending(() => handlers.onError(failure)),
@@ -100,7 +104,7 @@ export function createControllerStatus(
 
   return {
     status,
-    bridge: { invoke: (operation, request) => bridge.invoke(operation, request), openStream },
+    bridge: { invoke: (operation, request) => bridge.invoke(operation, plainCopy(request)), openStream },
     refresh,
     retry: async () => apply(await callOperation(bridge, "app.controller.retry")),
     onRecovered(handler) {

@@ -101,6 +101,18 @@ describe("streams", () => {
     }
   });
 
+  test("a stream is read as what was opened, whatever becomes of the page's own object", async () => {
+    const { bridge, announce } = bridgeTo(() => opened);
+    const { port, send } = fakePort();
+    const [spec, handlers] = [{ kind: "directory" }, readers()];
+    const opening = bridge.openStream(spec as { kind: "directory" }, handlers);
+    spec.kind = "terminal";
+    announce({ streamId: streamIdOf(1) }, port);
+    await opening;
+    send({ type: "item", payload: { kind: "change", at: 5 } });
+    expect(handlers.onItem).toHaveBeenCalledOnce();
+  });
+
   test("a port that does not come within ten seconds fails the stream", async () => {
     const { bridge } = bridgeTo(() => opened);
     const opening = expect(bridge.openStream({ kind: "directory" }, readers())).rejects.toThrow(

@@ -1,7 +1,7 @@
 import { channelOf, replyEnvelope } from "#ipc/envelope.ts";
 import { isOperationName, operations } from "#ipc/operations.ts";
-import { readStreamPort, type StreamPort } from "#ipc/stream-client.ts";
-import { streamAnnouncementSchema, streamSpecSchema } from "#ipc/streams.ts";
+import { readStreamPort, type StreamHandlers, type StreamPort } from "#ipc/stream-client.ts";
+import { type StreamSpec, streamAnnouncementSchema, streamSpecSchema } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 
 const MAX_EARLY_PORTS = 64;
@@ -19,7 +19,7 @@ export function createBridge({ invoke: send, onStreamPort, portTimeoutMs = 10_00
   const ports = new StreamPorts(portTimeoutMs);
   onStreamPort((announcement, port) => ports.arrived(announcement, port));
 
-  const invoke = async (operation: unknown, request?: unknown) => {
+  const invoke = (async (operation: unknown, request?: unknown) => {
     if (!isOperationName(operation)) return failure("rejected", "Unknown operation.");
     const entry = operations[operation];
     const checked = entry.request.safeParse(request ?? {});
@@ -35,15 +35,15 @@ export function createBridge({ invoke: send, onStreamPort, portTimeoutMs = 10_00
     }
     const envelope = replyEnvelope(entry.reply).safeParse(answer);
     return envelope.success ? envelope.data : failure("failed", "Tarnwick sent an unexpected reply.");
-  };
+  }) as WindowBridge["invoke"];
 
   return {
-    invoke: invoke as WindowBridge["invoke"],
-    async openStream(spec, handlers) {
-      const checked = streamSpecSchema.parse(spec);
-      const opened = await (invoke as WindowBridge["invoke"])("streams.open", checked);
+    invoke,
+    async openStream<Spec extends StreamSpec>(spec: Spec, handlers: StreamHandlers<Spec["kind"]>) {
+      const checked = streamSpecSchema.parse(spec) as Spec;
+      const opened = await invoke("streams.open", checked);
       if (!opened.ok) throw new Error(opened.error.message);
-      return readStreamPort(await ports.take(opened.value.streamId), spec.kind, handlers);
+      return readStreamPort(await ports.take(opened.value.streamId), checked.kind, handlers);
     },
   };
 }

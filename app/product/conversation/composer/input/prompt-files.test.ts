@@ -26,11 +26,14 @@ test("files are numbered among those of their kind", () => {
   expect(attachmentLabel(record("d", "", "d"), files)).toBe("File 1: d");
 });
 
-test("a sent prompt names its files by their place, and gets new ones when it is put back", async () => {
+test("a sent prompt names its files in words, and gets its markers back with them", async () => {
   const files = [record("a", "", "a.ts"), record("b", "image/png", "b.png")];
-  const sent = composerPrompt({ text: ` See ${attachmentMarker("b")} and ${attachmentMarker("gone")} `, files })!;
+  const sent = composerPrompt({
+    text: ` See ${attachmentMarker("b")}, ${attachmentMarker("a")} and ${attachmentMarker("gone")} `,
+    files,
+  })!;
   expect(sent).toEqual({
-    text: "See {{attachment:1}} and {{attachment:gone}}",
+    text: "See [Image 1: b.png], [Text 1: a.ts] and {{attachment:gone}}",
     attachments: [
       { filename: "a.ts", mediaType: "text/plain", byteSize: 1, url: files[0]!.url },
       { filename: "b.png", mediaType: "image/png", byteSize: 1, url: files[1]!.url },
@@ -38,7 +41,8 @@ test("a sent prompt names its files by their place, and gets new ones when it is
   });
 
   const restored = storedPromptFiles({ text: sent.text, attachments: sent.attachments! });
-  expect(restored.text).toBe(`See ${attachmentMarker(restored.files[1]!.id)} and {{attachment:gone}}`);
+  const [first, second] = restored.files.map(({ id }) => attachmentMarker(id));
+  expect(restored.text).toBe(`See ${second}, ${first} and {{attachment:gone}}`);
   expect(await restored.files[1]!.file!.text()).toBe("a");
 });
 

@@ -28,29 +28,34 @@ function kindOf({ mediaType }: PromptFile): "Image" | "Text" | "File" {
   return mediaType.startsWith("text/") || mediaType === "application/json" ? "Text" : "File";
 }
 
-/** Lets the markers of one list of files name the files at the same places of another. Any other marker stays. */
-export function remapAttachmentMarkers(
-  text: string,
-  from: readonly { id: string }[],
-  to: readonly { id: string }[],
-): string {
+/** How a sent prompt names a file: in words that an agent understands as well. */
+const namedIn = (file: PromptFile, files: readonly PromptFile[]) => `[${attachmentLabel(file, files)}]`;
+
+/** The text of a prompt as it is sent, with its files named where the person placed them. */
+export function textToSend(text: string, files: readonly PromptFile[]): string {
   return text.replace(MARKER, (marker, id) => {
-    const target = to[from.findIndex((file) => file.id === id)];
-    return target ? attachmentMarker(target.id) : marker;
+    const file = files.find((candidate) => candidate.id === id);
+    return file ? namedIn(file, files) : marker;
   });
 }
 
-/** A prompt as it was sent. Its markers name the attachments by their places: "0", "1" and so on. */
+/** The text of a sent prompt for a composer, with markers for the files at the same places of another list. */
+export function remapAttachmentMarkers(
+  text: string,
+  stored: readonly PromptFile[],
+  records: readonly { id: string }[],
+): string {
+  return stored.reduce(
+    (mapped, file, place) => mapped.replaceAll(namedIn(file, stored), () => attachmentMarker(records[place]!.id)),
+    text,
+  );
+}
+
+/** A prompt as it was sent. */
 export type StoredPrompt = {
   text: string;
   attachments: readonly { url: string; filename: string; mediaType: string }[];
 };
-
-const byPlace = (list: readonly unknown[]) => list.map((_, place) => ({ id: `${place}` }));
-
-/** The text of a prompt with files as it is sent. */
-export const textToStore = (text: string, files: readonly PromptFile[]): string =>
-  remapAttachmentMarkers(text, files, byPlace(files));
 
 /** An earlier prompt as a composer holds it. */
 export function storedPromptFiles({ text, attachments }: StoredPrompt): { text: string; files: PromptFile[] } {
@@ -59,7 +64,7 @@ export function storedPromptFiles({ text, attachments }: StoredPrompt): { text: 
     const file = fileFromDataUrl(url, filename, mediaType);
     return { id: crypto.randomUUID(), type: "file", url, filename, mediaType, file };
   });
-  return { text: remapAttachmentMarkers(text, byPlace(attachments), files), files };
+  return { text: remapAttachmentMarkers(text, files, files), files };
 }
 
 /** The file that a data URL holds, or nothing for any other address. */

@@ -135,6 +135,13 @@ describe("the drain", () => {
     ]);
   });
 
+  test("does not wait for ever for what pages store", async () => {
+    const { shutdown, did } = drain({ flushStorage: never });
+    void shutdown();
+    await later(5_000);
+    expect(did).toEqual(["streams", "Shutdown: flushing storage failed.", "controller"]);
+  });
+
   test("says so when the controller does not close in time, though the close gives up at the same moment", async () => {
     const closeController = () => new Promise<void>((resolve) => void setTimeout(resolve, 11_250));
     const { shutdown, did } = drain({ closeController });

@@ -1,4 +1,5 @@
 import type { Log } from "../identity/log.ts";
+import { inTime } from "./in-time.ts";
 
 /** What a close of the controller leaves running: nothing at a quit, the agents' work at an update. */
 export type CloseMode = "quit" | "update";
@@ -25,16 +26,8 @@ export function createLifecycle(steps: LifecycleSteps) {
   let updatePending: Promise<void> | null = null;
 
   async function closeMode(mode: CloseMode): Promise<void> {
-    const late = Promise.withResolvers<never>();
-    const timer = setTimeout(
-      () => late.reject(new Error("The controller did not answer in time.")),
-      updateModeTimeoutMs,
-    ).unref();
-    try {
-      await Promise.race([steps.setCloseMode(mode), late.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    const answered = await inTime(updateModeTimeoutMs, () => steps.setCloseMode(mode));
+    if (!answered) throw new Error("The controller did not answer in time.");
   }
 
   async function quit(): Promise<void> {

@@ -1,5 +1,9 @@
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { Log } from "../identity/log.ts";
+import { inTime } from "./in-time.ts";
+
+/** Pages that do not hand over what they store must not keep the application from quitting. */
+const FLUSH_MS = 5_000;
 
 export type ShutdownSteps = {
   closeStreams(): void;
@@ -24,25 +28,14 @@ async function drain(steps: ShutdownSteps, timeoutMs: number): Promise<void> {
     steps.log("Shutdown: closing streams failed.", error);
   }
   try {
-    await steps.flushStorage();
+    if (!(await inTime(FLUSH_MS, () => steps.flushStorage()))) throw new Error("It took too long.");
   } catch (error) {
     steps.log("Shutdown: flushing storage failed.", error);
   }
-  await closeController(steps, timeoutMs);
-}
-
-async function closeController(steps: ShutdownSteps, timeoutMs: number): Promise<void> {
-  const late = Promise.withResolvers<void>();
-  // The close has a limit of the same length. Armed first, this timer fires first, and the log says what happened.
-  const timer = setTimeout(() => {
-    steps.log("Shutdown: the controller did not close in time.");
-    late.resolve();
-  }, timeoutMs).unref();
   try {
-    await Promise.race([steps.closeController(), late.promise]);
+    const closed = await inTime(timeoutMs, () => steps.closeController());
+    if (!closed) steps.log("Shutdown: the controller did not close in time.");
   } catch (error) {
     steps.log("Shutdown: the controller failed to close.", error);
-  } finally {
-    clearTimeout(timer);
   }
 }

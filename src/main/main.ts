@@ -4,7 +4,7 @@ import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import { openPlatform } from "#platform/open-platform.ts";
-import type { AppWindow, Child, Sender } from "#platform/types.ts";
+import type { AppWindow, Sender } from "#platform/types.ts";
 import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { defaultAbout } from "./controller-api/about.ts";
@@ -107,19 +107,19 @@ async function main(): Promise<void> {
   denyPermissions(platform);
 
   const controller = startController();
-  controller.client.onStatus(({ state }) => {
+  controller.onStatus(({ state }) => {
     if (state !== "connected") closeStreams();
   });
-  const api = createControllerApi(controller.client, about);
+  const api = createControllerApi(controller, about);
   controllerApi = api;
 
   const secrets = createKeychainSecrets(platform.keychain);
-  serveKeychainSecrets({ client: controller.client, secrets, keychain: platform.keychain, api });
+  serveKeychainSecrets({ client: controller, secrets, keychain: platform.keychain, api });
 
   const selections = new FolderSelections();
   const shared = {
     controller: api,
-    controllerRecovery: controller.client,
+    controllerRecovery: controller,
     setThemeSource: (source) => platform.setTheme(source),
     openExternal: (url) => platform.openExternal(url),
     revealPath: (path) => platform.reveal(path),
@@ -147,13 +147,10 @@ async function main(): Promise<void> {
   });
   const lifecycle = createLifecycle({
     shutdown,
-    suspendRecovery: () => controller.client.suspendRecovery(),
-    resumeRecovery: () => controller.client.resumeRecovery(),
+    suspendRecovery: () => controller.suspendRecovery(),
+    resumeRecovery: () => controller.resumeRecovery(),
     setCloseMode: (mode) => api.setCloseMode(mode),
-    finish() {
-      controller.kill();
-      platform.exit(0);
-    },
+    finish: () => platform.exit(0),
     openWindow,
     log,
   });
@@ -165,22 +162,18 @@ async function main(): Promise<void> {
   openWindow(threadLinks.start());
 }
 
-function startController() {
-  let child: Child | null = null;
+function startController(): WorkerClient {
   const { NODE_OPTIONS: _, ...env } = process.env;
-  const client = new WorkerClient({
+  return new WorkerClient({
     log,
     spawn() {
       const args = [dataDir, ...resourcesArgs(platform.packaged ? platform.resourcesDir : null)];
-      child = platform.spawnController(join(appDir, "controller/main.js"), args, {
-        env,
-        name: "Tarnwick controller",
-      });
+      const options = { env, name: "Tarnwick controller" };
+      const child = platform.spawnController(join(appDir, "controller/main.js"), args, options);
       child.onExit((code) => log(`The controller exited (${code}).`));
       return child;
     },
   });
-  return { client, kill: () => child?.kill() };
 }
 
 function createWindow(options: { route?: string | undefined; role: "main" | "detached"; spare?: boolean }): AppWindow {

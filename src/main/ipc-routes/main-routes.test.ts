@@ -7,9 +7,15 @@ const OTHER = "9b2f6a10-0000-4000-8000-00000000000b";
 
 const refused = (message: string) => ({ ok: false, error: expect.objectContaining({ code: "rejected", message }) });
 
+const unavailable = (message: string) => ({ error: { code: "unavailable", message } });
 test.each<[OperationName, object, object]>([
-  ["app.storage.usage", {}, { error: { code: "unavailable", message: "Storage is unavailable." } }],
-  ["app.backup.restore", {}, { error: { code: "unavailable", message: "Backups are unavailable." } }],
+  ["app.storage.usage", {}, unavailable("Storage is unavailable.")],
+  ["app.storage.reclaim", { workspaceId: ID }, unavailable("Storage cleanup is unavailable.")],
+  ["app.backup.export", {}, unavailable("Backups are unavailable.")],
+  ["app.backup.restore", {}, unavailable("Backups are unavailable.")],
+  ["app.capturePreview", { frameKey: ID, format: "png" }, unavailable("Native preview capture is unavailable.")],
+  ["app.controller.status", {}, unavailable("Controller recovery is unavailable.")],
+  ["app.controller.retry", {}, unavailable("Controller recovery is unavailable.")],
   ["app.previewHttps.status", {}, { value: { ready: false, trusted: false, port: null, notice: null } }],
   [
     "app.previewHttps.trust",
@@ -18,8 +24,16 @@ test.each<[OperationName, object, object]>([
   ],
   ["app.update.status", {}, { value: { ready: false, version: null } }],
   ["app.update.restart", {}, { value: { restarting: false } }],
+  ["app.window.describe", {}, unavailable("Window details are unavailable.")],
+  ["app.window.prepareTabDrag", {}, { value: null }],
   ["app.window.tabDragStarted", { threadId: ID, detachable: true }, { value: null }],
   ["app.window.tabDragEnded", { accepted: false }, { value: { detached: false } }],
+  ["app.window.close", {}, { value: null }],
+  [
+    "app.sandboxedFrame",
+    { kind: "wireframe", document: "<p>" },
+    unavailable("Sandboxed documents are not served on the app scheme."),
+  ],
 ])("without its service, %s answers all the same", async (name, request, answer) => {
   expect(await registeredRoutes().invoke(name, request)).toMatchObject(answer);
 });

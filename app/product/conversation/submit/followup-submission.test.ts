@@ -1,0 +1,185 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { computed, type EffectScope, effectScope, ref, shallowRef } from "vue";
+import type { ModelSelection } from "#shared/product/model-selection.ts";
+import type { RunRequest } from "../../shell/conversation/submission.ts";
+import { OperationFailure } from "../../shell/host/call-operation.ts";
+import { type Availability, READY } from "../../shell/status/availability.ts";
+import { type SubmitInterceptor, useFollowupSubmission } from "./followup-submission.ts";
+
+const scopes: EffectScope[] = [];
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("requestAnimationFrame", (frame: () => void) => setTimeout(frame, 16));
+  vi.stubGlobal("cancelAnimationFrame", (frame: number) => clearTimeout(frame));
+  return () => {
+    for (const scope of scopes.splice(0)) scope.stop();
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  };
+});
+
+type Submit = (request: RunRequest) => Promise<{ runId: string; status: "preparing" | "streaming" | "queued" }>;
+
+function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: boolean } = {}) {
+  const page = {
+    submit: vi.fn<Submit>(async ({ runId }) => ({ runId, status: "streaming" })),
+    availability: shallowRef<Availability>(READY),
+    modelSelection: shallowRef<ModelSelection>({ kind: "auto" }),
+    activeRunId: ref<string | null>(null),
+    runIds: new Set<string>(),
+    error: shallowRef<Error | null>(null),
+    busy: ref(false),
+    refreshThread: vi.fn(async () => {}),
+    answer: vi.fn(async (_text: string): Promise<true | null> => null),
+    composer: { text: vi.fn(() => ""), submit: vi.fn(async () => {}) },
+    scroll: {
+      followsOutput: ref(follows),
+      detach: vi.fn(),
+      repinToBottom: vi.fn(),
+      anchorNewTurnToTop: vi.fn(),
+      anchorPendingFollowupToTop: vi.fn(),
+      anchorTo: vi.fn(),
+      runElement: vi.fn(),
+      measureLastTurnReserve: vi.fn(),
+      holdTranscriptHeight: vi.fn(),
+      releaseTranscriptHeight: vi.fn(),
+    },
+  };
+  const scope = effectScope();
+  scopes.push(scope);
+  const submission = scope.run(() =>
+    useFollowupSubmission({
+      ...page,
+      conversation: {
+        threadId: "thread",
+        runs: { submit: page.submit, availability: { submit: () => computed(() => page.availability.value) } } as never,
+      },
+      scroll: page.scroll as never,
+      answerPendingQuestion: page.answer,
+      canAddToCurrentWork: computed(() => page.activeRunId.value !== null),
+      activeRunId: () => page.activeRunId.value,
+      findRun: (runId) => (page.runIds.has(runId) ? { status: "queued" } : undefined),
+      ...(host && { host }),
+    }),
+  )!;
+  const requests = () => page.submit.mock.calls.map(([request]) => request);
+  return { ...page, ...submission, requests, leave: () => scope.stop() };
+}
+
+test("a prompt goes to the thread, and steers the run that works", async () => {
+  const { submitFollowup, pendingFollowup, activeRunId, requests, refreshThread, submit } = open();
+  submit.mockImplementationOnce(async ({ runId }) => {
+    expect(pendingFollowup.value).toMatchObject({ status: "sending", targetRunId: null, runId });
+    return { runId, status: "streaming" };
+  });
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(true);
+  expect([pendingFollowup.value, refreshThread.mock.calls.length]).toEqual([null, 1]);
+
+  activeRunId.value = "working";
+  await submitFollowup({ text: "Also the tests" }, true);
+  await submitFollowup({ text: "Then this", queueIntent: "next_task" }, true);
+  expect(requests().map(({ queueIntent }) => queueIntent)).toEqual(["next_task", "current_work", "next_task"]);
+});
+
+test("the same prompt sent again is the same request; anything else is another", async () => {
+  const { submitFollowup, submit, error, modelSelection, activeRunId, pendingFollowup, requests } = open();
+  submit.mockRejectedValue(new Error("The local controller stopped."));
+  activeRunId.value = "working";
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(false);
+  expect(error.value?.message).toBe("The local controller stopped.");
+  expect(pendingFollowup.value).toMatchObject({ status: "error", error: "The local controller stopped." });
+
+  activeRunId.value = null; // what it was to steer has ended meanwhile
+  await submitFollowup({ text: "Go" }, true);
+  await submitFollowup({ text: "Go on" }, true);
+  modelSelection.value = { kind: "model", engineId: "codex:one" };
+  await submitFollowup({ text: "Go on" }, true);
+  const [first, again, other, otherModel] = requests();
+  const sent = ({ runId, prompt, queueIntent }: RunRequest) => ({ runId, prompt, queueIntent });
+  expect(sent(again!)).toEqual(sent(first!));
+  expect(new Set([first, other, otherModel].map((request) => request!.runId)).size).toBe(3);
+});
+
+test("an answer that got lost is looked up in the thread", async () => {
+  const { submitFollowup, submit, runIds, refreshThread, pendingFollowup } = open();
+  submit.mockImplementation(async ({ runId }) => {
+    runIds.add(runId);
+    throw new OperationFailure({ code: "failed", message: "No answer.", acceptance: "unknown" });
+  });
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(true);
+  expect([pendingFollowup.value, refreshThread.mock.calls.length]).toEqual([null, 2]);
+});
+
+test("an accepted prompt whose thread could not be read is not sent again", async () => {
+  const { submitFollowup, retryPendingFollowup, refreshThread, pendingFollowup, submit, error } = open();
+  refreshThread.mockRejectedValueOnce(new Error("Away."));
+  expect(await submitFollowup({ text: "Go" }, true)).toBe(true);
+  expect(pendingFollowup.value).toMatchObject({ status: "error", queryId: submit.mock.calls[0]![0].runId });
+  await retryPendingFollowup();
+  expect([pendingFollowup.value, error.value, submit.mock.calls.length]).toEqual([null, null, 1]);
+});
+
+test("trying again goes through the composer while the prompt stands there", async () => {
+  const { submitFollowup, retryPendingFollowup, submit, composer } = open();
+  submit.mockRejectedValueOnce(new Error("Refused."));
+  await submitFollowup({ text: "Go" }, true);
+  composer.text.mockReturnValue("Go");
+  await retryPendingFollowup();
+  expect([composer.submit.mock.calls.length, submit.mock.calls.length]).toEqual([1, 1]);
+  composer.text.mockReturnValue("Something else");
+  await retryPendingFollowup();
+  expect(submit).toHaveBeenCalledTimes(2);
+});
+
+test("a waiting question takes the text as its answer, but no files", async () => {
+  const { submitFollowup, answer, submit, error } = open();
+  answer.mockResolvedValueOnce(true);
+  expect(await submitFollowup({ text: "This one" }, true)).toBe(true);
+  expect(submit).not.toHaveBeenCalled();
+  answer.mockRejectedValueOnce(new Error("Too long."));
+  expect(await submitFollowup({ text: "…" }, true)).toBe(false);
+  expect(error.value?.message).toBe("Too long.");
+  const file = { filename: "a.png", mediaType: "image/png", byteSize: 1, url: "data:image/png;base64,AA==" };
+  await submitFollowup({ text: "See", attachments: [file] }, true);
+  expect([answer.mock.calls.length, submit.mock.calls.length]).toEqual([2, 1]);
+});
+
+test("what hinders prompts is told; whoever takes the submission over decides", async () => {
+  const blocked = open();
+  blocked.availability.value = { state: "unavailable", reason: "setup-required", message: "Sign in first." };
+  expect(await blocked.submitFollowup({ text: "Go" }, true)).toBe(false);
+  expect(blocked.error.value?.message).toBe("Sign in first.");
+
+  const taken = open({ host: async () => ({ handled: true, result: true }) });
+  expect(await taken.submitFollowup({ text: "Go" }, true)).toBe(true);
+  expect(taken.submit).not.toHaveBeenCalled();
+});
+
+test("a new turn is held at the top for a while, unless the reader follows the end or moves", async () => {
+  const reading = open();
+  await reading.submitFollowup({ text: "Go" }, true);
+  await vi.advanceTimersByTimeAsync(500);
+  const held = reading.scroll.anchorNewTurnToTop.mock.calls.length;
+  expect(held).toBeGreaterThan(20);
+  reading.cancelSettlingFollowupScroll();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(reading.scroll.anchorNewTurnToTop).toHaveBeenCalledTimes(held);
+
+  const following = open({ follows: true });
+  await following.submitFollowup({ text: "Go" }, true);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(following.scroll.repinToBottom).toHaveBeenCalled();
+  expect(following.scroll.anchorNewTurnToTop).not.toHaveBeenCalled();
+});
+
+test("a page that goes while its prompt is sent leaves nothing behind", async () => {
+  const { submitFollowup, submit, error, refreshThread, leave } = open();
+  const answer = Promise.withResolvers<Awaited<ReturnType<Submit>>>();
+  submit.mockReturnValueOnce(answer.promise);
+  const sent = submitFollowup({ text: "Go" }, true);
+  await vi.advanceTimersByTimeAsync(0);
+  leave();
+  answer.reject(new Error("Aborted."));
+  await sent;
+  expect([error.value, refreshThread.mock.calls.length]).toEqual([null, 0]);
+});

@@ -1,0 +1,251 @@
+import { computed, nextTick, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef } from "vue";
+import type { OperationReply } from "#ipc/operations.ts";
+import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
+import type { ModelSelection } from "#shared/product/model-selection.ts";
+import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
+import type { RunRequest } from "../../shell/conversation/submission.ts";
+import { OperationFailure } from "../../shell/host/call-operation.ts";
+import type { TranscriptScroll } from "../../thread/transcript-scroll.ts";
+import { effectiveQueueIntent } from "./queue-intent.ts";
+
+/** A prompt for a thread that exists. */
+export type FollowupPrompt = ComposerPrompt & {
+  /** What the person chose for it while the thread is at work. */
+  queueIntent?: QueueIntent | undefined;
+};
+
+/** A prompt that is on its way to the controller, or did not get there. */
+export type PendingFollowup = {
+  prompt: FollowupPrompt;
+  modelSelection: ModelSelection;
+  status: "sending" | "error";
+  /** The run that it steers. */
+  targetRunId: string | null;
+  fromComposer: boolean;
+  runId: string;
+  threadId: string;
+  /** The run that the controller answered with: from then on the prompt is accepted. */
+  queryId: string | null;
+  error: string | null;
+};
+
+type AcceptedRun = OperationReply<"runs.submit">;
+
+/** May take a submission over, or create its run in another way. */
+export type SubmitInterceptor = (
+  prompt: FollowupPrompt,
+) => Promise<
+  { handled: true; result: boolean } | { handled: false; createRun?: (request: RunRequest) => Promise<AcceptedRun> }
+>;
+
+type FollowupSubmissionOptions = {
+  conversation: Pick<ConversationClient, "threadId" | "runs">;
+  /** Both are shared with the composer. */
+  busy: Ref<boolean>;
+  error: Ref<Error | null>;
+  modelSelection: Readonly<Ref<ModelSelection>>;
+  host?: SubmitInterceptor;
+  /** True when the text was the answer to the question that the agent waits with, null when there is none. */
+  answerPendingQuestion?(text: string): Promise<true | null>;
+  canAddToCurrentWork: Readonly<Ref<boolean>>;
+  activeRunId(): string | null;
+  /** A run of the thread as it was loaded last. */
+  findRun(runId: string): Pick<ConversationRun, "status"> | undefined;
+  scroll: TranscriptScroll;
+  recordSubmittedFollowupRun?(runId: string, queued: boolean): void;
+  /** Fails when the thread could not be loaded. */
+  refreshThread(): Promise<unknown>;
+  composer: { text(): string; submit(): Promise<unknown> };
+};
+
+/** How long a new turn is held at the top of the view, while the page around it settles. */
+const HOLD_MS = 1_500;
+
+/** Sends the person's prompts to a thread that exists. */
+export function useFollowupSubmission(options: FollowupSubmissionOptions) {
+  const { conversation, busy, error, modelSelection, scroll, refreshThread } = options;
+  const { threadId } = conversation;
+  const pendingFollowup = shallowRef<PendingFollowup | null>(null);
+  const recapDismissedThreadId = ref<string | null>(null);
+  const availability = conversation.runs.availability.submit(() => ({ modelSelection: modelSelection.value }));
+  const submitBlocked = computed(() => (availability.value.state === "unavailable" ? availability.value : null));
+
+  let gone = false;
+  let holding = 0;
+  const cancelSettlingFollowupScroll = () => cancelAnimationFrame(holding);
+  onScopeDispose(() => {
+    gone = true;
+    cancelSettlingFollowupScroll();
+  });
+
+  async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean): Promise<boolean> {
+    if (busy.value) return false;
+    const taken = await options.host?.(prompt);
+    if (taken?.handled) return taken.result;
+    if (submitBlocked.value) return refuse(new Error(submitBlocked.value.message));
+    const answered = taken?.createRun ? null : await offerAsAnswer(prompt);
+    if (answered !== null) return answered;
+    error.value = null;
+
+    const failed = pendingFollowup.value;
+    // The same request under the same id reaches the controller once, however often it is sent.
+    const again = failed && isSameRequest(failed, { prompt, modelSelection: modelSelection.value }) ? failed : null;
+    const queueIntent =
+      again?.prompt.queueIntent ?? effectiveQueueIntent(prompt.queueIntent, options.canAddToCurrentWork.value);
+    const steers = queueIntent === "current_work";
+    const followup = {
+      prompt: { ...prompt, queueIntent },
+      modelSelection: modelSelection.value,
+      status: "sending" as const,
+      targetRunId: steers ? options.activeRunId() : null,
+      fromComposer,
+      threadId,
+      queryId: null,
+      error: null,
+      runId: again?.runId ?? crypto.randomUUID(),
+    };
+
+    cancelSettlingFollowupScroll();
+    const follows = scroll.followsOutput.value;
+    if (!steers && !follows) scroll.detach();
+    busy.value = true;
+    recapDismissedThreadId.value = threadId;
+    pendingFollowup.value = followup;
+    let queryId: string | null = null;
+    try {
+      const place = async (anchor: () => void) => {
+        await nextTick();
+        if (follows) scroll.repinToBottom();
+        else if (!steers) anchor();
+      };
+      void place(scroll.anchorPendingFollowupToTop);
+      const run = await accept(
+        { runId: followup.runId, prompt: followup.prompt, modelSelection: followup.modelSelection, queueIntent },
+        taken?.createRun,
+      );
+      if (gone) return true;
+      queryId = run.runId;
+      pendingFollowup.value = { ...followup, queryId };
+      const isQueued = run.status === "queued";
+      options.recordSubmittedFollowupRun?.(queryId, isQueued);
+      scroll.holdTranscriptHeight();
+      await refreshThread();
+      if (gone) return true;
+      pendingFollowup.value = null;
+      if (isQueued) {
+        if (follows) scroll.repinToBottom();
+        return true;
+      }
+      await nextTick();
+      scroll.measureLastTurnReserve();
+      await place(() => holdAtTop(run.runId));
+      return true;
+    } catch (reason) {
+      if (gone) return queryId !== null;
+      refuse(reason);
+      pendingFollowup.value = { ...followup, queryId, status: "error", error: error.value!.message };
+      return queryId !== null;
+    } finally {
+      busy.value = false;
+      scroll.releaseTranscriptHeight();
+    }
+  }
+
+  /** Creates the run. What came of a lost answer shows in the thread. */
+  async function accept(
+    request: RunRequest,
+    createRun: (request: RunRequest) => Promise<AcceptedRun> = conversation.runs.submit,
+  ): Promise<AcceptedRun> {
+    try {
+      return await createRun(request);
+    } catch (reason) {
+      if (!(reason instanceof OperationFailure) || reason.acceptance !== "unknown" || gone) throw reason;
+      await refreshThread().catch(() => {});
+      const run = options.findRun(request.runId);
+      if (!run) throw reason;
+      return { runId: request.runId, status: run.status === "queued" ? "queued" : "streaming" };
+    }
+  }
+
+  /** Null when the prompt is no answer. */
+  async function offerAsAnswer({ text, attachments = [] }: FollowupPrompt): Promise<boolean | null> {
+    if (attachments.length > 0 || !options.answerPendingQuestion) return null;
+    busy.value = true;
+    try {
+      return await options.answerPendingQuestion(text);
+    } catch (reason) {
+      return refuse(reason);
+    } finally {
+      busy.value = false;
+    }
+  }
+
+  function refuse(reason: unknown): false {
+    error.value = reason instanceof Error ? reason : new Error("Could not send this prompt.");
+    return false;
+  }
+
+  /** Keeps the new turn where the reader expects it while its run takes its place on the page. */
+  function holdAtTop(runId: string): void {
+    const until = performance.now() + HOLD_MS;
+    const hold = () => {
+      if (performance.now() < until) {
+        scroll.detach();
+        scroll.anchorNewTurnToTop(runId);
+        holding = requestAnimationFrame(hold);
+        return;
+      }
+      const element = scroll.runElement(runId);
+      if (element) scroll.anchorTo(element);
+    };
+    hold();
+  }
+
+  async function retryPendingFollowup(): Promise<void> {
+    const failed = pendingFollowup.value;
+    if (failed?.status !== "error") return;
+    if (failed.queryId) {
+      try {
+        await refreshThread();
+        pendingFollowup.value = null;
+        error.value = null;
+      } catch (reason) {
+        refuse(reason);
+      }
+      return;
+    }
+    // The composer also clears what it has sent. Once the person writes something else there, it stays out of this.
+    if (failed.fromComposer && options.composer.text() === failed.prompt.text) await options.composer.submit();
+    else await submitFollowup(failed.prompt, false);
+  }
+
+  return {
+    pendingFollowup: shallowReadonly(pendingFollowup),
+    recapDismissedThreadId,
+    /** Why no prompt can be sent now. */
+    submitBlocked,
+    submitFollowup,
+    retryPendingFollowup,
+    cancelSettlingFollowupScroll,
+  };
+}
+
+type Request = Pick<PendingFollowup, "prompt" | "modelSelection">;
+
+/** Whether a prompt asks for what was sent before: the controller refuses a known run id under which it reads otherwise. */
+function isSameRequest(sent: Request, next: Request): boolean {
+  const { attachments = [], ...prompt } = sent.prompt;
+  const { attachments: nextAttachments = [], ...rest } = next.prompt;
+  const nextPrompt = { ...rest, queueIntent: rest.queueIntent ?? prompt.queueIntent };
+  const isSame = (key: keyof typeof nextPrompt) => JSON.stringify(prompt[key]) === JSON.stringify(nextPrompt[key]);
+  return (
+    (["text", "runSettings", "promptOrigin", "queueIntent"] as const).every(isSame) &&
+    JSON.stringify(sent.modelSelection) === JSON.stringify(next.modelSelection) &&
+    attachments.length === nextAttachments.length &&
+    attachments.every((file, index) => {
+      const { url, filename, mediaType } = nextAttachments[index]!;
+      return file.url === url && file.filename === filename && file.mediaType === mediaType;
+    })
+  );
+}

@@ -1,0 +1,47 @@
+import type { InjectedPrompt } from "#shared/events/messages.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import type { PendingFollowup } from "./followup-submission.ts";
+
+/** A message for the working run that has not reached it yet. */
+export type SteeringItem = {
+  /** Null until the controller has answered. */
+  id: string | null;
+  prompt: string;
+  status: "waiting" | PendingFollowup["status"];
+  author: ConversationRun["author"];
+  cancelling: boolean;
+  error: string | null;
+};
+
+type PendingSteeringOptions = {
+  runId: string;
+  activeRunId: string | null;
+  queuedRuns: readonly ConversationRun[];
+  /** What the run has taken in already. */
+  injectedPrompts: readonly InjectedPrompt[];
+  cancellingRunIds: ReadonlySet<string>;
+  followup: PendingFollowup | null;
+};
+
+/** The messages that wait for a run, in the order in which it takes them. */
+export function pendingSteeringForRun(options: PendingSteeringOptions): SteeringItem[] {
+  const { runId, activeRunId, queuedRuns, injectedPrompts, cancellingRunIds, followup } = options;
+  if (runId !== activeRunId) return [];
+  const isTaken = (id: string) => injectedPrompts.some((prompt) => prompt.runId === id);
+  const waiting = queuedRuns.filter(({ id, queueIntent }) => queueIntent === "current_work" && !isTaken(id));
+  const items = waiting.map(
+    ({ id, prompt, author }): SteeringItem => ({
+      id,
+      prompt,
+      status: "waiting",
+      author,
+      cancelling: cancellingRunIds.has(id),
+      error: null,
+    }),
+  );
+  if (followup?.targetRunId === runId && !isTaken(followup.runId) && !waiting.some(({ id }) => id === followup.runId)) {
+    const { queryId, prompt, status, error } = followup;
+    items.push({ id: queryId, prompt: prompt.text, status, author: null, cancelling: false, error });
+  }
+  return items;
+}

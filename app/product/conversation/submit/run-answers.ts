@@ -1,0 +1,96 @@
+import { computed, type Ref } from "vue";
+import type { QuestionAsk } from "#shared/events/asks.ts";
+import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
+import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import { type Availability, READY } from "../../shell/status/availability.ts";
+import type { ChatStore } from "../store/chat.ts";
+
+/** Whether the person can answer now. While an answer is sent, no other can follow. */
+export type AnswerAvailability = Availability | { state: "unavailable"; reason: "busy"; message: string };
+
+type RunAnswersOptions = {
+  conversation: { runs: Pick<ConversationClient["runs"], "answer" | "availability"> };
+  chat: ChatStore;
+  latestRunId: Readonly<Ref<string | null>>;
+  /** Reads the run's events again from their beginning. */
+  restreamRun(runId: string): void;
+};
+
+const MAX_ANSWER = 32_000;
+
+/** A secret must reach neither the model nor the transcript, and a goal's criteria are approved as a list. */
+const hasOwnForm = ({ sandboxSecret, goalCriteria }: QuestionAsk) => Boolean(sandboxSecret || goalCriteria);
+
+/** Answers what the thread's latest run asks of the person. Failures are for the caller to tell. */
+export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: RunAnswersOptions) {
+  const latest = computed(() => (latestRunId.value === null ? null : (chat.runs.get(latestRunId.value) ?? null)));
+  const pendingQuestion = computed(() => latest.value?.pendingQuestion ?? null);
+  const pendingPermission = computed(() => latest.value?.pendingPermission ?? null);
+
+  async function answerPermission(decision: "approve" | "deny"): Promise<void> {
+    const runId = latestRunId.value;
+    const ask = pendingPermission.value;
+    if (!runId || !ask) return;
+    const label = decision === "approve" ? "permission approved" : "permission denied";
+    chat.apply(runId, { kind: "status", data: { label } });
+    try {
+      await conversation.runs.answer(runId, { token: ask.token, decision });
+    } catch (error) {
+      // The run still waits, and has to say so.
+      restreamRun(runId);
+      throw error;
+    }
+  }
+
+  async function answerRunQuestion(runId: string, text: string, token: string): Promise<void> {
+    await conversation.runs.answer(runId, { token, decision: "answer", text });
+    showAnswer(runId, text, token);
+  }
+
+  function showAnswer(runId: string, answer: string, token: string): void {
+    chat.apply(runId, { kind: "question.answered", data: { token, answer, answeredAt: Date.now() } });
+    restreamRun(runId);
+  }
+
+  async function answerQuestion(text: string, token: string, images: readonly PromptAttachment[] = []): Promise<void> {
+    const runId = latestRunId.value;
+    const question = pendingQuestion.value;
+    if (!runId || question?.token !== token) return;
+    if (hasOwnForm(question)) throw new Error("This question is answered in its own form.");
+    if (images.length > 0) throw new Error("Images cannot be sent with an answer here.");
+    await conversation.runs.answer(runId, { token, decision: "answer", text });
+    if (latestRunId.value === runId && pendingQuestion.value?.token === token) showAnswer(runId, text, token);
+  }
+
+  /** Gives the composer's text as the answer; null when no question waits for one. */
+  async function answerQuestionWithMessage(text: string): Promise<true | null> {
+    const question = pendingQuestion.value;
+    if (!question || hasOwnForm(question)) return null;
+    if (text.length > MAX_ANSWER) {
+      throw new Error(
+        "This message is too long to send while the agent waits for your answer. Shorten it, or answer the question first.",
+      );
+    }
+    await answerQuestion(text, question.token);
+    return true;
+  }
+
+  const availabilityOf = (ask: Readonly<Ref<{ token: string } | null>>) =>
+    computed((): AnswerAvailability => {
+      if (!latestRunId.value || !ask.value) return READY;
+      const availability = conversation.runs.availability.answer(latestRunId.value, ask.value.token).value;
+      if (availability.state !== "loading") return availability;
+      return { state: "unavailable", reason: "busy", message: availability.message ?? "" };
+    });
+
+  return {
+    latestPendingQuestion: pendingQuestion,
+    latestPendingPermission: pendingPermission,
+    questionAnswerAvailability: availabilityOf(pendingQuestion),
+    permissionAnswerAvailability: availabilityOf(pendingPermission),
+    answerPermission,
+    answerQuestion,
+    answerRunQuestion,
+    answerQuestionWithMessage,
+  };
+}

@@ -1,0 +1,93 @@
+import { useEventListener, useResizeObserver } from "@vueuse/core";
+import { type Ref, readonly, ref } from "vue";
+
+/** Where the view of a thread's transcript stands, and how it moves when runs come and grow. */
+export type TranscriptScroll = ReturnType<typeof useTranscriptScroll>;
+
+type TranscriptScrollOptions = {
+  /** What scrolls; a header stays at its top and a footer at its end. */
+  scroller: Readonly<Ref<HTMLElement | null>>;
+  content: Readonly<Ref<HTMLElement | null>>;
+  footer: Readonly<Ref<HTMLElement | null>>;
+  headerHeight(): number;
+};
+
+/** So close to its end the reader follows what is added there. */
+const END_PX = 24;
+
+export function useTranscriptScroll({ scroller, content, footer, headerHeight }: TranscriptScrollOptions) {
+  const followsOutput = ref(true);
+  const lastTurnReserve = ref(0);
+  const heightFloor = ref(0);
+  /** Where the page itself has scrolled to. */
+  let placed = 0;
+
+  function scrollTo(top: number): void {
+    if (!scroller.value) return;
+    scroller.value.scrollTop = top;
+    placed = scroller.value.scrollTop;
+  }
+  const toEnd = () => scrollTo(scroller.value?.scrollHeight ?? 0);
+
+  useEventListener(
+    scroller,
+    "scroll",
+    () => {
+      const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
+      if (Math.abs(scrollTop - placed) < 1) return;
+      placed = scrollTop;
+      followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
+    },
+    { passive: true },
+  );
+  useResizeObserver([content, scroller, footer], () => {
+    if (followsOutput.value) toEnd();
+  });
+
+  const runElement = (runId: string) =>
+    content.value?.querySelector<HTMLElement>(`[data-testid="run-${CSS.escape(runId)}"]`) ?? null;
+  const pendingElement = () => content.value?.querySelector<HTMLElement>('[data-testid="pending-followup"]') ?? null;
+
+  function anchorTo(element: HTMLElement | null): void {
+    if (!element || !scroller.value) return;
+    const offset = element.getBoundingClientRect().top - scroller.value.getBoundingClientRect().top;
+    scrollTo(scroller.value.scrollTop + offset - headerHeight());
+  }
+
+  return {
+    /** The reader is at the end and stays there while it grows. */
+    followsOutput: readonly(followsOutput),
+    /** The least height of the newest turn, so that it can stand at the top of the view. */
+    lastTurnReserve: readonly(lastTurnReserve),
+    heightFloor: readonly(heightFloor),
+
+    detach(): void {
+      followsOutput.value = false;
+    },
+    repinToBottom(): void {
+      followsOutput.value = true;
+      toEnd();
+    },
+    runElement,
+    anchorTo,
+    anchorNewTurnToTop: (runId: string): void => anchorTo(runElement(runId)),
+    anchorPendingFollowupToTop: (): void => anchorTo(pendingElement()),
+    measureLastTurnReserve(): void {
+      const height = scroller.value?.clientHeight ?? 0;
+      lastTurnReserve.value = Math.max(0, height - headerHeight() - (footer.value?.offsetHeight ?? 0));
+    },
+    /** Keeps the place of the reader valid while the transcript is drawn anew. */
+    holdTranscriptHeight(): void {
+      if (!scroller.value || !content.value) return;
+      const { scrollTop, clientHeight, scrollHeight } = scroller.value;
+      heightFloor.value = Math.max(0, scrollTop + clientHeight - (scrollHeight - content.value.offsetHeight));
+    },
+    releaseTranscriptHeight(): void {
+      requestAnimationFrame(() =>
+        requestAnimationFrame(() => {
+          heightFloor.value = 0;
+        }),
+      );
+    },
+  };
+}

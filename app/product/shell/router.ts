@@ -1,4 +1,5 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
+import ThreadPage from "../thread/thread-page.vue";
 import StartPage from "./start/start-page.vue";
 import NotFoundPage from "./states/not-found-page.vue";
 
@@ -16,6 +17,8 @@ export function createAppRouter(history: RouterHistory = createWebHashHistory())
     routes: [
       { path: "/", redirect: "/new" },
       { path: "/new", name: "new-thread", component: StartPage },
+      // Each thread's pane shows it.
+      { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
       {
         path: "/feature/:id",
         name: "cloud-only",

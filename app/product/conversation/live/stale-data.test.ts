@@ -17,14 +17,16 @@ beforeEach(() => {
 function source() {
   const state = { away: false, loads: 0 };
   const onRecovered = vi.fn();
-  const load = () =>
+  const load = (): Promise<string> =>
     data.run("key", async () => {
       state.loads++;
       if (state.away) throw new Error("Away.");
       return `value ${state.loads}`;
     });
   const scope = effectScope();
-  const data = scope.run(() => useStaleDataRetry<string>({ belongs: () => true, retry: load, onRecovered }))!;
+  const data: ReturnType<typeof useStaleDataRetry<string>> = scope.run(() =>
+    useStaleDataRetry<string>({ belongs: () => true, retry: load, onRecovered }),
+  )!;
   return { state, load, data, onRecovered, leave: () => scope.stop() };
 }
 

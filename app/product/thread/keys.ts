@@ -1,0 +1,24 @@
+import type { InjectionKey, Ref } from "vue";
+import type { PermissionAsk, QuestionAsk } from "#shared/events/asks.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import type { staleThreadData } from "../conversation/live/stale-thread-data.ts";
+import type { AnswerAvailability, useRunAnswers } from "../conversation/submit/run-answers.ts";
+import type { useRunCancel } from "../conversation/submit/run-cancel.ts";
+import type { ConversationClient } from "../shell/conversation/conversation-client.ts";
+
+/** What the page's components ask of the controller about the thread. */
+export const openConversationKey: InjectionKey<ConversationClient> = Symbol("tarn.open-conversation");
+
+/** What stands above the composer: what the thread waits for, and what waits for the thread. */
+export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &
+  Pick<ReturnType<typeof useRunAnswers>, "answerQuestion" | "answerPermission"> &
+  Pick<ReturnType<typeof useRunCancel>, "cancelRun" | "cancelQueuedRun" | "cancellingQueuedRunIds"> & {
+    latestRunId: Readonly<Ref<string | null>>;
+    latestPendingQuestion: Readonly<Ref<QuestionAsk | null>>;
+    questionAnswerAvailability: Readonly<Ref<AnswerAvailability>>;
+    latestPendingPermission: Readonly<Ref<PermissionAsk | null>>;
+    permissionAnswerAvailability: Readonly<Ref<AnswerAvailability>>;
+    /** In the order in which they wait. */
+    queuedRuns: Readonly<Ref<readonly ConversationRun[]>>;
+  };
+export const threadComposerDocksKey: InjectionKey<ThreadComposerDocks> = Symbol("tarn.thread-composer-docks");

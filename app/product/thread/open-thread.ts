@@ -1,0 +1,102 @@
+import { computed, onScopeDispose, watch } from "vue";
+import type { ProductConversation } from "#shared/product/conversation.ts";
+import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
+import { useThreadConversation } from "../conversation/live/thread-conversation.ts";
+import { useThreadLiveSync } from "../conversation/live/thread-live-sync.ts";
+import { createThreadStream } from "../conversation/live/thread-stream.ts";
+import { useThreadVisible } from "../conversation/live/thread-visible.ts";
+import { useVisibilityGrace } from "../conversation/live/visibility-grace.ts";
+import { useSubmissionRecovery } from "../conversation/prompt-storage/submission-recovery.ts";
+import { useChat } from "../conversation/store/chat.ts";
+import { useProductServices } from "../shell/host/product-services.ts";
+import { useNewThreadHost } from "./new/new-thread-host.ts";
+import { useTimelineWindow } from "./states/timeline-window.ts";
+import { hasEnded, useThreadRuns } from "./thread-runs.ts";
+
+/** A thread as its page holds it: loaded, followed while it is on screen, and given up with the page. */
+export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: string) => void) {
+  const { conversations, identity } = useProductServices();
+  const client = conversations.open(threadId);
+  onScopeDispose(() => client.dispose());
+  const chat = useChat();
+  const visible = useThreadVisible();
+  const start = useSubmissionRecovery({
+    threadId: () => threadId,
+    scopeKey: () => identity.scopeKey.value,
+    threads: useNewThreadHost().starts,
+    load: () => thread.load(),
+    showConversation: (conversation: ProductConversation) => thread.show(conversation),
+  });
+  const thread = useThreadConversation({
+    threadId,
+    feed: client.feed,
+    isPendingNewThread: computed(() => start.pendingNewThread.value !== null),
+  });
+  const { conversation, refresh } = thread;
+  const runs = useThreadRuns(conversation, chat);
+  const timeline = useTimelineWindow({ runsAsc: runs.runsAsc, scrollRunToTopInstant });
+
+  const runIds = () => runs.runs.value.map(({ id }) => id);
+  function retain(): void {
+    if (visible.value) chat.retainThread(threadId, runIds());
+  }
+  const finished = createFinishedRuns({ feed: client.feed, chat, onLoad: retain });
+  const stream = createThreadStream({
+    feed: client.feed,
+    chat,
+    runIds: () => runIds().filter((runId) => !finished.isLoading(runId)),
+    onOpen(runId) {
+      // It began since the thread was loaded.
+      if (!runs.streamingRunIds.value.has(runId)) void refresh();
+    },
+    onDone: retain,
+  });
+  onScopeDispose(() => {
+    stream.disconnect();
+    finished.stop();
+  });
+
+  /** Follows what works, and loads what has ended and is drawn, the newest first. */
+  function readRuns({ again = false } = {}): void {
+    if (!conversation.value || !visible.value) return;
+    stream.connect();
+    const drawn = new Set(timeline.renderedParentRunIds.value);
+    const ended = runs.runs.value.filter((run) => drawn.has(run.id) && hasEnded(run) && !stream.follows(run.id));
+    finished.load(ended.map(({ id }) => id).filter((runId) => again || !finished.failed.has(runId)));
+    retain();
+  }
+  const readRunsAgain = () => readRuns({ again: true });
+  watch([conversation, timeline.renderedParentRunIds], () => readRuns());
+  useVisibilityGrace({
+    visible,
+    reopen: readRunsAgain,
+    release() {
+      stream.disconnect();
+      finished.stop();
+    },
+  });
+
+  useThreadLiveSync({
+    conversation: client,
+    runs: runs.runs,
+    latestRunId: runs.latestRunId,
+    streamingRunIds: runs.streamingRunIds,
+    visible,
+    hasThread: thread.readable,
+    refreshThread: refresh,
+    refreshThreadData: refresh,
+    reconnectChatStreams: readRunsAgain,
+  });
+
+  return {
+    ...runs,
+    ...timeline,
+    client,
+    chat,
+    thread,
+    start,
+    restreamRun: stream.restreamRun,
+    streamFailure: stream.failure,
+    finished,
+  };
+}

@@ -1,0 +1,262 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage, type OpenOptions } from "#test/built-page.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { describeWith } from "#test/machine.ts";
+import { model, providerStatus } from "#test/provider-records.ts";
+import { answeredRun, streamedText } from "#test/recorded-runs.ts";
+import { fail, type ScriptedBridge, type ScriptedStream, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+const runId = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
+const live = runId(3);
+
+describeWith("Chromium", "a thread's page", () => {
+  const app = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+  /** The thread's runs as the controller has them, newest first. */
+  let runs: ConversationRun[];
+  let title: string;
+
+  const at = (minutes: number) => new Date(Date.now() - 60_000 * minutes);
+  beforeEach(() => {
+    title = "Shipping charged twice after a country change";
+    runs = [
+      conversationRun({
+        id: runId(2),
+        prompt:
+          "Customers pay for shipping twice when they change the country at checkout. It happens on staging with a Norwegian address. Find out why and fix it.",
+        submittedAt: at(20),
+        wallDurationMs: 252_000,
+      }),
+      conversationRun({
+        id: runId(1),
+        prompt: "Where is the price for shipping worked out?",
+        submittedAt: at(24),
+        wallDurationMs: 6_000,
+      }),
+    ];
+  });
+
+  async function open(options: OpenOptions = {}): Promise<void> {
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "projects.list": () => [],
+      "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD, title }, runs) }),
+    });
+    page = await app.open({ ...options, prepare: (page) => bridgePage(page, bridge) });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+  }
+
+  const streams = (kind: string) => bridge.streams.filter(({ spec, closed }) => spec.kind === kind && !closed);
+  async function streamOf(kind: string): Promise<ScriptedStream> {
+    await expect.poll(() => streams(kind).length).toBeGreaterThan(0);
+    return streams(kind).at(-1)!;
+  }
+  async function replay(run: string, events: TarnEvent[]): Promise<void> {
+    const isRun = ({ spec }: ScriptedStream) => spec.kind === "replay" && spec.runId === run;
+    await expect.poll(() => streams("replay").some(isRun)).toBe(true);
+    const stream = streams("replay").find(isRun)!;
+    for (const [index, event] of events.entries()) stream.item({ event, seq: index + 1 });
+    stream.end();
+  }
+  const answers = [
+    "In src/cart/shipping.ts. applyShipping() runs when the address changes and once more before payment.",
+    "The first shipping line was never removed. Each change of country added a line, and the total counts every line it finds.\n\nNow the line is replaced.",
+  ];
+  const replayAll = async () => {
+    await replay(runId(2), answeredRun(answers[1]!, 252_000));
+    await replay(runId(1), answeredRun(answers[0]!, 6_000));
+  };
+
+  const run = (status: ConversationRun["status"], prompt = "Were real orders affected?") =>
+    conversationRun({ id: live, status, prompt, submittedAt: at(1) });
+  /** Sends the working run's events on the thread's stream. */
+  async function play(events: TarnEvent[], from = 1): Promise<void> {
+    const stream = await streamOf("thread");
+    if (from === 1) stream.item({ type: "open", runId: live, fromSeq: 0 });
+    for (const [index, event] of events.entries())
+      stream.item({ type: "event", runId: live, seq: from + index, event });
+  }
+  const turn = (id = live) => page.getByTestId(`run-${id}`);
+  const composer = () => page.getByRole("textbox", { name: "Message" });
+  const requests = () => bridge.requests("runs.submit");
+
+  test("opens at the end of a long thread, and reads what ended as it is wanted", async () => {
+    const later = Array.from({ length: 14 }, (_, index) => index + 3).reverse();
+    runs.unshift(
+      ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(20 - n) })),
+    );
+    await open();
+    for (const n of later.slice(0, 12)) {
+      await replay(runId(n), answeredRun(`Answer ${n}. ${"It is long. ".repeat(60)}`, 6_000));
+    }
+    await page.getByText("Answer 16").waitFor();
+    await expect
+      .poll(() => page.getByText("Answer 16").evaluate((text) => text.getBoundingClientRect().bottom))
+      .toBeLessThan(900);
+    expect(await page.getByTestId(/^run-/).count()).toBe(12);
+    expect(streams("replay")).toEqual([]);
+
+    await page.getByRole("button", { name: "Go to the start" }).click();
+    await replayAll();
+    await page.getByText("Now the line is replaced.").waitFor();
+    expect(await page.getByTestId(/^run-/).count()).toBe(16);
+    expect(
+      await page.getByText("Where is the price").evaluate((prompt) => prompt.getBoundingClientRect().top),
+    ).toBeLessThan(200);
+  });
+
+  test("shows a run as it works, goes on after a broken stream, and settles at its end", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    await replayAll();
+    const words = streamedText("a", "Saved carts are repaired.");
+    await play([{ kind: "tool.call", data: { id: "1", name: "Bash", args: { command: "pnpm test" }, startedAt: 0 } }]);
+    await turn().getByText("pnpm test").waitFor();
+    await play(words.slice(0, 3), 2);
+    await turn().getByText("Saved carts", { exact: true }).waitFor();
+
+    (await streamOf("thread")).fail("transient");
+    await expect
+      .poll(() => (streams("thread").at(-1)?.spec as { cursors?: unknown })?.cursors)
+      .toEqual([{ runId: live, fromSeq: 4 }]);
+    await play(words.slice(3), 5);
+    await play(answeredRun("", 108_000).slice(-1), 20);
+    runs[0] = { ...run("done"), wallDurationMs: 108_000 };
+    (await streamOf("thread")).item({ type: "done", runId: live });
+    await turn().getByText("1m 48s").waitFor();
+    await turn().getByText("Saved carts are repaired.", { exact: true }).waitFor();
+    expect(await page.getByText("Working").count()).toBe(0);
+  });
+
+  test("sends a prompt, and keeps one that did not arrive", async () => {
+    await open();
+    await replayAll();
+    bridge.answers["runs.submit"] = () => fail("rejected", "This thread is archived.", "rejected");
+    await composer().fill("Were real orders affected?");
+    await composer().press("Enter");
+    await page.getByRole("alert").getByText("This thread is archived.").first().waitFor();
+    expect(await composer().inputValue()).toBe("Were real orders affected?");
+
+    bridge.answers["runs.submit"] = ({ runId }) => {
+      runs.unshift({ ...run("preparing"), id: runId });
+      return { runId, status: "preparing" };
+    };
+    await page.getByTestId("pending-followup").getByRole("button", { name: "Try again" }).click();
+    await page.getByText("Preparing", { exact: true }).waitFor();
+    expect(await composer().inputValue()).toBe("");
+    expect(await page.getByRole("alert").count()).toBe(0);
+    expect(requests()[1]).toEqual(requests()[0]);
+    expect(await page.getByText("Were real orders affected?").count()).toBe(1);
+  });
+
+  test("asks for approval, again when the decision did not arrive, and takes the composer's text as an answer", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    const ask: TarnEvent = {
+      kind: "permission.ask",
+      data: { token: "p", toolName: "Bash", reason: "It writes to the database.", args: { command: "psql" } },
+    };
+    await play([ask]);
+    bridge.answers["runs.answer"] = () => fail("failed", "The local controller stopped.");
+    const approve = page.getByRole("button", { name: "Approve" });
+    await approve.click();
+    await approve.waitFor({ state: "detached" });
+    await page.getByText("The local controller stopped.").waitFor();
+    await expect.poll(() => streams("thread").length).toBe(1);
+    await play([ask]);
+    bridge.answers["runs.answer"] = () => null;
+    await approve.click();
+    await play([{ kind: "status", data: { label: "running" } }], 2);
+    await approve.waitFor({ state: "detached" });
+
+    await play([{ kind: "question.ask", data: { token: "q", prompt: "Which orders?", options: ["All", "None"] } }], 3);
+    await page.getByRole("heading", { name: "Which orders?" }).waitFor();
+    await composer().fill("Those of June");
+    await composer().press("Enter");
+    await turn().getByText("Those of June").waitFor();
+    expect(bridge.requests("runs.answer").map(({ answer }) => answer)).toEqual([
+      { token: "p", decision: "approve" },
+      { token: "p", decision: "approve" },
+      { token: "q", decision: "answer", text: "Those of June" },
+    ]);
+    expect(requests()).toEqual([]);
+  });
+
+  test("two presses of Escape cancel the run; one in a menu or a field of its own does not", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    await play([{ kind: "status", data: { label: "thinking" } }]);
+    await turn().getByText("Thinking").waitFor();
+    const question = page.getByRole("alertdialog", { name: "Cancel this run?" });
+    await page.getByRole("button", { name: "Rename thread" }).click();
+    await page.keyboard.press("Escape");
+    await page.getByRole("button", { name: "Rename thread" }).waitFor();
+    expect(await question.count()).toBe(0);
+
+    const cancelled = Promise.withResolvers<{ ok: boolean }>();
+    bridge.answers["runs.cancel"] = () => cancelled.promise;
+    await composer().press("Escape");
+    await question.waitFor();
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("Escape");
+    await expect.poll(() => bridge.requests("runs.cancel")).toEqual([{ runId: live }]);
+    runs[0] = run("cancelled");
+    cancelled.resolve({ ok: true });
+    const usage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
+    await play(
+      [{ kind: "done", data: { result: { outcome: "cancelled", usage, elapsedMs: 1, model: "", cost: 0 } } }],
+      2,
+    );
+    await question.waitFor({ state: "detached" });
+    await turn().getByText("Cancelled").waitFor();
+  });
+
+  test("the title is changed where it stands", async () => {
+    await open();
+    bridge.answers["threads.rename"] = (request) => {
+      title = request.title;
+      return { title };
+    };
+    const field = page.getByRole("textbox", { name: "Edit thread title" });
+    await page.getByRole("button", { name: "Rename thread" }).click();
+    await field.press("Enter");
+    await field.waitFor({ state: "detached" });
+    expect(bridge.requests("threads.rename")).toEqual([]);
+    await page.getByRole("button", { name: "Rename thread" }).click();
+    await page.keyboard.type("Double shipping");
+    await composer().focus();
+    await page.getByRole("heading", { name: "Double shipping" }).waitFor();
+    await expect.poll(() => page.title()).toBe("Double shipping");
+
+    title = "";
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await page.getByText("Where is the price for shipping worked out").first().waitFor();
+    await expect.poll(() => page.title()).toBe("Where is the price for shipping worked");
+  });
+
+  test("a link to nothing says so, and what fails to load can be tried again", async () => {
+    await open();
+    const failed = page.getByText("Could not load the answer").first();
+    for (const stream of [await streamOf("replay"), ...streams("replay")]) stream.fail("transient");
+    await failed.waitFor();
+    await page.getByRole("button", { name: "Try again" }).last().click();
+    await replay(runId(2), answeredRun(answers[1]!, 252_000));
+    await page.getByText("Now the line is replaced.").waitFor();
+
+    bridge.answers["conversation.load"] = () => ({ ok: false, error: { kind: "not-found", message: "Gone." } });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), runId(9));
+    await page.getByRole("heading", { name: "No thread at this link" }).waitFor();
+    await page.getByRole("button", { name: "Search threads" }).click();
+    await page.getByRole("combobox").waitFor();
+  });
+});

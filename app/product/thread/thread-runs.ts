@@ -1,0 +1,52 @@
+import { computed, type Ref } from "vue";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import type { ConversationRun, ProductConversation } from "#shared/product/conversation.ts";
+import type { ChatStore } from "../conversation/store/chat.ts";
+
+/** Runs beside the thread's work, which have places of their own. */
+const ASIDES = ["contextual-ask", "comment-model-mention", "changes-walkthrough"];
+
+const isAside = ({ parentRunId, botSlug }: ConversationRun) =>
+  parentRunId === null && botSlug !== null && ASIDES.includes(botSlug);
+const isTurn = (run: ConversationRun) => run.parentRunId === null && !isAside(run);
+
+const isOver = (state: TranscriptState | undefined) =>
+  state?.status === "done" || state?.status === "error" || state?.status === "cancelled";
+
+export const hasEnded = ({ status }: Pick<ConversationRun, "status">): boolean =>
+  status === "done" || status === "error" || status === "cancelled";
+
+/** What the thread's runs are to its page. The transcripts know of a run's end before the thread is loaded again. */
+export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | null>>, chat: ChatStore) {
+  /** Newest first. */
+  const runs = computed(() => conversation.value?.runs ?? []);
+  const turns = computed(() => runs.value.filter(isTurn));
+  const queuedRuns = computed(() => turns.value.filter(({ status }) => status === "queued").reverse());
+
+  const isWorking = (run: ConversationRun) =>
+    (run.status === "preparing" || run.status === "streaming") && !isOver(chat.runs.get(run.id));
+  const streamingRunIds = computed((before: ReadonlySet<string> = new Set()) => {
+    const working = new Set(runs.value.filter((run) => !isAside(run) && isWorking(run)).map(({ id }) => id));
+    // Its readers look again only when something has changed.
+    return working.size === before.size && [...working].every((id) => before.has(id)) ? before : working;
+  });
+
+  const activeRun = computed(() => turns.value.find(({ id }) => streamingRunIds.value.has(id)) ?? null);
+  /** The turn that the page is about: the one at work, or the last one that was. */
+  const latestRun = computed(
+    () => activeRun.value ?? turns.value.find(({ status }) => status !== "queued") ?? turns.value[0] ?? null,
+  );
+
+  return {
+    runs,
+    /** The thread's turns, oldest first. */
+    runsAsc: computed(() => turns.value.toReversed()),
+    queuedRuns,
+    streamingRunIds,
+    activeRun,
+    activeRunId: computed(() => activeRun.value?.id ?? null),
+    latestRun,
+    latestRunId: computed(() => latestRun.value?.id ?? null),
+    stateFor: (runId: string): TranscriptState | undefined => chat.runs.get(runId),
+  };
+}

@@ -11,7 +11,7 @@ export const openConversationKey: InjectionKey<ConversationClient> = Symbol("tar
 
 /** What stands above the composer: what the thread waits for, and what waits for the thread. */
 export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &
-  Pick<ReturnType<typeof useRunAnswers>, "answerQuestion" | "answerPermission"> &
+  Pick<ReturnType<typeof useRunAnswers>, "answerQuestion" | "answerPermission" | "takesMessage"> &
   Pick<ReturnType<typeof useRunCancel>, "cancelRun" | "cancelQueuedRun" | "cancellingQueuedRunIds"> & {
     latestRunId: Readonly<Ref<string | null>>;
     latestPendingQuestion: Readonly<Ref<QuestionAsk | null>>;

@@ -1,6 +1,8 @@
 import { computed, onScopeDispose, watch } from "vue";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
+import type { StaleSource } from "../conversation/live/stale-data-retry.ts";
+import { staleThreadData } from "../conversation/live/stale-thread-data.ts";
 import { useThreadConversation } from "../conversation/live/thread-conversation.ts";
 import { useThreadLiveSync } from "../conversation/live/thread-live-sync.ts";
 import { createThreadStream } from "../conversation/live/thread-stream.ts";
@@ -88,6 +90,15 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     reconnectChatStreams: readRunsAgain,
   });
 
+  /** While a run works, nothing new of it shows once its stream has given up. */
+  const liveSource: StaleSource = {
+    staleError: computed(() => (runs.activeRunId.value === null ? null : stream.failure.value)),
+    lastUpdatedAt: computed(() => null),
+    retrying: computed(() => false),
+    retryExhausted: computed(() => true),
+    retryNow: async () => stream.connect(),
+  };
+
   return {
     ...runs,
     ...timeline,
@@ -96,7 +107,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     thread,
     start,
     restreamRun: stream.restreamRun,
-    streamFailure: stream.failure,
+    staleData: staleThreadData([thread.refreshState, liveSource]),
     finished,
   };
 }

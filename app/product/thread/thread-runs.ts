@@ -37,11 +37,17 @@ export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | n
     () => activeRun.value ?? turns.value.find(({ status }) => status !== "queued") ?? turns.value[0] ?? null,
   );
 
+  /** A thread whose first prompt still waits has nothing else to show. */
+  const queuedThreadStartRun = computed(() =>
+    turns.value.length === queuedRuns.value.length ? (queuedRuns.value[0] ?? null) : null,
+  );
+
   return {
     runs,
     /** The thread's turns, oldest first. */
     runsAsc: computed(() => turns.value.toReversed()),
     queuedRuns,
+    queuedThreadStartRun,
     streamingRunIds,
     activeRun,
     activeRunId: computed(() => activeRun.value?.id ?? null),

@@ -23,12 +23,12 @@ export function runParts({ parts, timeline, injectedPrompts }: TranscriptState):
 
 /** What a working run is busy with: a few words, and what a tool works on. */
 export function runActivity(state: TranscriptState): { text: string; subject?: string } {
-  const { statusLabel, rateLimit, tools, summarizing } = state;
+  const { statusLabel, rateLimit, tools, summarizing, setupSteps } = state;
   if (rateLimit) return { text: "The provider is busy. Trying again soon" };
   if (summarizing) return { text: "Summarizing the conversation" };
   if (statusLabel) return { text: statusLabel.charAt(0).toUpperCase() + statusLabel.slice(1) };
   const running = [...tools.values()].findLast(({ result }) => result === null)?.call;
-  if (!running) return { text: "Working" };
+  if (!running) return { text: setupSteps.findLast(({ status }) => status === "running")?.label ?? "Working" };
   const { name, originalName, args } = running;
   const subject = [args["command"], args["path"], args["pattern"]].find((value) => typeof value === "string");
   return { text: originalName ?? name, ...(subject && { subject }) };

@@ -130,6 +130,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       const isQueued = run.status === "queued";
       options.recordSubmittedFollowupRun?.(queryId, isQueued);
       scroll.holdTranscriptHeight();
+      if (!isQueued) void place(scroll.anchorPendingFollowupToTop);
       await refreshThread();
       if (gone) return true;
       pendingFollowup.value = null;

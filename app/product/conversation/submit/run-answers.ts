@@ -86,6 +86,8 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
   return {
     latestPendingQuestion: pendingQuestion,
     latestPendingPermission: pendingPermission,
+    /** What the person writes in the composer is the answer. */
+    takesMessage: computed(() => pendingQuestion.value !== null && !hasOwnForm(pendingQuestion.value)),
     questionAnswerAvailability: availabilityOf(pendingQuestion),
     permissionAnswerAvailability: availabilityOf(pendingPermission),
     answerPermission,

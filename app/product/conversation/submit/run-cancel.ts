@@ -99,7 +99,10 @@ export function useRunCancel(options: RunCancelOptions) {
     cancellingQueuedRunIds: cancellingQueuedRunIds as ReadonlySet<string>,
     confirmOpen,
     async confirmCancel(): Promise<void> {
-      if (confirmOpen.value) await cancelRun();
+      if (!confirmOpen.value) return;
+      await cancelRun();
+      // The run may take a while to stop, and what hindered it stands at the composer.
+      confirmOpen.value = false;
     },
   };
 }

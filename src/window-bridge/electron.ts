@@ -1,6 +1,7 @@
 import "#shared/schemas-without-evaluation.ts";
 
 import { pageLink } from "#platform/electron/page.ts";
-import { exposeBridge } from "./expose-bridge.ts";
+import { BRIDGE_GLOBAL, pageBridge } from "./page-bridge.ts";
 
-exposeBridge(pageLink());
+const link = pageLink();
+link.expose(BRIDGE_GLOBAL, pageBridge(link));

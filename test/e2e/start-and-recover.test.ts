@@ -70,6 +70,18 @@ describeWith("Chromium", "the application", () => {
     expect(await first.pages()).toHaveLength(1);
   });
 
+  test("a document that the window frames runs its scripts, and in no origin", async () => {
+    const page = await (await startApplication()).firstPage();
+    const said = page.evaluate(`(async () => {
+      const document = "<script>parent.postMessage(origin, '*')</script>";
+      const { value } = await tarnLocal.invoke("app.sandboxedFrame", { kind: "wireframe", document });
+      const message = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
+      window.document.body.append(Object.assign(window.document.createElement("iframe"), { src: value.url }));
+      return message;
+    })()`);
+    expect(await said).toBe("null");
+  });
+
   test("nothing of it is within reach of another local page", async () => {
     const application = await startApplication();
     const page = await application.firstPage();

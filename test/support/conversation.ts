@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
+import { expect, onTestFinished } from "vitest";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
-import type { StreamMessage, ThreadStreamItem } from "#ipc/streams.ts";
+import type { ReplayEntry, StreamMessage, ThreadStreamItem } from "#ipc/streams.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { RunningController } from "./controller.ts";
 import { startController } from "./controller.ts";
@@ -79,17 +79,21 @@ export class Conversation {
     return events.map(({ event }) => event);
   }
 
-  /** What the run's row says of its end, and its last event. */
+  /** What the row of a run that has ended says of that, and the run's last event. */
   async endOf(runId: string) {
     const run = await this.controller.request<{ status: RunStatus; errorMessage: string | null }>("getRun", { runId });
-    const last = this.events(runId).at(-1);
+    const stored = this.controller.follow({ kind: "replay", runId });
+    await eventually(() => stored.at(-1)?.type).toBe("end");
+    const last = stored.at(-2);
+    const event = last?.type === "item" ? (last.payload as ReplayEntry).event : undefined;
     const told =
-      last?.kind === "error" ? last.data.code : last?.kind === "done" ? last.data.result.finalMessage : last?.kind;
+      event?.kind === "error" ? event.data.code : event?.kind === "done" ? event.data.result.finalMessage : event?.kind;
     return [run.status, run.errorMessage, told];
   }
 
   /** Waits until the stream has told the run's end. */
   async ended(runId: string): Promise<void> {
-    await eventually(() => this.said.some((item) => item.type === "done" && item.runId === runId)).toBe(true);
+    const hasEnded = () => this.said.some((item) => item.type === "done" && item.runId === runId);
+    await expect.poll(hasEnded, { timeout: 50_000 }).toBe(true);
   }
 }

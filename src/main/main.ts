@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
@@ -197,7 +196,6 @@ function createWindow(options: { route?: string | undefined; role: "main" | "det
       if (window.state().destroyed) port.close();
       else window.post(STREAM_PORT_CHANNEL, { streamId }, [port]);
     },
-    newId: randomUUID,
   });
   windows.add(window, role, streams, { spare });
   lockDownWindow(window, {

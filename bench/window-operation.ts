@@ -1,0 +1,69 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import { build } from "../scripts/build.ts";
+import { openTestPlatform } from "../test/support/loopback-platform.ts";
+import { openApplication } from "../test/support/running-application.ts";
+import type { Benchmark } from "./benchmark.ts";
+
+const CALLS = 300;
+const ROUNDS = 10;
+
+/** Runs in a page: the shortest round of calls, one after another, in milliseconds. */
+const timeCalls = (call: string) => `(async () => {
+  let best = Infinity;
+  for (let round = 0; round < ${ROUNDS}; round++) {
+    const start = performance.now();
+    for (let index = 0; index < ${CALLS}; index++) await ${call};
+    best = Math.min(best, performance.now() - start);
+  }
+  return best;
+})()`;
+
+/** The same two links with nothing at either end: page, main, a child process and back. */
+async function bareEcho(): Promise<number> {
+  const { folder, platform, close } = await openTestPlatform();
+  try {
+    const entry = join(folder, "echo.mjs");
+    await writeFile(entry, "process.on('message', (message) => process.send(message));");
+    const echo = platform.spawnController(entry, [], { env: process.env, name: "echo" });
+    const waiting: ((answer: unknown) => void)[] = [];
+    echo.onMessage((message) => waiting.shift()?.(message));
+    platform.handle("echo", async (_sender, request) => {
+      const { promise, resolve } = Promise.withResolvers<unknown>();
+      waiting.push(resolve);
+      echo.post(request);
+      return promise;
+    });
+    platform.serveScheme("tarn-local", async () => {
+      return new Response("<title>Echo</title>", { headers: { "content-type": "text/html" } });
+    });
+    const size = { width: 600, height: 400, minWidth: 1, minHeight: 1 };
+    const window = platform.createWindow({ ...size, title: "Echo", bridge: true, firstClick: true });
+    await window.load("tarn-local://app/index.html");
+    return await window.run<number>(timeCalls(`bridge.invoke("echo", {})`));
+  } finally {
+    await close();
+  }
+}
+
+export const windowOperation: Benchmark = {
+  name: "one window operation through main to the controller and back, against a bare echo over the same two links",
+  limit: 2,
+  async run() {
+    await build();
+    const folder = await mkdtemp(join(tmpdir(), "tarnwick-bench-"));
+    const application = openApplication({ dataDir: join(folder, "data"), socket: join(folder, "desktop") });
+    try {
+      const page = await application.firstPage();
+      // The window reads much when it opens; that is not what is measured here.
+      await delay(2_000);
+      const measured = await page.evaluate<number>(timeCalls(`tarnLocal.invoke("app.bootstrap")`));
+      return { measured, floor: await bareEcho() };
+    } finally {
+      await application.end();
+      await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    }
+  },
+};

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, watch } from "vue";
+import { computed, onScopeDispose, ref, watch } from "vue";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
 import type { StaleSource } from "../conversation/live/stale-data-retry.ts";
@@ -22,6 +22,14 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
   onScopeDispose(() => client.dispose());
   const chat = useChat();
   const visible = useThreadVisible();
+  // What a person's new threads are to start with is found once it is known whose window this is.
+  const identified = ref(identity.ready.value);
+  if (!identified.value) {
+    const settle = () => {
+      identified.value = true;
+    };
+    identity.refresh().then(settle, settle);
+  }
   const start = useSubmissionRecovery({
     threadId: () => threadId,
     scopeKey: () => identity.scopeKey.value,
@@ -106,6 +114,8 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     chat,
     thread,
     start,
+    /** A thread that is not there may still have to start. */
+    mayBeNew: computed(() => !identified.value || start.isPendingNewThread.value),
     restreamRun: stream.restreamRun,
     staleData: staleThreadData([thread.refreshState, liveSource]),
     finished,

@@ -221,6 +221,47 @@ describeWith("Chromium", "a thread's page", () => {
     await turn().getByText("Cancelled").waitFor();
   });
 
+  test("starts the thread whose first prompt an earlier page kept, once nothing hinders it", async () => {
+    let exists = false;
+    await open();
+    bridge.answers["app.bootstrap"] = () => ({ installationId: "me", viewerName: "Ada", platform: "", appVersion: "" });
+    bridge.answers["threads.start"] = () => fail("rejected", "The folder is gone.", "rejected");
+    bridge.answers["conversation.load"] = ({ threadId }) =>
+      exists
+        ? { ok: true, snapshot: conversationOf({ id: threadId }, [run("preparing", "Find the price at last")]) }
+        : { ok: false, error: { kind: "not-found", message: "This thread does not exist on this device." } };
+    const threadId = runId(9);
+    const saved = {
+      threadId,
+      projectId: runId(8),
+      prompt: { text: "Find the price", attachments: [] },
+      modelSelection: { kind: "auto" },
+      modeSetting: "auto",
+      runSettings: null,
+    };
+    await page.evaluate(keepSubmission, saved);
+    await page.reload();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), threadId);
+    const pane = page.locator(`[data-thread-pane="${threadId}"]`);
+    await pane.getByText("The folder is gone.").waitFor();
+    const box = pane.getByRole("textbox", { name: "Message" });
+    expect(await box.inputValue()).toBe("Find the price");
+
+    bridge.answers["threads.start"] = ({ threadId }) => {
+      exists = true;
+      return { threadId, runId: live, replay: false };
+    };
+    await box.fill("Find the price at last");
+    await pane.getByRole("button", { name: "Send" }).click();
+    await pane.getByText("Preparing", { exact: true }).waitFor();
+    expect(bridge.requests("threads.start").map(({ intent }) => intent.prompt)).toEqual([
+      "Find the price",
+      "Find the price at last",
+    ]);
+    await expect.poll(() => box.inputValue()).toBe("");
+    expect(requests()).toEqual([]);
+  });
+
   test("the title is changed where it stands", async () => {
     await open();
     bridge.answers["threads.rename"] = (request) => {
@@ -260,3 +301,20 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("combobox").waitFor();
   });
 });
+
+/** Runs in the page: writes what the new-thread page keeps until its thread is there. */
+function keepSubmission(submission: { threadId: string }): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opening = indexedDB.open("tarn-local-prompts", 1);
+    opening.onupgradeneeded = () => opening.result.createObjectStore("submissions");
+    opening.onerror = () => reject(opening.error);
+    opening.onsuccess = () => {
+      const writing = opening.result.transaction("submissions", "readwrite");
+      writing.objectStore("submissions").put(submission, `me:${submission.threadId}`);
+      writing.oncomplete = () => {
+        opening.result.close();
+        resolve();
+      };
+    };
+  });
+}

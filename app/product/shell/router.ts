@@ -1,6 +1,6 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
+import NewThreadPage from "../thread/new/new-thread-page.vue";
 import ThreadPage from "../thread/thread-page.vue";
-import StartPage from "./start/start-page.vue";
 import NotFoundPage from "./states/not-found-page.vue";
 
 declare module "vue-router" {
@@ -16,7 +16,7 @@ export function createAppRouter(history: RouterHistory = createWebHashHistory())
     history,
     routes: [
       { path: "/", redirect: "/new" },
-      { path: "/new", name: "new-thread", component: StartPage },
+      { path: "/new", name: "new-thread", component: NewThreadPage },
       // Each thread's pane shows it.
       { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
       {

@@ -17,10 +17,12 @@ const stop = () => fail("CANCELLED", "Stopped.");
 const ask = (token) => write({ kind: "question.ask", data: { token, prompt: `What about ${token}?` } });
 
 let answerPath;
+/** Waits for an answer whose token begins so. */
 async function answerTo(token) {
   for (;;) {
     try {
-      const answer = JSON.parse(readFileSync(answerPath, "utf8"))[token];
+      const answers = Object.entries(JSON.parse(readFileSync(answerPath, "utf8")));
+      const answer = answers.find(([name]) => name.startsWith(token))?.[1];
       if (answer) return answer;
     } catch (error) {
       if (error.code !== "ENOENT") throw error;
@@ -39,6 +41,10 @@ const steps = {
   async ask(token) {
     ask(token);
     write({ kind: "status", data: { label: JSON.stringify(await answerTo(token)) } });
+  },
+  async background(count) {
+    await answerTo("background-now:");
+    write({ kind: "status", data: { label: `Moved ${count} to the background` } });
   },
   pause(token) {
     ask(token);

@@ -17,6 +17,8 @@ export type EngineStep =
   | { warn: string }
   /** Asks the person under this token, waits, and writes the answer as the label of a status. */
   | { ask: string }
+  /** Waits until it is to go on without waiting, and says that so many workers did. */
+  | { background: number }
   /** Asks the person under this token, and ends until there is an answer. */
   | { pause: string }
   /** Ends with a result that has this final message. */

@@ -1,0 +1,84 @@
+import { randomUUID } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { Port } from "#platform/types.ts";
+import { SCRIPTED_ENGINE } from "#test/conversation.ts";
+import { addProject } from "#test/projects.ts";
+import type { Script } from "#test/run-side.ts";
+import { scriptedModels } from "#test/run-side.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { worksOn } from "#test/temporary-run-side.ts";
+import { Execution } from "./execution.ts";
+import type { ExecutionOptions } from "./options.ts";
+
+async function withProject() {
+  const log = vi.fn();
+  const controller = await temporaryController({ log });
+  const project = await addProject(controller.database, await temporaryFolder());
+  const options: ExecutionOptions = {
+    log,
+    env: {},
+    engineDir: SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR,
+    repoRoot: null,
+    capturePlaywrightDir: null,
+    models: scriptedModels,
+  };
+  const startThread = async (...script: Script) => {
+    const intent = { prompt: JSON.stringify(script) };
+    const place = "directory";
+    const { firstRun } = await controller.startThread({ threadId: randomUUID(), projectId: project.id, place, intent });
+    return firstRun;
+  };
+  return { controller, log, startThread, start: () => Execution.start(controller, options) };
+}
+
+test.each(["goes well", "fails"])(
+  "prompts that a crash left behind run, but none in an archived thread, also when stopping one %s",
+  async (how) => {
+    const { controller, log, start, startThread } = await withProject();
+    const { runs, threads } = controller;
+    /** A prompt that a run took into its turn just before it ended. Its model never saw it. */
+    const strand = async () => {
+      const { id, threadId } = await startThread([]);
+      runs.transition(id, "running");
+      const intent = { prompt: JSON.stringify([[{ done: "On its own." }]]), queueIntent: "current_work" };
+      const { run } = await controller.submitRun({ runId: randomUUID(), threadId, intent });
+      expect(runs.claimCurrentWork(id, run.id, false)).toBe(true);
+      runs.transition(id, "done");
+      return run;
+    };
+    const [kept, archived] = [await strand(), await strand()];
+    threads.setArchived(archived.threadId, true);
+    if (how === "fails") vi.spyOn(controller, "setThreadArchived").mockRejectedValueOnce(new Error("Stuck."));
+
+    start();
+    await vi.waitFor(() => expect(runs.get(kept.id).status).toBe("done"), 10_000);
+    if (how === "fails") expect(log).toHaveBeenCalledWith("Background execution work failed.", new Error("Stuck."));
+    else expect(runs.get(archived.id)).toMatchObject({ status: "cancelled", engineDispatchKey: null });
+  },
+);
+
+test("a step of the close that fails is told, and the others are done", async () => {
+  const { controller, start, startThread } = await withProject();
+  const execution = start();
+  await startThread(...worksOn);
+  expect(() => execution.prepareBackupShutdown()).toThrow(/^Wait for runs and environment preparation to finish/);
+
+  const port = { post: vi.fn(), start: vi.fn(), close: vi.fn(), onMessage: vi.fn(), onClose: vi.fn() } satisfies Port;
+  execution.openStream(port, { kind: "directory" });
+  const close = execution.coordinator.close.bind(execution.coordinator);
+  vi.spyOn(execution.coordinator, "close").mockImplementation(async (mode) => {
+    await close(mode);
+    throw new Error("Stuck.");
+  });
+  const stop = vi.spyOn(execution.engine, "stop");
+  expect(await controller.close()).toEqual({ failures: [{ name: "execution", reason: new Error("Stuck.") }] });
+  expect(stop).toHaveBeenCalled();
+  expect(port.close).toHaveBeenCalledOnce();
+
+  expect(() => execution.assertOpen()).toThrow("Tarnwick is closing.");
+  execution.openStream(port, { kind: "directory" });
+  const closing = { type: "error", kind: "transient", message: "The local controller is closing." };
+  expect(port.post).toHaveBeenLastCalledWith(closing);
+  expect(port.close).toHaveBeenCalledTimes(2);
+});

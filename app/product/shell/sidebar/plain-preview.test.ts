@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { toPlainPreview } from "./plain-preview.ts";
+
+test.each([
+  ["Fix the **door** in `hall.ts`, see [the plan](plans/door.md)", "Fix the door in hall.ts, see the plan"],
+  ["Keep _this_ and snake_case_names, 2 * 3 * 4 and *that*", "Keep _this_ and snake_case_names, 2 * 3 * 4 and that"],
+  ["# Title\n\n> > quoted\n\n- [x] done\n  2. next\n---\n", "Title quoted done next"],
+  ["```ts\nconst a = 1;\n```\n~~~\nb\n~~~", "const a = 1; b"],
+  ["**Call `__init__` twice**, ~~not~~ `a[0](b)`", "Call __init__ twice, not a[0](b)"],
+  ["[![Build](b.svg)](https://ci.example/a_(b)) <https://example.com/x>", "Build https://example.com/x"],
+])("%j", (markdown, preview) => {
+  expect(toPlainPreview(markdown)).toBe(preview);
+});
+
+test("a long text is cut to whole characters, whatever comes after", () => {
+  expect(toPlainPreview("a".repeat(200))).toBe(`${"a".repeat(139)}…`);
+  expect(toPlainPreview("👍".repeat(2_000), 10)).toBe(`${"👍".repeat(9)}…`);
+  expect(toPlainPreview("word and more", 6)).toBe("word…");
+  const hostile = ["`".repeat(50_000), "*a".repeat(50_000), "> ".repeat(50_000), `[${"(".repeat(50_000)}`];
+  const start = performance.now();
+  for (const text of hostile) toPlainPreview(text);
+  expect(performance.now() - start).toBeLessThan(200);
+});

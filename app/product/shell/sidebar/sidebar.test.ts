@@ -1,0 +1,204 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { LocalThreadSummary } from "#ipc/threads.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { listedRun, listedThread, projectId, threadId } from "#test/listed-threads.ts";
+import { describeWith } from "#test/machine.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+describeWith("Chromium", "the threads in the sidebar", () => {
+  const app = builtPage("index.html");
+  let page: Page;
+  let bridge: ScriptedBridge;
+  let threads: LocalThreadSummary[];
+
+  beforeEach(async () => {
+    threads = ["Export orders", "Fix the sitemap", "Upgrade Node"].map((title, index) =>
+      listedThread(index + 1, { title, projectId: projectId(1 + (index % 2)) }),
+    );
+    const stored = (id: string) => threads.find((thread) => thread.id === id)!;
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "projects.list": () =>
+        ["shop", "ledger"].map((name, index) => ({
+          id: projectId(index + 1),
+          name,
+          slug: name,
+          path: `/code/${name}`,
+          kind: "git",
+          remoteHost: null,
+          isDefault: index === 0,
+        })),
+      "threads.list": () => threads,
+      "threads.get": ({ threadId }) => stored(threadId),
+      "threads.setArchived": ({ threadId, value }) =>
+        Object.assign(stored(threadId), { archivedAt: value ? new Date().toISOString() : null }) && null,
+      "threads.rename": ({ threadId, title }) => Object.assign(stored(threadId), { title }) && { title },
+    });
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+  });
+
+  const rows = () => page.getByRole("navigation", { name: "Recent threads" }).getByRole("link");
+  const row = (title: string) => rows().filter({ hasText: title });
+  const lists = (...titles: string[]) =>
+    expect
+      .poll(async () => (await rows().allTextContents()).map((text) => text.replace(/\s*now.*/s, "").trim()))
+      .toEqual(titles);
+  const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key, { delay: 20 });
+  };
+  async function choose(title: string, entry: string) {
+    await row(title).click({ button: "right" });
+    await page.getByRole("menuitem", { name: entry }).click();
+  }
+
+  test("the keyboard reaches every row and its menu, and a new title is written in its place", async () => {
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+    await page.getByRole("searchbox", { name: "Search threads" }).focus();
+    await press("Tab", "Tab", "ArrowDown", "End", "ArrowDown", "ArrowUp");
+    expect(await focused()).toContain("Fix the sitemap");
+    await press("Tab", "Enter");
+    await page.getByRole("menu").waitFor();
+    await press("r", "Enter");
+    const field = page.getByRole("textbox", { name: "Edit thread title" });
+    await expect.poll(() => field.evaluate((input: HTMLInputElement) => input.selectionEnd)).toBe(15);
+    await page.keyboard.type("Mend ");
+    // Meanwhile the thread would move to another group.
+    threads[1]!.latestRun = listedRun("running", { pendingAsk: "question" });
+    const loads = bridge.requests("threads.list").length;
+    bridge.stream("directory").item({ at: 1, kind: "change" });
+    await expect.poll(() => bridge.requests("threads.list").length).toBeGreaterThan(loads);
+    await page.keyboard.type("the map");
+    await press("Enter");
+    await lists("Mend the map", "Export orders", "Upgrade Node");
+    await expect.poll(focused).toContain("Mend the map");
+
+    await choose("Mend the map", "Rename");
+    await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await page.keyboard.type("Nothing");
+    await press("Escape");
+    await lists("Mend the map", "Export orders", "Upgrade Node");
+    expect(bridge.requests("threads.rename")).toHaveLength(1);
+  });
+
+  test("an archived thread comes back with the undo keys", async () => {
+    await choose("Upgrade Node", "Archive");
+    await lists("Export orders", "Fix the sitemap");
+    expect(await focused()).toContain("Fix the sitemap");
+    await page.getByText("Thread archived").waitFor();
+    await press("Control+z");
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+    await page.getByText("Thread archived").waitFor({ state: "detached" });
+  });
+
+  test("archiving asks before it stops a run", async () => {
+    Object.assign(threads[0]!, { latestRun: listedRun("running"), liveRunCount: 2 });
+    await choose("Export orders", "Archive");
+    const dialog = page.getByRole("alertdialog", { name: "Archive this thread?" });
+    await dialog.getByText("This thread has 2 active runs still in progress.").waitFor();
+    expect(threads[0]?.archivedAt).toBeNull();
+    await dialog.getByRole("button", { name: "Archive thread" }).click();
+    await lists("Fix the sitemap", "Upgrade Node");
+    await dialog.waitFor({ state: "detached" });
+    expect(await page.getByRole("button", { name: "Undo" }).count()).toBe(0);
+  });
+
+  test("a search and a project narrow the list, and can be dropped again", async () => {
+    await page.getByRole("button", { name: "Filter by project" }).click();
+    await expect.poll(focused).toBe("All projects");
+    await press("ArrowDown", "Enter");
+    await lists("Export orders", "Upgrade Node");
+    const field = page.getByRole("searchbox", { name: "Search threads" });
+    await field.fill("nothing like it");
+    await page.getByText("No threads match.").waitFor();
+    await page.getByRole("button", { name: "Clear filters" }).click();
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+    await field.fill("map");
+    await lists("Fix the sitemap");
+    await press("Escape");
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+  });
+
+  test("a list that could not be loaded says so, and a change brings it back", async () => {
+    const { "threads.list": answer } = bridge.answers;
+    bridge.answers["threads.list"] = () => fail("failed", "The local controller stopped.");
+    bridge.stream("directory").item({ at: 1, kind: "change" });
+    await page.getByRole("alert").getByText("The local controller stopped.").waitFor();
+    bridge.answers["threads.list"] = answer!;
+    await page.getByRole("button", { name: "Try again" }).click();
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+    bridge.stream("directory").item({ at: 1, kind: "activity", threadId: threadId(1), label: "Running tests" });
+    threads = [];
+    bridge.stream("directory").item({ at: 1, kind: "change" });
+    await page.getByText("No threads yet.").waitFor();
+  });
+  test("with 10,000 threads the list is drawn at once and scrolls with every frame", async () => {
+    threads = Array.from({ length: 10_000 }, (_, index) => listedThread(index));
+    await page.setViewportSize({ width: 1_000, height: 400 });
+    await page.addInitScript(holdThreads);
+    const client = await page.context().newCDPSession(page);
+    // The time that the page itself works, whatever else the machine does.
+    await client.send("Performance.enable", { timeDomain: "threadTicks" });
+    const worked = async () => {
+      const { metrics } = await client.send("Performance.getMetrics");
+      return 1_000 * metrics.find(({ name }) => name === "TaskDuration")!.value;
+    };
+
+    const measured = { drawing: Number.POSITIVE_INFINITY, frame: Number.POSITIVE_INFINITY };
+    for (let attempt = 0; attempt < 4 && (measured.drawing > 100 || measured.frame > 25); attempt++) {
+      await page.reload();
+      await page.evaluate(() => (window as unknown as HeldThreads).threadsArrived);
+      const before = await worked();
+      await page.evaluate(drawThreads);
+      measured.drawing = Math.min(measured.drawing, (await worked()) - before);
+      measured.frame = Math.min(measured.frame, await page.evaluate(longestFrameOfScrolling));
+    }
+    expect(measured.drawing).toBeLessThan(100);
+    expect(measured.frame).toBeLessThan(25);
+  });
+});
+
+type HeldThreads = { threadsArrived: Promise<void>; releaseThreads: () => void };
+
+/** Lets the page wait with the threads that were answered, so that a test can measure what it does with them. */
+function holdThreads() {
+  type Invoke = (operation: string, request: unknown) => Promise<unknown>;
+  const { tarnLocal } = window as unknown as { tarnLocal: { invoke: Invoke } };
+  const { invoke } = tarnLocal;
+  const arrival = Promise.withResolvers<void>();
+  const release = Promise.withResolvers<void>();
+  Object.assign(window, { threadsArrived: arrival.promise, releaseThreads: release.resolve });
+  tarnLocal.invoke = async (operation, request) => {
+    const reply = await invoke(operation, request);
+    if (operation === "threads.list") {
+      arrival.resolve();
+      await release.promise;
+    }
+    return reply;
+  };
+}
+
+/** Lets the page go on with the threads, until they are on screen. */
+async function drawThreads() {
+  (window as unknown as HeldThreads).releaseThreads();
+  while (!document.querySelector("[data-thread-id]")) await new Promise(requestAnimationFrame);
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+}
+
+async function longestFrameOfScrolling(): Promise<number> {
+  const scroller = document.querySelector("nav:has([data-thread-id])")!.parentElement!;
+  const nextFrame = () => new Promise<number>(requestAnimationFrame);
+  let longest = 0;
+  let before = await nextFrame();
+  for (let frame = 0; frame < 40; frame++) {
+    scroller.scrollTop += 8;
+    const now = await nextFrame();
+    longest = Math.max(longest, now - before);
+    before = now;
+  }
+  if (scroller.scrollTop < 200) throw new Error("The list did not scroll.");
+  return longest;
+}

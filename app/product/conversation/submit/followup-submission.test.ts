@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { computed, type EffectScope, effectScope, ref, shallowRef } from "vue";
+import { computed, type EffectScope, effectScope, ref, shallowReactive, shallowRef } from "vue";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { RunRequest } from "../../shell/conversation/submission.ts";
 import { OperationFailure } from "../../shell/host/call-operation.ts";
@@ -26,7 +26,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     availability: shallowRef<Availability>(READY),
     modelSelection: shallowRef<ModelSelection>({ kind: "auto" }),
     activeRunId: ref<string | null>(null),
-    runIds: new Set<string>(),
+    runIds: shallowReactive(new Set<string>()),
     error: shallowRef<Error | null>(null),
     busy: ref(false),
     refreshThread: vi.fn(async () => {}),
@@ -101,13 +101,19 @@ test("the same prompt sent again is the same request; anything else is another",
 });
 
 test("an answer that got lost is looked up in the thread", async () => {
-  const { submitFollowup, submit, runIds, refreshThread, pendingFollowup } = open();
+  const { submitFollowup, submit, runIds, refreshThread, pendingFollowup, error } = open();
   submit.mockImplementation(async ({ runId }) => {
     runIds.add(runId);
     throw new OperationFailure({ code: "failed", message: "No answer.", acceptance: "unknown" });
   });
   expect(await submitFollowup({ text: "Go" }, true)).toBe(true);
   expect([pendingFollowup.value, refreshThread.mock.calls.length]).toEqual([null, 2]);
+
+  submit.mockRejectedValue(new OperationFailure({ code: "failed", message: "No answer.", acceptance: "unknown" }));
+  expect(await submitFollowup({ text: "Go on" }, true)).toBe(false);
+  runIds.add(pendingFollowup.value!.runId);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([pendingFollowup.value, error.value]).toEqual([null, null]);
 });
 
 test("an accepted prompt whose thread could not be read is not sent again", async () => {

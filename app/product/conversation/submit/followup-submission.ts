@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef } from "vue";
+import { computed, nextTick, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue";
 import type { OperationReply } from "#ipc/operations.ts";
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
@@ -70,6 +70,16 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   const recapDismissedThreadId = ref<string | null>(null);
   const availability = conversation.runs.availability.submit(() => ({ modelSelection: modelSelection.value }));
   const submitBlocked = computed(() => (availability.value.state === "unavailable" ? availability.value : null));
+
+  // A prompt whose answer got lost may show up in the thread after all.
+  watch(
+    () => pendingFollowup.value?.status === "error" && options.findRun(pendingFollowup.value.runId) !== undefined,
+    (hasArrived) => {
+      if (!hasArrived) return;
+      pendingFollowup.value = null;
+      error.value = null;
+    },
+  );
 
   let gone = false;
   let holding = 0;

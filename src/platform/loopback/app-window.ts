@@ -55,23 +55,19 @@ export class LoopbackWindow implements LinkedWindow {
   #away: boolean | null = null;
 
   constructor(options: WindowOptions, deps: WindowDeps) {
-    const { workArea } = deps.screen;
-    const width = Math.max(options.width, options.minWidth);
-    const height = Math.max(options.height, options.minHeight);
+    const size = {
+      width: Math.max(options.width, options.minWidth),
+      height: Math.max(options.height, options.minHeight),
+    };
     this.#deps = deps;
     this.#title = options.title;
-    this.#content = { width, height };
-    this.#bounds = {
-      x: Math.max(workArea.x, Math.round(workArea.x + (workArea.width - width) / 2)),
-      y: Math.max(workArea.y, Math.round(workArea.y + (workArea.height - height) / 2)),
-      width,
-      height,
-    };
+    this.#content = size;
+    this.#bounds = deps.screen.middle(size);
     this.#secret = options.bridge ? randomBytes(32).toString("base64url") : null;
     if (this.#secret) this.#revoke = deps.links.admit(this.#secret, this);
     this.#page = new WindowPage({
       browser: deps.browser,
-      size: { width, height },
+      size,
       prepare: deps.prepare,
       events: {
         mayLeave: (url) => this.#mayNavigate(deps.addresses.fromPage(url)),
@@ -84,7 +80,7 @@ export class LoopbackWindow implements LinkedWindow {
         gone: () => this.#gone(),
       },
     });
-    this.#touch(this.#page.place(this.#bounds));
+    this.#touch(this.#placeFirst(size));
     // A window that opens while the person works in another may be one that waits unseen for long.
     if (deps.screen.focused) this.#settleOnScreen();
     else setTimeout(() => this.#settleOnScreen(), HIDE_AFTER_MS).unref();
@@ -225,6 +221,17 @@ export class LoopbackWindow implements LinkedWindow {
 
   onPageTitle(listener: (title: string) => void): void {
     this.#titleListeners.push(listener);
+  }
+
+  /** The first window has to measure the screen before it can stand in its middle. */
+  async #placeFirst(size: Size): Promise<void> {
+    const { screen } = this.#deps;
+    const given = this.#bounds;
+    if (!screen.headless && !screen.measuredArea) {
+      screen.workArea = await this.#page.measureScreen();
+      if (this.#bounds === given) this.#bounds = screen.middle(size);
+    }
+    await this.#page.place(this.#bounds);
   }
 
   #heard(report: PageReport): void {

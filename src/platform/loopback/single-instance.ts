@@ -62,7 +62,7 @@ export class SingleInstance {
 
   #take(): boolean {
     try {
-      this.#lock.exec("PRAGMA journal_mode = OFF; BEGIN EXCLUSIVE");
+      this.#lock.exec("PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE");
       return true;
     } catch (error) {
       if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false;

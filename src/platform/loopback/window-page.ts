@@ -93,6 +93,13 @@ export class WindowPage {
     return result.value as T;
   }
 
+  /** The part of the screen that windows may cover. */
+  measureScreen(): Promise<Rect> {
+    return this.run(
+      "({ x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight })",
+    );
+  }
+
   async capture(area: Rect) {
     const { session, id } = await this.#opened;
     return captureArea(session, id, area);

@@ -24,6 +24,8 @@ function closeWithMain(controller: Controller): void {
   // The channel's own answer to that is to end the process at once.
   process.removeAllListeners("disconnect");
   process.once("disconnect", async () => {
+    // Whoever read its log may be gone as well, and a failed write would end the process in the middle.
+    process.stderr.on("error", () => {});
     // As long as main would have waited. It also keeps the process alive until then.
     setTimeout(() => process.exit(1), MAIN_QUIT_MS);
     await controller.close();

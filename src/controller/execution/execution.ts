@@ -3,6 +3,7 @@ import type { StreamSpec } from "#ipc/streams.ts";
 import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Port } from "#platform/types.ts";
 import type { Controller } from "../controller.ts";
+import { createGitWriter } from "../delivery/git-writer.ts";
 import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
@@ -14,6 +15,7 @@ import { closeExecution } from "./close.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
 import { EngineEnvironments } from "./engine-environments.ts";
+import { FolderRemotes } from "./folder-remotes.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { PreparationQueue } from "./preparation-queue.ts";
 import { QueuedPrompts } from "./queued-prompts.ts";
@@ -45,6 +47,7 @@ export class Execution {
   readonly steering: Steering;
   readonly queuedPrompts: QueuedPrompts;
   readonly workerControls: LocalWorkerControls;
+  readonly folderRemotes: FolderRemotes;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
   readonly #preparations = new PreparationQueue();
@@ -117,6 +120,7 @@ export class Execution {
       log,
     });
     this.workerControls = new LocalWorkerControls(database);
+    this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
     this.streams = new StreamPorts({
       bus,
       activity,

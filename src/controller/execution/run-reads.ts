@@ -5,6 +5,7 @@ import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
+import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
 import { PAGE } from "./run-bus.ts";
 import type { LocalWorkQueue, WorkItem } from "./work-queue.ts";
@@ -31,19 +32,17 @@ export function runQueueStatus({ sqlite }: Database, workQueue: LocalWorkQueue):
   };
 }
 
-/** How the transcript of each of these runs of the thread is to be read: by its events, to the end of which it goes on. */
+/** How the transcript of each of these runs is to be read: by its events. Runs of other threads are left out. */
 export function transcriptProbes(
   runs: Runs,
   threadId: string,
   runIds: readonly string[],
 ): Record<string, { transcript: null; live: boolean }> {
-  const found = runIds.map((id) => runs.find(id)).filter((run) => run?.threadId === threadId);
-  return Object.fromEntries(
-    found.map((run) => {
-      const { id, status } = run!;
-      return [id, { transcript: null, live: status === "queued" || status === "preparing" || status === "running" }];
-    }),
-  );
+  const probes = runIds.flatMap((runId) => {
+    const run = runs.find(runId);
+    return run?.threadId === threadId ? [[runId, { transcript: null, live: !hasEnded(run) }]] : [];
+  });
+  return Object.fromEntries(probes);
 }
 
 /** What a tool call came to, out of all events of its run; null while it has no result. */

@@ -11,14 +11,14 @@ import { worksOn } from "#test/temporary-run-side.ts";
 import { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
 
-async function withProject() {
+async function withProject(engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR) {
   const log = vi.fn();
   const controller = await temporaryController({ log });
   const project = await addProject(controller.database, await temporaryFolder());
   const options: ExecutionOptions = {
     log,
     env: {},
-    engineDir: SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR,
+    engineDir,
     repoRoot: null,
     capturePlaywrightDir: null,
     models: scriptedModels,
@@ -57,6 +57,14 @@ test.each(["goes well", "fails"])(
     else expect(runs.get(archived.id)).toMatchObject({ status: "cancelled", engineDispatchKey: null });
   },
 );
+
+test("without the engine's program a run says how to get it", async () => {
+  const { controller, start, startThread } = await withProject(await temporaryFolder());
+  start();
+  const { id } = await startThread([{ done: "Never." }]);
+  const errorMessage = "The local engine is not built. Run `npm run build`, then check again.";
+  await vi.waitFor(() => expect(controller.runs.get(id)).toMatchObject({ status: "error", errorMessage }));
+});
 
 test("a step of the close that fails is told, and the others are done", async () => {
   const { controller, start, startThread } = await withProject();

@@ -4,7 +4,7 @@ import type { Execution } from "./execution.ts";
 
 /** Takes up what the last controller left, and has the run side follow what happens in this one. */
 export function startExecution(execution: Execution): void {
-  const { activity, background, controller, coordinator, log, steering, workQueue } = execution;
+  const { activity, background, controller, coordinator, folderRemotes, log, steering, workQueue } = execution;
   const { database, runs } = controller;
 
   try {
@@ -20,6 +20,7 @@ export function startExecution(execution: Execution): void {
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 
+  controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));
   controller.onThreadChanged((threadId) => activity.change(threadId));
   controller.onRunAccepted((threadId) => {
     activity.change(threadId);

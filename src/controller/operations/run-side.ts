@@ -17,25 +17,21 @@ const MAX_TOKEN = 500;
 const engineId = z.string().min(1).max(300);
 const run = z.strictObject({ runId: uuidSchema });
 
-/** Asks the run side what a window asks with the same request. */
-function forWindow<Name extends OperationName>(
-  name: Name,
-  answer: (execution: Execution, input: z.output<(typeof windowOperations)[Name]["request"]>) => unknown,
-): OperationEntry {
-  return executionEntry(
-    windowOperations[name].request as z.ZodType,
-    answer as (execution: Execution, input: unknown) => unknown,
-  );
+type Answer<Name extends OperationName> = (
+  execution: Execution,
+  request: z.output<(typeof windowOperations)[Name]["request"]>,
+) => unknown;
+
+/** What takes a window's request as it is. */
+function forWindow<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
+  return executionEntry(windowOperations[name].request as z.ZodType, answer as (...asked: unknown[]) => unknown);
 }
 
-/** The same for what begins something new, which nothing may once the run side closes. */
-function whileOpen<Name extends OperationName>(
-  name: Name,
-  answer: (execution: Execution, input: z.output<(typeof windowOperations)[Name]["request"]>) => unknown,
-): OperationEntry {
-  return forWindow(name, (execution, input) => {
+/** The same for what nobody may begin once the run side closes. */
+function whileOpen<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
+  return forWindow(name, (execution, request) => {
     execution.assertOpen();
-    return answer(execution, input);
+    return answer(execution, request);
   });
 }
 
@@ -65,8 +61,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   // New threads, and folders against their remotes
   starterReady: unbuiltFor("threads.starterReady"),
   createStarter: unbuiltFor("threads.createStarter"),
-  projectSyncStatus: unbuiltFor("projects.syncStatus"),
-  projectPull: unbuiltFor("projects.pull"),
+  projectSyncStatus: whileOpen("projects.syncStatus", ({ folderRemotes }, request) => folderRemotes.status(request)),
+  projectPull: whileOpen("projects.pull", ({ folderRemotes }, request) => folderRemotes.pull(request)),
 
   // Runs, answers and steering
   cancelRun: executionEntry(run, (execution, { runId }) => execution.cancelRun(runId)),

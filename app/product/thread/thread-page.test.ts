@@ -138,6 +138,25 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByText("Working").count()).toBe(0);
   });
 
+  test("stays at the end of a growing answer when its pane gets narrower, but not against the reader", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    await play(streamedText("a", "A word. ".repeat(900)));
+    await turn().getByText("A word.").first().waitFor();
+    const scroller = page.locator(`[data-thread-pane="${THREAD}"] > div`);
+    const toEnd = () => scroller.evaluate((box) => Math.round(box.scrollHeight - box.clientHeight - box.scrollTop));
+    await expect.poll(toEnd).toBe(0);
+    await page.setViewportSize({ width: 800, height: 700 });
+    await expect.poll(toEnd).toBe(0);
+
+    await scroller.hover();
+    await page.mouse.wheel(0, -300);
+    await expect.poll(toEnd).toBe(300);
+    await play(streamedText("b", "More. ".repeat(300)), 1_000);
+    await turn().getByText("More.").first().waitFor();
+    await expect.poll(toEnd).toBeGreaterThan(400);
+  });
+
   test("sends a prompt, and keeps one that did not arrive", async () => {
     await open();
     await replayAll();

@@ -1,5 +1,5 @@
 import { useEventListener, useResizeObserver } from "@vueuse/core";
-import { type Ref, readonly, ref } from "vue";
+import { type Ref, readonly, ref, watchEffect } from "vue";
 
 /** Where the view of a thread's transcript stands, and how it moves when runs come and grow. */
 export type TranscriptScroll = ReturnType<typeof useTranscriptScroll>;
@@ -40,6 +40,10 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     },
     { passive: true },
   );
+  // While the end is followed, the browser must not hold another place: that would read as a move of the reader.
+  watchEffect(() => {
+    scroller.value?.style.setProperty("overflow-anchor", followsOutput.value ? "none" : "auto");
+  });
   useResizeObserver([content, scroller, footer], () => {
     if (followsOutput.value) toEnd();
   });

@@ -58,7 +58,12 @@ describeWith("Chromium", "an application over loopback", () => {
   }
 
   function start(...argv: string[]) {
-    const env = { ...process.env, TARN_LOCAL_HEADLESS: "1", TARN_LOCAL_TEST_SOCKET: join(folder, "test.sock") };
+    const env = {
+      ...process.env,
+      TARN_LOCAL_HEADLESS: "1",
+      TARN_LOCAL_TEST_SOCKET: join(folder, "test.sock"),
+      TMPDIR: folder,
+    };
     const child = spawn(process.execPath, [join(folder, "main.mjs"), folder, ...argv], {
       env,
       detached: true,

@@ -1,0 +1,185 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { FolderSyncRepo, LocalProject } from "#ipc/projects.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { describeWith } from "#test/machine.ts";
+import { classifierStatus, model, providerStatus } from "#test/provider-records.ts";
+import { type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
+
+function project(n: number, name: string): LocalProject {
+  const path = `/Users/ada/code/${name}`;
+  return { id: id(n), name, slug: name, path, kind: "git-remote", remoteHost: "github.com", isDefault: n === 1 };
+}
+
+describeWith("Chromium", "the new-thread page", () => {
+  const app = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+
+  beforeEach(() => {
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "threads.get": () => null,
+      "projects.list": () => [project(1, "storefront"), project(2, "ledger")],
+      "conversation.load": () => ({ ok: false, error: { kind: "not-found", message: "There is no such thread." } }),
+    });
+  });
+  const open = async () => {
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+  };
+  const prompt = () => page.getByRole("textbox", { name: "Prompt" });
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const attached = () => page.getByRole("list", { name: "Attached files" }).getByRole("listitem").allTextContents();
+
+  /** Lets go of a file, or pastes it, somewhere on the page. */
+  const hand = (type: "drop" | "paste", name: string) =>
+    page.evaluate(
+      ([type, name]) => {
+        const data = new DataTransfer();
+        data.items.add(new File(["content"], name!, { type: "text/plain" }));
+        const event =
+          type === "drop"
+            ? new DragEvent("drop", { dataTransfer: data, bubbles: true, cancelable: true })
+            : new ClipboardEvent("paste", { clipboardData: data, bubbles: true, cancelable: true });
+        document.body.dispatchEvent(event);
+      },
+      [type, name],
+    );
+
+  test("greets with what this Mac has, and with nothing that is not there", async () => {
+    bridge.answers["projects.list"] = () => [];
+    bridge.answers["provider.status"] = () =>
+      providerStatus({ codex: { state: "ready" }, claude: { state: "signed-out" } });
+    bridge.answers["classifier.status"] = () => classifierStatus();
+    await open();
+    await page.getByRole("heading", { name: "Open a folder to begin" }).waitFor();
+    await expect
+      .poll(() => page.locator("dl > div").allTextContents())
+      .toEqual([
+        "ControllerConnected",
+        "CodexReady",
+        "Claude CodeSign-in neededIn a terminal, run claude, then type /login.",
+        "Quick helperMini",
+        "SandboxReady",
+      ]);
+    expect(await button("Explore a starter template").count()).toBe(0);
+
+    bridge.answers["templates.list"] = () => [
+      { id: "shop", slug: "shop", name: "A shop", description: null, examplePrompts: [], repos: [] },
+    ];
+    bridge.answers["templates.use"] = () => ({ project: project(3, "shop"), threadId: id(30) });
+    await page.reload();
+    await button("Explore a starter template").click();
+    await button("A shop A prebuilt starting point you can explore and customize.").click();
+    await expect.poll(() => page.url()).toContain(`#/thread/${id(30)}`);
+  });
+
+  test("keeps what is written while the person looks elsewhere, and takes files from anywhere on the page", async () => {
+    await open();
+    await prompt().fill("Where is the price worked out?");
+    await hand("drop", "dropped.txt");
+    await hand("paste", "pasted.txt");
+    await expect.poll(attached).toEqual(["dropped.txt", "pasted.txt"]);
+    await page.evaluate(() => (location.hash = "/nowhere"));
+    await page.getByRole("heading", { name: "Page not found" }).waitFor();
+    await hand("drop", "lost.txt");
+
+    await page.getByRole("link", { name: "New thread" }).click();
+    expect(await prompt().inputValue()).toBe("Where is the price worked out?");
+    expect(await attached()).toEqual(["dropped.txt", "pasted.txt"]);
+  });
+
+  test("does not start what no model could do", async () => {
+    bridge.answers["provider.status"] = () => ({ ...providerStatus({}), state: "error" });
+    await open();
+    await prompt().fill("Go");
+    await prompt().press("Enter");
+    await page.getByText("No AI model is ready on this Mac.").waitFor();
+    expect([await prompt().inputValue(), bridge.requests("threads.start")]).toEqual(["Go", []]);
+  });
+
+  test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
+    const diverged: FolderSyncRepo = {
+      ...{ dir: "", name: "ledger", branch: "main", checkedOut: true, upstream: "origin/main", finished: null },
+      ...{ ahead: 1, behind: 2, state: "diverged", uncommitted: { count: 3, paths: ["a.ts", "b.ts"] } },
+    };
+    bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
+    bridge.answers["projects.branches"] = () => ({
+      repos: [{ repoId: ".", fullName: "ledger", defaultBranch: "main", branches: ["main", "fees"], error: null }],
+      branches: [
+        { name: "main", repoCount: 1 },
+        { name: "fees", repoCount: 1 },
+      ],
+      suggested: null,
+    });
+    let started: string | null = null;
+    bridge.answers["threads.start"] = ({ threadId }) => {
+      started = threadId;
+      return new Promise(() => {});
+    };
+    bridge.answers["threads.findStart"] = ({ threadId }) => (threadId === started ? { threadId, runId: id(9) } : null);
+
+    await open();
+    await page.getByRole("combobox", { name: "Project" }).click();
+    await page.getByRole("option", { name: "ledger" }).click();
+    await button("Start from Current working tree").click();
+    await page.getByRole("option", { name: "fees" }).click();
+    await prompt().fill("Add the fees");
+    await hand("paste", "fees.csv");
+    await page.getByText("main is 1 ahead of and 2 behind origin/main").waitFor();
+
+    // Neither side: the prompt stays where it is.
+    await prompt().press("Enter");
+    await page.getByText("plus 3 uncommitted changes in your folder:").waitFor();
+    await expect.poll(() => page.locator(":focus").textContent()).toContain("Use my folder as it is");
+    await page.keyboard.press("Escape");
+    expect(await prompt().inputValue()).toBe("Add the fees");
+    await button("Start thread").click();
+    await button("Start from origin/main").click();
+
+    await expect.poll(() => started).not.toBeNull();
+    await expect.poll(() => page.url()).toContain(`#/thread/${started}`);
+    await page.getByText("Starting", { exact: true }).waitFor();
+    expect(bridge.requests("threads.start")).toEqual([
+      {
+        threadId: started,
+        projectId: id(2),
+        baseBranch: "fees",
+        folderSource: "origin",
+        intent: { prompt: "Add the fees", engineId: "codex:one", mode: "auto" },
+        attachments: [expect.objectContaining({ filename: "fees.csv", byteSize: 7 })],
+      },
+    ]);
+
+    const run = conversationRun({ id: id(9), prompt: "Add the fees", status: "done" });
+    bridge.answers["conversation.load"] = ({ threadId }) => ({
+      ok: true,
+      snapshot: conversationOf({ id: threadId }, [run]),
+    });
+    expect(await page.evaluate(savedPrompts)).toBe(1);
+    await page.reload();
+    await page.getByTestId(`run-${id(9)}`).waitFor();
+    await expect.poll(() => page.evaluate(savedPrompts)).toBe(0);
+    expect(bridge.requests("threads.findStart")).toHaveLength(1);
+    expect(bridge.requests("threads.start")).toHaveLength(1);
+  });
+});
+
+/** How many prompts wait in the browser for their threads. */
+async function savedPrompts(): Promise<number> {
+  const opening = indexedDB.open("tarn-local-prompts");
+  await new Promise((resolve) => opening.addEventListener("success", resolve));
+  const counting = opening.result.transaction("submissions").objectStore("submissions").count();
+  await new Promise((resolve) => counting.addEventListener("success", resolve));
+  opening.result.close();
+  return counting.result;
+}

@@ -4,15 +4,20 @@ import type { StreamSpec } from "#ipc/streams.ts";
 import type { ScriptedBridge } from "./scripted-bridge.ts";
 
 type Handler = "onItem" | "onEnd" | "onError";
+/** What the page and the test call of each other. */
+type PageGlobals = Record<string, (...args: unknown[]) => unknown>;
 
 /** Gives a page the scripted bridge in place of its own, streams included. Call it before the page's scripts run. */
 export async function bridgePage(page: Page, bridge: ScriptedBridge): Promise<void> {
   const readers = new Map<number, { close(): void }>();
-  const tell = (stream: number, handler: Handler) => (payload?: unknown) =>
-    // The page may be gone.
-    void page
-      .evaluate(([id, name, value]) => window["tell" as never]?.(id, name, value), [stream, handler, payload] as never)
-      .catch(() => {});
+  const tell = (stream: number, handler: Handler) => (payload?: unknown) => {
+    const told = page.evaluate((args) => (globalThis as unknown as PageGlobals)["tell"]?.(...args), [
+      stream,
+      handler,
+      payload,
+    ] as unknown[]);
+    told.catch(() => {}); // The page may be gone.
+  };
 
   await page.exposeFunction("invoke", (operation: OperationName, request: never) => bridge.invoke(operation, request));
   await page.exposeFunction("openStream", async (stream: number, spec: StreamSpec) => {
@@ -21,13 +26,13 @@ export async function bridgePage(page: Page, bridge: ScriptedBridge): Promise<vo
   });
   await page.exposeFunction("closeStream", (stream: number) => readers.get(stream)?.close());
   await page.addInitScript(() => {
-    const { invoke, openStream, closeStream } = window as unknown as Record<string, (...args: unknown[]) => unknown>;
-    const streams = new Map<number, Record<string, (payload: unknown) => void>>();
-    Object.assign(window, {
+    const { invoke, openStream, closeStream } = globalThis as unknown as PageGlobals;
+    const streams = new Map<number, PageGlobals>();
+    Object.assign(globalThis, {
       tell: (stream: number, handler: string, payload: unknown) => streams.get(stream)?.[handler]?.(payload),
       tarnLocal: {
         invoke,
-        async openStream(spec: unknown, handlers: Record<string, () => void>) {
+        async openStream(spec: unknown, handlers: PageGlobals) {
           const stream = streams.size + 1;
           streams.set(stream, handlers);
           await openStream!(stream, spec);

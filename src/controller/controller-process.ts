@@ -10,8 +10,10 @@ export async function runController(
   dataDir: string,
   startExecution?: StartExecution,
 ): Promise<void> {
+  let controller: Controller | undefined;
+  channel.onGone(() => void endAlone(controller));
   try {
-    closeWithMain(await startWorker(channel, dataDir, startExecution && { startExecution }));
+    controller = await startWorker(channel, dataDir, startExecution && { startExecution });
   } catch (error) {
     const reason = error instanceof Error ? error.message : "Unknown error";
     // The open channel would keep the process alive, and main waiting.
@@ -19,16 +21,12 @@ export async function runController(
   }
 }
 
-/** When main is gone without a word, the controller closes as if it had been asked to: no engine works on for nobody. */
-function closeWithMain(controller: Controller): void {
-  // The channel's own answer to that is to end the process at once.
-  process.removeAllListeners("disconnect");
-  process.once("disconnect", async () => {
-    // Whoever read its log may be gone as well, and a failed write would end the process in the middle.
-    process.stderr.on("error", () => {});
-    // As long as main would have waited. It also keeps the process alive until then.
-    setTimeout(() => process.exit(1), MAIN_QUIT_MS);
-    await controller.close();
-    process.exit();
-  });
+/** Without main the controller closes as if it had been asked to: no engine works on for nobody. */
+async function endAlone(controller: Controller | undefined): Promise<void> {
+  // Whoever read its log may be gone as well, and a failed write would end the process in the middle.
+  process.stderr.on("error", () => {});
+  // As long as main would have waited. It also keeps the process alive until then.
+  setTimeout(() => process.exit(1), MAIN_QUIT_MS);
+  await controller?.close();
+  process.exit();
 }

@@ -18,6 +18,7 @@ async function serve(options?: WorkerOptions) {
   const posted: { id?: number; reply?: unknown }[] = [];
   let take: (message: unknown, ports: Port[]) => void = () => {};
   const channel: ParentChannel = {
+    onGone() {},
     post: (message) => posted.push(structuredClone(message) as object),
     onMessage: (listener) => {
       take = listener;

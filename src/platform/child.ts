@@ -1,14 +1,8 @@
 import { forkParentChannel } from "./loopback/fork-parent.ts";
 import { type ShellPort, shellPort } from "./shell-port.ts";
-import type { Port } from "./types.ts";
+import type { ParentChannel } from "./types.ts";
 
-/** The controller's end of the link to the process that started it. */
-export interface ParentChannel {
-  /** Throws when the message holds what the link cannot carry. */
-  post(message: unknown): void;
-  /** Messages that came before the first listener reach it as well. */
-  onMessage(listener: (message: unknown, ports: Port[]) => void): void;
-}
+export type { ParentChannel };
 
 /** What the desktop shell gives a process that it started. */
 type ShellParent = {
@@ -23,6 +17,7 @@ export function parentChannel(): ParentChannel | null {
     return {
       post: (message) => parentPort.postMessage(message),
       onMessage: (listener) => parentPort.on("message", ({ data, ports }) => listener(data, ports.map(shellPort))),
+      onGone() {},
     };
   }
   return process.send ? forkParentChannel() : null;

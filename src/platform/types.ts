@@ -161,6 +161,16 @@ export interface Child {
   onExit(listener: (code: number | null) => void): void;
 }
 
+/** The controller's end of the link to the process that started it. */
+export interface ParentChannel {
+  /** Throws when the message holds what the link cannot carry. */
+  post(message: unknown): void;
+  /** Messages that came before the first listener reach it as well. */
+  onMessage(listener: (message: unknown, ports: Port[]) => void): void;
+  /** The process that started this one is gone without a word. Where the desktop ends both together, nobody hears it. */
+  onGone(listener: () => void): void;
+}
+
 export interface Keychain {
   available(): boolean;
   /** The storage behind the encryption, where the desktop tells. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -26,6 +26,7 @@ export type Application = {
   end(): Promise<void>;
 };
 
+/** The application's temporary files stay beside its data: a run that is killed leaves some. */
 export type ApplicationOptions = { dataDir: string; socket: string; args?: string[]; env?: NodeJS.ProcessEnv };
 
 /** Starts the built application as a person would, in Chromium without a screen. */
@@ -36,6 +37,7 @@ export function openApplication({ dataDir, socket, args = [], env = {} }: Applic
       TARN_LOCAL_DATA_DIR: dataDir,
       TARN_LOCAL_HEADLESS: "1",
       TARN_LOCAL_TEST_SOCKET: socket,
+      TMPDIR: dirname(dataDir),
       ...env,
     },
     stdio: ["ignore", "ignore", "pipe"],

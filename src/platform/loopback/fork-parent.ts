@@ -1,4 +1,4 @@
-import type { ParentChannel } from "../child.ts";
+import type { ParentChannel } from "../types.ts";
 import { packFrame, readFrame } from "./fork-messages.ts";
 import { type PortEnd, PortLink } from "./ports.ts";
 
@@ -17,14 +17,12 @@ export function forkParentChannel(): ParentChannel {
     for (const listener of listeners) listener(plain, taken);
   };
 
-  // Without its parent a controller would hold the data for nobody; under the desktop shell it ends with it as well.
-  process.once("disconnect", () => process.exit());
-
   return {
     post: send,
     onMessage(listener) {
       listeners.push(listener);
       if (listeners.length === 1) process.on("message", receive);
     },
+    onGone: (listener) => process.once("disconnect", listener),
   };
 }

@@ -53,6 +53,8 @@ export class PortEnd implements PagePort {
   /** Hands this end to a link. Its former owner can still close it, and still hears when the channel ends. */
   carry(carrier: FarEnd): void {
     if (this.#carrier) throw new TypeError("This port was handed over before.");
+    // Closed while its message was on the way: whoever gets it must hear of that too.
+    if (!this.#open) return carrier.close();
     this.#carrier = carrier;
     this.start();
   }

@@ -40,6 +40,8 @@ export function installLocalHost(app: App, { router, bridge: raw }: HostOptions)
     void providerStatus.refresh(false);
   });
   connection.start();
+  // It answers once the controller is there; after a failure the recovery asks again.
+  services.identity.refresh().catch(() => {});
   app.onUnmount(() => {
     forget();
     connection.stop();

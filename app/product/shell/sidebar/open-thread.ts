@@ -18,6 +18,7 @@ export function useOpenThread({ directory, location, threads, loading }: OpenThr
     const { destination } = location.value;
     return destination?.kind === "thread" ? destination.threadId : null;
   });
+  const isListed = computed(() => threads.value.some(({ id }) => id === activeThreadId.value));
   const activeThreadFallback = shallowRef<OpenThread | null>(null);
   let newest = 0;
 
@@ -27,11 +28,10 @@ export function useOpenThread({ directory, location, threads, loading }: OpenThr
     // The row of a thread that stays open also stays while it is looked up again.
     if (activeThreadFallback.value?.id !== id) activeThreadFallback.value = null;
     if (loading.value) return;
-    const isListed = threads.value.some((thread) => thread.id === id);
-    const thread = id === null || isListed ? null : await directory.get(id).catch(() => null);
+    const thread = id === null || isListed.value ? null : await directory.get(id).catch(() => null);
     if (lookup === newest) activeThreadFallback.value = thread && !isEndedLeadCycle(thread) ? pick(thread) : null;
   }
-  watch([activeThreadId, threads, loading], lookUp, { immediate: true });
+  watch([activeThreadId, isListed, loading], lookUp, { immediate: true });
 
   return { activeThreadId, activeThreadFallback };
 }

@@ -21,8 +21,8 @@ export function useRowFocus({ list, ids, isCurrent }: RowFocusOptions) {
 
   watch(ids, async () => {
     const row = document.activeElement?.closest<HTMLElement>("[data-thread-id]");
+    if (!row || !list.value?.contains(row)) return;
     const index = links().findIndex((link) => link.parentElement === row);
-    if (!row || index < 0) return;
     await nextTick();
     if (row.isConnected) return;
     const left = links();

@@ -49,6 +49,7 @@ async function open(threads: LocalThreadSummary[] = [], stored: Record<string, s
     const destination = { kind: "thread" as const, threadId: threadId(thread) };
     location.value = { ...location.value, destination, key: `/thread/${thread}` };
   };
+  const started = ref(0);
   const page = { visibility: ref<DocumentVisibilityState>("visible"), focused: ref(true), live: ref(false) };
   const storage = memoryStorage(stored);
   const layout = createAppChrome();
@@ -62,13 +63,14 @@ async function open(threads: LocalThreadSummary[] = [], stored: Record<string, s
       liveWhileHidden: () => page.live.value,
       visibility: page.visibility,
       focused: page.focused,
+      quickThread: { started },
       storage: storage as unknown as Storage,
     }),
   )!;
   await tick();
   const loads = () => bridge.requests("threads.list").length;
   const listed = () => sidebar.recentThreads.value.map(({ title }) => title);
-  return { state, bridge, goTo, page, storage, layout, scope, sidebar, loads, listed };
+  return { state, bridge, goTo, started, page, storage, layout, scope, sidebar, loads, listed };
 }
 
 test("typing asks once, when it pauses, and the link to all matches follows each letter", async () => {
@@ -193,7 +195,7 @@ test("a hidden window rests, and catches up once it is seen", async () => {
 });
 
 test("the list is read again while a thread works, and when it is old as the person comes back", async () => {
-  const { state, scope, page, goTo, layout, loads } = await open([
+  const { state, scope, page, goTo, started, layout, loads } = await open([
     listedThread(1, { latestRun: listedRun("preparing") }),
   ]);
   state.threads = [listedThread(1)];
@@ -210,10 +212,13 @@ test("the list is read again while a thread works, and when it is old as the per
   goTo(1);
   await tick();
   expect(loads()).toBe(3);
+  started.value++;
+  await tick();
+  expect(loads()).toBe(4);
 
   scope.stop();
   await layout.refreshSidebarThreads();
-  expect(loads()).toBe(3);
+  expect(loads()).toBe(4);
 });
 
 test("a change during a load is not missed", async () => {

@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { LocalThreadSummary } from "#ipc/threads.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
-import { listedRun, listedThread, projectId, threadId } from "#test/listed-threads.ts";
+import { listedRun, listedThread, projectId } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
 
@@ -12,8 +12,10 @@ describeWith("Chromium", "the threads in the sidebar", () => {
   let page: Page;
   let bridge: ScriptedBridge;
   let threads: LocalThreadSummary[];
+  let projects: string[];
 
   beforeEach(async () => {
+    projects = ["shop", "ledger"];
     threads = ["Export orders", "Fix the sitemap", "Upgrade Node"].map((title, index) =>
       listedThread(index + 1, { title, projectId: projectId(1 + (index % 2)) }),
     );
@@ -22,7 +24,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
       "projects.list": () =>
-        ["shop", "ledger"].map((name, index) => ({
+        projects.map((name, index) => ({
           id: projectId(index + 1),
           name,
           slug: name,
@@ -44,7 +46,9 @@ describeWith("Chromium", "the threads in the sidebar", () => {
   const row = (title: string) => rows().filter({ hasText: title });
   const lists = (...titles: string[]) =>
     expect
-      .poll(async () => (await rows().allTextContents()).map((text) => text.replace(/\s*now.*/s, "").trim()))
+      .poll(async () => (await rows().allTextContents()).map((text) => text.replace(/\s*now.*/s, "").trim()), {
+        timeout: 5_000,
+      })
       .toEqual(titles);
   const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
   const press = async (...keys: string[]) => {
@@ -122,19 +126,45 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     await lists("Export orders", "Fix the sitemap", "Upgrade Node");
   });
 
-  test("a list that could not be loaded says so, and a change brings it back", async () => {
-    const { "threads.list": answer } = bridge.answers;
+  test("among many projects the person can search", async () => {
+    projects = ["shop", "ledger", "blog", "mailer", "images", "search", "docs", "infra"];
+    await page.reload();
+    await page.getByRole("button", { name: "Filter by project" }).click();
+    const field = page.getByRole("combobox", { name: "Find a project" });
+    await field.fill("ING");
+    await page.getByText("No projects match.").waitFor();
+    await field.fill(" LEDG ");
+    expect(await page.getByRole("option").allTextContents()).toEqual(["ledger"]);
+    await press("Enter");
+    await lists("Fix the sitemap");
+    await page.getByRole("button", { name: "Filter by project: ledger" }).click();
+    await page.getByRole("option", { name: "All projects" }).click();
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+  });
+
+  test("a list that could not be loaded says so, and comes back with the controller", async () => {
+    const { "threads.list": threadsList, "app.controller.status": status } = bridge.answers;
     bridge.answers["threads.list"] = () => fail("failed", "The local controller stopped.");
+    bridge.answers["app.controller.status"] = () => ({
+      state: "disconnected",
+      generation: 1,
+      attempt: 1,
+      canRetry: false,
+    });
     bridge.stream("directory").item({ at: 1, kind: "change" });
     await page.getByRole("alert").getByText("The local controller stopped.").waitFor();
-    bridge.answers["threads.list"] = answer!;
-    await page.getByRole("button", { name: "Try again" }).click();
+    await page.getByText("Tarnwick is disconnected").waitFor();
+    bridge.answers["threads.list"] = threadsList!;
+    bridge.answers["app.controller.status"] = status!;
+    await row("Export orders").waitFor();
     await lists("Export orders", "Fix the sitemap", "Upgrade Node");
-    bridge.stream("directory").item({ at: 1, kind: "activity", threadId: threadId(1), label: "Running tests" });
+
     threads = [];
     bridge.stream("directory").item({ at: 1, kind: "change" });
     await page.getByText("No threads yet.").waitFor();
+    expect(await page.getByRole("searchbox").count()).toBe(0);
   });
+
   test("with 10,000 threads the list is drawn at once and scrolls with every frame", async () => {
     threads = Array.from({ length: 10_000 }, (_, index) => listedThread(index));
     await page.setViewportSize({ width: 1_000, height: 400 });

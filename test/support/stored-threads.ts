@@ -1,0 +1,37 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, realpath } from "node:fs/promises";
+import { join } from "node:path";
+import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
+import { Database } from "../../src/controller/storage/database.ts";
+import { Projects } from "../../src/controller/storage/projects.ts";
+import { Runs } from "../../src/controller/storage/runs/runs.ts";
+import { Settings } from "../../src/controller/storage/settings.ts";
+import { Threads } from "../../src/controller/storage/threads/threads.ts";
+import { addProject } from "./projects.ts";
+
+/** Fills an application's data, before it starts, with a project and a finished thread for each title. */
+export async function storeThreads(dataDir: string, titles: Iterable<string>): Promise<void> {
+  await mkdir(dataDir, { recursive: true });
+  const folder = join(await realpath(dataDir), "web-shop");
+  await mkdir(folder);
+  const database = await Database.open(join(await realpath(dataDir), "controller"));
+  try {
+    // Nothing of it has to outlive a power cut.
+    database.sqlite.exec("PRAGMA synchronous = OFF");
+    const project = await addProject(database, folder);
+    const runs = new Runs(database, insertAttachmentRows);
+    const threads = new Threads({
+      database,
+      settings: new Settings(database),
+      projects: new Projects(database),
+      runs,
+    });
+    for (const title of titles) {
+      const start = { threadId: randomUUID(), projectId: project.id, title, intent: { prompt: title } };
+      const { firstRun } = threads.start({ ...start, place: "directory" });
+      for (const status of ["running", "done"] as const) runs.transition(firstRun.id, status);
+    }
+  } finally {
+    database.close();
+  }
+}

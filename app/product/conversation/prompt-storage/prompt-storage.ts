@@ -20,6 +20,23 @@ export function recordKey(scopeKey: string | null, threadId: string): string {
   return `${scopeKey}:${threadId}`;
 }
 
+/** Marks threads that are still to start, so that this can be told at once, also after a restart. */
+const MARK = "tarn-local:starting:";
+
+function onMarks<Result>(use: (marks: Storage) => Result): Result | null {
+  try {
+    return use(window.localStorage);
+  } catch {
+    return null; // full, or refused: the prompts themselves are kept elsewhere
+  }
+}
+
+/** Whether the thread may not exist yet, because its start is under way or to be tried again. */
+export function isBeingStarted(threadId: string): boolean {
+  const isHere = [...windowPromptRecords.saved.values()].some((record) => record.threadId === threadId);
+  return isHere || onMarks((marks) => marks.getItem(MARK + threadId)) !== null;
+}
+
 type PromptStorageOptions = {
   /** Whose prompts these are. */
   scopeKey: () => string | null;
@@ -48,7 +65,9 @@ export function usePromptStorage({
 
     async begin(record: SavedSubmission): Promise<void> {
       const key = keyOf(record.threadId);
+      console.debug("Saving the first prompt of thread", record.threadId);
       await database.write(key, record);
+      onMarks((marks) => marks.setItem(MARK + record.threadId, "1"));
       records.saved.set(key, record);
     },
 
@@ -72,6 +91,7 @@ export function usePromptStorage({
       } catch (error) {
         console.warn("Could not remove the accepted prompt from local storage", error);
       }
+      onMarks((marks) => marks.removeItem(MARK + id));
       records.saved.delete(key);
       records.starts.delete(key);
     },

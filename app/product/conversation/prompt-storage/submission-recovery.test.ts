@@ -24,6 +24,7 @@ const unknown: StartResult = { ok: false, error: { kind: "network", message: "Lo
 const notFound: StartResult = { ok: false, error: { kind: "not-found", message: "This thread was not started." } };
 
 beforeEach(() => {
+  vi.spyOn(console, "debug").mockImplementation(() => {});
   vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
   return () => vi.unstubAllGlobals();
 });

@@ -1,0 +1,90 @@
+import { readonly, ref } from "vue";
+import { toast } from "#kit/toast.ts";
+import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
+import type { ProductServices } from "../../shell/host/local-services.ts";
+import { failureMessage } from "../../shell/status/failure-message.ts";
+import type { ProjectOption } from "../../shell/threads/project-options.ts";
+import type { NewThreadHost } from "./new-thread-host.ts";
+import type { NewThread, NewThreadStarter } from "./new-thread-starter.ts";
+
+const MAX_LINE = 80;
+
+type QuickThreadOptions = {
+  starter: Pick<NewThreadStarter, "newThreadId" | "matchesSavedPrompt" | "save" | "openSaved">;
+  threads: Pick<NewThreadHost["starts"], "start" | "findStart">;
+  navigation: Pick<ProductServices["navigation"], "navigate">;
+  project: () => Pick<ProjectOption, "id" | "label"> | null;
+  /** What the page calls a project. */
+  projectNoun: string;
+  /** Why nothing can be started now. */
+  blocked: () => string | null;
+  /** What is wrong with the goal that the text sets, if it sets one. */
+  goalError?: (text: string) => string | null;
+  choices: () => Pick<NewThread, "modelSelection" | "modeSetting">;
+  /** A thread was started in the background. */
+  onStarted(): void;
+  close(): void;
+};
+
+/** Starts threads from the small composer that lies over any page: in front, or in the background. */
+export function useQuickThreadSubmit(options: QuickThreadOptions) {
+  const { starter, threads, navigation, project, projectNoun, blocked, goalError, choices, onStarted, close } = options;
+  const submitting = ref(false);
+  const error = ref<string | null>(null);
+  /** A start whose answer was lost. The same prompt again asks for the same thread. */
+  let lost: { key: string; threadId: string } | null = null;
+
+  /** False leaves the prompt in the composer. */
+  async function submit(prompt: ComposerPrompt, { background = false } = {}): Promise<boolean> {
+    if (submitting.value) return false;
+    const chosen = project();
+    error.value =
+      blocked() ??
+      goalError?.(prompt.text) ??
+      (chosen ? null : `Choose a ${projectNoun.toLowerCase()} for this thread.`);
+    if (!chosen || error.value) return false;
+
+    submitting.value = true;
+    try {
+      const isSaved = starter.matchesSavedPrompt(prompt, chosen.id);
+      if (background && !isSaved) await startBehind(prompt, chosen);
+      else {
+        if (!isSaved) await starter.save({ ...record(prompt, chosen.id), threadId: starter.newThreadId() }, true);
+        await starter.openSaved();
+      }
+      close();
+      return true;
+    } catch (reason) {
+      error.value = failureMessage(reason, "Could not start the thread.");
+      return false;
+    } finally {
+      submitting.value = false;
+    }
+  }
+
+  function record({ text, attachments = [] }: ComposerPrompt, projectId: string) {
+    const prompt = { text, attachments: [...attachments] };
+    return { projectId, prompt, runSettings: null, creationAttempted: false, ...choices() };
+  }
+
+  async function startBehind(
+    prompt: ComposerPrompt,
+    { id, label }: Pick<ProjectOption, "id" | "label">,
+  ): Promise<void> {
+    const key = `${id}\n${prompt.text}`;
+    const isRetry = lost?.key === key;
+    const threadId = isRetry ? lost!.threadId : starter.newThreadId();
+    const found = isRetry ? await threads.findStart(threadId) : null;
+    const { runSettings: _, ...request } = record(prompt, id);
+    const result = found?.ok ? found : await threads.start({ ...request, threadId });
+    lost = !result.ok && result.error.kind === "network" ? { key, threadId } : null;
+    if (!result.ok) throw new Error(result.error.message);
+    onStarted();
+    toast.success(`Thread started in ${label}`, {
+      description: prompt.text.split("\n", 1)[0]!.slice(0, MAX_LINE),
+      action: { label: "Open", onClick: () => void navigation.navigate({ kind: "thread", threadId }) },
+    });
+  }
+
+  return { submit, submitting: readonly(submitting), error };
+}

@@ -32,24 +32,30 @@ export function listThreads<Query extends ThreadListQuery>(
   const { showArchived, boardState, hostFilters, limit, page } = query;
   const search = query.search.trim().toLowerCase();
   const passesHostFilters = hostFilterTest(normalizeHostFilters(hostFilters), now);
-  const found = records
-    .filter((thread) => matchesSearch(thread, search))
-    .map(toThreadSummary)
-    .filter(
-      (thread) =>
-        // A thread that the search names by its id is shown wherever it stands.
-        thread.id.toLowerCase() === search ||
-        ((showArchived || !thread.archivedAt) &&
-          (!boardState || thread.boardState === boardState) &&
-          passesHostFilters(thread)),
-    );
+  const isAsked = (thread: ThreadSummary) =>
+    // A thread that the search names by its id is shown wherever it stands.
+    thread.id.toLowerCase() === search ||
+    ((showArchived || !thread.archivedAt) &&
+      (!boardState || thread.boardState === boardState) &&
+      passesHostFilters(thread));
 
-  const answer = { applied: query, archivedMatchCount: null };
-  if (!page) return { ...answer, threads: found.slice(0, limit) };
-  const start = wholeNumber(page.cursor);
-  const last = Math.min(found.length, page.until === undefined ? found.length : wholeNumber(page.until));
-  const end = Math.min(last, start + limit);
-  return { ...answer, threads: found.slice(start, end), nextCursor: end < last ? String(end) : null };
+  const start = wholeNumber(page?.cursor);
+  const end = start + limit;
+  const until = page?.until === undefined ? Number.POSITIVE_INFINITY : wholeNumber(page.until);
+  /** Up to the page's end and one more, which tells whether another page follows. The rest need not be converted. */
+  const found: ThreadSummary[] = [];
+  for (const record of records) {
+    if (found.length >= Math.min(end + 1, until)) break;
+    if (!matchesSearch(record, search)) continue;
+    const thread = toThreadSummary(record);
+    if (isAsked(thread)) found.push(thread);
+  }
+  return {
+    threads: found.slice(start, end),
+    applied: query,
+    archivedMatchCount: null,
+    ...(page && { nextCursor: found.length > end ? String(end) : null }),
+  };
 }
 
 function matchesSearch({ id, title, projectName, latestRun }: LocalThreadSummary, search: string): boolean {

@@ -1,4 +1,4 @@
-import { computed, type InjectionKey, onScopeDispose, readonly, ref, watch } from "vue";
+import { computed, onScopeDispose, readonly, ref, watch } from "vue";
 import { type ThemeSource, themeSourceSchema } from "#ipc/app.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../host/call-operation.ts";
@@ -11,9 +11,6 @@ export type AppearanceOptions = {
   /** The document's root element: carries the class `dark` while the window is dark. */
   root: Pick<HTMLElement, "classList" | "style">;
 };
-
-export type Appearance = ReturnType<typeof createAppearance>;
-export const appearanceKey: InjectionKey<Appearance> = Symbol("tarn-local.appearance");
 
 const STORAGE_KEY = "tarn:theme";
 

@@ -1,4 +1,3 @@
-import type { InjectionKey } from "vue";
 import type { OperationName, OperationRequest } from "#ipc/operations.ts";
 import type { TodoScope } from "#ipc/todos.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
@@ -17,9 +16,6 @@ import { createCapabilityRegistry } from "./registry.ts";
 type CallOptions = { signal?: AbortSignal | undefined };
 
 type TableOptions = { sources?: ProviderSources | undefined; resolveSelection: ResolveSelection };
-
-export type Capabilities = ReturnType<typeof createCapabilityTable>;
-export const capabilitiesKey: InjectionKey<Capabilities> = Symbol("tarn-local.capabilities");
 
 /** The features of the desktop application, each with the service that carries it. */
 export function createCapabilityTable(bridge: WindowBridge, { sources, resolveSelection }: TableOptions) {

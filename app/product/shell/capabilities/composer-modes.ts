@@ -9,8 +9,6 @@ import { listSlashCommands } from "./slash-commands.ts";
 
 export type ModeOption = { value: ThreadModeSetting; label: string; availability: Availability };
 
-export type ComposerOptions = ReturnType<typeof createComposerModes>;
-
 /** What one composer offers to choose from. */
 export function createComposerModes({
   bridge,

@@ -1,10 +1,7 @@
-import { computed, type InjectionKey, readonly, ref, shallowRef } from "vue";
+import { computed, readonly, ref, shallowRef } from "vue";
 import { type ConversationPreferencesPatch, DEFAULT_PREFERENCES } from "#ipc/app.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../host/call-operation.ts";
-
-export type PreferencesStore = ReturnType<typeof createPreferencesStore>;
-export const preferencesKey: InjectionKey<PreferencesStore> = Symbol("tarn-local.preferences");
 
 /** What the person prefers in conversations: what main confirmed last, under the changes that are on their way to it. */
 export function createPreferencesStore({ bridge }: { bridge: WindowBridge }) {

@@ -2,8 +2,6 @@ import { computed, ref } from "vue";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "./call-operation.ts";
 
-export type Identity = ReturnType<typeof createIdentity>;
-
 /** Who uses this window. Drafts and other things that a window keeps for a person are kept under the scope key. */
 export function createIdentity(bridge: WindowBridge) {
   const facts = ref<{ installationId: string; viewerName: string; platform: string; appVersion: string } | null>(null);

@@ -13,8 +13,6 @@ export type RunSettingsOption = Pick<
   "value" | "label" | "description" | "subscription" | "provider" | "modelId"
 > & { searchable: string };
 
-export type AdvancedRunSettingsService = ReturnType<typeof createAdvancedRunSettingsService>;
-
 /** What a composer's advanced run settings offer on this device. */
 export function createAdvancedRunSettingsService(sources: ProviderSources, bridge: WindowBridge) {
   const models = createModelOptions(sources);

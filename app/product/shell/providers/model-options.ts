@@ -1,4 +1,4 @@
-import { type ComputedRef, computed, type InjectionKey } from "vue";
+import { type ComputedRef, computed } from "vue";
 import type { LocalModelOption, ModelPrice, ProviderDetail } from "#ipc/provider.ts";
 import { type ReasoningCapability, reasoningCapabilitySchema } from "#shared/product/model-effort.ts";
 import type { ManualModelSelection, ModelSelection } from "#shared/product/model-selection.ts";
@@ -25,9 +25,6 @@ export type ModelOption = {
   groupLabel?: LocalModelOption["groupLabel"];
   availability: Availability;
 };
-
-export type ModelOptions = ReturnType<typeof createModelOptions>;
-export const modelOptionsKey: InjectionKey<ModelOptions> = Symbol("tarn-local.model-options");
 
 const collator = new Intl.Collator();
 

@@ -1,5 +1,5 @@
 import { promiseTimeout } from "@vueuse/core";
-import { type InjectionKey, type ShallowRef, shallowReadonly, shallowRef } from "vue";
+import { type ShallowRef, shallowReadonly, shallowRef } from "vue";
 import type { ClassifierStatus } from "#ipc/classifier.ts";
 import type { ModelAvailability, ProviderDetail, ProviderRecovery } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
@@ -17,7 +17,6 @@ export type SourceState<Value> = {
 };
 
 export type ProviderSources = ReturnType<typeof createProviderSources>;
-export const providerSourcesKey: InjectionKey<ProviderSources> = Symbol("tarn-local.provider-sources");
 
 /** The waits between polls while a provider is still checking, in milliseconds: some twenty seconds in all. */
 const POLL_SCHEDULE = [300, 700, 1_000, 1_500, 2_000, 2_000, 3_000, 3_000, 3_000, 4_000];

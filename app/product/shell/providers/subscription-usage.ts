@@ -9,8 +9,6 @@ export type SubscriptionSource = {
   scope?: string;
 };
 
-export type SubscriptionUsageService = ReturnType<typeof createSubscriptionUsageService>;
-
 /** What is used of the subscriptions that the agents on this device are signed in with. */
 export function createSubscriptionUsageService(bridge: WindowBridge) {
   async function read(provider: "claude" | "codex") {

@@ -1,4 +1,4 @@
-import { computed, type InjectionKey, onScopeDispose, shallowRef } from "vue";
+import { computed, onScopeDispose, shallowRef } from "vue";
 import type { ProviderStatus } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation, OperationFailure } from "../host/call-operation.ts";
@@ -14,7 +14,6 @@ const MAX_CHECKING_READS = 40;
 const UNKNOWN = { state: "unknown", message: "" } as const;
 
 export type Readiness = ReturnType<typeof createReadiness>;
-export const readinessKey: InjectionKey<Readiness> = Symbol("tarn-local.readiness");
 
 /** Whether prompts can run on this Mac: what the providers and the sandbox say, read again while something is under way. */
 export function createReadiness({ bridge, pollDelay }: { bridge: WindowBridge; pollDelay?: number }) {

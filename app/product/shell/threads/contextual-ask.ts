@@ -14,8 +14,6 @@ export type ContextualQuestion = {
   contextualFollowupOfRunId?: string | undefined;
 };
 
-export type ContextualAskService = ReturnType<typeof createContextualAskService>;
-
 /** Asks about a thread beside its conversation. */
 export function createContextualAskService(
   bridge: WindowBridge,

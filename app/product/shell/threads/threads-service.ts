@@ -1,4 +1,4 @@
-import { type InjectionKey, readonly, ref } from "vue";
+import { readonly, ref } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import { callOperation } from "../host/call-operation.ts";
 import { DirectoryChanges } from "./directory-changes.ts";
@@ -12,7 +12,6 @@ type CallOptions = { signal?: AbortSignal | undefined };
 export type ThreadScope = { value: string; label: string; isDefault?: boolean };
 
 export type ThreadsService = ReturnType<typeof createThreadsService>;
-export const threadsKey: InjectionKey<ThreadsService> = Symbol("tarn-local.threads");
 
 /** The window's one view of the device's threads. */
 export function createThreadsService(options: ThreadStartOptions) {

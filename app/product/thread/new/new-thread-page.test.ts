@@ -88,14 +88,18 @@ describeWith("Chromium", "the new-thread page", () => {
     await prompt().fill("Where is the price worked out?");
     await hand("drop", "dropped.txt");
     await hand("paste", "pasted.txt");
-    await expect.poll(attached).toEqual(["dropped.txt", "pasted.txt"]);
+    const choosing = page.waitForEvent("filechooser");
+    await button("Attach files").click();
+    await (await choosing).setFiles({ name: "chosen.txt", mimeType: "text/plain", buffer: Buffer.from("content") });
+    const all = ["dropped.txt", "pasted.txt", "chosen.txt"];
+    await expect.poll(attached).toEqual(all);
     await page.evaluate(() => (location.hash = "/nowhere"));
     await page.getByRole("heading", { name: "Page not found" }).waitFor();
     await hand("drop", "lost.txt");
 
     await page.getByRole("link", { name: "New thread" }).click();
     expect(await prompt().inputValue()).toBe("Where is the price worked out?");
-    expect(await attached()).toEqual(["dropped.txt", "pasted.txt"]);
+    expect(await attached()).toEqual(all);
   });
 
   test("does not start what no model could do", async () => {

@@ -18,6 +18,11 @@ export type ReadinessNotice = {
 export type Recoveries = Record<"checkAgain" | "getImage" | "buildAgain", Recovery>;
 
 const CHECKING: Availability = { state: "loading", message: "Checking whether prompts can run…" };
+const NOT_IN_BUILD: Availability = {
+  state: "unavailable",
+  reason: "unsupported",
+  message: "Running prompts is not available in this build of Tarnwick yet.",
+};
 
 /** Whether prompts can run now, and what the composers say about it. */
 export function describeReadiness(provider: ProviderReading, runtime: RuntimeReading, recoveries: Recoveries) {
@@ -29,18 +34,17 @@ export function describeReadiness(provider: ProviderReading, runtime: RuntimeRea
   }
 
   const notices: ReadinessNotice[] = [];
-  if (providerHindrance) {
-    const title = providerHindrance.state === "loading" ? null : "No AI provider is ready";
-    notices.push({ key: "provider", title, availability: providerHindrance });
-  }
-  if (runtimeHindrance) {
-    notices.push({ key: "runtime", title: runtimeTitle(runtime), availability: runtimeHindrance });
+  const say = (key: ReadinessNotice["key"], title: string, availability: Availability) => {
+    const speaksForItself = availability.state === "loading" || availability === NOT_IN_BUILD;
+    notices.push({ key, title: speaksForItself ? null : title, availability });
+  };
+  if (providerHindrance) say("provider", "No AI provider is ready", providerHindrance);
+  // What this build lacks is said once.
+  if (runtimeHindrance && runtimeHindrance !== providerHindrance) {
+    say("runtime", runtimeTitle(runtime), runtimeHindrance);
   }
   const image = imageAvailability(runtime, recoveries);
-  if (image) {
-    const title = image.state === "loading" ? null : "The sandbox image is not built yet";
-    notices.push({ key: "image", title, availability: image });
-  }
+  if (image) say("image", "The sandbox image is not built yet", image);
   return { submit, notices };
 }
 
@@ -60,10 +64,9 @@ function hindrance(
       return CHECKING;
     case "checking":
       return { state: "loading", message: message || `Checking ${subject}…` };
-    case "failed": {
-      const text = reading.unavailable ? "Running prompts is not available in this build of Tarnwick yet." : message;
-      return { state: "unavailable", reason: "error", message: text, recovery: checkAgain };
-    }
+    case "failed":
+      if (reading.unavailable) return NOT_IN_BUILD;
+      return { state: "unavailable", reason: "error", message, recovery: checkAgain };
     default: {
       const recovery = "recovery" in reading && reading.recovery === "build-image" ? buildAgain : checkAgain;
       const reason = state === "error" || state === "stalled" ? "error" : "setup-required";

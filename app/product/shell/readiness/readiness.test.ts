@@ -30,10 +30,13 @@ describe("what hinders a prompt", () => {
   test.each<[string, ScriptedAnswers, object, object[]]>([
     ["nothing", {}, { state: "ready" }, []],
     [
-      "a build without the sandbox",
-      { "runtime.status": () => fail("unavailable", "Not yet.") },
-      { message: "Running prompts is not available in this build of Tarnwick yet.", reason: "error", recovery: again },
-      [{ key: "runtime", title: "The sandbox is not available" }],
+      "a build without providers and sandbox, said once",
+      {
+        "provider.status": () => fail("failed", "This is not available in Tarnwick yet."),
+        "runtime.status": () => fail("unavailable", "Not yet."),
+      },
+      { message: "Running prompts is not available in this build of Tarnwick yet.", reason: "unsupported" },
+      [{ key: "provider", title: null }],
     ],
     [
       "no provider",

@@ -5,13 +5,13 @@ import type { Destination } from "../navigation/destinations.ts";
 /** A way out of an unavailable state: something to run, or a place to go. */
 export type Recovery = { label: string; run: () => unknown } | { label: string; to: Destination };
 
-/** Whether an action can be taken now, and what hinders it. */
+/** Whether an action can be taken now, and what hinders it. Against `unsupported` the person can do nothing. */
 export type Availability =
   | { state: "ready" }
   | { state: "loading"; message?: string }
   | {
       state: "unavailable";
-      reason: "setup-required" | "offline" | "error";
+      reason: "setup-required" | "offline" | "error" | "unsupported";
       message: string;
       recovery?: Recovery;
     };
@@ -29,7 +29,7 @@ export function availabilityNotice(availability: Availability): AvailabilityNoti
       return availability.message ? { tone: "active", live: true, message: availability.message } : null;
     case "unavailable": {
       const { reason, message, recovery } = availability;
-      const tone = reason === "setup-required" ? "neutral" : "attention";
+      const tone = reason === "offline" || reason === "error" ? "attention" : "neutral";
       return { tone, live: false, message, ...(recovery && { recovery }) };
     }
   }

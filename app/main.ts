@@ -4,6 +4,7 @@ import { createApp } from "vue";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import "#kit/styles.css";
 import App from "./product/shell/app.vue";
+import { isFirstRun } from "./product/shell/first-run.ts";
 import { installLocalHost } from "./product/shell/host/install.ts";
 import { createAppRouter } from "./product/shell/router.ts";
 
@@ -14,6 +15,15 @@ declare global {
   }
 }
 
+const bridge = window.tarnLocal;
 const app = createApp(App);
-installLocalHost(app, { router: createAppRouter(), bridge: window.tarnLocal });
+installLocalHost(app, {
+  bridge,
+  router: createAppRouter(undefined, { firstRun: () => isFirstRun(bridge) }),
+  appearance: {
+    matchMedia: window.matchMedia.bind(window),
+    storage: window.localStorage,
+    root: document.documentElement,
+  },
+});
 app.mount("#app");

@@ -1,6 +1,8 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import NewThreadPage from "../thread/new/new-thread-page.vue";
 import ThreadPage from "../thread/thread-page.vue";
+import { leadFirstRun } from "./first-run.ts";
+import { DEFAULT_SETTINGS_SECTION } from "./navigation/settings-sections.ts";
 import NotFoundPage from "./states/not-found-page.vue";
 
 declare module "vue-router" {
@@ -10,15 +12,28 @@ declare module "vue-router" {
   }
 }
 
+type RouterOptions = {
+  /** Whether the person starts the application for the first time. */
+  firstRun?: () => Promise<boolean>;
+};
+
 /** Decides which page a window shows. */
-export function createAppRouter(history: RouterHistory = createWebHashHistory()): Router {
-  return createRouter({
+export function createAppRouter(
+  history: RouterHistory = createWebHashHistory(),
+  { firstRun }: RouterOptions = {},
+): Router {
+  const router = createRouter({
     history,
     routes: [
       { path: "/", redirect: "/new" },
       { path: "/new", name: "new-thread", component: NewThreadPage },
       // Each thread's pane shows it.
       { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
+      { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
+      {
+        path: "/settings/conversation",
+        redirect: ({ query, hash }) => ({ path: "/settings/thread-defaults", query, hash }),
+      },
       {
         path: "/feature/:id",
         name: "cloud-only",
@@ -29,4 +44,6 @@ export function createAppRouter(history: RouterHistory = createWebHashHistory())
       { path: "/:pathMatch(.*)*", name: "not-found", component: NotFoundPage, meta: { absent: true } },
     ],
   });
+  if (firstRun && router.hasRoute("ai-setup")) leadFirstRun(router, firstRun);
+  return router;
 }

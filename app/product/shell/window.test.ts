@@ -131,6 +131,22 @@ describeWith("Chromium", "the window", () => {
     expect(await page.title()).toBe("Tarnwick");
   });
 
+  test("an update that is ready can be installed, and stays on offer when the restart fails", async () => {
+    const restart = Promise.withResolvers<{ restarting: boolean }>();
+    bridge.answers["app.update.status"] = () => ({ ready: true, version: "1.2.0" });
+    bridge.answers["app.update.restart"] = () => restart.promise;
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await page.getByRole("button", { name: "Update to v1.2.0" }).click();
+    await page.getByRole("button", { name: "Restarting…" }).waitFor();
+
+    bridge.answers["app.update.status"] = () => ({ ready: true, version: null });
+    restart.resolve({ restarting: false });
+    await page.getByRole("button", { name: "Restart to update" }).waitFor();
+    delete bridge.answers["app.update.status"];
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await page.getByRole("button", { name: "Restart to update" }).waitFor({ state: "detached" });
+  });
+
   test("waiting runs are told and can be cancelled one by one", async () => {
     const run = (n: number) => {
       const id = `00000000-0000-4000-8000-00000000000${n}`;

@@ -4,7 +4,6 @@ import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../host/call-operation.ts";
 
 export type AppearanceOptions = {
-  bridge: WindowBridge;
   matchMedia: Window["matchMedia"];
   /** Where the preference outlives the window; null where pages may store nothing. */
   storage: Pick<Storage, "getItem" | "setItem"> | null;
@@ -15,7 +14,12 @@ export type AppearanceOptions = {
 const STORAGE_KEY = "tarn:theme";
 
 /** Whether the window is light or dark: as the person chose, or as the system is. */
-export function createAppearance({ bridge, matchMedia, storage, root }: AppearanceOptions) {
+export function createAppearance({
+  bridge,
+  matchMedia,
+  storage,
+  root,
+}: AppearanceOptions & { bridge: Pick<WindowBridge, "invoke"> }) {
   let stored = readStored();
   const preference = ref<ThemeSource>(stored ?? "system");
   const system = matchMedia("(prefers-color-scheme: dark)");

@@ -2,19 +2,21 @@ import { createPinia } from "pinia";
 import type { App } from "vue";
 import type { Router } from "vue-router";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import type { AppearanceOptions } from "../appearance/appearance.ts";
 import { installShellLayout } from "../chrome/shell-layout.ts";
 import { controllerConnectionKey, createControllerStatus } from "../connection/controller-connection.ts";
 import { createProviderStatusStore, providerStatusKey } from "../providers/provider-status-store.ts";
 import { createRunQueue, runQueueKey } from "../run-queue/run-queue.ts";
 import { createRepositorySettings, repositorySettingsKey } from "../status/repository-settings.ts";
 import { createWindowService, windowServiceKey } from "../tabs/window-service.ts";
-import { createLocalServices, type ProductServices } from "./local-services.ts";
+import { createUpdateService, updateServiceKey } from "../update/update-service.ts";
+import { createLocalServices } from "./local-services.ts";
 import { installProductServices } from "./product-services.ts";
 
-export type HostOptions = { router: Router; bridge: WindowBridge };
+export type HostOptions = { router: Router; bridge: WindowBridge; appearance: AppearanceOptions };
 
 /** Installs everything that the window's components reach by injection; they never touch the bridge themselves. */
-export function installLocalHost(app: App, { router, bridge: raw }: HostOptions): { services: ProductServices } {
+export function installLocalHost(app: App, { router, bridge: raw, appearance }: HostOptions) {
   app.use(createPinia());
   app.use(router);
   installShellLayout(app);
@@ -23,11 +25,12 @@ export function installLocalHost(app: App, { router, bridge: raw }: HostOptions)
   app.provide(controllerConnectionKey, connection);
   const { bridge } = connection;
 
-  const services = createLocalServices({ connection, router });
+  const services = createLocalServices({ connection, router, appearance });
   installProductServices(app, services);
 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));
+  app.provide(updateServiceKey, createUpdateService(bridge));
   const providerStatus = createProviderStatusStore({
     bridge,
     onChange: (check) => void services.readiness.refresh(check),

@@ -1,6 +1,7 @@
 import type { Router } from "vue-router";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
-import { createAppearance } from "../appearance/appearance.ts";
+import { recordKey, windowPromptRecords } from "../../conversation/prompt-storage/prompt-storage.ts";
+import { type AppearanceOptions, createAppearance } from "../appearance/appearance.ts";
 import { createCapabilityTable } from "../capabilities/capability-table.ts";
 import { createComposerModes } from "../capabilities/composer-modes.ts";
 import type { ControllerConnection } from "../connection/controller-connection.ts";
@@ -16,8 +17,10 @@ import { createIdentity } from "./identity.ts";
 
 export type ProductServices = ReturnType<typeof createLocalServices>;
 
+type LocalServicesOptions = { connection: ControllerConnection; router: Router; appearance: AppearanceOptions };
+
 /** Composes what every page of the window builds on. */
-export function createLocalServices({ connection, router }: { connection: ControllerConnection; router: Router }) {
+export function createLocalServices({ connection, router, appearance }: LocalServicesOptions) {
   const { bridge } = connection;
   const readiness = createReadiness({ bridge });
   const sources = createProviderSources(bridge);
@@ -32,13 +35,15 @@ export function createLocalServices({ connection, router }: { connection: Contro
     identityReady: identity.ready,
     readiness,
     preferences,
-    appearance: createAppearance({
+    appearance: createAppearance({ bridge, ...appearance }),
+    threads: createThreadsService({
       bridge,
-      matchMedia: window.matchMedia.bind(window),
-      storage: window.localStorage,
-      root: document.documentElement,
+      resolveSelection,
+      pendingStart(threadId) {
+        const scope = identity.scopeKey.value;
+        return (scope && windowPromptRecords.saved.get(recordKey(scope, threadId))) || null;
+      },
     }),
-    threads: createThreadsService({ bridge, resolveSelection }),
     conversations: {
       open: (threadId: string) =>
         openConversation(

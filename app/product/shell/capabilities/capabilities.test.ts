@@ -39,6 +39,14 @@ test("services leave out what was not given", async () => {
   ]);
 });
 
+test("a file's preview has an address that any path survives", () => {
+  const { use } = createCapabilityTable(scriptedBridge(), { resolveSelection: async () => null });
+  const files = use("workspace.files", { kind: "thread", threadId: id });
+  expect(files.supported && files.service.previewUrl(id, "docs/a plan&b.pdf")).toBe(
+    `/api/workspace/file-preview?threadId=${id}&filePath=docs%2Fa+plan%26b.pdf`,
+  );
+});
+
 test.each<[string, () => ClassifierStatus, object]>([
   ["ready", () => classifierStatus(), { state: "ready" }],
   [

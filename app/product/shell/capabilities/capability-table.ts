@@ -11,6 +11,7 @@ import type { ProviderSources } from "../providers/provider-sources.ts";
 import { createSubscriptionUsageService } from "../providers/subscription-usage.ts";
 import { createArchiveService } from "../threads/archive-service.ts";
 import { createContextualAskService } from "../threads/contextual-ask.ts";
+import { createWorkspaceFilesService } from "../workspace/workspace-files.ts";
 import { createCapabilityRegistry } from "./registry.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
@@ -113,6 +114,15 @@ export function createCapabilityTable(bridge: WindowBridge, { sources, resolveSe
         remove: async (id: string) => (await call("todos.remove", { id })).removed,
         attachment: (todoId: string, attachmentId: string, options?: CallOptions) =>
           call("todos.attachment", { todoId, attachmentId }, options),
+      },
+    },
+
+    "workspace.files": { service: createWorkspaceFilesService(bridge) },
+    "workspace.changes": {
+      service: {
+        list: (threadId: string, options?: CallOptions) => call("workspace.changes", { threadId }, options),
+        diffFile: (threadId: string, { path }: { path: string }, options?: CallOptions) =>
+          call("workspace.diffFile", { threadId, path }, options),
       },
     },
 

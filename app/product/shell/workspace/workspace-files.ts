@@ -1,0 +1,30 @@
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import type { WorkspaceEntryInput, WorkspaceUploadInput, WorkspaceWriteInput } from "#ipc/workspace.ts";
+import { callOperation } from "../host/call-operation.ts";
+
+type CallOptions = { signal?: AbortSignal | undefined };
+
+/** Reads and changes the files that a thread works on. Paths are within its workspace. */
+export function createWorkspaceFilesService(bridge: Pick<WindowBridge, "invoke">) {
+  return {
+    /** Where the page loads an image, video, sound or PDF from. */
+    previewUrl: (threadId: string, filePath: string) =>
+      `/api/workspace/file-preview?${new URLSearchParams({ threadId, filePath })}`,
+
+    listDir: (threadId: string, dirPath = "", options?: CallOptions) =>
+      callOperation(bridge, "workspace.listDir", { threadId, dirPath }, options),
+    readFile: (threadId: string, filePath: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.readFile", { threadId, filePath }, options),
+    search: (threadId: string, query: string, options: CallOptions & { filesOnly?: boolean } = {}) =>
+      callOperation(bridge, "workspace.search", { threadId, query, filesOnly: options.filesOnly ?? false }, options),
+    searchText: (threadId: string, query: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.searchText", { threadId, query }, options),
+
+    writeFile: (threadId: string, request: WorkspaceWriteInput) =>
+      callOperation(bridge, "workspace.writeFile", { threadId, ...request }),
+    entryOperation: (threadId: string, request: WorkspaceEntryInput) =>
+      callOperation(bridge, "workspace.entryOperation", { threadId, ...request }),
+    uploadFile: (threadId: string, request: WorkspaceUploadInput) =>
+      callOperation(bridge, "workspace.uploadFile", { threadId, ...request }),
+  };
+}

@@ -96,9 +96,18 @@ test("a cancelled engine stops by itself", async () => {
   expect(await host.cancel(randomUUID(), 1)).toEqual({ found: false, state: "unknown_run" });
 });
 
-test("a cancelled engine that goes on is forced, with the programs it started", async () => {
+/** Runs a test whose time-outs pass when it says so. */
+async function withTimeouts(act: () => Promise<unknown>) {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
+    await act();
+  } finally {
+    vi.useRealTimers();
+  }
+}
+
+test("a cancelled engine that goes on is forced, with the programs it started", () =>
+  withTimeouts(async () => {
     const { host, start } = await scriptedEngines();
     const runId = await start([{ ignoreStop: true }, { startTool: true }, { hang: true }]);
     const tool = Number(lastLabel(await readFrames(host, runId, { until: ({ tail }) => tail === 1 })));
@@ -111,9 +120,25 @@ test("a cancelled engine that goes on is forced, with the programs it started", 
     vi.advanceTimersByTime(4_000);
     await readFrames(host, runId);
     expect(host.exitCode(runId)).toBeNull();
-  } finally {
-    vi.useRealTimers();
-  }
+  }));
+
+test("an engine that stays after its last frame is ended", () =>
+  withTimeouts(async () => {
+    const { host, start } = await scriptedEngines();
+    const runId = await start([{ write: hostError("SCRIPTED", "No.") }, { hang: true }]);
+    await readFrames(host, runId, { until: ({ tail }) => tail === 1 });
+    vi.advanceTimersByTime(9_999);
+    expect(await host.cancel(randomUUID(), 1)).toMatchObject({ found: false });
+    expect(host.isRunning(runId)).toBe(true);
+    vi.advanceTimersByTime(1);
+    await readFrames(host, runId);
+  }));
+
+test("what a failed engine started ends with it", async () => {
+  const { host, start } = await scriptedEngines();
+  const runId = await start([{ startTool: true }, { exit: 3 }]);
+  const [tool] = await readFrames(host, runId);
+  await vi.waitFor(() => expect(isAlive(Number(lastLabel([tool!])))).toBe(false), 10_000);
 });
 
 test("a host that stops leaves its engines at work", async () => {

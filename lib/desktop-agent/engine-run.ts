@@ -14,6 +14,8 @@ const ESCALATION = [
   [5_000, "SIGKILL"],
 ] as const;
 const LOOK_FOR_EXIT_MS = 2_000;
+/** How long an engine may take to end after its last frame. */
+const MAX_FAREWELL_MS = 10_000;
 
 const recordSchema = z.object({
   runId: z.string(),
@@ -43,6 +45,7 @@ export class EngineRun {
   readonly #waiting = new Set<() => void>();
   #record: EngineRunRecord;
   #isCancelled = false;
+  #isLeaving = false;
 
   private constructor(folder: string, record: unknown, log: Log) {
     this.folder = folder;
@@ -137,8 +140,10 @@ export class EngineRun {
   finish(exitCode: number | null): void {
     if (this.#record.done || this.#following.disposed) return;
     this.#following.dispose();
-    // Not the process id alone: by now it can be another program's.
-    if (this.#isCancelled) send(-this.#record.pid, "SIGKILL");
+    this.#look();
+    // What a stopped or failed engine leaves would work on beside the next run. Only the group: by now the process id
+    // itself can be another program's.
+    if (this.#isCancelled || !this.#frames.hasTerminal) send(-this.#record.pid, "SIGKILL");
     if (exitCode)
       this.fail(
         "NODE_ENGINE_PROCESS_FAILED",
@@ -169,12 +174,13 @@ export class EngineRun {
   }
 
   #follow(): void {
-    const look = () => {
-      try {
-        this.#catchUp();
-      } catch {} // The next look, or the reader, finds what this one could not read.
-    };
-    this.#following.use(new RunLogTail(framesPath(this.folder), look));
+    this.#following.use(new RunLogTail(framesPath(this.folder), () => this.#look()));
+  }
+
+  #look(): void {
+    try {
+      this.#catchUp();
+    } catch {} // The next look, or the reader, finds what this one could not read.
   }
 
   #save(): void {
@@ -183,6 +189,10 @@ export class EngineRun {
 
   #catchUp(): void {
     if (this.#frames.catchUp()) this.#wake();
+    if (!this.#frames.hasTerminal || this.#isLeaving || this.#following.disposed) return;
+    // One that stays would keep its run, and with it the thread, from ending.
+    this.#isLeaving = true;
+    this.#following.adopt(setTimeout(this.cancel.bind(this), MAX_FAREWELL_MS), clearTimeout).unref();
   }
 
   #wake(): void {

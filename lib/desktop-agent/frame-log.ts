@@ -34,6 +34,11 @@ export class FrameLog {
     return this.#ends.length;
   }
 
+  /** Whether the engine wrote how it ended, as far as the last look went. */
+  get hasTerminal(): boolean {
+    return this.#hasTerminal;
+  }
+
   /** Takes up what was written since the last look, and tells whether there were new frames. */
   catchUp(): boolean {
     const known = this.length;

@@ -53,10 +53,12 @@ export class Answers {
 
   /** Answers a run that waits, whether its engine still runs or has stopped for the time. */
   async answer(runId: string, answer: RunAnswer, source: AnswerSource = {}): Promise<void> {
-    const { engine, kick, pausedAnswers, runs } = this.#options;
+    const { engine, events, kick, pausedAnswers, runs } = this.#options;
     const { token } = answer;
     const run = runs.find(runId);
     if (run?.status !== "running" || !run.engineDispatchKey) throw new RunAnswerRefused();
+    // Its end is told, but could not be recorded yet.
+    if (events.lastTerminal(run)) throw new RunAnswerRefused();
     if (!source.unattended) this.#assertNoSecretInChat(runId, answer, source);
 
     if (runs.suspendCheckpoint(runId)) {

@@ -158,6 +158,19 @@ test.each<[string, number, Script, Act | null, End]>([
   release();
 });
 
+test("a quit ends engines also when the database can no longer be read", async () => {
+  const side = await temporaryRunSide({ quitDrainMs: 10 });
+  const run = side.startThread(...worksOn);
+  side.coordinator.kick(run.threadId);
+  await atWork(side, run);
+  for (const read of ["find", "suspendCheckpoint"] as const)
+    vi.spyOn(side.runs, read).mockImplementation(() => {
+      throw new Error("disk I/O error");
+    });
+  await side.coordinator.close();
+  expect(side.engine.isRunning(run.id)).toBe(false);
+});
+
 test("a hundred runs on twenty threads end in order, one at a time in each", async () => {
   const side = await temporaryRunSide();
   const threads = Array.from({ length: 20 }, () => {

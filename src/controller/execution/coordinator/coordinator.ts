@@ -134,27 +134,30 @@ export class RunCoordinator {
       control.quit = true;
       control.cancelRequested = true;
       control.abortSetup();
-      this.#cancelEngine(runId);
+      void this.#cancelEngine(runId);
     }
     await working.settle(quitDrainMs);
     for (const runId of working.controls.keys()) engine.kill(runId);
     await working.settle(QUIT_KILL_SETTLE_MS);
     working.stopped = true;
-    for (const runId of working.controls.keys()) this.#endAtQuit(runId);
+    for (const runId of working.controls.keys()) working.track(this.#endAtQuit(runId));
     working.track(this.#changes.forgetAll());
     await working.settle(QUIT_RECORD_SETTLE_MS);
   }
-  #cancelEngine(runId: string): void {
+
+  async #cancelEngine(runId: string): Promise<void> {
     const { engine, runs } = this.#options;
-    const run = runs.find(runId);
-    // An engine that cannot be asked is killed soon.
-    if (run?.engineDispatchKey) engine.cancel(runId, run.engineGeneration).catch(() => {});
+    try {
+      const run = runs.find(runId);
+      if (run?.engineDispatchKey) await engine.cancel(runId, run.engineGeneration);
+    } catch {} // An engine that cannot be asked is killed soon.
   }
 
-  #endAtQuit(runId: string): void {
-    // With its answer stored, the run goes on after the next start.
-    if (this.#options.runs.suspendCheckpoint(runId)) return;
-    this.#working.track(this.#ends.finishWithout(runId, QUIT));
+  async #endAtQuit(runId: string): Promise<void> {
+    try {
+      // One that waits for an answer, or has it, goes on after the next start.
+      if (!this.#options.runs.suspendCheckpoint(runId)) await this.#ends.finishWithout(runId, QUIT);
+    } catch {} // The next start ends it.
   }
 }
 

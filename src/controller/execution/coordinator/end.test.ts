@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRepository } from "#test/repository.ts";
@@ -111,6 +111,28 @@ test("an end that cannot be recorded holds its thread until the next start recor
   await eventually(() => expect(endOf(later, next)).toEqual(["done", null, "Next."]));
   expect(endOf(later, run)).toEqual(["done", null, "Fixed."]);
   expect(kinds(later, run)).toEqual(["done"]);
+});
+
+test("a pause that was cancelled stays so, also when only its last event could be stored", async () => {
+  const dataDir = join(await temporaryFolder(), "controller");
+  const side = await temporaryRunSide({ dataDir, terminalRetryMs: [] });
+  const run = side.startThread(...asks);
+  side.coordinator.kick(run.threadId);
+  await paused(side, run);
+  vi.spyOn(side.runs, "transition").mockImplementation(() => {
+    throw new Error("database or disk is full");
+  });
+  await side.coordinator.cancel(run.id);
+  await eventually(() => expect(endOf(side, run)).toEqual(["running", null, "CANCELLED"]));
+  await expect(side.coordinator.answer(run.id, yes)).rejects.toThrow("This question is no longer available.");
+  await side.coordinator.close("update");
+  side.database.close();
+
+  await rm(join(dataDir, "engine-runs"), { recursive: true });
+  const later = await temporaryRunSide({ dataDir });
+  later.coordinator.recover();
+  await eventually(() => expect(endOf(later, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
+  expect(kinds(later, run)).toEqual(["status", "question.ask", "error"]);
 });
 
 test("a run that somebody else moved while its end was recorded is left to them", async () => {

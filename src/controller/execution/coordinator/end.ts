@@ -91,8 +91,7 @@ export class RunEnds {
       const told = terminal ? toldBy(terminal, control.cancelRequested) : fallback;
       const ending = control.quit && told.status !== "done" ? QUIT : told;
       if (ending.status === "error" && !control.quit) this.#logFailure(runId, terminal);
-      if (!terminal && !control.quit) await changes.publishMeasuredChanges(runId);
-      await changes.forget(runId);
+      if (control.quit) await changes.forget(runId);
       if (await this.persistEnd(run, ending, runError(fallback))) {
         await this.release(runId, ending);
         if (ending.status === "done" && terminal?.kind === "done" && !run.botSlug)
@@ -127,9 +126,10 @@ export class RunEnds {
    * False when the run stays live.
    */
   async persistEnd(run: Run, ending: Ending, lastEvent: TerminalEvent): Promise<boolean> {
-    const { log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
+    const { changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
     for (let attempt = 0; ; attempt++) {
       try {
+        await changes.publishMeasuredChanges(run.id);
         return await this.#record(run, ending, lastEvent);
       } catch (error) {
         const wait = terminalRetryMs[attempt];

@@ -80,3 +80,18 @@ test("a run that no engine knows is ended, one that waits for an answer stays, a
   expect(endOf(side, waiting)).toEqual(["running", null, undefined]);
   expect(endOf(side, untold)).toEqual(["error", "Out of luck.", "LOCAL_INTERRUPTED"]);
 });
+
+test("a prompt that a lost run had taken, and its model never saw, runs on its own", async () => {
+  const side = await temporaryRunSide();
+  const lost = side.startThread([]);
+  const prompt = side.submit(lost.threadId, [{ done: "On its own." }]);
+  side.runs.transition(lost.id, "running");
+  side.runs.moveQueuedPrompt(prompt.id, "current_work");
+  expect(side.runs.claimCurrentWork(lost.id, prompt.id, false)).toBe(true);
+  side.database.sqlite.exec(
+    "UPDATE runs SET engine_dispatch_key = 'k', engine_generation = 1 WHERE status = 'running'",
+  );
+
+  expect(side.coordinator.recover()).toMatchObject({ failed: [lost.id] });
+  await eventually(() => expect(endOf(side, prompt)).toEqual(["done", null, "On its own."]));
+});

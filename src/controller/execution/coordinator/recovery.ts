@@ -4,6 +4,7 @@ import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";
 import { ENGINE_LOST, STOPPED } from "./end.ts";
 import type { FramePump } from "./pump.ts";
+import type { RunEvents } from "./run-events.ts";
 import { runError } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import { RunControl, type WorkingRuns } from "./working-runs.ts";
@@ -27,6 +28,7 @@ type RunRecoveryOptions = CoordinatorOptions & {
   log: Log;
   workQueue: LocalWorkQueue;
   working: WorkingRuns;
+  events: RunEvents;
   ends: RunEnds;
   pump: FramePump;
   kick(threadId: string): void;
@@ -42,7 +44,7 @@ export class RunRecovery {
 
   /** Call it once, before new work is admitted. What it begins goes on in the background. */
   recover(): RecoveryReport {
-    const { ends, engine, kick, runs, working } = this.#options;
+    const { events, kick, runs, working } = this.#options;
     this.#tellUntoldEnds();
     this.#requeueStrandedPrompts();
     const { live, finished } = this.#adoptEngines();
@@ -50,14 +52,12 @@ export class RunRecovery {
     for (const { id, threadId } of this.#dispatched()) {
       const outcome = live.includes(id) ? "adopted" : finished.includes(id) ? "ingested" : "failed";
       const checkpoint = runs.suspendCheckpoint(id);
-      if (outcome === "failed" && checkpoint) {
+      if (outcome === "failed" && checkpoint && !events.lastTerminal(runs.get(id))) {
         if (checkpoint.answer !== undefined) queueMicrotask(() => kick(threadId));
         continue;
       }
       report[outcome].push(id);
-      if (outcome === "failed")
-        working.track(ends.finishWithout(id, engine.hasReceipt(id) ? ENGINE_LOST : NEVER_STARTED));
-      else working.track(this.#follow(id, threadId));
+      working.track(outcome === "failed" ? this.#endLost(id, threadId) : this.#follow(id, threadId));
     }
     return report;
   }
@@ -111,6 +111,13 @@ export class RunRecovery {
          ORDER BY submitted_at, rowid`,
       )
       .all() as { id: string; threadId: string }[];
+  }
+
+  async #endLost(runId: string, threadId: string): Promise<void> {
+    const { ends, engine, kick } = this.#options;
+    await ends.finishWithout(runId, engine.hasReceipt(runId) ? ENGINE_LOST : NEVER_STARTED);
+    // A prompt that the run had taken may wait again.
+    kick(threadId);
   }
 
   /** Reads an engine of the last controller to its end, with its thread taken meanwhile. */

@@ -3,19 +3,19 @@ import { onBeforeUnmount, type Ref, watch } from "vue";
 
 const PROPERTY = "--composer-h";
 
-/** Tells the whole window how high the composer of the one pane on screen is, so that what floats stays above it. */
-export function useComposerHeight(root: Readonly<Ref<HTMLElement | null>>, alone: Readonly<Ref<boolean>>): void {
+/** Tells the whole window how high the composer in its corner is, so that the notes there float above it. */
+export function useComposerHeight(root: Readonly<Ref<HTMLElement | null>>, inCorner: Readonly<Ref<boolean>>): void {
   const window = document.documentElement.style;
 
   function mirror(): void {
-    if (!alone.value) return;
+    if (!inCorner.value) return;
     const height = root.value?.style.getPropertyValue(PROPERTY);
     if (height) window.setProperty(PROPERTY, height);
     else window.removeProperty(PROPERTY);
   }
   useMutationObserver(root, mirror, { attributeFilter: ["style"] });
   // First the pane that leaves, then the one that comes.
-  watch(alone, (is) => is || window.removeProperty(PROPERTY));
-  watch(alone, mirror, { flush: "post" });
-  onBeforeUnmount(() => alone.value && window.removeProperty(PROPERTY));
+  watch(inCorner, (is) => is || window.removeProperty(PROPERTY));
+  watch(inCorner, mirror, { flush: "post" });
+  onBeforeUnmount(() => inCorner.value && window.removeProperty(PROPERTY));
 }

@@ -69,12 +69,14 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     ).toBe(40);
   });
 
-  test("the window knows how high the composer is while one thread is on screen", async () => {
+  test("the window knows how high the composer in its corner is", async () => {
     const height = () => page.evaluate(() => document.documentElement.style.getPropertyValue("--composer-h"));
     await expect.poll(height).toBe("96px");
     await tab("images").click();
     await expect.poll(height).toBe("96px");
     await choose("node", "Split right");
+    await expect.poll(height).toBe("96px");
+    await page.getByRole("button", { name: "New thread" }).click();
     await expect.poll(height).toBe("");
   });
 

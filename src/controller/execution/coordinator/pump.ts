@@ -50,7 +50,8 @@ export class FramePump {
   async #store({ events }: FramePage, frames: EngineFrames, cursor: number, slices: TimeSlices): Promise<number> {
     let reached = cursor;
     for (const frame of events) {
-      if ((await frames.persistFrame(frame)) === "retry") break;
+      // The run may have been ended, and nothing comes after that.
+      if (this.#options.working.stopped || (await frames.persistFrame(frame)) === "retry") break;
       reached = frame.seq;
       await slices.pause();
     }

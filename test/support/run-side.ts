@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { ThreadStreamItem } from "#ipc/streams.ts";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
 import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
@@ -14,7 +13,6 @@ import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
-import { createStreamProducer } from "../../src/controller/streams/stream-producer.ts";
 import type { EngineStep } from "./scripted-engine.ts";
 
 /** What each engine of a run does: the first one, and the one that goes on after a question. */
@@ -60,15 +58,6 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     engineEnvironment: () => ({}),
     ...options,
   });
-  const produce = createStreamProducer({
-    bus,
-    activity,
-    runs: {
-      threadExists: () => true,
-      runsForThread: (threadId) => runs.listAllForThread(threadId),
-      run: (runId) => runs.find(runId),
-    },
-  });
 
   return {
     database,
@@ -87,15 +76,6 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     /** Sends another prompt to the thread. */
     submit(threadId: string, ...script: Script): Run {
       return database.transaction(() => runs.insert(randomUUID(), threadId, { prompt: JSON.stringify(script) })).run;
-    },
-    /** Collects what the thread's stream says, as it comes. */
-    follow(threadId: string, signal: AbortSignal): ThreadStreamItem[] {
-      const items: ThreadStreamItem[] = [];
-      void (async () => {
-        for await (const item of produce({ kind: "thread", threadId, cursors: [] }, signal))
-          items.push(item as ThreadStreamItem);
-      })();
-      return items;
     },
   };
 }

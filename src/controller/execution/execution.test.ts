@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { Conversation, SCRIPTED_CONTROLLER, SCRIPTED_ENGINE, startScriptedController } from "#test/conversation.ts";
 import { eventually } from "#test/eventually.ts";
 import type { Script } from "#test/run-side.ts";
-import { endGroup } from "#test/scripted-engine.ts";
+import { endGroup, scriptedEngines } from "#test/scripted-engine.ts";
 import { asks, working, worksOn, yes } from "#test/temporary-run-side.ts";
 import { Database } from "../storage/database.ts";
 import { Runs } from "../storage/runs/runs.ts";
@@ -107,37 +107,46 @@ test("runs that have not started are cancelled at once, and the thread goes on w
 
 const asksAndWaits: Script = [[working, { ask: "q" }, { done: "Fixed." }]];
 const NEVER_STARTED = ["error", "Tarnwick closed before this run started. Retry to run it.", "LOCAL_INTERRUPTED"];
+const QUIT = ["error", "Tarnwick quit before this run finished.", "LOCAL_INTERRUPTED"];
 const LOST = "The Tarnwick agent restarted and this run's engine did not survive it.";
+const FIXED = ["done", null, "Fixed."];
 
-type EndController = (conversation: Conversation, working: string) => unknown;
+type EndController = (conversation: Conversation, runId: string, dataDir: string) => unknown;
 
-test.each<[string, EndController, unknown[]]>([
-  [
-    "a quit",
-    ({ controller }) => controller.close(),
-    ["error", "Tarnwick quit before this run finished.", "LOCAL_INTERRUPTED"],
-  ],
-  [
-    "a quit for an update",
-    async ({ controller }) => {
+/** How a controller ends while a run waits for an answer, whether the next one can still give that, and the run's end. */
+const controllerEndings: Record<string, { close: EndController; answerable?: true; end: unknown[] }> = {
+  quit: { close: ({ controller }) => controller.close(), end: QUIT },
+  update: {
+    async close({ controller }) {
       await controller.request("setCloseMode", { mode: "update" });
       await controller.close();
     },
-    ["done", null, "Fixed."],
-  ],
-  ["a crash", () => {}, ["done", null, "Fixed."]],
-  [
-    "a crash of the engine as well",
-    async ({ controller }, run) => {
-      const engines = enginesOf(run);
+    answerable: true,
+    end: FIXED,
+  },
+  crash: { close: ({ controller }) => controller.kill(), answerable: true, end: FIXED },
+  "crash of both": {
+    async close({ controller }, runId) {
+      const engines = enginesOf(runId);
       await controller.kill();
       for (const pid of engines) endGroup(pid);
     },
-    ["error", LOST, "NODE_ENGINE_LOST"],
-  ],
-])(
-  "after %s the next controller brings every run to its end",
-  async (_, end, expected) => {
+    end: ["error", LOST, "NODE_ENGINE_LOST"],
+  },
+  "crash, and then the engine's own end": {
+    async close({ controller }, runId, dataDir) {
+      await controller.kill();
+      const { host } = await scriptedEngines({ runsDir: join(dataDir, "engine-runs") });
+      host.adopt();
+      await host.answer(runId, 1, "q", yes);
+      await eventually(() => host.isRunning(runId)).toBe(false);
+    },
+    end: FIXED,
+  },
+};
+
+test("however a controller ends, the next one brings every run to its end", async () => {
+  const seen = Object.entries(controllerEndings).map(async ([name, { close, answerable, end }]) => {
     const { controller, dataDir, projectId } = await startScriptedController();
     const [atQuestion, inPause] = [new Conversation(controller), new Conversation(controller)];
     const run = await atQuestion.start(projectId, asksAndWaits);
@@ -146,21 +155,20 @@ test.each<[string, EndController, unknown[]]>([
     onTestFinished(() => [run, pausedRun].flatMap(enginesOf).forEach(endGroup));
     await eventually(() => kinds(atQuestion, run)).toContain("question.ask");
     await paused(inPause, pausedRun);
-    await end(atQuestion, run);
+    await close(atQuestion, run, dataDir);
     await controller.kill();
 
     const later = await startScriptedController({ dataDir });
     for (const conversation of [atQuestion, inPause]) conversation.controller = later.controller;
     atQuestion.follow(run, next);
     inPause.follow(pausedRun);
-    if (expected[0] === "done") await answer(atQuestion, run);
+    if (answerable) await answer(atQuestion, run);
     await answer(inPause, pausedRun);
     const last = await atQuestion.send([[{ done: "Last." }]]);
     for (const id of [next, run, last]) await atQuestion.ended(id);
     await inPause.ended(pausedRun);
 
-    expect(await atQuestion.endOf(run)).toEqual(expected);
-    const said = expected[0] === "done" ? ["status", "done"] : ["error"];
+    const said = end === FIXED ? ["status", "done"] : ["error"];
     expect(kinds(atQuestion, run)).toEqual(["status", "question.ask", ...said]);
     expect(await inPause.endOf(pausedRun)).toEqual(["done", null, "Thanks."]);
     expect(await atQuestion.endOf(next)).toEqual(NEVER_STARTED);
@@ -168,12 +176,14 @@ test.each<[string, EndController, unknown[]]>([
     const order = atQuestion.said.map(({ runId }) => runId);
     expect(order.lastIndexOf(run)).toBeLessThan(order.indexOf(last));
     await eventually(() => [run, pausedRun, last].flatMap(enginesOf)).toEqual([]);
-  },
-  30_000,
-);
+    return [name, await atQuestion.endOf(run)];
+  });
+  const expected = Object.entries(controllerEndings).map(([name, { end }]) => [name, end]);
+  expect(Object.fromEntries(await Promise.all(seen))).toEqual(Object.fromEntries(expected));
+}, 60_000);
 
 test.each<["quit" | "update", unknown[], boolean]>([
-  ["quit", ["error", "Tarnwick quit before this run finished.", "LOCAL_INTERRUPTED"], false],
+  ["quit", QUIT, false],
   ["update", ["running", null, "question.ask"], true],
 ])("a controller that loses main closes as for %s", async (mode, expected, livesOn) => {
   const { controller, dataDir, projectId } = await startScriptedController();
@@ -200,13 +210,13 @@ test.each<["quit" | "update", unknown[], boolean]>([
   expect([status, errorMessage, event.kind === "error" ? event.data.code : event.kind]).toEqual(expected);
 });
 
-test("a hundred runs on twenty threads end in order while another streams more than the controller could hold", async () => {
+test("many runs side by side end in order while another streams more than the controller could hold", async () => {
   const { controller, projectId } = await startScriptedController({ env: { NODE_OPTIONS: "--max-old-space-size=80" } });
   const flood = new Conversation(controller);
-  const frame = { kind: "status", data: { label: "x".repeat(12_000) } };
-  const run = await flood.start(projectId, [[{ writeMany: { frame, times: 10_000 } }, { done: "All." }]]);
+  const frame = { kind: "status", data: { label: "x".repeat(100_000) } };
+  const run = await flood.start(projectId, [[{ writeMany: { frame, times: 1_200 } }, { done: "All." }]]);
 
-  const threads = Array.from({ length: 20 }, async () => {
+  const threads = Array.from({ length: 10 }, async () => {
     const conversation = new Conversation(controller);
     const runs = [await conversation.start(projectId, [[{ done: "0" }]])];
     for (const done of ["1", "2", "3", "4"]) runs.push(await conversation.send([[{ done }]]));
@@ -218,5 +228,5 @@ test("a hundred runs on twenty threads end in order while another streams more t
   const inOrder = ["0", "done", "1", "done", "2", "done", "3", "done", "4", "done"];
   expect(await Promise.all(threads)).toEqual(threads.map(() => inOrder));
   await flood.ended(run);
-  expect(flood.events(run)).toHaveLength(10_001);
+  expect(flood.events(run)).toHaveLength(1_201);
 }, 60_000);

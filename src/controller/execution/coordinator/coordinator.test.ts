@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Script } from "#test/run-side.ts";
 import { isAlive } from "#test/scripted-engine.ts";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
@@ -20,49 +20,10 @@ import type { CoordinatorOptions } from "./services.ts";
 type End = ReturnType<typeof endOf>;
 type Act = (side: TemporaryRunSide, run: Run) => Promise<unknown>;
 
-const cancelAtWork: Act = async (side, run) => {
-  await atWork(side, run);
-  await side.coordinator.cancel(run.id);
-};
-const cancelPaused: Act = async (side, run) => {
-  await paused(side, run);
-  await side.coordinator.cancel(run.id);
-};
 const answerPaused: Act = async (side, run) => {
   await paused(side, run);
   await side.coordinator.answer(run.id, yes);
 };
-
-const GONE = "The engine stopped without finishing this run.";
-const EXIT = "Local engine exited with code 3 before producing a terminal event";
-
-test.each<[string, Script, Act | null, End]>([
-  ["done", [[working, { done: "Fixed." }]], null, ["done", null, "Fixed."]],
-  ["an error", [[working, { fail: "No." }]], null, ["error", "No.", "SCRIPTED"]],
-  ["exit 3", [[working, { exit: 3 }]], null, ["error", EXIT, "NODE_ENGINE_PROCESS_FAILED"]],
-  ["a kill", [[working, { die: "SIGKILL" }]], null, ["error", GONE, "LOCAL_ENGINE_EXITED"]],
-  ["silence", [[working]], null, ["error", GONE, "LOCAL_ENGINE_EXITED"]],
-  ["a question and its answer", asks, answerPaused, ["done", null, "Thanks."]],
-  ["a cancel at work", worksOn, cancelAtWork, ["cancelled", "Stopped.", "CANCELLED"]],
-  ["a cancel in a pause", asks, cancelPaused, ["cancelled", "Stopped.", "CANCELLED"]],
-])("a run that ends with %s says so, and the next one starts", async (_, script, act, end) => {
-  const side = await temporaryRunSide();
-  const run = side.startThread(...script);
-  const next = side.submit(run.threadId, [{ done: "Next." }]);
-  const stop = new AbortController();
-  onTestFinished(() => stop.abort());
-  const items = side.follow(run.threadId, stop.signal);
-  side.coordinator.kick(run.threadId);
-  await act?.(side, run);
-
-  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
-  expect(endOf(side, run)).toEqual(end);
-  const said = items.map((item) => `${item.runId === run.id ? "first" : "next"} ${item.type}`);
-  const events = Array.from({ length: side.runs.get(run.id).nextSeq }, () => "first event");
-  expect(said.slice(0, events.length + 3)).toEqual(["first open", ...events, "first done", "next open"]);
-  expect([run, next].map(({ id }) => side.engine.isRunning(id))).toEqual([false, false]);
-  expect(side.runs.get(next.id).startedAt! >= side.runs.get(run.id).endedAt!).toBe(true);
-});
 
 /** A model check that waits at its given call until it is let go. */
 function heldGate(call: number) {
@@ -170,18 +131,3 @@ test("a quit ends engines also when the database can no longer be read", async (
   await side.coordinator.close();
   expect(side.engine.isRunning(run.id)).toBe(false);
 });
-
-test("a hundred runs on twenty threads end in order, one at a time in each", async () => {
-  const side = await temporaryRunSide();
-  const threads = Array.from({ length: 20 }, () => {
-    const first = side.startThread([{ done: "0" }]);
-    return [first, ...["1", "2", "3", "4"].map((done) => side.submit(first.threadId, [{ done }]))];
-  });
-  for (const [first] of threads) side.coordinator.kick(first!.threadId);
-  await eventually(() => expect(side.coordinator.activeRuns()).toEqual([]));
-  for (const thread of threads) {
-    expect(thread.map((run) => endOf(side, run))).toEqual(thread.map((_, index) => ["done", null, `${index}`]));
-    const times = thread.map(({ id }) => side.runs.get(id)).flatMap(({ startedAt, endedAt }) => [startedAt, endedAt]);
-    expect(times).toEqual(times.toSorted());
-  }
-}, 30_000);

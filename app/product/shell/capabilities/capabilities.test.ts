@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { computed } from "vue";
 import type { ClassifierStatus } from "#ipc/classifier.ts";
 import { classifierStatus } from "#test/provider-records.ts";
 import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
@@ -9,14 +10,20 @@ import { createComposerModes } from "./composer-modes.ts";
 
 const id = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const app = { kind: "app" } as const;
+const options = {
+  navigation: {
+    location: computed(() => ({ destination: null, anchor: null, focus: {}, key: "/" })),
+    navigate: async () => true,
+  },
+  resolveSelection: async () => null,
+};
 
 test("only what is in the table is supported", () => {
   const bridge = scriptedBridge({ "aiCredentials.list": () => [] });
-  const resolveSelection = async () => null;
-  const table = createCapabilityTable(bridge, { resolveSelection });
+  const table = createCapabilityTable(bridge, options);
   expect(table.use("composer.advancedRunSettings", app)).toEqual({ supported: false });
   expect(table.use("toString", app)).toEqual({ supported: false });
-  const full = createCapabilityTable(bridge, { resolveSelection, sources: createProviderSources(bridge) });
+  const full = createCapabilityTable(bridge, { ...options, sources: createProviderSources(bridge) });
   expect(full.supported()).toEqual([...table.supported(), "composer.advancedRunSettings"]);
   expect(full.use("threads.star", app)).toMatchObject({ supported: true, availability: { value: { state: "ready" } } });
 });
@@ -27,7 +34,7 @@ test("services leave out what was not given", async () => {
     "goals.get": () => ({ goal: null }),
     "todos.list": () => ({ projectId: id, todos: [] }),
   });
-  const { use } = createCapabilityTable(bridge, { resolveSelection: async () => null });
+  const { use } = createCapabilityTable(bridge, options);
   const [rename, goal, todos] = [use("thread.rename", app), use("thread.goal", app), use("project.todos", app)];
   expect(rename.supported && (await rename.service.rename(id))).toBe("New thread");
   if (goal.supported) await goal.service.get(id);
@@ -40,7 +47,7 @@ test("services leave out what was not given", async () => {
 });
 
 test("a file's preview has an address that any path survives", () => {
-  const { use } = createCapabilityTable(scriptedBridge(), { resolveSelection: async () => null });
+  const { use } = createCapabilityTable(scriptedBridge(), options);
   const files = use("workspace.files", { kind: "thread", threadId: id });
   expect(files.supported && files.service.previewUrl(id, "docs/a plan&b.pdf")).toBe(
     `/api/workspace/file-preview?threadId=${id}&filePath=docs%2Fa+plan%26b.pdf`,

@@ -5,10 +5,12 @@ import { threadLinkText } from "#shared/links/thread-link.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { WorkerControlInput } from "#shared/worker-management/worker-controls.ts";
 import { callOperation } from "../host/call-operation.ts";
+import type { Navigation } from "../navigation/navigation.ts";
 import { createAdvancedRunSettingsService } from "../providers/advanced-run-settings.ts";
 import type { ResolveSelection } from "../providers/model-resolution.ts";
 import type { ProviderSources } from "../providers/provider-sources.ts";
 import { createSubscriptionUsageService } from "../providers/subscription-usage.ts";
+import { createQuickThread } from "../quick-thread/quick-thread.ts";
 import { createArchiveService } from "../threads/archive-service.ts";
 import { createContextualAskService } from "../threads/contextual-ask.ts";
 import { createWorkspaceFilesService } from "../workspace/workspace-files.ts";
@@ -16,10 +18,14 @@ import { createCapabilityRegistry } from "./registry.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 
-type TableOptions = { sources?: ProviderSources | undefined; resolveSelection: ResolveSelection };
+type TableOptions = {
+  navigation: Pick<Navigation, "location" | "navigate">;
+  sources?: ProviderSources | undefined;
+  resolveSelection: ResolveSelection;
+};
 
 /** The features of the desktop application, each with the service that carries it. */
-export function createCapabilityTable(bridge: WindowBridge, { sources, resolveSelection }: TableOptions) {
+export function createCapabilityTable(bridge: WindowBridge, { navigation, sources, resolveSelection }: TableOptions) {
   const call = <Name extends OperationName>(name: Name, request: OperationRequest<Name>, options?: CallOptions) =>
     callOperation(bridge, name, request, options);
   const done = async (change: Promise<unknown>): Promise<void> => {
@@ -28,6 +34,12 @@ export function createCapabilityTable(bridge: WindowBridge, { sources, resolveSe
 
   return createCapabilityRegistry({
     "shell.attentionToasts": { service: { ownsEveryThread: true } },
+    "shell.quickThread": {
+      service: createQuickThread({
+        isPageShown: () => navigation.location.value.destination?.kind === "new-thread",
+        openPage: (projectId) => navigation.navigate({ kind: "new-thread", projectId }),
+      }),
+    },
 
     "threads.dismissAttention": {
       service: {

@@ -1,8 +1,8 @@
 import { useEventListener, useTimeoutFn } from "@vueuse/core";
-import { useProductServices } from "../host/product-services.ts";
+import { useAppService } from "../capabilities/app-service.ts";
 import { onMac } from "./key-names.ts";
 import { isTextEditing, keepsItsKeys } from "./key-targets.ts";
-import { usePalette, useThreadProjectContext } from "./shell-layout.ts";
+import { usePalette } from "./shell-layout.ts";
 
 export type ShortcutAction = "arm-prefix" | "toggle-palette" | "new-thread";
 
@@ -35,9 +35,8 @@ export function matchGlobalShortcut(
 
 /** Listens for the keys that work everywhere in the window, before any page does. */
 export function useGlobalShortcuts(): void {
-  const { navigation } = useProductServices();
+  const quickThread = useAppService("shell.quickThread")!;
   const palette = usePalette();
-  const project = useThreadProjectContext();
   const prefix = useTimeoutFn(() => {}, ARMED_MS, { immediate: false });
 
   useEventListener(
@@ -48,12 +47,12 @@ export function useGlobalShortcuts(): void {
       prefix.stop();
       const action = matchGlobalShortcut(event, { mac: onMac, prefixArmed });
       if (action === "arm-prefix") return prefix.start();
-      if (!action) return;
+      if (!action || (action === "new-thread" && quickThread.isOpen.value)) return;
       event.preventDefault();
       event.stopPropagation();
       if (action === "toggle-palette") return palette.toggle();
       palette.setOpen(false);
-      void navigation.navigate({ kind: "new-thread", projectId: project.value });
+      quickThread.open();
     },
     { capture: true },
   );

@@ -29,8 +29,9 @@ export function createLocalServices({ connection, router, appearance }: LocalSer
   const identity = createIdentity(bridge);
   const preferences = createPreferencesStore({ bridge });
   const sleep = createRetrySleep(connection);
+  const navigation = createNavigation({ router });
   return {
-    navigation: createNavigation({ router }),
+    navigation,
     identity,
     identityReady: identity.ready,
     readiness,
@@ -53,7 +54,7 @@ export function createLocalServices({ connection, router, appearance }: LocalSer
     },
     composer: { open: () => createComposerModes({ bridge, sources }) },
     models,
-    capabilities: createCapabilityTable(bridge, { sources, resolveSelection }),
+    capabilities: createCapabilityTable(bridge, { navigation, sources, resolveSelection }),
     /** Reads again what may have changed while the controller was away. One failure does not stop the others. */
     async refreshAfterRecovery(): Promise<void> {
       await Promise.allSettled([

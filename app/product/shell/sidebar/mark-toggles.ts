@@ -2,9 +2,9 @@ import { type Ref, ref } from "vue";
 import { toast } from "#kit/toast.ts";
 import { type Placement, useOptimisticRows } from "../../undo/optimistic-rows.ts";
 import { showUndoToast } from "../../undo/undo-toast.ts";
+import { useAppService } from "../capabilities/app-service.ts";
 import { failureMessage } from "../status/failure-message.ts";
 import type { ThreadSummary } from "../threads/thread-summary.ts";
-import { useAppService } from "./app-service.ts";
 
 type Mark = "isPinned" | "isStarred";
 type Rows = Ref<readonly ThreadSummary[]>;

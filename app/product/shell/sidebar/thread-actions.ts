@@ -8,8 +8,8 @@ import {
 } from "@phosphor-icons/vue";
 import { type Ref, ref } from "vue";
 import type { MenuAction, MenuEntry } from "#kit/menu.ts";
+import { useAppService } from "../capabilities/app-service.ts";
 import type { ThreadSummary } from "../threads/thread-summary.ts";
-import { useAppService } from "./app-service.ts";
 import { usePinToggle, useStarToggle } from "./mark-toggles.ts";
 import { useThreadArchive } from "./thread-archive.ts";
 

@@ -102,6 +102,34 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(await attached()).toEqual(all);
   });
 
+  test("has a small form over other pages, which starts threads behind them and shares what is written", async () => {
+    bridge.answers["threads.start"] = ({ threadId }) => ({ threadId, runId: id(9), replay: false });
+    await open();
+    await prompt().waitFor();
+    await page.keyboard.press("Control+n");
+    expect(await page.getByRole("dialog").count()).toBe(0);
+
+    await page.evaluate(() => (location.hash = "/nowhere"));
+    await page.getByRole("heading", { name: "Page not found" }).waitFor();
+    await page.keyboard.press("Control+n");
+    const form = page.getByRole("dialog", { name: "New thread" });
+    await form.waitFor();
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
+    await page.keyboard.type("Add the fees");
+    await button("Start in the background").click();
+    await page.getByText("Thread started in storefront").waitFor();
+    await form.waitFor({ state: "detached" });
+    expect(page.url()).toContain("#/nowhere");
+    expect(bridge.requests("threads.start")).toMatchObject([{ projectId: id(1), intent: { prompt: "Add the fees" } }]);
+
+    await page.keyboard.press("Control+n");
+    await prompt().fill("Where is the price worked out?");
+    await button("Open the full page").click();
+    await page.getByRole("heading", { name: "New thread" }).waitFor();
+    await form.waitFor({ state: "detached" });
+    expect(await prompt().inputValue()).toBe("Where is the price worked out?");
+  });
+
   test("does not start what no model could do", async () => {
     bridge.answers["provider.status"] = () => ({ ...providerStatus({}), state: "error" });
     await open();

@@ -63,7 +63,7 @@ test.each([
 
 test("shortcuts without an active tab", () => {
   expect(press("ArrowLeft cmd alt", null)).toBe("left alone");
-  expect(press("w cmd", null)).toEqual([]);
+  expect(press("w cmd", null)).toBe("left alone");
   expect(press("] cmd shift", null)).toEqual(["select", "a"]);
   expect(press("] cmd shift", "c")).toEqual(["select", "a"]);
 });

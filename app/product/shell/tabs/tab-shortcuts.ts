@@ -35,5 +35,6 @@ function commandOf({ key, altKey, shiftKey }: KeyboardEvent, tabs: ShortcutTabs)
   if (key === "9") return select(ids.at(-1));
   if (/^[1-8]$/.test(key)) return select(ids[Number(key) - 1]);
   if (key.toLowerCase() === "t") return () => tabs.newThread();
-  return key.toLowerCase() === "w" ? () => active !== null && tabs.close(active) : null;
+  // Without an open tab the key closes the window, as it does everywhere.
+  return key.toLowerCase() === "w" && active !== null ? () => tabs.close(active) : null;
 }

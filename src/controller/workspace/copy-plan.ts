@@ -1,6 +1,6 @@
 import type { CopySource, CopySourceOptions, RepositoryState } from "./copy-source.ts";
 import { chooseSource, readRepository } from "./copy-source.ts";
-import { assertMerged, readContents, skipUnsupported } from "./folder-contents.ts";
+import { assertMerged, readContents } from "./folder-contents.ts";
 import type { GitFile, GitFiles } from "./git-files.ts";
 import { readCommit } from "./git-files.ts";
 import type { FoundRepo } from "./layout.ts";
@@ -110,7 +110,7 @@ async function planCommit(
       .map(([path, gitFile]) => ({ path, gitFile, isTracked: true, isInFolder: isInFolder(path, gitFile) })),
     excludedRoots: submodules,
     directories: null,
-    skipped: unsupported.map(skipUnsupported),
+    skipped: unsupported,
   };
 }
 

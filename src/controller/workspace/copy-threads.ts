@@ -2,7 +2,8 @@ import { Worker } from "node:worker_threads";
 import type { CopyThreadAnswer, CopyThreadData } from "./copy-thread.ts";
 import type { CopyResult, CopyTask, FileCopierOptions } from "./file-copier.ts";
 
-const MOST_THREADS = 4;
+/** With more, they wait for one another: a file system creates files one at a time. */
+const MOST_THREADS = 3;
 /** Enough to make the way to a thread and back cheap, few enough to share the work evenly. */
 const TASKS_AT_ONCE = 200;
 

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
-import type { BigIntStats } from "node:fs";
+import type { BigIntStats, Stats } from "node:fs";
 import {
   chmodSync,
   closeSync,
   constants,
   copyFileSync,
+  fchmodSync,
   fstatSync,
-  lstatSync,
   mkdirSync,
   openSync,
   readlinkSync,
@@ -45,6 +45,9 @@ export type CopyResult = { identity: string | null } & (
   | { kind: "refused"; reason: string }
 );
 
+type CopiedFile = Extract<CopyResult, { kind: "file" }>;
+type Transfer = { source: string; stat: Stats | BigIntStats; target: string; mode: number; cloner: Cloner };
+
 export type FileCopierOptions = {
   filesPath: string;
   /** Where the contents are kept, each under its hash; null to keep none. */
@@ -68,6 +71,7 @@ export class FileCopier {
   readonly #fromSource = new Cloner();
   readonly #withinData = new Cloner();
   readonly #madeFolders = new Set<string>();
+  readonly #umask = process.umask();
 
   constructor(options: FileCopierOptions) {
     this.#options = options;
@@ -112,72 +116,73 @@ export class FileCopier {
 
   /** Takes the content from an earlier copy. False when it is gone, or the source is not like it. */
   #reuse({ hash, mode }: FileVersion, target: string, stat: BigIntStats | null): boolean {
-    const object = join(this.#options.knownObjectsPath!, hash);
-    const size = lstatSync(object, { throwIfNoEntry: false })?.size;
-    if (size === undefined || (stat && (BigInt(size) !== stat.size || modeOf(stat) !== mode))) return false;
-    const file = openSync(object, READ_ORDINARY);
+    if (stat && modeOf(stat) !== mode) return false;
+    const source = join(this.#options.knownObjectsPath!, hash);
+    const file = openIfPresent(source);
+    if (file === null) return false;
     try {
-      const rest = this.#transfer(file, object, target, size, this.#withinData);
-      chmodSync(target, mode);
-      this.#keepObject(hash, target, rest);
+      const object = fstatSync(file);
+      if (stat && stat.size !== BigInt(object.size)) return false;
+      const content = this.#transfer(file, { source, stat: object, target, mode, cloner: this.#withinData });
+      this.#keepObject(hash, target, content);
       return true;
     } finally {
       closeSync(file);
     }
   }
 
-  /** Copies a file that is to be read for its hashes; null when it changed meanwhile. */
+  /** Copies a file and reads it for its hashes; null when it changed meanwhile. */
   #read(
     source: string,
     target: string,
     stat: BigIntStats,
     blob: string | null,
-  ): { version: FileVersion; blob: string | null } | null {
+  ): Pick<CopiedFile, "version" | "blob"> | null {
     const file = openSync(source, READ_ORDINARY);
     try {
-      const content = createHash("sha256");
-      const object = blob === null ? null : blobDigest(stat.size, blob);
-      const rest = this.#transfer(file, source, target, Number(stat.size), this.#fromSource, (piece) => {
-        content.update(piece);
-        object?.update(piece);
+      const digest = createHash("sha256");
+      const blobId = blob === null ? null : blobDigest(stat.size, blob);
+      const mode = modeOf(stat);
+      const content = this.#transfer(file, { source, stat, target, mode, cloner: this.#fromSource }, (piece) => {
+        digest.update(piece);
+        blobId?.update(piece);
       });
       if (identityOf(fstatSync(file, { bigint: true })) !== identityOf(stat)) {
         rmSync(target);
         return null;
       }
-      const version = { hash: content.digest("hex"), mode: modeOf(stat) };
-      chmodSync(target, version.mode);
-      this.#keepObject(version.hash, target, rest);
-      return { version, blob: object?.digest("hex") === blob ? blob : null };
+      const hash = digest.digest("hex");
+      this.#keepObject(hash, target, content);
+      return { version: { hash, mode }, blob: blobId?.digest("hex") === blob ? blob : null };
     } finally {
       closeSync(file);
     }
   }
 
   /**
-   * Copies a file to a new one, piece by piece unless the file system can clone it. Answers the whole content when it
-   * was read in one piece; that stays valid until the next file.
+   * Copies an open file, piece by piece unless the file system can clone it; `take` gets the pieces in any case. Answers
+   * the content if it was read in one piece, which is valid until the next file.
    */
   #transfer(
     file: number,
-    source: string,
-    target: string,
-    size: number,
-    cloner: Cloner,
+    { source, stat, target, mode, cloner }: Transfer,
     take?: (piece: Buffer) => void,
   ): Buffer | null {
     this.#makeFolder(dirname(target));
     const isCloned = cloner.clone(source, target);
-    if (isCloned && !take) return null;
-    const copy = isCloned ? null : openSync(target, "wx", 0o600);
+    const copy = isCloned ? null : openSync(target, "wx", mode);
     try {
+      // A clone has all the permissions of its source, and from a new file the process takes some.
+      if (copy === null && (Number(stat.mode) & 0o7777) !== mode) chmodSync(target, mode);
+      if (copy !== null && (mode & this.#umask) !== 0) fchmodSync(copy, mode);
+      if (isCloned && !take) return null;
       for (let length = 0; ; ) {
         if (this.#options.isStopped()) throw new Error("The copy was stopped.");
         const piece = this.#buffer.subarray(0, readSync(file, this.#buffer, 0, PIECE, null));
         take?.(piece);
         if (copy !== null) writeFileSync(copy, piece);
         length += piece.length;
-        if (piece.length === 0 || length >= size) return length === piece.length ? piece : null;
+        if (piece.length === 0 || length >= Number(stat.size)) return length === piece.length ? piece : null;
       }
     } finally {
       if (copy !== null) closeSync(copy);
@@ -189,8 +194,8 @@ export class FileCopier {
     if (this.#options.objectsPath === null) return;
     const path = join(this.#options.objectsPath, hash);
     try {
-      if (this.#withinData.clone(copied, path)) chmodSync(path, 0o600);
-      else if (content) writeFileSync(path, content, { flag: "wx", mode: 0o600 });
+      if (this.#withinData.clone(copied, path)) return;
+      if (content) writeFileSync(path, content, { flag: "wx", mode: 0o600 });
       else copyFileSync(copied, path, constants.COPYFILE_EXCL);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
@@ -222,6 +227,15 @@ class Cloner {
 }
 
 const UNABLE_TO_CLONE = new Set(["ENOTSUP", "EOPNOTSUPP", "ENOSYS", "ENOTTY", "EXDEV", "EINVAL"]);
+
+function openIfPresent(path: string): number | null {
+  try {
+    return openSync(path, READ_ORDINARY);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
 
 function modeOf(stat: BigIntStats): number {
   return Number(stat.mode) & 0o777;

@@ -1,11 +1,10 @@
-import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { git, repositoryLayout } from "./git.ts";
 import type { GitFile, GitIndex } from "./git-files.ts";
 import { readIndex, records } from "./git-files.ts";
 import { hasGitData } from "./layout.ts";
 import { listPlainFolder } from "./plain-folder.ts";
 import type { Skipped } from "./records.ts";
-import { isAtOrBelow, ruleExclusion } from "./rules.ts";
+import { isAtOrBelow, ruleExclusion, unsupportedPath } from "./rules.ts";
 
 /** What lies in a checkout or a plain folder, sorted by what a copy does with it. */
 export type FolderContents = {
@@ -41,11 +40,15 @@ export async function readCheckout(root: string, leftOut: readonly string[]): Pr
   const repositories = new Set([...leftOut, ...index.submodules]);
   const untracked: string[] = [];
   const excluded: string[] = [];
-  const unsupported = [...index.unsupported];
+  const skipped = [...index.unsupported];
   for (const path of records(others)) {
     if (path.endsWith("/")) repositories.add(path.slice(0, -1));
     else if (ruleExclusion(path, { files: {}, excludedRoots: [] })) excluded.push(path);
-    else (isRelativePath(path) ? untracked : unsupported).push(path);
+    else {
+      const unsupported = unsupportedPath(path);
+      if (unsupported) skipped.push(unsupported);
+      else untracked.push(path);
+    }
   }
   const excludedRoots = [...repositories].sort();
   const isInside = (path: string) => !leftOut.some((folder) => isAtOrBelow(path, folder));
@@ -54,7 +57,7 @@ export async function readCheckout(root: string, leftOut: readonly string[]): Pr
     tracked: leftOut.length === 0 ? index.files : new Map([...index.files].filter(([path]) => isInside(path))),
     untracked: untracked.filter(isInside).sort(),
     excluded: excluded.filter(isInside).sort(),
-    skipped: unsupported.map(skipUnsupported),
+    skipped,
     excludedRoots,
     directories: null,
   };
@@ -77,9 +80,4 @@ async function readPlainFolder(root: string, leftOut: readonly string[]): Promis
     excludedRoots: [...new Set([...leftOut, ...repositories])].sort(),
     directories,
   };
-}
-
-/** Why a file is not copied whose path another system would not take. */
-export function skipUnsupported(path: string): Skipped {
-  return { path, reason: `Unsupported file path: ${path}` };
 }

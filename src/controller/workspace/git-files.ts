@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
-import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { git } from "./git.ts";
+import type { Skipped } from "./records.ts";
+import { unsupportedPath } from "./rules.ts";
 
 const SUBMODULE = 0o160000;
 const FILE_MODES = [0o100644, 0o100755, 0o120000];
@@ -18,7 +19,7 @@ export type GitFiles = {
   /** The paths at which other repositories are referred to. */
   submodules: string[];
   /** The files whose paths no copy can have. */
-  unsupported: string[];
+  unsupported: Skipped[];
 };
 
 export type GitIndex = GitFiles & {
@@ -61,7 +62,7 @@ export async function readCommit(root: string, commit: string): Promise<GitFiles
 class GitFileList implements GitFiles {
   readonly files = new Map<string, GitFile>();
   readonly submodules: string[] = [];
-  readonly unsupported: string[] = [];
+  readonly unsupported: Skipped[] = [];
 
   /** False when the entry is not among the files. */
   add(path: string, octalMode: string, blob: string): boolean {
@@ -70,8 +71,9 @@ class GitFileList implements GitFiles {
       this.submodules.push(path);
       return false;
     }
-    if (!isRelativePath(path)) {
-      this.unsupported.push(path);
+    const unsupported = unsupportedPath(path);
+    if (unsupported) {
+      this.unsupported.push(unsupported);
       return false;
     }
     if (!FILE_MODES.includes(mode)) throw new Error(`Unsupported Git entry: ${path}`);

@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
-import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { hasGitData } from "./layout.ts";
 import { isMissing } from "./paths.ts";
 import type { Skipped } from "./records.ts";
+import { unsupportedPath } from "./rules.ts";
 import { TimeSlices } from "./time-slices.ts";
 import { readFolder } from "./walk.ts";
 
@@ -32,8 +32,9 @@ export async function listPlainFolder(root: string): Promise<PlainFolder> {
         await slices.pause();
         const path = folder ? `${folder}/${name}` : name;
         const isExcludedByName = kind === "dir" ? isDependencyOrBuildFolder(name) : isEnvFile(name);
+        const unsupported = unsupportedPath(path);
         if (isExcludedByName || hiddenPath(path)) found.excluded.push(path);
-        else if (!isRelativePath(path)) skip(path, `Unsupported file path: ${path}`);
+        else if (unsupported) found.skipped.push(unsupported);
         else if (kind === "special") skip(path, "It is no ordinary file.");
         else if (kind !== "dir") found.files.push(path);
         else if (hasGitData(join(root, path))) found.repositories.push(path);

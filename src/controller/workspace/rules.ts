@@ -1,6 +1,7 @@
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
-import type { Checkpoint } from "./records.ts";
+import { relativePath } from "./paths.ts";
+import type { Checkpoint, Skipped } from "./records.ts";
 
 export type RuleExclusion = "artifacts" | "tarn-scaffolding" | "dependencies-or-git" | "ignored" | "nested-repository";
 
@@ -20,6 +21,16 @@ export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExcl
   }
   if (checkpoint.excludedRoots.some((root) => isAtOrBelow(path, root))) return "nested-repository";
   return null;
+}
+
+/** The reason why no copy can hold a file of this path; null when it can. */
+export function unsupportedPath(path: string): Skipped | null {
+  try {
+    relativePath(path);
+    return null;
+  } catch (error) {
+    return { path, reason: (error as Error).message };
+  }
 }
 
 /** Whether the copy started with the file, or should have: Git may track a file that was not there. */

@@ -1,0 +1,87 @@
+import { execFileSync } from "node:child_process";
+import { hash } from "node:crypto";
+import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import type { CheckpointOptions } from "../src/controller/workspace/checkpoint.ts";
+import { createCheckpoint } from "../src/controller/workspace/checkpoint.ts";
+import type { Benchmark } from "./benchmark.ts";
+
+const FILES = 20_000;
+const ROUNDS = 5;
+
+export const workspaceCopy: Benchmark = {
+  name: "copying a repository of 20,000 files, against cp and one hashing of them",
+  limit: 2,
+  run: () =>
+    withRepository(async (root, paths) =>
+      byTurns(dirname(root), {
+        floor(folder) {
+          execFileSync("cp", ["-a", join(root, "src"), folder]);
+          for (const path of paths) hash("sha256", readFileSync(join(root, path)));
+        },
+        measured: (folder) => copy(root, folder),
+      }),
+    ),
+};
+
+export const workspaceCopyAgain: Benchmark = {
+  name: "copying a repository of 20,000 files from its prebuilt source, against copying it the first time",
+  limit: 1,
+  run: () =>
+    withRepository(async (root) => {
+      const prebuilt = join(dirname(root), "prebuilt");
+      await mkdir(prebuilt);
+      const base = { checkpoint: await copy(root, prebuilt), filesPath: join(prebuilt, "files") };
+      return byTurns(dirname(root), {
+        floor: (folder) => copy(root, folder),
+        measured: (folder) => copy(root, folder, { base }),
+      });
+    }),
+};
+
+async function copy(root: string, folder: string, options: Partial<CheckpointOptions> = {}) {
+  const filesPath = join(folder, "files");
+  await mkdir(filesPath);
+  return createCheckpoint(root, filesPath, undefined, { includeUntracked: true, ...options });
+}
+
+type Sides<Value> = { measured: Value; floor: Value };
+
+/** The fastest round of each side, in milliseconds. They take turns, so that a disk which gets busy slows both. */
+async function byTurns(parent: string, sides: Sides<(folder: string) => unknown>): Promise<Sides<number>> {
+  const best = { measured: Number.POSITIVE_INFINITY, floor: Number.POSITIVE_INFINITY };
+  for (let round = 0; round < ROUNDS; round++)
+    for (const side of round % 2 === 0 ? (["floor", "measured"] as const) : (["measured", "floor"] as const)) {
+      const folder = await mkdtemp(join(parent, "round-"));
+      const start = performance.now();
+      await sides[side](folder);
+      best[side] = Math.min(best[side], performance.now() - start);
+      await rm(folder, { recursive: true });
+    }
+  return best;
+}
+
+/** Runs the action with a repository of source files, most of them small, and removes all that lies beside it. */
+async function withRepository<Result>(action: (root: string, paths: string[]) => Promise<Result>): Promise<Result> {
+  const folder = await mkdtemp(join(await realpath(tmpdir()), "tarnwick-bench-"));
+  try {
+    const root = join(folder, "app");
+    const paths = Array.from({ length: FILES }, (_, index) => `src/part-${index % 1_000}/file-${index}.ts`);
+    for (const [index, path] of paths.entries()) {
+      const full = join(root, path);
+      mkdirSync(dirname(full), { recursive: true });
+      writeFileSync(full, `// ${index}\n${"export const value = 1;\n".repeat(20 + ((index * 7_919) % 500))}`);
+      // Files as old as the index would be read by every look at the repository.
+      utimesSync(full, 1e9, 1e9);
+    }
+    const git = (...argv: string[]) => execFileSync("git", ["-C", root, ...argv]);
+    git("init", "--quiet");
+    git("add", "--all");
+    git("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "--message=First");
+    return await action(root, paths);
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}

@@ -175,6 +175,41 @@ test("a branch that isn't checked out comes out of Git as a checkout would, with
   await expectComplete(made);
 });
 
+test("a partial clone fetches the files that it lacks, and keeps them out of the person's repository", async () => {
+  const folder = await temporaryFolder();
+  const origin = await createRepository(join(folder, "origin"), { a: "1\n", same: "" });
+  runGit(origin, "config", "uploadpack.allowFilter", "true");
+  runGit(origin, "config", "uploadpack.allowAnySHA1InWant", "true");
+  runGit(folder, "clone", "--quiet", "--filter=blob:none", `file://${origin}`, "clone");
+  await write(origin, { a: "2\n" });
+  runGit(origin, "commit", "--quiet", "--all", "--message=Two");
+  const clone = join(folder, "clone");
+  runGit(clone, "fetch", "--quiet");
+  const before = await contents(clone);
+  const made = await copy(clone);
+  expect(made.checkpoint.sourceRef).toBe("refs/remotes/origin/main");
+  expect(await files(made.filesPath)).toEqual({ a: "644 2\n", same: "644 " });
+  expect(await contents(clone)).toEqual(before);
+
+  await rm(origin, { recursive: true });
+  await expect(copy(clone)).rejects.toThrow("Fetching the files that Git does not have yet failed");
+});
+
+test("a repository with long ids, whose objects lie in another one", async () => {
+  const folder = await temporaryFolder();
+  runGit(folder, "init", "--quiet", "--initial-branch=main", "--object-format=sha256", "shared");
+  const shared = await createRepository(join(folder, "shared"), { a: "1\n" });
+  runGit(shared, "branch", "first");
+  await write(shared, { a: "2\n", b: "" });
+  runGit(shared, "add", "--all");
+  runGit(shared, "commit", "--quiet", "--message=Two");
+  runGit(folder, "clone", "--quiet", "--shared", "shared", "clone");
+  await writeFile(join(folder, "clone/.git/objects/info/alternates"), "../../../shared/.git/objects\n");
+  const made = await copy(join(folder, "clone"), { baseBranch: "first" });
+  expect(await files(made.filesPath)).toEqual({ a: "644 1\n" });
+  expect(made.checkpoint.gitBlobs["a"]).toMatch(/^[0-9a-f]{64}$/);
+});
+
 test("each repository of a folder is copied from where it stands", async () => {
   const root = await createRepository(await temporaryFolder(), { "readme.md": "1", ".gitignore": "/api\n/web" });
   const api = await createRepository(join(root, "api"), { "a.txt": "1" });

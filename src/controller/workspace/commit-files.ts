@@ -1,24 +1,82 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { devNull } from "node:os";
 import { join } from "node:path";
+import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
 import { git, repositoryLayout } from "./git.ts";
-import { throwawayRepository } from "./throwaway-repository.ts";
+import type { GitFile } from "./git-files.ts";
+
+/** As many as fit into one command. */
+const OBJECTS_AT_ONCE = 1_000;
+
+/** A filter may have to download large files first. */
+const runGit = createGitWriter({ timeoutMs: 1_800_000 });
+
+export type CheckOutOptions = {
+  /** A checkout of the repository that has the files. */
+  repository: string;
+  /** By path, with those that steer the checkout of the others. */
+  files: ReadonlyMap<string, GitFile>;
+  /** An empty folder for them. It becomes a checkout. */
+  folder: string;
+  signal: AbortSignal | undefined;
+};
 
 /**
- * Puts files of a commit into a folder, as a checkout would: with line ends, and with the filters of the person's own
- * settings. The repository's settings are not used, since an agent can have written them, and nothing of the repository
- * is touched.
+ * Gets files out of Git as a checkout does, with their line ends and with the filters of the person's own settings. The
+ * repository's settings stay out of it, since an agent may have written them. In the repository nothing changes, but
+ * that it keeps the large files which a filter had to download.
  */
-export async function checkOutFiles(
-  repository: string,
-  commit: string,
-  paths: readonly string[],
-  folder: string,
-): Promise<void> {
+export async function checkOutFiles({ repository, files, folder, signal }: CheckOutOptions): Promise<void> {
   const { commonDir } = await repositoryLayout(repository);
-  await using own = await throwawayRepository();
-  const env = {
-    ...own.environmentFor(folder),
-    GIT_OBJECT_DIRECTORY: join(commonDir, "objects"),
+  const origin = (await git(repository, ["config", "--get", "remote.origin.url"], { codes: [1] })).trim();
+  const blobs = [...new Set([...files.values()].map(({ blob }) => blob))];
+  await createRepository(folder, settings(blobs[0]!, commonDir, origin), join(commonDir, "objects"));
+  const run = async (what: string, argv: string[]) => {
+    const inert = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
+    gitOk(await runGit({ argv: [...inert, ...argv], cwd: folder, ...(signal && { signal }) }), what);
   };
-  await git(folder, ["read-tree", commit], { env });
-  await git(folder, ["checkout-index", "-z", "--stdin"], { env, input: paths.map((path) => `${path}\0`).join("") });
+
+  // A partial clone lacks what was never checked out.
+  const found = await git(folder, ["cat-file", "--batch-check=%(objectname)"], { input: blobs.join("\n") });
+  const missing = [...found.matchAll(/^(\S+) missing$/gm)].map(([, blob]) => blob!);
+  for (let start = 0; start < missing.length; start += OBJECTS_AT_ONCE) {
+    const options = [
+      "--quiet",
+      "--no-tags",
+      "--no-write-fetch-head",
+      "--no-auto-maintenance",
+      "--recurse-submodules=no",
+    ];
+    const objects = missing.slice(start, start + OBJECTS_AT_ONCE);
+    await run("Fetching the files that Git does not have yet", ["fetch", ...options, "origin", ...objects]);
+  }
+
+  const entries = [...files].map(([path, { mode, blob }]) => `${mode.toString(8)} ${blob}\t${path}\0`);
+  await git(folder, ["update-index", "-z", "--index-info"], { input: entries.join("") });
+  await run("Taking the files out of Git", ["checkout-index", "--all", "--force"]);
+}
+
+/**
+ * Makes the folder a checkout of its own that can read the objects of another repository. It writes none there: tidying
+ * up, Git would take the person's history for garbage.
+ */
+async function createRepository(folder: string, config: string, objects: string): Promise<void> {
+  const gitDir = join(folder, ".git");
+  await mkdir(join(gitDir, "objects/info"), { recursive: true });
+  await mkdir(join(gitDir, "refs"));
+  await writeFile(join(gitDir, "objects/info/alternates"), `${objects}\n`);
+  await writeFile(join(gitDir, "config"), config);
+  await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/main\n");
+}
+
+/** What the person's git has to know of the repository: the form of its ids, and how to get the rest of a file. */
+function settings(blob: string, commonDir: string, origin: string): string {
+  return `[core]
+  repositoryFormatVersion = 1
+[extensions]
+  objectFormat = ${blob.length === 64 ? "sha256" : "sha1"}
+[lfs]
+  storage = ${JSON.stringify(join(commonDir, "lfs"))}
+${origin && `[remote "origin"]\n  url = ${JSON.stringify(origin)}`}
+`;
 }

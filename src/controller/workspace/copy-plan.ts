@@ -2,7 +2,7 @@ import type { CopySource, CopySourceOptions, RepositoryState } from "./copy-sour
 import { chooseSource, readRepository } from "./copy-source.ts";
 import { assertMerged, readContents } from "./folder-contents.ts";
 import type { GitFile, GitFiles } from "./git-files.ts";
-import { readCommit } from "./git-files.ts";
+import { readCommit, steersCheckout } from "./git-files.ts";
 import type { FoundRepo } from "./layout.ts";
 import { findRepositories } from "./layout.ts";
 import { mapConcurrent } from "./paths.ts";
@@ -98,7 +98,7 @@ async function planCommit(
 ): Promise<Plan> {
   const isInIndex = standing.isCheckedOut && commit === standing.commit && changed.size === 0;
   const { files, submodules, unsupported } = isInIndex ? index : await readCommit(root, commit);
-  const isCheckedOutAlike = isInIndex || attributesOf(files) === attributesOf(index.files);
+  const isCheckedOutAlike = isInIndex || checkoutRules(files) === checkoutRules(index.files);
   const isInFolder = (path: string, { blob, mode }: GitFile) => {
     const here = index.files.get(path);
     return isCheckedOutAlike && here?.blob === blob && here.mode === mode && !changed.has(path);
@@ -114,7 +114,6 @@ async function planCommit(
   };
 }
 
-/** The files that say how Git turns objects into files of the folder. */
-function attributesOf(files: GitFiles["files"]): string {
-  return JSON.stringify([...files].filter(([path]) => /(?:^|\/)\.gitattributes$/.test(path)));
+function checkoutRules(files: GitFiles["files"]): string {
+  return JSON.stringify([...files].filter(([path]) => steersCheckout(path)));
 }

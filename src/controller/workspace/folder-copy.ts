@@ -6,6 +6,7 @@ import { checkOutFiles } from "./commit-files.ts";
 import type { PlannedFile, RepositoryPlan } from "./copy-plan.ts";
 import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";
+import { steersCheckout } from "./git-files.ts";
 import { LinkTargets } from "./link-targets.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
@@ -132,8 +133,9 @@ export class FolderCopy implements AsyncDisposable {
     if (left.length === 0) return;
     const folder = await mkdtemp(join(dirname(this.#options.filesPath), "commit-"));
     try {
-      const paths = left.map(({ path }) => path);
-      await checkOutFiles(plan.repo.path, plan.start.head, paths, folder);
+      const wanted = [...left, ...plan.files.filter(({ path }) => steersCheckout(path))];
+      const files = new Map(wanted.map(({ path, gitFile }) => [path, gitFile!]));
+      await checkOutFiles({ repository: plan.repo.path, files, folder, signal: this.#options.signal });
       await this.#copy(plan, left, folder);
     } finally {
       await rm(folder, { recursive: true });

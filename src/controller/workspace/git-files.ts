@@ -82,6 +82,11 @@ class GitFileList implements GitFiles {
   }
 }
 
+/** Whether the file says how Git turns objects into files of a folder, and where it gets large ones from. */
+export function steersCheckout(path: string): boolean {
+  return path === ".lfsconfig" || /(?:^|\/)\.gitattributes$/.test(path);
+}
+
 /** The records of output that ends each with a NUL. */
 export function* records(output: string): Generator<string> {
   let start = 0;

@@ -304,12 +304,20 @@ test("a copy catches up with a source that changes meanwhile", async () => {
   await expectComplete(made);
 });
 
-test("a source that goes on changing can't be copied", async () => {
+test("a file that is written all the time is copied as it was at some time, and no commit is caught half way", async () => {
   const root = await createRepository(await temporaryFolder(), { a: "1" });
+  await write(root, { "data.db": "1" });
   let count = 1;
-  const failed = copy(root, {}, { onCopied: () => write(root, { a: String(++count) }) });
+  const made = await copy(root, {}, { onCopied: () => write(root, { "data.db": String(++count) }) });
+  expect(await files(made.filesPath)).toEqual({ a: "644 1", "data.db": `644 ${count}` });
+  await expectComplete(made);
+
+  const failed = copy(
+    root,
+    {},
+    { onCopied: () => runGit(root, "commit", "--quiet", "--allow-empty", "--message=More") },
+  );
   await expect(failed).rejects.toThrow("The source folder changed while it was being copied. Try again.");
-  expect(await readFile(join(root, "a"), "utf8")).toBe(String(count));
 });
 
 test("a copy ends with its signal", async () => {

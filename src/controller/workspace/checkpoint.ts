@@ -57,8 +57,8 @@ export async function createCheckpoint(
   for (let hasCaughtUp = false; ; hasCaughtUp = true) {
     await hooks?.onCopied?.();
     const now = await planCopy(root, options);
-    const wasBehind = await copy.update(now);
-    if (!wasBehind && isDeepStrictEqual(now, plans)) break;
+    const isSettled = await copy.update(now);
+    if (isSettled && isDeepStrictEqual(now, plans)) break;
     if (hasCaughtUp) throw new Error(SOURCE_CHANGED);
     plans = now;
   }

@@ -8,6 +8,7 @@ import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";
 import { steersCheckout } from "./git-files.ts";
 import { LinkTargets } from "./link-targets.ts";
+import { lstatIfPresent } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
 import { workspacePathOf } from "./rules.ts";
@@ -57,24 +58,21 @@ export class FolderCopy implements AsyncDisposable {
     await this.#threads[Symbol.asyncDispose]();
   }
 
-  /** Makes the copy what is planned, as that is now. Answers whether it was anything else before. */
+  /**
+   * Makes the copy what is planned, as that is now. False when that has to be looked at again: a file changed that was
+   * planned as Git has it, or one changed while it was read.
+   */
   async update(plans: readonly RepositoryPlan[]): Promise<boolean> {
-    let wasBehind = await this.#removeOutdated(plans);
+    let isSettled = await this.#removeOutdated(plans);
     for (const plan of plans) {
       const missing = plan.files.filter((file) => !this.#placed.has(pathInCopy(plan, file)));
-      if (missing.length === 0) continue;
-      wasBehind = true;
-      await this.#copy(
-        plan,
-        missing.filter(({ isInFolder }) => isInFolder),
-        plan.repo.path,
-      );
-      await this.#copyFromCommit(
-        plan,
-        missing.filter(({ isInFolder }) => !isInFolder),
-      );
+      const inFolder = missing.filter((file) => file.isInFolder);
+      await this.#copy(plan, inFolder, plan.repo.path);
+      const inCommit = missing.filter((file) => !file.isInFolder);
+      if (inCommit.length > 0) await this.#copyFromCommit(plan, inCommit);
+      isSettled &&= !inFolder.some((file) => this.#placed.get(pathInCopy(plan, file))!.result.kind === "moving");
     }
-    return wasBehind;
+    return isSettled;
   }
 
   /** Removes what is no longer planned, or no longer what it was. */
@@ -84,7 +82,7 @@ export class FolderCopy implements AsyncDisposable {
     );
     const look = new SourceLook();
     const slices = new TimeSlices();
-    let wasBehind = false;
+    let isSettled = true;
     for (const [path, placed] of this.#placed) {
       await slices.pause();
       const now = planned.get(path);
@@ -94,9 +92,9 @@ export class FolderCopy implements AsyncDisposable {
       }
       this.#placed.delete(path);
       await this.#remove(path);
-      wasBehind = true;
+      if (now?.file.gitFile) isSettled = false;
     }
-    return wasBehind;
+    return isSettled;
   }
 
   /** Also removes the folders that are empty then: a file may take the place of one. */
@@ -181,7 +179,9 @@ export class FolderCopy implements AsyncDisposable {
     await mkdir(dirname(full), { recursive: true });
     await symlink(target, full);
     const version = { hash: hash("sha256", target), mode: SYMLINK_MODE };
-    await writeFile(join(objectsPath, version.hash), target, { mode: 0o600 });
+    const object = join(objectsPath, version.hash);
+    // A file can have the same content.
+    if (!(await lstatIfPresent(object))) await writeFile(object, target, { mode: 0o600 });
     const blob = gitFile && blobDigest(Buffer.byteLength(target), gitFile.blob).update(target).digest("hex");
     return { version, blob: blob === gitFile?.blob ? blob : null };
   }

@@ -13,11 +13,15 @@ const failedCheck = z
 test.each([
   ["a refusal", new ProjectRefused("Taken."), "Taken.", "rejected"],
   ["a failed check", failedCheck, "The name is too long. Choose a folder.", "rejected"],
-  ["an operation that is not there", new UnavailableOperation(), "This is not available in Tarnwick yet.", "rejected"],
   ["any other error", new Error("Disk full."), "Disk full.", "unknown"],
   ["what is no error", "text", "The local operation failed.", "unknown"],
   ["a long message", new Error("x".repeat(5_000)), "x".repeat(4_096), "unknown"],
 ])("%s", (_name, raised, error, acceptance) => {
   expect(failureReply("renameProject", raised)).toEqual({ ok: false, error, acceptance });
   expect(failureReply("getProject", raised)).toEqual({ ok: false, error });
+});
+
+test("what this build does not offer is told as such", () => {
+  const reply = { ok: false, error: "This is not available in Tarnwick yet.", unavailable: true };
+  expect(failureReply("renameProject", new UnavailableOperation())).toEqual(reply);
 });

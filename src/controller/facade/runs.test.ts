@@ -69,11 +69,11 @@ test("a submission that is refused leaves nothing behind and is not announced", 
   const stored = everything();
   accepted.mockClear();
   const conflict = "This run id already belongs to a different request.";
-  const cases: [intent: Partial<RunIntent>, rest: object, error: string, acceptance?: string][] = [
+  const cases: [intent: Partial<RunIntent>, rest: object, error: string, verdict?: object][] = [
     [{ prompt: "Stop" }, { runId: run.id }, conflict],
     [{}, { runId: run.id, attachments: [note] }, conflict],
-    [{}, { threadId: randomUUID() }, "Thread not found.", "unknown"],
-    [{ prompt: "/GOAL ship it" }, {}, "Standing goals are not available in Tarnwick yet."],
+    [{ prompt: "/GOAL ship it" }, {}, "Standing goals are not available in Tarnwick yet.", { unavailable: true }],
+    [{}, { threadId: randomUUID() }, "Thread not found.", { acceptance: "unknown" }],
     [
       {},
       { attachments: [{ ...note, url: "data:video/mp4;base64,aGk=" }] },
@@ -82,10 +82,10 @@ test("a submission that is refused leaves nothing behind and is not announced", 
     [{ engineId: "" }, {}, expect.stringMatching(/^engineId: /)],
     [{}, { runSettings: "none" }, expect.any(String)],
   ];
-  for (const [intent, rest, error, acceptance = "rejected"] of cases) {
+  for (const [intent, rest, error, verdict = { acceptance: "rejected" }] of cases) {
     const failure = submit(intent, { attachments: [note], runSettings: { brevity: "terse" }, ...rest });
     const reply = await failure.catch((reason) => failureReply("submitRun", reason));
-    expect(reply).toEqual({ ok: false, error, acceptance });
+    expect(reply).toEqual({ ok: false, error, ...verdict });
   }
   expect(everything()).toEqual(stored);
   expect(await runsWithFiles()).toEqual([]);

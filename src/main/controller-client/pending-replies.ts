@@ -1,3 +1,4 @@
+import { UnavailableOperation } from "#ipc/envelope.ts";
 import type { ControllerReply } from "#ipc/worker-messages.ts";
 import { WorkerRequestError } from "./worker-request-error.ts";
 
@@ -23,6 +24,7 @@ export class PendingReplies {
   /** A reply that nothing waits for any more is dropped. */
   settle(id: number, reply: ControllerReply): void {
     if (reply.ok) this.#take(id)?.resolve(reply.value);
+    else if (reply.unavailable) this.fail(id, new UnavailableOperation(reply.error));
     else this.fail(id, new WorkerRequestError(reply.error, reply.acceptance));
   }
 

@@ -24,7 +24,13 @@ export const workerReply = z.object({
   id: z.int().min(0),
   reply: z.discriminatedUnion("ok", [
     z.object({ ok: z.literal(true), value: z.unknown().optional() }),
-    z.object({ ok: z.literal(false), error: z.string(), acceptance: acceptanceSchema.optional() }),
+    z.object({
+      ok: z.literal(false),
+      error: z.string(),
+      acceptance: acceptanceSchema.optional(),
+      /** This build does not offer the operation, or a service that it needs. */
+      unavailable: z.literal(true).optional(),
+    }),
   ]),
 });
 export type ControllerReply = z.infer<typeof workerReply>["reply"];

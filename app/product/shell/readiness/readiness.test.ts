@@ -32,7 +32,7 @@ describe("what hinders a prompt", () => {
     [
       "a build without providers and sandbox, said once",
       {
-        "provider.status": () => fail("failed", "This is not available in Tarnwick yet."),
+        "provider.status": () => fail("unavailable", "This is not available in Tarnwick yet."),
         "runtime.status": () => fail("unavailable", "Not yet."),
       },
       { message: "Running prompts is not available in this build of Tarnwick yet.", reason: "unsupported" },

@@ -1,5 +1,4 @@
 import { computed, onScopeDispose, shallowRef } from "vue";
-import { UnavailableOperation } from "#ipc/envelope.ts";
 import type { ProviderStatus } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation, OperationFailure } from "../host/call-operation.ts";
@@ -12,7 +11,6 @@ const IMAGE_BUILD_DELAY = 3_000;
 /** Reads in a row that find a provider still checking; about a minute. */
 const MAX_CHECKING_READS = 40;
 
-const NOT_OFFERED = new UnavailableOperation().message;
 const UNKNOWN = { state: "unknown", message: "" } as const;
 
 export type Readiness = ReturnType<typeof createReadiness>;
@@ -85,7 +83,6 @@ function readingOf({ state, message, providers }: ProviderStatus): ProviderReadi
 
 function failed(error: unknown) {
   const message = failureMessage(error, "The check failed.");
-  // Of what the controller does not offer, main knows the sentence alone.
-  const unavailable = (error instanceof OperationFailure && error.code === "unavailable") || message === NOT_OFFERED;
+  const unavailable = error instanceof OperationFailure && error.code === "unavailable";
   return { state: "failed" as const, unavailable, message };
 }

@@ -21,10 +21,12 @@ export class CopyThreads implements AsyncDisposable {
    * next file; no thread copies anything after a failure.
    */
   async copy(tasks: readonly CopyTask[], signal: AbortSignal | undefined): Promise<CopyResult[]> {
-    signal?.throwIfAborted();
     const parts = Array.from({ length: Math.ceil(tasks.length / TASKS_AT_ONCE) }, (_, index) =>
       tasks.slice(index * TASKS_AT_ONCE, (index + 1) * TASKS_AT_ONCE),
     );
+    await this.#start(Math.min(MOST_THREADS, parts.length));
+    signal?.throwIfAborted();
+
     const results: CopyResult[][] = [];
     const failures: unknown[] = [];
     const stop = () => void Atomics.store(this.#data.stop, 0, 1);
@@ -41,7 +43,6 @@ export class CopyThreads implements AsyncDisposable {
         stop();
       }
     };
-    await this.#start(Math.min(MOST_THREADS, parts.length));
     await Promise.all(this.#threads.map(work));
     signal?.removeEventListener("abort", stop);
     signal?.throwIfAborted();

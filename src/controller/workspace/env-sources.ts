@@ -39,9 +39,12 @@ export async function listEnvSources({ root, rootRepo, subRepos }: FolderLayout)
     const path = join(root, candidate.path);
     const kind = isEnvFile(basename(path)) ? "env" : "other";
     const stat = lstatSync(path, { throwIfNoEntry: false });
-    if (!stat?.isFile() || stat.size > LARGEST_ENV_SOURCE || (kind === "other" && !isTextFile(path))) continue;
-    if (left[kind]-- > 0) files.push({ ...candidate, size: stat.size });
-    else truncated = true;
+    if (!stat?.isFile() || stat.size > LARGEST_ENV_SOURCE) continue;
+    if (left[kind] === 0) truncated = true;
+    else if (kind === "env" || isTextFile(path)) {
+      left[kind]--;
+      files.push({ ...candidate, size: stat.size });
+    }
   }
   return { files, truncated };
 }

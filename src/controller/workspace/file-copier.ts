@@ -81,7 +81,14 @@ export class FileCopier {
     const look = new SourceLook();
     // Those that are empty get removed when the copy catches up with its source.
     this.#madeFolders.clear();
-    return tasks.map((task) => this.#copy(task, look));
+    return tasks.map((task) => {
+      this.#assertRunning();
+      return this.#copy(task, look);
+    });
+  }
+
+  #assertRunning(): void {
+    if (this.#options.isStopped()) throw new Error("The copy was stopped.");
   }
 
   #copy({ path, source, known, blob }: CopyTask, look: SourceLook): CopyResult {
@@ -176,8 +183,7 @@ export class FileCopier {
       if (copy === null && (Number(stat.mode) & 0o7777) !== mode) chmodSync(target, mode);
       if (copy !== null && (mode & this.#umask) !== 0) fchmodSync(copy, mode);
       if (isCloned && !take) return null;
-      for (let length = 0; ; ) {
-        if (this.#options.isStopped()) throw new Error("The copy was stopped.");
+      for (let length = 0; ; this.#assertRunning()) {
         const piece = this.#buffer.subarray(0, readSync(file, this.#buffer, 0, PIECE, null));
         take?.(piece);
         if (copy !== null) writeFileSync(copy, piece);

@@ -148,7 +148,9 @@ async function fillContext({ filesPath, contextDir, checkpoint }: PrebuiltSource
   const tasks = files
     .filter((file) => file[1] && !isLink(file))
     .map(([path, known]) => ({ path, source: null, known, blob: null }));
-  await threads.copy(tasks, undefined);
+  const results = await threads.copy(tasks, undefined);
+  const lost = tasks.find((_, index) => results[index]!.kind !== "file");
+  if (lost) throw new Error(`The prebuilt source lost ${lost.path}.`);
   for (const [path] of files.filter(isLink)) {
     await mkdir(dirname(join(target, path)), { recursive: true });
     await symlink(await readlink(join(filesPath, path)), join(target, path));

@@ -4,10 +4,6 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { staleThreadData } from "../conversation/live/stale-thread-data.ts";
 import type { AnswerAvailability, useRunAnswers } from "../conversation/submit/run-answers.ts";
 import type { useRunCancel } from "../conversation/submit/run-cancel.ts";
-import type { ConversationClient } from "../shell/conversation/conversation-client.ts";
-
-/** What the page's components ask of the controller about the thread. */
-export const openConversationKey: InjectionKey<ConversationClient> = Symbol("tarn.open-conversation");
 
 /** What stands above the composer: what the thread waits for, and what waits for the thread. */
 export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &

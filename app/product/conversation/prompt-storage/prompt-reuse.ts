@@ -1,5 +1,6 @@
 import { computed, type InjectionKey, onScopeDispose, provide, type Ref, readonly, ref } from "vue";
 import { toast } from "#kit/toast.ts";
+import { type ComposerServices, provideComposerServices } from "../../shell/host/composer-services.ts";
 import { failureMessage } from "../../shell/status/failure-message.ts";
 import type { PromptInputContext } from "../composer/input/prompt-input-context.ts";
 import {
@@ -22,10 +23,6 @@ export type RunRecovery = {
   changeModel(): void;
 };
 export const runRecoveryKey: InjectionKey<RunRecovery> = Symbol("tarn.run-recovery");
-
-/** Prepares a choice among candidates that the person then only has to send. */
-export type CandidateFill = { ready: Readonly<Ref<boolean>>; fill(text: string): boolean };
-export const candidateFillKey: InjectionKey<CandidateFill> = Symbol("tarn.candidate-fill");
 
 type ReuseOptions = {
   composer: () => PromptInputContext | null;
@@ -104,7 +101,8 @@ export function usePromptReuse(options: ReuseOptions) {
   };
   provide(runRecoveryKey, recovery);
 
-  const candidates: CandidateFill = {
+  /** Prepares a choice among candidates that the person then only has to send. */
+  const candidates: ComposerServices = {
     ready,
     fill(text) {
       const box = composer();
@@ -118,7 +116,7 @@ export function usePromptReuse(options: ReuseOptions) {
       return true;
     },
   };
-  provide(candidateFillKey, candidates);
+  provideComposerServices(candidates);
 
   return { reusingPromptRunId: readonly(reusingPromptRunId), reusePrompt, recovery, candidates };
 }

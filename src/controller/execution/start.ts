@@ -6,6 +6,8 @@ import type { Execution } from "./execution.ts";
 export function startExecution(execution: Execution): void {
   const { activity, background, controller, coordinator, folderRemotes, log, steering, workQueue } = execution;
   const { database, runs } = controller;
+  // First, so that a start that fails on its way leaves no engine without an end.
+  controller.registerCloser("execution", () => execution.close());
 
   try {
     runs.endOrphanedWorkers();
@@ -28,8 +30,6 @@ export function startExecution(execution: Execution): void {
     background.track(steering.signalWaiting(threadId));
   });
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
-
-  controller.registerCloser("execution", () => execution.close());
 }
 
 function archivedThreadsAtWork({ sqlite }: Database): string[] {

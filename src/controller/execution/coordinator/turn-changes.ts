@@ -4,6 +4,8 @@ import { isPermanentStorageFailure } from "./storage-failure.ts";
 import type { FileChange, WorkTreeSnapshot } from "./work-tree-snapshot.ts";
 import { changesSince, snapshotWorkTree } from "./work-tree-snapshot.ts";
 
+const TIME_LIMIT_MS = 10_000;
+
 type Turn = {
   stop: AbortController;
   baseline: Promise<WorkTreeSnapshot | null>;
@@ -24,8 +26,7 @@ export class TurnChanges {
   /** Looks at the folder as it is. No engine may write there until `ready`. */
   begin(runId: string, root: string): void {
     const stop = new AbortController();
-    // A run whose folder can't be read goes without the list of its changes.
-    this.#turns.set(runId, { stop, baseline: snapshotWorkTree(root, stop.signal).catch(() => null) });
+    this.#turns.set(runId, { stop, baseline: inTime((signal) => snapshotWorkTree(root, signal), stop.signal) });
   }
 
   async ready(runId: string): Promise<void> {
@@ -40,7 +41,7 @@ export class TurnChanges {
     const turn = this.#turns.get(runId);
     if (!turn) return;
     const { baseline, stop } = turn;
-    turn.changes ??= baseline.then((before) => before && changesSince(before, stop.signal)).catch(() => null);
+    turn.changes ??= baseline.then((before) => before && inTime((signal) => changesSince(before, signal), stop.signal));
     const files = await turn.changes;
     try {
       if (files) await this.#bus.publish(runId, { kind: "file.changes", data: { files } });
@@ -68,4 +69,17 @@ export class TurnChanges {
   async forgetAll(): Promise<void> {
     await Promise.all([...this.#turns.keys()].map((runId) => this.forget(runId)));
   }
+}
+
+/** Null when it fails or takes too long: a run whose folder cannot be read goes without the list of its changes. */
+async function inTime<Result extends object>(
+  read: (signal: AbortSignal) => Promise<Result | null>,
+  stop: AbortSignal,
+): Promise<Result | null> {
+  const signal = AbortSignal.any([stop, AbortSignal.timeout(TIME_LIMIT_MS)]);
+  const reading = read(signal).catch(() => null);
+  const late = Promise.withResolvers<null>();
+  signal.addEventListener("abort", () => late.resolve(null));
+  // Git may hang where nothing stops it, on a folder of a server that is gone.
+  return Promise.race([reading, late.promise]);
 }

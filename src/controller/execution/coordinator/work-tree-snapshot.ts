@@ -14,8 +14,6 @@ import { throwawayRepository } from "../../workspace/throwaway-repository.ts";
 export type FileChange = TarnEventData<"file.changes">["files"][number];
 
 const MOST_CHANGES = 5_000;
-/** A run whose folder takes longer to read goes without a list of its changes. */
-const TIME_LIMIT_MS = 10_000;
 
 /** All files of a folder as they were, tracked or not, in a Git directory of our own. */
 export type WorkTreeSnapshot = AsyncDisposable & {
@@ -41,7 +39,7 @@ export async function snapshotWorkTree(root: string, signal: AbortSignal): Promi
     await copyIfPresent(index, join(scratch.path, "index"));
     await copyIfPresent(exclude, join(scratch.path, "info/exclude"));
     const repository = new Repository(scratch, top, root);
-    const tree = await repository.writeTree(withTimeLimit(signal));
+    const tree = await repository.writeTree(signal);
     return { root, prefix, tree, repository, [Symbol.asyncDispose]: () => scratch[Symbol.asyncDispose]() };
   } catch (error) {
     await scratch[Symbol.asyncDispose]();
@@ -52,9 +50,8 @@ export async function snapshotWorkTree(root: string, signal: AbortSignal): Promi
 /** What is different in the folder now, by path from there. */
 export async function changesSince(
   { prefix, tree, repository }: WorkTreeSnapshot,
-  stop: AbortSignal,
+  signal: AbortSignal,
 ): Promise<FileChange[]> {
-  const signal = withTimeLimit(stop);
   const now = await repository.writeTree(signal);
   if (now === tree) return [];
   const diff = (format: string) =>
@@ -148,10 +145,6 @@ class Repository {
     running.child.stdin!.end(input);
     return (await running).stdout;
   }
-}
-
-function withTimeLimit(signal: AbortSignal): AbortSignal {
-  return AbortSignal.any([signal, AbortSignal.timeout(TIME_LIMIT_MS)]);
 }
 
 async function copyIfPresent(from: string, to: string): Promise<void> {

@@ -1,0 +1,28 @@
+import { execFileSync } from "node:child_process";
+import { open, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createRepository } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { RunBus } from "../run-bus.ts";
+import { TurnChanges } from "./turn-changes.ts";
+
+test("a run can end while Git hangs over its folder", async () => {
+  const root = await createRepository(join(await temporaryFolder(), "app"), {});
+  const settings = join(root, ".git/config");
+  await rm(settings);
+  // Whoever reads it waits for a writer.
+  execFileSync("mkfifo", [settings]);
+  const publish = vi.fn();
+  const changes = new TurnChanges({ publish } as Partial<RunBus> as RunBus, () => {});
+  changes.begin("r", root);
+  const measured = changes.publishMeasuredChanges("r");
+  await changes.forget("r");
+  await measured;
+  expect(publish).not.toHaveBeenCalled();
+
+  // That git reads on to its end.
+  await using _writer = await open(settings, "r+");
+  await rm(settings);
+  await writeFile(settings, "");
+});

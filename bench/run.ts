@@ -3,9 +3,19 @@ import type { Benchmark } from "./benchmark.ts";
 import { openThread } from "./open-thread.ts";
 import { reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
+import { startUp } from "./start-up.ts";
+import { windowOperation } from "./window-operation.ts";
 import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 
-const benchmarks: Benchmark[] = [runBus, reducer, openThread, workspaceCopy, workspaceCopyAgain];
+const benchmarks: Benchmark[] = [
+  runBus,
+  reducer,
+  openThread,
+  windowOperation,
+  startUp,
+  workspaceCopy,
+  workspaceCopyAgain,
+];
 
 // Words after the command choose the benchmarks whose names hold one of them.
 const words = process.argv.slice(2);

@@ -59,7 +59,8 @@ export const windowOperation: Benchmark = {
       const page = await application.firstPage();
       // The window reads much when it opens; that is not what is measured here.
       await delay(2_000);
-      const measured = await page.evaluate<number>(timeCalls(`tarnLocal.invoke("app.bootstrap")`));
+      // An operation that costs the controller next to nothing, so that the way there and back is what counts.
+      const measured = await page.evaluate<number>(timeCalls(`tarnLocal.invoke("runQueue.status")`));
       return { measured, floor: await bareEcho() };
     } finally {
       await application.end();

@@ -1,21 +1,9 @@
 import type { Stats } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
 import { dirname, join, posix, resolve, sep } from "node:path";
+import { isPortable, isRelativePath } from "#shared/workspace/relative-path.ts";
 
 const OWNED_ANCESTORS = "Owned workspace ancestors must be ordinary directories.";
-const DRIVE_LETTER = /^[a-z]:/i;
-const UNPORTABLE_CHARACTERS = /[\u0000-\u001f\\]/;
-
-function isRelativePath(path: string): boolean {
-  return (
-    Buffer.byteLength(path) <= 4096 &&
-    !DRIVE_LETTER.test(path) &&
-    !UNPORTABLE_CHARACTERS.test(path) &&
-    path
-      .split("/")
-      .every((part) => !["", ".", "..", ".git"].includes(part.toLowerCase()) && Buffer.byteLength(part) <= 255)
-  );
-}
 
 /** Answers the path when it is a portable one below a root, and fails otherwise. */
 export function relativePath(path: string): string {
@@ -62,7 +50,7 @@ async function ordinaryRoot(root: string): Promise<string> {
  * `excluded` says which paths the workspace leaves out: what a link leads to must not come in through it.
  */
 export function validateSymbolicLink(path: string, target: string, excluded: (path: string) => boolean): string {
-  if (target === "" || target.startsWith("/") || DRIVE_LETTER.test(target) || UNPORTABLE_CHARACTERS.test(target))
+  if (target === "" || target.startsWith("/") || !isPortable(target))
     throw new Error(`Symbolic link must have a relative workspace target: ${path}`);
   const destination = posix.join(posix.dirname(path), target).replace(/\/$/, "");
   if (!isRelativePath(destination) || excluded(destination))

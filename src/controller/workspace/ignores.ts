@@ -7,7 +7,7 @@ import { git } from "./git.ts";
 import { subRepoDirs } from "./layout.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "./paths.ts";
 import type { Checkpoint } from "./records.ts";
-import { inCheckpoint, pathInRepo, repoDirOf } from "./rules.ts";
+import { foldersOf, inCheckpoint, pathInRepo, repoDirOf } from "./rules.ts";
 import { throwawayRepository } from "./throwaway-repository.ts";
 
 /** Tells which files are there but are no work of the thread's. */
@@ -44,22 +44,13 @@ export async function directoryIgnores(root: string): Promise<Ignores> {
 }
 
 /** Kept beside a checkpoint, since that of a large repository takes a moment to go through. */
-const foldersOf = new WeakMap<Checkpoint, ReadonlySet<string>>();
+const knownFolders = new WeakMap<Checkpoint, ReadonlySet<string>>();
 
 /** The folders that held a file when the copy was made. */
 export function startingFolders(checkpoint: Checkpoint): ReadonlySet<string> {
-  const known = foldersOf.get(checkpoint);
-  if (known) return known;
-  const found = new Set<string>();
-  for (const path of Object.keys(checkpoint.files))
-    for (let end = path.lastIndexOf("/"); end !== -1; end = path.lastIndexOf("/", end - 1)) {
-      const folder = path.slice(0, end);
-      // Then its parents are there too.
-      if (found.has(folder)) break;
-      found.add(folder);
-    }
-  foldersOf.set(checkpoint, found);
-  return found;
+  const folders = knownFolders.get(checkpoint) ?? foldersOf(Object.keys(checkpoint.files));
+  knownFolders.set(checkpoint, folders);
+  return folders;
 }
 
 /** Listings under way, for scans that begin meanwhile. */

@@ -1,11 +1,13 @@
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { validateSymbolicLink } from "./paths.ts";
-import { isAtOrBelow, ruleExclusion } from "./rules.ts";
+import { foldersOf, ruleExclusion } from "./rules.ts";
 
 /** Judges where the symbolic links of a folder lead, from what a copy of the folder holds. */
 export class LinkTargets {
   readonly #files: ReadonlyMap<string, unknown>;
   readonly #excludedRoots: readonly string[];
+  /** Found when the first link needs them. */
+  #folders: ReadonlySet<string> | null = null;
 
   constructor(files: ReadonlyMap<string, unknown>, excludedRoots: readonly string[]) {
     this.#files = files;
@@ -28,6 +30,8 @@ export class LinkTargets {
     // The rules speak of files, and this may be a folder.
     const rules = { files: {}, excludedRoots: this.#excludedRoots };
     const isExcluded = ruleExclusion(path, rules) !== null || ruleExclusion(`${path}/`, rules) !== null;
-    return isExcluded && ![...this.#files.keys()].some((file) => isAtOrBelow(file, path));
+    if (!isExcluded) return false;
+    this.#folders ??= foldersOf(this.#files.keys());
+    return !this.#folders.has(path);
   }
 }

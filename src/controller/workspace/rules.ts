@@ -38,6 +38,19 @@ export function inCheckpoint({ files }: Pick<Checkpoint, "files">, path: string)
   return Object.hasOwn(files, path);
 }
 
+/** The folders that hold the files, directly or further down. */
+export function foldersOf(files: Iterable<string>): Set<string> {
+  const folders = new Set<string>();
+  for (const path of files)
+    for (let end = path.lastIndexOf("/"); end !== -1; end = path.lastIndexOf("/", end - 1)) {
+      const folder = path.slice(0, end);
+      // Then its parents are there too.
+      if (folders.has(folder)) break;
+      folders.add(folder);
+    }
+  return folders;
+}
+
 export function isAtOrBelow(path: string, folder: string): boolean {
   return path === folder || path.startsWith(`${folder}/`);
 }

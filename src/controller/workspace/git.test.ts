@@ -1,3 +1,5 @@
+import { execFileSync } from "node:child_process";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -104,6 +106,34 @@ test("no program that a repository names is started by looking at it", async () 
   // They would have been started otherwise.
   runGit(app, "status");
   expect(await readdir(marks)).toContain("filter");
+});
+
+test("a partial clone is not completed by looking at it, which would start a program that it names", async () => {
+  const folder = await createRepository(await temporaryFolder(), {});
+  const mark = join(folder, "mark");
+  await writeFile(
+    join(folder, ".git/config"),
+    `[core]
+       repositoryFormatVersion = 1
+       sshCommand = "touch ${mark}; false"
+     [extensions]
+       partialClone = origin
+     [remote "origin"]
+       url = ssh://example.com/app`,
+    { flag: "a" },
+  );
+  const look = ["cat-file", "-e", "1".repeat(40)];
+  await expect(git(folder, look)).rejects.toThrow("Git could not inspect this repository.");
+  expect(existsSync(mark)).toBe(false);
+  expect(() => runGit(folder, ...look)).toThrow();
+  expect(existsSync(mark)).toBe(true);
+});
+
+test("git does not wait for ever for what an agent put into its way", async () => {
+  const folder = await createRepository(await temporaryFolder(), {});
+  execFileSync("mkfifo", [join(folder, ".gitignore")]);
+  const listing = git(folder, ["ls-files", "--others", "--exclude-standard"], { timeoutMs: 100 });
+  await expect(listing).rejects.toThrow("Git took too long to read this folder and was stopped.");
 });
 
 test("input is passed on, and named exit codes are answers", async () => {

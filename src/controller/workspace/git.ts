@@ -10,12 +10,23 @@ export type GitOptions = {
   input?: string | Uint8Array;
   /** Exit codes besides 0 that are answers, not failures. */
   codes?: readonly number[];
+  timeoutMs?: number;
 };
 
+/** Long enough for the largest folders. An agent can make git wait for ever, with a pipe in the place of a file. */
+const TIMEOUT_MS = 300_000;
+
 const NO_GIT = "Install Git before opening a repository.";
+const TOO_SLOW = "Git took too long to read this folder and was stopped.";
 const FAILED = "Git could not inspect this repository. It must have an initial commit and no unresolved merge.";
 
 const SETTINGS = ["--no-pager", "-c", "core.fsmonitor=false", "-c", `core.hooksPath=${devNull}`];
+const ENVIRONMENT = {
+  GIT_OPTIONAL_LOCKS: "0",
+  GIT_TERMINAL_PROMPT: "0",
+  // A partial clone would fetch what it lacks, with the programs that the repository names for that.
+  GIT_ALLOW_PROTOCOL: "",
+};
 
 /**
  * The commands that read files of the working tree, with what keeps them from starting programs meanwhile. A
@@ -65,20 +76,25 @@ async function withoutOwnFilters(root: string, env: GitOptions["env"] = {}): Pro
   ]);
 }
 
-function run(root: string, argv: readonly string[], { env, input, codes = [] }: GitOptions): Promise<string> {
+function run(
+  root: string,
+  argv: readonly string[],
+  { env, input, codes = [], timeoutMs = TIMEOUT_MS }: GitOptions,
+): Promise<string> {
   const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith("GIT_"));
   return new Promise((succeed, fail) => {
     const child = execFile(
       "git",
       ["-C", root, ...SETTINGS, ...argv],
       {
-        env: { ...Object.fromEntries(inherited), GIT_OPTIONAL_LOCKS: "0", GIT_TERMINAL_PROMPT: "0", ...env },
+        env: { ...Object.fromEntries(inherited), ...ENVIRONMENT, ...env },
+        timeout: timeoutMs,
         // A large repository lists tens of megabytes.
         maxBuffer: Number.POSITIVE_INFINITY,
       },
       (error, stdout, stderr) => {
         if (!error || codes.includes(error.code as number)) succeed(stdout);
-        else fail(new Error(isGitMissing(error, stderr) ? NO_GIT : FAILED, { cause: error }));
+        else fail(new Error(error.killed ? TOO_SLOW : isGitMissing(error, stderr) ? NO_GIT : FAILED, { cause: error }));
       },
     );
     // Git may end without reading all of its input; its exit code tells whether that is a failure.

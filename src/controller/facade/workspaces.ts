@@ -8,6 +8,7 @@ import type { Threads } from "../storage/threads/threads.ts";
 import type { CopyHooks } from "../workspace/checkpoint.ts";
 import { createCheckpoint } from "../workspace/checkpoint.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
+import type { EnvSyncOptions } from "../workspace/env-sync.ts";
 import { syncEnvFiles } from "../workspace/env-sync.ts";
 import { checkpointRepoDirs, detectFolderLayout } from "../workspace/layout.ts";
 import { ensureOwnedDirectory } from "../workspace/paths.ts";
@@ -103,7 +104,8 @@ export class WorkspacesFacade {
         base,
       }),
     );
-    await this.#copyEnvFiles(grant.hostPath, hostPath, "Copying the env files into a new thread copy failed.");
+    const failure = "Copying the env files into a new thread copy failed.";
+    await this.#copyEnvFiles(grant.hostPath, { copyRoot: hostPath, checkpoint }, failure);
     await projects.assertGrant(thread.projectId);
     folders.recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
     return workspaces.markPrepared(id, checkpoint);
@@ -118,20 +120,27 @@ export class WorkspacesFacade {
     return admission.admit(async () => {
       const { projectId } = threads.get(threadId);
       const workspace = workspaces.forThread(threadId);
-      if (workspace?.status !== "prepared") return;
+      if (workspace?.status !== "prepared" || !workspace.checkpoint) return;
+      const { hostPath: copyRoot, checkpoint } = workspace;
       const failure = "Copying the env files into a thread copy before a run failed.";
       try {
-        await claims.runGranted(projectId, ({ hostPath }) => this.#copyEnvFiles(hostPath, workspace.hostPath, failure));
+        await claims.runGranted(projectId, ({ hostPath }) =>
+          this.#copyEnvFiles(hostPath, { copyRoot, checkpoint }, failure),
+        );
       } catch (error) {
         log(failure, error);
       }
     });
   }
 
-  async #copyEnvFiles(source: string, copyRoot: string, failure: string): Promise<void> {
+  async #copyEnvFiles(
+    source: string,
+    copy: Pick<EnvSyncOptions, "copyRoot" | "checkpoint">,
+    failure: string,
+  ): Promise<void> {
     try {
       const layout = await detectFolderLayout(source);
-      await syncEnvFiles({ source, copyRoot, stateDir: dirname(copyRoot), layout });
+      await syncEnvFiles({ source, ...copy, stateDir: dirname(copy.copyRoot), layout });
     } catch (error) {
       // Its message could tell what the files hold.
       this.#options.log(failure, error instanceof Error ? error.name : undefined);

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CheckpointOptions, CopyHooks } from "./checkpoint.ts";
-import { checkpointDigest, createCheckpoint, objectRoot, readReceipt } from "./checkpoint.ts";
+import { checkpointDigest, createCheckpoint, objectRoot } from "./checkpoint.ts";
 import type { Checkpoint } from "./records.ts";
 
 async function write(root: string, files: Record<string, string>): Promise<void> {
@@ -50,7 +50,7 @@ async function expectComplete({ filesPath, checkpoint }: { filesPath: string; ch
     expect(hash("sha256", content), path).toBe(version!.hash);
     expect(await readFile(join(objectRoot(filesPath), version!.hash), "utf8")).toBe(content);
   }
-  expect(await readReceipt(filesPath)).toEqual(checkpoint);
+  expect(JSON.parse(await readFile(join(dirname(filesPath), "checkpoint.json"), "utf8"))).toEqual(checkpoint);
   expect((await readdir(dirname(filesPath))).sort()).toEqual(["checkpoint.json", "files", "objects"]);
 }
 

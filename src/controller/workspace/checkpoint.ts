@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { CopyPlanOptions, RepositoryPlan } from "./copy-plan.ts";
@@ -8,9 +8,8 @@ import type { CopiedFile } from "./folder-copy.ts";
 import { FolderCopy } from "./folder-copy.ts";
 import type { SourceRoot } from "./git.ts";
 import { sourceRoot } from "./git.ts";
-import { isMissing } from "./paths.ts";
 import type { Checkpoint } from "./records.ts";
-import { checkpointSchema, PLAIN_FOLDER } from "./records.ts";
+import { PLAIN_FOLDER } from "./records.ts";
 import { workspacePathOf } from "./rules.ts";
 
 const SOURCE_CHANGED = "The source folder changed while it was being copied. Try again.";
@@ -65,7 +64,7 @@ export async function createCheckpoint(
 
   const checkpoint = toCheckpoint(plans, await copy.finish(plans));
   signal?.throwIfAborted();
-  await writeFile(receiptPath(filesPath), JSON.stringify(checkpoint), { flag: "wx", mode: 0o600 });
+  await writeFile(join(dirname(filesPath), "checkpoint.json"), JSON.stringify(checkpoint), { flag: "wx", mode: 0o600 });
   return checkpoint;
 }
 
@@ -103,20 +102,6 @@ function toCheckpoint(plans: readonly RepositoryPlan[], copied: readonly CopiedF
 /** Where the starting contents of a copy lie, each named after its SHA-256. Whoever reads one checks it against that. */
 export function objectRoot(filesPath: string): string {
   return join(dirname(filesPath), "objects");
-}
-
-/** What a copy's files were when it was made, as recorded beside them; null for a folder that is no finished copy. */
-export async function readReceipt(filesPath: string): Promise<Checkpoint | null> {
-  try {
-    return checkpointSchema.parse(JSON.parse(await readFile(receiptPath(filesPath), "utf8")));
-  } catch (error) {
-    if (isMissing(error)) return null;
-    throw error;
-  }
-}
-
-function receiptPath(filesPath: string): string {
-  return join(dirname(filesPath), "checkpoint.json");
 }
 
 /** Tells one set of files from another. */

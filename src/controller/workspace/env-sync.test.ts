@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { listEnvSources } from "./env-sources.ts";
+import type { EnvSyncOptions } from "./env-sync.ts";
 import { syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
 import { detectFolderLayout } from "./layout.ts";
 
@@ -80,11 +81,14 @@ async function sourceAndCopy() {
   await write(source, { ".env": "A=1", "local/key": "1" });
   await mkdir(copyRoot, { recursive: true });
   const stateDir = dirname(copyRoot);
+  const checkpoint: EnvSyncOptions["checkpoint"] = { files: {} };
   return {
     source,
     copyRoot,
+    checkpoint,
     stateDir,
-    sync: async () => syncEnvFiles({ source, copyRoot, stateDir, layout: await detectFolderLayout(source) }),
+    sync: async () =>
+      syncEnvFiles({ source, copyRoot, checkpoint, stateDir, layout: await detectFolderLayout(source) }),
     copied: (path: string) => readFile(join(copyRoot, path), "utf8"),
   };
 }
@@ -116,11 +120,10 @@ test("the person's version of a local file wins, and goes when theirs does", asy
 });
 
 test("a file that is the copy's own stays", async () => {
-  const { source, copyRoot, stateDir, sync, copied } = await sourceAndCopy();
-  const checkpoint = { version: 1, head: "1", indexHash: null, files: { ".env": null }, gitBlobs: {} };
-  const rest = { excludedRoots: [], skipped: [], skippedCount: 0, repos: [] };
-  await write(stateDir, { "checkpoint.json": JSON.stringify({ ...checkpoint, ...rest }) });
-  await write(source, { ".env.local": "theirs", "local/a/b": "1", "local/link": "1" });
+  const { source, copyRoot, checkpoint, sync, copied } = await sourceAndCopy();
+  // The second one was removed by the thread.
+  checkpoint.files = { ".env": null, "local/removed": null };
+  await write(source, { ".env.local": "theirs", "local/a/b": "1", "local/link": "1", "local/removed": "1" });
   await write(copyRoot, {
     ".env": "tracked",
     ".env.local": "made by a setup",
@@ -136,6 +139,7 @@ test("a file that is the copy's own stays", async () => {
     { path: "local/a/b", reason: "Something else is in its place." },
     { path: "local/key", reason: "The copy has a file of its own there." },
     { path: "local/link", reason: "Something else is in its place." },
+    { path: "local/removed", reason: "The copy has a file of its own there." },
   ]);
   expect([await copied(".env"), await copied(".env.local"), await copied("local/key")]).toEqual([
     "tracked",
@@ -145,9 +149,9 @@ test("a file that is the copy's own stays", async () => {
 });
 
 test("the layout of another folder is refused", async () => {
-  const { source, copyRoot, stateDir } = await sourceAndCopy();
+  const { source, copyRoot, checkpoint, stateDir } = await sourceAndCopy();
   const layout = await detectFolderLayout(source);
-  await expect(syncEnvFiles({ source: stateDir, copyRoot, stateDir, layout })).rejects.toThrow(
+  await expect(syncEnvFiles({ source: stateDir, copyRoot, checkpoint, stateDir, layout })).rejects.toThrow(
     "The local files layout does not match the source folder.",
   );
 });

@@ -3,11 +3,10 @@ import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises"
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
-import { readReceipt } from "./checkpoint.ts";
 import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
 import { openInside, unlessRefused } from "./file-content.ts";
 import { isMissing, lstatIfPresent, readBounded, safePath } from "./paths.ts";
-import type { FolderLayout, Skipped } from "./records.ts";
+import type { Checkpoint, FolderLayout, Skipped } from "./records.ts";
 import { replaceFile } from "./replace-file.ts";
 import { inCheckpoint } from "./rules.ts";
 
@@ -31,6 +30,8 @@ export type EnvSyncOptions = {
   /** The person's folder, of which the layout is. */
   source: string;
   copyRoot: string;
+  /** What the copy started with. */
+  checkpoint: Pick<Checkpoint, "files">;
   /** Where the record of what was copied is kept. */
   stateDir: string;
   layout: FolderLayout;
@@ -40,7 +41,8 @@ export type EnvSyncOptions = {
  * Brings the local files of a copy up to date with the person's folder. What a thread did to them is replaced, but a
  * file that is the copy's own stays. Log none of its failures: they can tell what the files hold.
  */
-export async function syncEnvFiles({ source, copyRoot, stateDir, layout }: EnvSyncOptions): Promise<EnvSync> {
+export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
+  const { source, copyRoot, stateDir, layout } = options;
   if (source !== layout.root) throw new Error("The local files layout does not match the source folder.");
   const [listed, manifest] = await Promise.all([listEnvSources(layout), readManifest(stateDir)]);
   const placed = new Map(Object.entries(manifest?.files ?? {}));
@@ -49,7 +51,7 @@ export async function syncEnvFiles({ source, copyRoot, stateDir, layout }: EnvSy
   const problems: Skipped[] = [];
   for (const { path } of listed.files) {
     const file = await readLocalFile(source, path);
-    const reason = file ? await obstacle(copyRoot, path, placed.has(path)) : "It could not be read.";
+    const reason = file ? await obstacle(options, path, placed.has(path)) : "It could not be read.";
     if (file && !reason) incoming.set(path, file);
     else problems.push({ path, reason: reason! });
   }
@@ -114,13 +116,17 @@ async function readLocalFile(root: string, path: string): Promise<LocalFile | nu
 }
 
 /** Why a local file can't take its place in a copy; null when it can. */
-async function obstacle(copyRoot: string, path: string, wasPlaced: boolean): Promise<string | null> {
+async function obstacle(
+  { copyRoot, checkpoint }: EnvSyncOptions,
+  path: string,
+  wasPlaced: boolean,
+): Promise<string | null> {
   const target = await unlessRefused(safePath(copyRoot, path));
   const found = target && (await lstatIfPresent(target));
   if (target === null || (found && !found.isFile())) return "Something else is in its place.";
-  if (!found || wasPlaced) return null;
-  const checkpoint = isEnvFile(basename(path)) ? await readReceipt(copyRoot) : null;
-  return checkpoint && !inCheckpoint(checkpoint, path) ? null : "The copy has a file of its own there.";
+  // Also when the thread removed it: what comes into its place counts as the thread's work, and gets published.
+  const isOwn = inCheckpoint(checkpoint, path) || (found && !wasPlaced && !isEnvFile(basename(path)));
+  return isOwn ? "The copy has a file of its own there." : null;
 }
 
 async function findInside(root: string, path: string) {

@@ -41,7 +41,8 @@ test("what a thread does in its copy is told against the folder, which stays as 
   const hostPath = join(state, "files");
   await mkdir(hostPath);
   const checkpoint = await createCheckpoint(source, hostPath, undefined, { includeUntracked: true });
-  await syncEnvFiles({ source, copyRoot: hostPath, stateDir: state, layout: await detectFolderLayout(source) });
+  const layout = await detectFolderLayout(source);
+  await syncEnvFiles({ source, copyRoot: hostPath, checkpoint, stateDir: state, layout });
   const workspace = { status: "prepared", id: randomUUID(), hostPath, checkpoint } as ReturnType<Files["prepared"]>;
   const files = new WorkspaceFileService(
     () => workspace,

@@ -175,6 +175,21 @@ test("a branch that isn't checked out comes out of Git as a checkout would, with
   await expectComplete(made);
 });
 
+test("files out of Git have the line ends that the repository asks for, and none of its other settings", async () => {
+  const folder = await temporaryFolder();
+  const root = await createRepository(join(folder, "app"), { a: "main\n" });
+  runGit(root, "checkout", "--quiet", "-b", "next");
+  await write(root, { a: "next\n", ".gitattributes": "a filter=x" });
+  runGit(root, "add", "--all");
+  runGit(root, "commit", "--quiet", "--message=Next");
+  runGit(root, "checkout", "--quiet", "main");
+  runGit(root, "config", "core.autocrlf", "true");
+  runGit(root, "config", "core.eol", `lf\n[filter "x"]\nsmudge = touch ${folder}/mark`);
+  const { filesPath } = await copy(root, { baseBranch: "next" });
+  expect((await files(filesPath))["a"]).toBe("644 next\r\n");
+  expect(await readdir(folder)).not.toContain("mark");
+});
+
 test("a partial clone fetches the files that it lacks, and keeps them out of the person's repository", async () => {
   const folder = await temporaryFolder();
   const origin = await createRepository(join(folder, "origin"), { a: "1\n", same: "" });

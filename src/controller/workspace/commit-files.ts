@@ -23,14 +23,14 @@ export type CheckOutOptions = {
 
 /**
  * Gets files out of Git as a checkout does, with their line ends and with the filters of the person's own settings. The
- * repository's settings stay out of it, since an agent may have written them. In the repository nothing changes, but
+ * repository's own filters stay out of it, since an agent may have named them. In the repository nothing changes, but
  * that it keeps the large files which a filter had to download.
  */
 export async function checkOutFiles({ repository, files, folder, signal }: CheckOutOptions): Promise<void> {
   const { commonDir } = await repositoryLayout(repository);
-  const origin = (await git(repository, ["config", "--get", "remote.origin.url"], { codes: [1] })).trim();
   const blobs = [...new Set([...files.values()].map(({ blob }) => blob))];
-  await createRepository(folder, settings(blobs[0]!, commonDir, origin), join(commonDir, "objects"));
+  const config = await settingsFor(repository, commonDir, blobs[0]!);
+  await createRepository(folder, config, join(commonDir, "objects"));
   const run = async (what: string, argv: string[]) => {
     const inert = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
     gitOk(await runGit({ argv: [...inert, ...argv], cwd: folder, ...(signal && { signal }) }), what);
@@ -69,10 +69,17 @@ async function createRepository(folder: string, config: string, objects: string)
   await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/main\n");
 }
 
-/** What the person's git has to know of the repository: the form of its ids, and how to get the rest of a file. */
-function settings(blob: string, commonDir: string, origin: string): string {
+/** What the person's git has to know of the repository: the form of its ids, and how to make a whole file of an object. */
+async function settingsFor(repository: string, commonDir: string, blob: string): Promise<string> {
+  const origin = (await git(repository, ["config", "--get", "remote.origin.url"], { codes: [1] })).trim();
+  const core = await git(repository, ["config", "--get-regexp", "^core\\."], { codes: [1] });
+  // Only single words: a value of several lines could bring in any other setting.
+  const lineEnds = [...core.matchAll(/^core\.(autocrlf|eol) (\w+)$/gm)].map(
+    ([, name, value]) => `  ${name} = ${value}`,
+  );
   return `[core]
   repositoryFormatVersion = 1
+${lineEnds.join("\n")}
 [extensions]
   objectFormat = ${blob.length === 64 ? "sha256" : "sha1"}
 [lfs]

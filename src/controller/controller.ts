@@ -183,7 +183,7 @@ export class Controller {
       archive,
       usage: nothingSpent,
       pricing: nothingSpent,
-      folders: noDelivery,
+      deliverySources: noDelivery,
     });
     this.#runs = new RunsFacade(services);
     this.#automation = new AutomationRuns(services);

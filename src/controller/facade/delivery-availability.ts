@@ -4,22 +4,22 @@ import type { FolderLayout } from "../workspace/records.ts";
 /** Why a thread's work can't leave it that way; null where it can. */
 export type DeliveryAvailability = { commitUnavailable: string | null; prUnavailable: string | null };
 
-/** How a project's folder is looked at. */
-export type FolderInspection = {
+/** Where it is read what a project's folder can take. */
+export type DeliverySources = {
   layout(folder: string): Promise<FolderLayout>;
   /** The GitHub repository behind the branch's remote, or null without one. */
   githubRemote(repository: string, branch: string | null): Promise<string | null>;
 };
 
 /** Stands in while nothing leaves a thread's copy by way of Git. */
-export const noDelivery: FolderInspection = {
+export const noDelivery: DeliverySources = {
   layout: () => Promise.reject(new UnavailableOperation()),
   githubRemote: () => Promise.reject(new UnavailableOperation()),
 };
 
 /** Tells whether work in the folder can be committed and become a pull request. It never fails: a failure is a reason. */
 export async function deliveryAvailability(
-  { layout, githubRemote }: FolderInspection,
+  { layout, githubRemote }: DeliverySources,
   folder: () => string,
   baseBranch: string | null,
 ): Promise<DeliveryAvailability> {

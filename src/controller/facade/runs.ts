@@ -48,8 +48,8 @@ export class RunsFacade {
   submitRun({ runId, threadId, intent: request, attachments, runSettings }: Submission): Promise<AcceptedRun> {
     const { admission, attachments: files, database, goals, notifyAccepted, runs, threads } = this.#options;
     return admission.admit(async () => {
-      const starter = threads.starterChoices(threadId);
-      const intent = withSelectedModel(checked(runIntentSchema, request), starter?.modelSelection);
+      const asked = checked(runIntentSchema, request);
+      const intent = withSelectedModel(asked, threads.starterChoices(threadId)?.modelSelection);
       const settings = checked(runSettingsSchema.optional(), runSettings);
       const accepted = await withAttachments(files, runId, attachments, (staged) =>
         database.transaction(() => {

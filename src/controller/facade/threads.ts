@@ -20,7 +20,7 @@ import type { Threads } from "../storage/threads/threads.ts";
 import { forkTitle, onOneLine } from "../storage/threads/titles.ts";
 import { checkedStartDir } from "../workspace/directory.ts";
 import type { Admission } from "./admission.ts";
-import type { FolderInspection } from "./delivery-availability.ts";
+import type { DeliverySources } from "./delivery-availability.ts";
 import { deliveryAvailability } from "./delivery-availability.ts";
 import type { GoalSteps } from "./goal-steps.ts";
 import type { CancelRun, ThreadArchive } from "./thread-archive.ts";
@@ -40,7 +40,7 @@ type ThreadsFacadeOptions = ConversationSources & {
   threads: Threads;
   attachments: RunAttachments;
   goals: GoalSteps;
-  folders: FolderInspection;
+  deliverySources: DeliverySources;
   archive: ThreadArchive;
   notifyAccepted(threadId: string): void;
   notifyChanged(threadId: string): void;
@@ -105,13 +105,13 @@ export class ThreadsFacade {
 
   /** How the thread delivers its work, or a new one of the project would, and why it can't where it can't. */
   threadSettings(target: LocalThreadSettingsTarget): Promise<LocalThreadSettingsView> {
-    return this.#admit(async ({ folders, projects, threads }) => {
+    return this.#admit(async ({ deliverySources, projects, threads }) => {
       const { projectId, baseBranch, deliverySettings } =
         "threadId" in target
           ? threads.get(target.threadId)
           : { ...target, baseBranch: null, deliverySettings: { ...DEFAULT_LOCAL_THREAD_SETTINGS } };
       const folder = () => projects.get(projectId).grant.hostPath;
-      return { settings: deliverySettings, ...(await deliveryAvailability(folders, folder, baseBranch)) };
+      return { settings: deliverySettings, ...(await deliveryAvailability(deliverySources, folder, baseBranch)) };
     });
   }
 

@@ -126,9 +126,10 @@ export async function repositoryLayout(folder: string): Promise<RepositoryLayout
     "--git-common-dir",
   ]);
   const [root, gitDir, commonDir] = paths.split("\n");
-  if (root !== folder)
+  // A Mac's disk and its git may spell one accented name in two ways.
+  if (root?.normalize() !== folder.normalize())
     throw new Error("Choose the top folder of a Git checkout. This folder’s Git data belongs elsewhere.");
-  return { root, gitDir: gitDir!, commonDir: commonDir! };
+  return { root: folder, gitDir: gitDir!, commonDir: commonDir! };
 }
 
 /** What a folder is as the source of a project. */

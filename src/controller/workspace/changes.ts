@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 import { lstatSync, readlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { ChangeStatus, WorkspaceChangesReply } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
@@ -12,6 +12,7 @@ import { startingFolders, workspaceIgnores } from "./ignores.ts";
 import { lstatIfPresent, mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
+import { SourceLook } from "./source-look.ts";
 import { TimeSlices } from "./time-slices.ts";
 import { walk } from "./walk.ts";
 
@@ -71,7 +72,7 @@ export class CopyComparison {
   isCutShort = false;
   readonly #budget = new ReadBudget();
   readonly #root: string;
-  readonly #isFolder = new Map([[".", true]]);
+  readonly #look = new SourceLook();
 
   constructor(root: string) {
     this.#root = root;
@@ -87,7 +88,7 @@ export class CopyComparison {
   }
 
   async #compare(path: string, version: FileVersion): Promise<"modified" | "deleted" | null> {
-    if (!this.#isOrdinaryFolder(dirname(path))) return "deleted";
+    if (!this.#look.isInOrdinaryFolder({ root: this.#root, path })) return "deleted";
     const full = join(this.#root, path);
     const statAt = Date.now();
     const stat = lstatSync(full, { throwIfNoEntry: false });
@@ -107,17 +108,5 @@ export class CopyComparison {
       return null;
     }
     return (await contentHash(full, stat, statAt)) === version.hash ? null : "modified";
-  }
-
-  /** Links on the way count as nothing: they could lead out of the copy. */
-  #isOrdinaryFolder(path: string): boolean {
-    let found = this.#isFolder.get(path);
-    if (found === undefined) {
-      found =
-        this.#isOrdinaryFolder(dirname(path)) &&
-        lstatSync(join(this.#root, path), { throwIfNoEntry: false })?.isDirectory() === true;
-      this.#isFolder.set(path, found);
-    }
-    return found;
   }
 }

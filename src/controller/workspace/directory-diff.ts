@@ -5,6 +5,7 @@ import { commitOf, remoteDefaultBranch } from "./branch-standing.ts";
 import { uncommittedWork } from "./directory-status.ts";
 import { git } from "./git.ts";
 import { lstatIfPresent, mapConcurrent } from "./paths.ts";
+import { isAtOrBelow } from "./rules.ts";
 import { throwawayRepository } from "./throwaway-repository.ts";
 
 /** There is nothing to show, for the reason that its sentence gives. */
@@ -53,7 +54,9 @@ export async function directoryDiff(
   await diff(work.head ? ["HEAD"] : ["--cached"], [path]);
   await patch.take(output);
 
-  const untracked = work.changes.filter((change) => !change.tracked && isAtOrUnder(change.path, path));
+  const untracked = work.changes.filter(
+    (change) => !change.tracked && (path === "." || isAtOrBelow(change.path, path)),
+  );
   if (untracked.length > 0) {
     const env = scratch.environmentFor(root);
     await markAsNew(root, untracked.slice(0, MOST_UNTRACKED_FILES), env);
@@ -92,10 +95,6 @@ async function markAsNew(root: string, files: readonly { path: string }[], repos
       if (attempt === 3) throw error;
     }
   }
-}
-
-function isAtOrUnder(path: string, parent: string): boolean {
-  return parent === "." || path === parent || path.startsWith(`${parent}/`);
 }
 
 /** The branch that others start from. */

@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
-import { isAbsolute, join, relative, sep } from "node:path";
+import { join, relative } from "node:path";
 import { Refusal } from "#shared/refusal.ts";
+import { contains } from "./paths.ts";
 
 /** Declines what a thread does not have where it works: in the person's folder itself, or in a copy of it. */
 export class DirectoryThreadRefused extends Refusal {}
@@ -33,9 +34,7 @@ export async function checkedStartDir(root: string, startDir: string): Promise<s
   const folder = await realpath(join(realRoot, startDir)).catch(() => {
     throw new DirectoryThreadRefused("The start folder does not exist in the project.");
   });
-  const path = relative(realRoot, folder);
-  const isInside = path !== ".." && !path.startsWith(`..${sep}`) && !isAbsolute(path);
-  if (!isInside || !(await stat(folder)).isDirectory())
+  if (!contains(realRoot, folder) || !(await stat(folder)).isDirectory())
     throw new DirectoryThreadRefused("The start folder must be a folder inside the project.");
-  return path;
+  return relative(realRoot, folder);
 }

@@ -1,20 +1,17 @@
 import { isUtf8 } from "node:buffer";
 import { createHash, hash } from "node:crypto";
 import type { Stats } from "node:fs";
-import { closeSync, constants, fstatSync, openSync, readSync } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { open } from "node:fs/promises";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { contentHashes } from "../delivery/content-hashes.ts";
-import { lstatIfPresent, safePath } from "./paths.ts";
+import { lstatIfPresent, READ_ORDINARY, safePath } from "./paths.ts";
 
 /** The largest file whose content is hashed to compare it, in bytes. */
 export const HASHED_FILE_LIMIT = 33_554_432;
 /** How many bytes are read for one answer. */
 export const READ_BUDGET = 536_870_912;
-
-/** Follows no link, and does not wait for the other end of a pipe. */
-const READ_ORDINARY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 /** Null in place of a path that the rules refuse, above all because a link is on the way. */
 export async function unlessRefused(path: Promise<string>): Promise<string | null> {

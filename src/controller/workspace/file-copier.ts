@@ -16,6 +16,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { blobDigest } from "./blob-digest.ts";
+import { READ_ORDINARY } from "./paths.ts";
 import type { FileVersion } from "./records.ts";
 import type { SourceFile } from "./source-look.ts";
 import { identityOf, SourceLook } from "./source-look.ts";
@@ -58,8 +59,6 @@ export type FileCopierOptions = {
 };
 
 const PIECE = 1_048_576;
-/** Follows no link, and does not wait for the other end of a pipe. */
-const READ_ORDINARY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
 
 /**
  * Copies files without waiting for anything, so it belongs on a thread of its own: with tens of thousands of small

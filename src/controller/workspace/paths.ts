@@ -1,9 +1,19 @@
 import type { Stats } from "node:fs";
+import { constants } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
-import { dirname, join, posix, resolve, sep } from "node:path";
+import { dirname, isAbsolute, join, posix, relative, resolve, sep } from "node:path";
 import { isPortable, isRelativePath } from "#shared/workspace/relative-path.ts";
 
 const OWNED_ANCESTORS = "Owned workspace ancestors must be ordinary directories.";
+
+/** To open a file that is not ours: it follows no link, and does not wait for the other end of a pipe. */
+export const READ_ORDINARY = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+
+/** Whether the second folder is the first one or lies in it. Both paths are absolute and resolved. */
+export function contains(parent: string, child: string): boolean {
+  const path = relative(parent, child);
+  return path !== ".." && !path.startsWith(`..${sep}`) && !isAbsolute(path);
+}
 
 /** Answers the path when it is a portable one below a root, and fails otherwise. */
 export function relativePath(path: string): string {

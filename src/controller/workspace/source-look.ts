@@ -10,20 +10,21 @@ export class SourceLook {
   readonly #folders = new Map<string, boolean>();
 
   /** The file's status, links not followed; null when it is missing, when it is a folder, or below a link. */
-  at({ root, path }: SourceFile): BigIntStats | null {
-    const folder = dirname(path);
-    if (folder !== "." && !this.#isOrdinaryFolder(root, folder)) return null;
-    const stat = lstatSync(join(root, path), { bigint: true, throwIfNoEntry: false });
+  at(file: SourceFile): BigIntStats | null {
+    if (!this.isInOrdinaryFolder(file)) return null;
+    const stat = lstatSync(join(file.root, file.path), { bigint: true, throwIfNoEntry: false });
     return stat && !stat.isDirectory() ? stat : null;
   }
 
-  #isOrdinaryFolder(root: string, path: string): boolean {
-    const full = join(root, path);
+  /** False below a link, which could lead out of the root, and where a folder is missing. */
+  isInOrdinaryFolder({ root, path }: SourceFile): boolean {
+    const folder = dirname(path);
+    if (folder === ".") return true;
+    const full = `${root}/${folder}`;
     const known = this.#folders.get(full);
     if (known !== undefined) return known;
-    const parent = dirname(path);
     const isOrdinary =
-      (parent === "." || this.#isOrdinaryFolder(root, parent)) &&
+      this.isInOrdinaryFolder({ root, path: folder }) &&
       lstatSync(full, { throwIfNoEntry: false })?.isDirectory() === true;
     this.#folders.set(full, isOrdinary);
     return isOrdinary;

@@ -1,12 +1,7 @@
-import { isAbsolute, relative, resolve, sep } from "node:path";
+import { isAbsolute, resolve } from "node:path";
+import { contains } from "./paths.ts";
 
 type Claim = { roots: readonly string[]; start(): void };
-
-/** Whether the folder is the other one or lies in it. Both paths are absolute and resolved. */
-export function contains(parent: string, child: string): boolean {
-  const path = relative(parent, child);
-  return path !== ".." && !path.startsWith(`..${sep}`) && !isAbsolute(path);
-}
 
 /**
  * Lets one piece of work at a time have a folder of the person's, with all that lies in it. Work on other folders goes

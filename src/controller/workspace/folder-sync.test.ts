@@ -131,6 +131,23 @@ test("a branch that is checked out elsewhere is not moved from here", async () =
   });
 });
 
+test("fetching removes no branch and no tag that only the person has", async () => {
+  runGit(clone, "tag", "mine");
+  runGit(clone, "config", "--add", "remote.origin.fetch", "+refs/tags/*:refs/tags/*");
+  runGit(clone, "config", "fetch.pruneTags", "true");
+  runGit(origin, "branch", "-D", "deleted");
+  expect(await fetchRepo(git, repoAt(clone), null, none)).toBeNull();
+  expect(runGit(clone, "tag")).toBe("mine\n");
+  expect(runGit(clone, "branch", "--remotes", "--list", "*/deleted")).toBe("");
+
+  // Its branches are the remote's own, and a fetch would make them that again.
+  runGit(clone, "clone", "--quiet", "--mirror", origin, "../mirror");
+  runGit(join(clone, "../mirror"), "worktree", "add", "--quiet", "-b", "mine", "../checkout");
+  const checkout = join(clone, "../checkout");
+  expect(await fetchRepo(git, repoAt(checkout), null, none)).toBeNull();
+  expect(runGit(checkout, "branch", "--list", "mine")).toBe("* mine\n");
+});
+
 test("a remote that can't be fetched is told, and one that is missing is no failure", async () => {
   runGit(clone, "remote", "set-url", "origin", "http://127.0.0.1:9/app.git");
   const offline = await fetchRepo(git, repoAt(clone), null, none);

@@ -19,7 +19,10 @@ const MOST_LISTED_PATHS = 20;
 /** Short enough for the failures of several repositories to be told together. */
 const DETAIL_LENGTH = 300;
 
-/** Fetches what the remote of a repository has now. Answers why that failed; null also when there is no remote. */
+/**
+ * Fetches what the remote of a repository has now, without touching the person's own branches and tags. Answers why that
+ * failed; null also when there is nothing to fetch from.
+ */
 export async function fetchRepo(
   git: GitWriter,
   { path }: RepoEntry,
@@ -33,8 +36,14 @@ export async function fetchRepo(
   const remote = [followed, "origin"].find((name) => name && remotes.includes(name));
   if (!remote) return null;
 
+  const refspecs = (await inspect(path, ["config", "--get-all", `remote.${remote}.fetch`], { codes: [1] })).split("\n");
+  // No others: in a mirror, or where tags are followed, pruning would remove what only the person has.
+  const toRemoteBranches = refspecs.filter((refspec) => refspec.includes(":refs/remotes/"));
+  if (toRemoteBranches.length === 0) return null;
+  const exceptions = refspecs.filter((refspec) => refspec.startsWith("^"));
   // Without pruning nobody would notice that a branch is gone there.
-  const result = await git({ argv: ["fetch", "--prune", "--no-tags", remote], cwd: path, signal });
+  const argv = ["fetch", "--prune", "--no-tags", "--refmap=", "--", remote, ...toRemoteBranches, ...exceptions];
+  const result = await git({ argv, cwd: path, signal });
   const said = `${result.stderr}\n${result.stdout}`;
   const exit = classifyGitExit(result.exitCode, said);
   if (exit === "ok") return null;

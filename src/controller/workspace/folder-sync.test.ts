@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from "node:fs/promises";
+import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -106,6 +106,9 @@ test("the person's own changes are told where a copy takes them along, and a pul
   expect(await readFile(join(clone, "theirs"), "utf8")).toBe("mine");
 
   runGit(clone, "checkout", "--quiet", "theirs");
+  runGit(clone, "config", "merge.autoStash", "true");
+  await writeFile(join(clone, "a"), "mine");
+  const { ctimeMs } = await stat(join(clone, "a"));
   const sha = runGit(origin, "rev-parse", "main").trim();
   expect(await pullRepo(git, repoAt(clone), null)).toEqual({
     status: "pulled",
@@ -117,7 +120,8 @@ test("the person's own changes are told where a copy takes them along, and a pul
     sha,
   });
   expect(runGit(clone, "rev-parse", "HEAD").trim()).toBe(sha);
-  expect(runGit(clone, "status", "--short")).toBe("?? new\n");
+  expect(runGit(clone, "status", "--short")).toBe(" M a\n?? new\n");
+  expect((await stat(join(clone, "a"))).ctimeMs).toBe(ctimeMs);
 });
 
 test("a branch that is checked out elsewhere is not moved from here", async () => {

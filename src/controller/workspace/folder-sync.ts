@@ -155,7 +155,8 @@ async function fastForward(git: GitWriter, path: string, standing: BranchStandin
   const incoming = (await inspect(path, ["diff", "--name-only", "-z", "--no-renames", from, to])).split("\0");
   const inTheWay = await obstructions(git, path, incoming.slice(0, -1));
   if (inTheWay.length > 0) return obstructedSentence(inTheWay, { incoming: "the new commits", action: "pull" });
-  const merge = ["merge", "--ff-only", "--no-edit", "--quiet", "--no-overwrite-ignore", to];
+  // The person's changes are not in the way, so they must not be put aside for a moment either.
+  const merge = ["merge", "--ff-only", "--no-autostash", "--no-edit", "--quiet", "--no-overwrite-ignore", to];
   const result = await git({ argv: merge, cwd: path });
   return result.exitCode === 0 ? null : `Git did not fast-forward ${branch}: ${detail(result)}. Nothing was forced.`;
 }

@@ -1,8 +1,8 @@
-import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import { git } from "./git.ts";
 import type { GitIndex } from "./git-files.ts";
 import { records } from "./git-files.ts";
+import { lookAt } from "./paths.ts";
 import { TimeSlices } from "./time-slices.ts";
 
 /** The tracked files of a checkout that differ from its commit, staged or not. Submodules are not looked at. */
@@ -27,7 +27,7 @@ async function changedUnwatchedFiles(root: string, { files, unwatched }: GitInde
     // No copy takes such a path, and the list below could not hold it.
     if (path.includes("\n")) continue;
     // A sparse checkout leaves most of them out.
-    if (lstatSync(join(root, path), { throwIfNoEntry: false })?.isFile()) present.push(path);
+    if (lookAt(join(root, path))?.isFile()) present.push(path);
   }
   if (present.length === 0) return [];
   const blobs = await git(root, ["hash-object", "--stdin-paths"], { input: present.join("\n") });

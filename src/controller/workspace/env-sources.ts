@@ -1,4 +1,3 @@
-import { lstatSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { FolderPreflight } from "#ipc/projects.ts";
 import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
@@ -6,6 +5,7 @@ import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { asText, readSmallFile } from "./file-content.ts";
 import { git } from "./git.ts";
 import { hasGitData } from "./layout.ts";
+import { lookAt } from "./paths.ts";
 import type { FolderLayout, RepoEntry } from "./records.ts";
 import { workspacePathOf } from "./rules.ts";
 import { TimeSlices } from "./time-slices.ts";
@@ -38,7 +38,7 @@ export async function listEnvSources({ root, rootRepo, subRepos }: FolderLayout)
     await slices.pause();
     const path = join(root, candidate.path);
     const kind = isEnvFile(basename(path)) ? "env" : "other";
-    const stat = lstatSync(path, { throwIfNoEntry: false });
+    const stat = lookAt(path);
     if (!stat?.isFile() || stat.size > LARGEST_ENV_SOURCE) continue;
     if (left[kind] === 0) truncated = true;
     else if (kind === "env" || isTextFile(path)) {

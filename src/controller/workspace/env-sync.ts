@@ -5,7 +5,7 @@ import { z } from "zod";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
 import { openInside, unlessRefused } from "./file-content.ts";
-import { isMissing, lstatIfPresent, readBounded, safePath } from "./paths.ts";
+import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "./paths.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "./records.ts";
 import { replaceFile } from "./replace-file.ts";
 import { inCheckpoint } from "./rules.ts";
@@ -110,7 +110,7 @@ async function readLocalFile(root: string, path: string): Promise<LocalFile | nu
     const bytes = await readBounded(file, LARGEST_ENV_SOURCE);
     return bytes && { bytes, mode: opened.stat.mode & 0o777 };
   } catch (error) {
-    if (["EACCES", "EPERM"].includes((error as NodeJS.ErrnoException).code!)) return null;
+    if (isClosed(error)) return null;
     throw error;
   }
 }

@@ -16,7 +16,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { blobDigest } from "./blob-digest.ts";
-import { READ_ORDINARY } from "./paths.ts";
+import { isClosed, READ_ORDINARY } from "./paths.ts";
 import type { FileVersion } from "./records.ts";
 import type { SourceFile } from "./source-look.ts";
 import { identityOf, SourceLook } from "./source-look.ts";
@@ -111,8 +111,7 @@ export class FileCopier {
       const { code, path: at } = error as NodeJS.ErrnoException;
       if (code === "EEXIST") return { kind: "doubled", identity };
       if (source && at?.startsWith(source.root)) {
-        if (code === "EACCES" || code === "EPERM")
-          return { kind: "refused", reason: "It could not be read.", identity };
+        if (isClosed(error)) return { kind: "refused", reason: "It could not be read.", identity };
         // It went, or something else took its place, since the look at it.
         if (code === "ENOENT" || code === "ENOTDIR" || code === "ELOOP") return { kind: "moving", identity };
       }

@@ -8,7 +8,7 @@ import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";
 import { steersCheckout } from "./git-files.ts";
 import { LinkTargets } from "./link-targets.ts";
-import { lstatIfPresent } from "./paths.ts";
+import { isClosed, lstatIfPresent } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
 import { workspacePathOf } from "./rules.ts";
@@ -195,8 +195,13 @@ function isUpToDate({ file, result }: Placed, now: PlannedFile, source: SourceFi
   if (file.isInFolder !== now.isInFolder || result.kind === "moving") return false;
   // A commit stays as it is.
   if (!now.isInFolder) return file.gitFile!.blob === now.gitFile!.blob && file.gitFile!.mode === now.gitFile!.mode;
-  const stat = look.at(source);
-  return (stat && identityOf(stat)) === result.identity;
+  try {
+    const stat = look.at(source);
+    return (stat && identityOf(stat)) === result.identity;
+  } catch (error) {
+    if (isClosed(error)) return result.kind === "refused";
+    throw error;
+  }
 }
 
 /** The permissions that a checkout would give the file. */

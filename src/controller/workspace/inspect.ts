@@ -1,9 +1,9 @@
-import { lstatSync, readlinkSync } from "node:fs";
+import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { FolderContents } from "./folder-contents.ts";
 import { assertMerged, readContents } from "./folder-contents.ts";
 import { LinkTargets } from "./link-targets.ts";
-import { lstatIfPresent } from "./paths.ts";
+import { lookAt, lstatIfPresent } from "./paths.ts";
 import type { Skipped } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
 import { TimeSlices } from "./time-slices.ts";
@@ -59,7 +59,7 @@ async function refusedLinks(
     if (gitFile && gitFile.mode !== SYMLINK_MODE) continue;
     await slices.pause();
     const full = join(root, path);
-    if (!lstatSync(full, { throwIfNoEntry: false })?.isSymbolicLink()) continue;
+    if (!lookAt(full)?.isSymbolicLink()) continue;
     const reason = targets.problem(path, readlinkSync(full));
     if (reason) refused.set(path, { path, reason });
   }

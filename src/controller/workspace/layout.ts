@@ -1,9 +1,8 @@
-import { lstatSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { git, originHost } from "./git.ts";
-import { mapConcurrent } from "./paths.ts";
+import { lookAt, mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
 
@@ -47,7 +46,7 @@ export async function subRepoDirs(root: string): Promise<string[]> {
 
 /** Whether the folder is the top of a checkout, going by what lies in it. */
 export function hasGitData(folder: string): boolean {
-  return lstatSync(join(folder, ".git"), { throwIfNoEntry: false }) !== undefined;
+  return lookAt(join(folder, ".git")) !== null;
 }
 
 async function describe(repo: FoundRepo): Promise<RepoEntry> {

@@ -1,5 +1,5 @@
 import type { Stats } from "node:fs";
-import { constants } from "node:fs";
+import { constants, lstatSync } from "node:fs";
 import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep } from "node:path";
 import { isPortable, isRelativePath } from "#shared/workspace/relative-path.ts";
@@ -139,8 +139,23 @@ export async function lstatIfPresent(path: string): Promise<Stats | null> {
   }
 }
 
+/** The same without waiting, for one file after the other. What is closed to us counts as nothing. */
+export function lookAt(path: string): Stats | null {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) ?? null;
+  } catch (error) {
+    if (isClosed(error)) return null;
+    throw error;
+  }
+}
+
 export function isMissing(error: unknown): boolean {
   return errorCode(error) === "ENOENT";
+}
+
+/** Whether the system kept us from a file or folder that is there. */
+export function isClosed(error: unknown): boolean {
+  return ["EACCES", "EPERM"].includes(errorCode(error)!);
 }
 
 function errorCode(error: unknown): string | undefined {

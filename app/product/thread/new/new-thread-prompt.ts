@@ -1,14 +1,23 @@
 import { defineStore } from "pinia";
-import { markRaw, ref } from "vue";
+import { markRaw, ref, shallowRef } from "vue";
 import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import {
   createPromptInputContext,
   type PromptSubmission,
 } from "../../conversation/composer/input/prompt-input-context.ts";
 
+/** A thread whose start may have arrived although its answer did not. */
+export type LostStart = { projectId: string; text: string; threadId: string };
+
+/** The thread that the same prompt was to start before: sent again, it must not start a second one. */
+export function lostThreadId(lost: LostStart | null, projectId: string, { text }: { text: string }) {
+  return lost?.projectId === projectId && lost.text === text ? lost.threadId : undefined;
+}
+
 /** A prompt for a new thread, and what keeps it from starting one. */
 export function createNewThreadPrompt() {
   const error = ref<string | null>(null);
+  const lostStart = shallowRef<LostStart | null>(null);
   let submit: (submission: PromptSubmission) => unknown = () => false;
 
   return {
@@ -21,6 +30,7 @@ export function createNewThreadPrompt() {
       },
     }),
     error,
+    lostStart,
     /** The page on screen takes the submissions. */
     onSubmit(handler: typeof submit): void {
       submit = handler;

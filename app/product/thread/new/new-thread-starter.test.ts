@@ -88,6 +88,7 @@ function openQuick() {
     projectNoun: "Folder",
     blocked,
     choices: () => choices,
+    lostStart: ref(null),
     ...ends,
   });
   return { ...parts, ...quick, ...ends, threads, blocked, chosen };
@@ -118,7 +119,7 @@ test("the quick composer opens its thread, or starts it behind the page and tell
 });
 
 test("the same prompt after a lost answer starts one thread", async () => {
-  const { submit, error, start, threads } = openQuick();
+  const { submit, error, start, threads, navigate } = openQuick();
   start.mockResolvedValueOnce(lost);
   expect(await submit({ text: "Go" }, { background: true })).toBe(false);
   expect(error.value).toBe("The controller went away.");
@@ -127,6 +128,13 @@ test("the same prompt after a lost answer starts one thread", async () => {
   expect(await submit({ text: "Go" }, { background: true })).toBe(true);
   expect(threads.findStart).toHaveBeenCalledWith(threadId);
   expect(start).toHaveBeenCalledOnce();
+
+  start.mockResolvedValueOnce(lost);
+  await submit({ text: "Go on" }, { background: true });
+  await submit({ text: "Go on" });
+  const [, behind, inFront] = start.mock.calls.map(([request]) => request.threadId);
+  expect(inFront).toBe(behind);
+  expect(navigate).toHaveBeenCalledWith({ kind: "thread", threadId: behind });
 });
 
 test("a prompt handed over is written and sent once, unless it was withdrawn", async () => {

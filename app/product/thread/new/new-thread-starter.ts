@@ -89,8 +89,7 @@ export function createNewThreadStarter({
     },
 
     /** Starts a thread, in the default project when none is given, and shows it; answers its id. */
-    async start(thread: NewThread): Promise<string> {
-      const threadId = newThreadId();
+    async start(thread: NewThread, threadId = newThreadId()): Promise<string> {
       const projectId = thread.projectId ?? (await defaultProjectId());
       await save({ ...thread, threadId, projectId, creationAttempted: false }, true);
       await openSaved();

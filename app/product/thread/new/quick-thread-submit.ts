@@ -1,10 +1,11 @@
-import { readonly, ref } from "vue";
+import { type Ref, readonly, ref } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
 import type { ProductServices } from "../../shell/host/local-services.ts";
 import { failureMessage } from "../../shell/status/failure-message.ts";
 import type { ProjectOption } from "../../shell/threads/project-options.ts";
 import type { NewThreadHost } from "./new-thread-host.ts";
+import { type LostStart, lostThreadId } from "./new-thread-prompt.ts";
 import type { NewThread, NewThreadStarter } from "./new-thread-starter.ts";
 
 const MAX_LINE = 80;
@@ -21,6 +22,8 @@ type QuickThreadOptions = {
   /** What is wrong with the goal that the text sets, if it sets one. */
   goalError?: (text: string) => string | null;
   choices: () => Pick<NewThread, "modelSelection" | "modeSetting">;
+  /** Outlives this composer, as the prompt does. */
+  lostStart: Ref<LostStart | null>;
   /** A thread was started in the background. */
   onStarted(): void;
   close(): void;
@@ -28,11 +31,21 @@ type QuickThreadOptions = {
 
 /** Starts threads from the small composer that lies over any page: in front, or in the background. */
 export function useQuickThreadSubmit(options: QuickThreadOptions) {
-  const { starter, threads, navigation, project, projectNoun, blocked, goalError, choices, onStarted, close } = options;
+  const {
+    starter,
+    threads,
+    navigation,
+    project,
+    projectNoun,
+    blocked,
+    goalError,
+    choices,
+    lostStart,
+    onStarted,
+    close,
+  } = options;
   const submitting = ref(false);
   const error = ref<string | null>(null);
-  /** A start whose answer was lost. The same prompt again asks for the same thread. */
-  let lost: { key: string; threadId: string } | null = null;
 
   /** False leaves the prompt in the composer. */
   async function submit(prompt: ComposerPrompt, { background = false } = {}): Promise<boolean> {
@@ -49,7 +62,8 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
       const isSaved = starter.matchesSavedPrompt(prompt, chosen.id);
       if (background && !isSaved) await startBehind(prompt, chosen);
       else {
-        if (!isSaved) await starter.save({ ...record(prompt, chosen.id), threadId: starter.newThreadId() }, true);
+        const threadId = lostThreadId(lostStart.value, chosen.id, prompt) ?? starter.newThreadId();
+        if (!isSaved) await starter.save({ ...record(prompt, chosen.id), threadId }, true);
         await starter.openSaved();
       }
       close();
@@ -71,13 +85,13 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     prompt: ComposerPrompt,
     { id, label }: Pick<ProjectOption, "id" | "label">,
   ): Promise<void> {
-    const key = `${id}\n${prompt.text}`;
-    const isRetry = lost?.key === key;
-    const threadId = isRetry ? lost!.threadId : starter.newThreadId();
-    const found = isRetry ? await threads.findStart(threadId) : null;
+    const lostId = lostThreadId(lostStart.value, id, prompt);
+    const threadId = lostId ?? starter.newThreadId();
+    const found = lostId ? await threads.findStart(lostId) : null;
     const { runSettings: _, ...request } = record(prompt, id);
     const result = found?.ok ? found : await threads.start({ ...request, threadId });
-    lost = !result.ok && result.error.kind === "network" ? { key, threadId } : null;
+    const isLost = !result.ok && result.error.kind === "network";
+    lostStart.value = isLost ? { projectId: id, text: prompt.text, threadId } : null;
     if (!result.ok) throw new Error(result.error.message);
     onStarted();
     toast.success(`Thread started in ${label}`, {

@@ -31,7 +31,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     busy: ref(false),
     refreshThread: vi.fn(async () => {}),
     answer: vi.fn(async (_text: string): Promise<true | null> => null),
-    composer: { text: vi.fn(() => ""), submit: vi.fn(async () => {}) },
+    composer: { text: vi.fn(() => ""), submit: vi.fn(async () => {}), clear: vi.fn() },
     scroll: {
       followsOutput: ref(follows),
       detach: vi.fn(),
@@ -101,7 +101,7 @@ test("the same prompt sent again is the same request; anything else is another",
 });
 
 test("an answer that got lost is looked up in the thread", async () => {
-  const { submitFollowup, submit, runIds, refreshThread, pendingFollowup, error } = open();
+  const { submitFollowup, submit, runIds, refreshThread, pendingFollowup, error, composer } = open();
   submit.mockImplementation(async ({ runId }) => {
     runIds.add(runId);
     throw new OperationFailure({ code: "failed", message: "No answer.", acceptance: "unknown" });
@@ -110,10 +110,17 @@ test("an answer that got lost is looked up in the thread", async () => {
   expect([pendingFollowup.value, refreshThread.mock.calls.length]).toEqual([null, 2]);
 
   submit.mockRejectedValue(new OperationFailure({ code: "failed", message: "No answer.", acceptance: "unknown" }));
-  expect(await submitFollowup({ text: "Go on" }, true)).toBe(false);
-  runIds.add(pendingFollowup.value!.runId);
-  await vi.advanceTimersByTimeAsync(0);
-  expect([pendingFollowup.value, error.value]).toEqual([null, null]);
+  for (const [text, times] of [
+    ["Go on", 1],
+    ["The next prompt, which stays", 1],
+  ] as const) {
+    expect(await submitFollowup({ text: "Go on" }, true)).toBe(false);
+    composer.text.mockReturnValue(text);
+    runIds.add(pendingFollowup.value!.runId);
+    await vi.advanceTimersByTimeAsync(0);
+    expect([pendingFollowup.value, error.value]).toEqual([null, null]);
+    expect(composer.clear).toHaveBeenCalledTimes(times);
+  }
 });
 
 test("an accepted prompt whose thread could not be read is not sent again", async () => {

@@ -56,7 +56,8 @@ type FollowupSubmissionOptions = {
   recordSubmittedFollowupRun?(runId: string, queued: boolean): void;
   /** Fails when the thread could not be loaded. */
   refreshThread(): Promise<unknown>;
-  composer: { text(): string; submit(): Promise<unknown> };
+  /** `text` is what it would send now. */
+  composer: { text(): string; submit(): Promise<unknown>; clear(): void };
 };
 
 /** How long a new turn is held at the top of the view, while the page around it settles. */
@@ -71,11 +72,17 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   const availability = conversation.runs.availability.submit(() => ({ modelSelection: modelSelection.value }));
   const submitBlocked = computed(() => (availability.value.state === "unavailable" ? availability.value : null));
 
+  /** Once the person writes something else in the composer, it stays out of what becomes of the prompt. */
+  const isStillInComposer = ({ fromComposer, prompt, queryId }: PendingFollowup) =>
+    fromComposer && queryId === null && options.composer.text() === prompt.text;
+
   // A prompt whose answer got lost may show up in the thread after all.
   watch(
     () => pendingFollowup.value?.status === "error" && options.findRun(pendingFollowup.value.runId) !== undefined,
     (hasArrived) => {
       if (!hasArrived) return;
+      // Left there, it would be sent once more.
+      if (isStillInComposer(pendingFollowup.value!)) options.composer.clear();
       pendingFollowup.value = null;
       error.value = null;
     },
@@ -226,8 +233,8 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       }
       return;
     }
-    // The composer also clears what it has sent. Once the person writes something else there, it stays out of this.
-    if (failed.fromComposer && options.composer.text() === failed.prompt.text) await options.composer.submit();
+    // The composer also clears what it has sent.
+    if (isStillInComposer(failed)) await options.composer.submit();
     else await submitFollowup(failed.prompt, false);
   }
 

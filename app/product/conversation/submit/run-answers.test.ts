@@ -73,6 +73,7 @@ test.each<Partial<QuestionAsk>>([{ sandboxSecret: { app: "shop", name: "API_KEY"
     ask(question);
     expect(await answers.answerQuestionWithMessage("sk-123")).toBeNull();
     await expect(answers.answerQuestion("sk-123", "q")).rejects.toThrow("its own form");
+    await expect(answers.answerRunQuestion("run", "sk-123", "q")).rejects.toThrow("its own form");
     expect(send).not.toHaveBeenCalled();
   },
 );

@@ -42,8 +42,15 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
     }
   }
 
-  async function answerRunQuestion(runId: string, text: string, token: string): Promise<void> {
+  async function sendAnswer(runId: string, text: string, token: string): Promise<void> {
+    const question = chat.runs.get(runId)?.pendingQuestion;
+    if (question?.token === token && hasOwnForm(question))
+      throw new Error("This question is answered in its own form.");
     await conversation.runs.answer(runId, { token, decision: "answer", text });
+  }
+
+  async function answerRunQuestion(runId: string, text: string, token: string): Promise<void> {
+    await sendAnswer(runId, text, token);
     showAnswer(runId, text, token);
   }
 
@@ -54,11 +61,9 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
 
   async function answerQuestion(text: string, token: string, images: readonly PromptAttachment[] = []): Promise<void> {
     const runId = latestRunId.value;
-    const question = pendingQuestion.value;
-    if (!runId || question?.token !== token) return;
-    if (hasOwnForm(question)) throw new Error("This question is answered in its own form.");
+    if (!runId || pendingQuestion.value?.token !== token) return;
     if (images.length > 0) throw new Error("Images cannot be sent with an answer here.");
-    await conversation.runs.answer(runId, { token, decision: "answer", text });
+    await sendAnswer(runId, text, token);
     if (latestRunId.value === runId && pendingQuestion.value?.token === token) showAnswer(runId, text, token);
   }
 

@@ -5,13 +5,20 @@ import { type PromptFile, textToSend } from "./prompt-files.ts";
 import type { PromptSubmission } from "./prompt-input-context.ts";
 
 /** What a composer submitted, as a run takes it; null when there is nothing in it. */
-export function composerPrompt({ text, files }: PromptSubmission): ComposerPrompt | null {
-  // The type is part of how the text names a file, and has to be the one that is stored.
-  const typed = files.map((file) => ({ ...file, mediaType: file.mediaType || mediaTypeFromFileName(file.filename) }));
-  const written = textToSend(text, typed).trim();
-  if (!written && files.length === 0) return null;
-  return { text: written || "Please review the attached file.", attachments: typed.map(promptAttachment) };
+export function composerPrompt(submission: PromptSubmission): ComposerPrompt | null {
+  const text = promptText(submission);
+  return text ? { text, attachments: withTypes(submission.files).map(promptAttachment) } : null;
 }
+
+/** The words with which a composer's content is sent. */
+export function promptText({ text, files }: Readonly<{ text: string; files: readonly PromptFile[] }>): string {
+  const written = textToSend(text, withTypes(files)).trim();
+  return written || (files.length > 0 ? "Please review the attached file." : "");
+}
+
+/** The type is part of how the text names a file, and has to be the one that is stored. */
+const withTypes = (files: readonly PromptFile[]) =>
+  files.map((file) => ({ ...file, mediaType: file.mediaType || mediaTypeFromFileName(file.filename) }));
 
 function promptAttachment({ url, mediaType, filename, file }: PromptFile): PromptAttachment {
   const name = filename || "attachment";

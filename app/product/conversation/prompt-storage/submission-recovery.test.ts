@@ -134,9 +134,9 @@ test("a page that opens while the start is under way waits for it", async () => 
 });
 
 test.each([
-  ["shows the thread when the start arrived all the same", "Go", ["running"], null],
-  ["keeps a prompt that the thread did not begin with", "Other", [], "Lost."],
-])("after a lost answer the page %s", async (_, prompt, shown, error) => {
+  ["shows the thread that was started all the same", "Go", null],
+  ["tells of a prompt that the thread did not begin with", "Other", expect.stringMatching(/^This thread began with/)],
+])("after a lost answer the page %s", async (_, prompt, error) => {
   const { disk, known, threads, open } = device();
   threads.start.mockImplementation(async () => {
     known.set(threadId, [{ status: "running", prompt }]);
@@ -145,7 +145,7 @@ test.each([
   const page = open();
   await page.storage.begin(submission);
   await page.materializePendingNewThread();
-  expect([page.shown, page.newThreadStartError.value, disk.size]).toEqual([shown, error, error ? 1 : 0]);
+  expect([page.shown, page.newThreadStartError.value, disk.size]).toEqual([["running"], error, 0]);
 });
 
 test("a thread that is being prepared is read until it works", async () => {

@@ -11,6 +11,7 @@ const PREPARING_POLL = 500;
 
 const INTERRUPTED =
   "Submission interrupted. Your prompt and attachments are saved below. Try again to start the thread.";
+const BEGAN_OTHERWISE = "This thread began with an earlier version of your prompt. Send this one to go on with it.";
 const UNREADABLE = "The saved submission could not be read. Reload to try restoring it again.";
 
 type StartedThread = { runs: readonly { status: string; prompt: string }[] };
@@ -140,7 +141,11 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
     startError.value = null;
     try {
       const conversation = await startedConversation(record, recovering, isCurrent);
-      if (conversation && isCurrent()) await reveal(conversation, isCurrent);
+      if (!conversation || !isCurrent()) return;
+      // A start whose answer was lost, and then the person changed the prompt: it is still to be sent.
+      const hasPrompt = conversation.runs.some(({ prompt }) => prompt === record.prompt.text.trim());
+      if (!hasPrompt) startError.value = BEGAN_OTHERWISE;
+      await reveal(conversation, isCurrent);
     } catch (error) {
       if (isCurrent()) startError.value = failureMessage(error, "Could not start the thread.");
     } finally {
@@ -157,9 +162,9 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
       const isStarted = await start(record, recovering, isCurrent);
       return isStarted && isCurrent() ? await load() : null;
     } catch (error) {
-      // The start may have arrived although its answer did not. A thread that began with another prompt is no answer.
+      // The start may have arrived although its answer did not.
       const conversation = isCurrent() ? await load().catch(() => null) : null;
-      if (conversation?.runs.some(({ prompt }) => prompt === record.prompt.text)) return conversation;
+      if (conversation && conversation.runs.length > 0) return conversation;
       throw error;
     }
   }

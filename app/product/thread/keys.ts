@@ -16,5 +16,7 @@ export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &
     permissionAnswerAvailability: Readonly<Ref<AnswerAvailability>>;
     /** In the order in which they wait. */
     queuedRuns: Readonly<Ref<readonly ConversationRun[]>>;
+    /** Where the person goes on once a dock is dealt with, and gone. */
+    focusComposer(): void;
   };
 export const threadComposerDocksKey: InjectionKey<ThreadComposerDocks> = Symbol("tarn.thread-composer-docks");

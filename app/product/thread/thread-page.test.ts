@@ -91,7 +91,7 @@ describeWith("Chromium", "a thread's page", () => {
   const requests = () => bridge.requests("runs.submit");
 
   test("opens at the end of a long thread, and reads what ended as it is wanted", async () => {
-    const later = Array.from({ length: 14 }, (_, index) => index + 3).reverse();
+    const later = Array.from({ length: 26 }, (_, index) => index + 3).reverse();
     runs.unshift(
       ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(20 - n) })),
     );
@@ -99,17 +99,27 @@ describeWith("Chromium", "a thread's page", () => {
     for (const n of later.slice(0, 12)) {
       await replay(runId(n), answeredRun(`Answer ${n}. ${"It is long. ".repeat(60)}`, 6_000));
     }
-    await page.getByText("Answer 16").waitFor();
+    await page.getByText("Answer 28").waitFor();
     await expect
-      .poll(() => page.getByText("Answer 16").evaluate((text) => text.getBoundingClientRect().bottom))
+      .poll(() => page.getByText("Answer 28").evaluate((text) => text.getBoundingClientRect().bottom))
       .toBeLessThan(900);
     expect(await page.getByTestId(/^run-/).count()).toBe(12);
     expect(streams("replay")).toEqual([]);
 
+    const earliest = turn(runId(17));
+    const top = () => earliest.evaluate((run) => Math.round(run.getBoundingClientRect().top));
+    const showEarlier = page.getByRole("button", { name: "Show earlier" });
+    await showEarlier.hover();
+    const before = await top();
+    await showEarlier.click();
+    for (const n of later.slice(12, 24)) await replay(runId(n), answeredRun(`Answer ${n}. Short.`, 6_000));
+    await page.getByText("Answer 5. Short.").waitFor({ state: "attached" });
+    await expect.poll(top).toBe(before);
+
     await page.getByRole("button", { name: "Go to the start" }).click();
     await replayAll();
     await page.getByText("Now the line is replaced.").waitFor();
-    expect(await page.getByTestId(/^run-/).count()).toBe(16);
+    expect(await page.getByTestId(/^run-/).count()).toBe(28);
     expect(
       await page.getByText("Where is the price").evaluate((prompt) => prompt.getBoundingClientRect().top),
     ).toBeLessThan(200);
@@ -231,11 +241,7 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => bridge.requests("runs.cancel")).toEqual([{ runId: live }]);
     runs[0] = run("cancelled");
     cancelled.resolve({ ok: true });
-    const usage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
-    await play(
-      [{ kind: "done", data: { result: { outcome: "cancelled", usage, elapsedMs: 1, model: "", cost: 0 } } }],
-      2,
-    );
+    await play([{ kind: "error", data: { code: "CANCELLED", message: "Stopped." } }], 2);
     await question.waitFor({ state: "detached" });
     await turn().getByText("Cancelled").waitFor();
   });
@@ -279,6 +285,58 @@ describeWith("Chromium", "a thread's page", () => {
     ]);
     await expect.poll(() => box.inputValue()).toBe("");
     expect(requests()).toEqual([]);
+  });
+
+  test("goes on with a thread that began although the answer was lost, and keeps the prompt changed since", async () => {
+    await open();
+    await replayAll();
+    runs = [run("done", "Find the price")];
+    await page.evaluate(keepSubmission, {
+      threadId: runId(9),
+      projectId: runId(8),
+      prompt: { text: "Find the price at last", attachments: [] },
+      modelSelection: { kind: "auto" },
+      modeSetting: "auto",
+      runSettings: null,
+      creationAttempted: true,
+    });
+    bridge.answers["app.bootstrap"] = () => ({ installationId: "me", viewerName: "Ada", platform: "", appVersion: "" });
+    bridge.answers["threads.findStart"] = ({ threadId }) => ({ threadId, runId: live });
+    await page.reload();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), runId(9));
+    const pane = page.locator(`[data-thread-pane="${runId(9)}"]`);
+    await pane.getByText("This thread began with an earlier version of your prompt.").waitFor();
+    await pane.getByTestId(`run-${live}`).getByText("Find the price", { exact: true }).waitFor();
+    expect(await pane.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Find the price at last");
+  });
+
+  test("what is pasted or dropped is not for a thread behind a dialog", async () => {
+    await open();
+    await replayAll();
+    const project = {
+      id: runId(8),
+      name: "shop",
+      slug: "shop",
+      path: "/shop",
+      kind: "folder",
+      remoteHost: null,
+    } as const;
+    bridge.answers["projects.list"] = () => [{ ...project, isDefault: true }];
+    await page.keyboard.press("Control+n");
+    const form = page.getByRole("dialog", { name: "New thread" });
+    await form.getByRole("button", { name: "Attach files" }).evaluate((button) => {
+      const text = new DataTransfer();
+      text.setData("text/plain", "For the new thread");
+      button.dispatchEvent(new ClipboardEvent("paste", { clipboardData: text, bubbles: true, cancelable: true }));
+      const files = new DataTransfer();
+      files.items.add(new File(["a"], "a.txt"));
+      document.body.dispatchEvent(new DragEvent("drop", { dataTransfer: files, bubbles: true, cancelable: true }));
+    });
+    await form.getByText("a.txt").waitFor();
+    expect(await form.getByRole("textbox").inputValue()).toBe("For the new thread");
+    await page.keyboard.press("Escape");
+    await form.waitFor({ state: "detached" });
+    expect([await composer().inputValue(), await page.getByText("a.txt").count()]).toEqual(["", 0]);
   });
 
   test("the title is changed where it stands", async () => {

@@ -1,5 +1,5 @@
 import { useEventListener, useResizeObserver } from "@vueuse/core";
-import { type Ref, readonly, ref, watchEffect } from "vue";
+import { type Ref, readonly, ref, shallowRef, watchEffect } from "vue";
 
 /** Where the view of a thread's transcript stands, and how it moves when runs come and grow. */
 export type TranscriptScroll = ReturnType<typeof useTranscriptScroll>;
@@ -19,6 +19,8 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   const followsOutput = ref(true);
   const lastTurnReserve = ref(0);
   const heightFloor = ref(0);
+  /** What stays where it is on screen while more is drawn above it, until the reader moves. */
+  const held = shallowRef<{ element: HTMLElement; top: number } | null>(null);
   /** Where the page itself has scrolled to. */
   let placed = 0;
 
@@ -36,23 +38,37 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
       if (Math.abs(scrollTop - placed) < 1) return;
       placed = scrollTop;
+      held.value = null;
       followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
     },
     { passive: true },
   );
-  // While the end is followed, the browser must not hold another place: that would read as a move of the reader.
+  // Meanwhile the browser must not hold a place of its own choice: that would read as a move of the reader.
   watchEffect(() => {
-    scroller.value?.style.setProperty("overflow-anchor", followsOutput.value ? "none" : "auto");
+    scroller.value?.style.setProperty("overflow-anchor", followsOutput.value || held.value ? "none" : "auto");
   });
   useResizeObserver([content, scroller, footer], () => {
+    if (lastTurnReserve.value > 0) measureLastTurnReserve();
+    // What gets the focus must not stand behind the header or the composer.
+    scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${footer.value?.offsetHeight ?? 0}px`);
     if (followsOutput.value) toEnd();
+    else if (held.value) {
+      const { element, top } = held.value;
+      scrollTo(scroller.value!.scrollTop + element.getBoundingClientRect().top - top);
+    }
   });
+
+  function measureLastTurnReserve(): void {
+    const height = scroller.value?.clientHeight ?? 0;
+    lastTurnReserve.value = Math.max(0, height - headerHeight() - (footer.value?.offsetHeight ?? 0));
+  }
 
   const runElement = (runId: string) =>
     content.value?.querySelector<HTMLElement>(`[data-testid="run-${CSS.escape(runId)}"]`) ?? null;
   const pendingElement = () => content.value?.querySelector<HTMLElement>('[data-testid="pending-followup"]') ?? null;
 
   function anchorTo(element: HTMLElement | null): void {
+    held.value = null;
     if (!element || !scroller.value) return;
     const offset = element.getBoundingClientRect().top - scroller.value.getBoundingClientRect().top;
     scrollTo(scroller.value.scrollTop + offset - headerHeight());
@@ -76,9 +92,15 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     anchorTo,
     anchorNewTurnToTop: (runId: string): void => anchorTo(runElement(runId)),
     anchorPendingFollowupToTop: (): void => anchorTo(pendingElement()),
-    measureLastTurnReserve(): void {
-      const height = scroller.value?.clientHeight ?? 0;
-      lastTurnReserve.value = Math.max(0, height - headerHeight() - (footer.value?.offsetHeight ?? 0));
+    measureLastTurnReserve,
+    /** Leaves the reader where they are while runs are added at the beginning, and grow. */
+    addAbove(add: () => void): void {
+      const element = content.value?.querySelector<HTMLElement>('[data-testid^="run-"]');
+      followsOutput.value = false;
+      held.value = element ? { element, top: element.getBoundingClientRect().top } : null;
+      // Word of how the reader came here may still be on its way.
+      placed = scroller.value?.scrollTop ?? 0;
+      add();
     },
     /** Keeps the place of the reader valid while the transcript is drawn anew. */
     holdTranscriptHeight(): void {

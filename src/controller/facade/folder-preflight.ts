@@ -1,11 +1,10 @@
 import type { FolderPreflightRaw, FolderRepo } from "#ipc/projects.ts";
 import { listEnvSources } from "../workspace/env-sources.ts";
 import { inspectRepository } from "../workspace/inspect.ts";
-import { mapConcurrent } from "../workspace/paths.ts";
+import { mapRepositories } from "../workspace/layout.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
 
 const MAX_LISTED_UNTRACKED = 200;
-const REPOSITORIES_AT_ONCE = 8;
 
 /** Looks what a copy of the folder would take, without reading any file of it. */
 export async function folderPreflight(
@@ -23,9 +22,7 @@ export function inspectRepositories<Result>(
   inspect: Inspect<Result>,
 ): Promise<Result[]> {
   const dirs = subRepos.map(({ dir }) => dir);
-  return mapConcurrent([rootRepo, ...subRepos], REPOSITORIES_AT_ONCE, (repo) =>
-    inspect(repo, repo === rootRepo ? dirs : []),
-  );
+  return mapRepositories([rootRepo, ...subRepos], (repo) => inspect(repo, repo === rootRepo ? dirs : []));
 }
 
 async function inspectNamed(

@@ -12,8 +12,8 @@ import { ReadBudget } from "./file-content.ts";
 import { currentSide, startingSide } from "./file-diff.ts";
 import type { Ignores } from "./ignores.ts";
 import { workspaceIgnores } from "./ignores.ts";
+import { mapRepositories } from "./layout.ts";
 import { lineHunks, overlap } from "./line-hunks.ts";
-import { mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "./records.ts";
 import { pathInRepo, repoDirOf, ruleExclusion } from "./rules.ts";
@@ -130,7 +130,7 @@ async function folderStanding({ folder, checkpoint }: ApplyPlanRequest) {
   const access = await folder();
   if (access.state !== "available") return { folder: access, commits: [], headChanged: false };
   const repos = [{ dir: "", ...checkpoint }, ...checkpoint.repos].filter(({ head }) => head !== PLAIN_FOLDER);
-  const commits = await mapConcurrent(repos, 8, ({ dir }) => commitOf(join(access.root, dir), "HEAD"));
+  const commits = await mapRepositories(repos, ({ dir }) => commitOf(join(access.root, dir), "HEAD"));
   return { folder: access, commits, headChanged: repos.some(({ head }, index) => head !== commits[index]) };
 }
 

@@ -1,16 +1,13 @@
 import type { ProjectBranches } from "#ipc/projects.ts";
 import { git, repositoryLayout } from "./git.ts";
-import { detectFolderLayout } from "./layout.ts";
-import { mapConcurrent } from "./paths.ts";
+import { detectFolderLayout, mapRepositories } from "./layout.ts";
 import type { RepoEntry } from "./records.ts";
-
-const REPOSITORIES_AT_ONCE = 8;
 
 /** Lists the branches that a new thread of the project can start from. */
 export async function listProjectBranches(root: string, projectName: string): Promise<ProjectBranches> {
   const { rootRepo, subRepos } = await detectFolderLayout(root);
   const repositories = [{ ...rootRepo, name: projectName }, ...subRepos].filter(({ kind }) => kind === "git");
-  const repos = await mapConcurrent(repositories, REPOSITORIES_AT_ONCE, repositoryBranches);
+  const repos = await mapRepositories(repositories, repositoryBranches);
 
   const counts = new Map<string, number>();
   for (const name of repos.flatMap((repo) => repo.branches)) counts.set(name, (counts.get(name) ?? 0) + 1);

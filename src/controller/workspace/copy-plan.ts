@@ -4,13 +4,10 @@ import { assertMerged, readContents } from "./folder-contents.ts";
 import type { GitFile, GitFiles } from "./git-files.ts";
 import { readCommit, steersCheckout } from "./git-files.ts";
 import type { FoundRepo } from "./layout.ts";
-import { findRepositories } from "./layout.ts";
-import { mapConcurrent } from "./paths.ts";
+import { findRepositories, mapRepositories } from "./layout.ts";
 import type { Checkpoint, Skipped } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
 import { isAtOrBelow } from "./rules.ts";
-
-const REPOSITORIES_AT_ONCE = 8;
 
 export type CopyPlanOptions = CopySourceOptions & { baseBranch?: string | null | undefined };
 
@@ -41,7 +38,7 @@ export type RepositoryPlan = {
 export async function planCopy(root: string, options: CopyPlanOptions): Promise<RepositoryPlan[]> {
   const { rootRepo, subRepos } = await findRepositories(root);
   const dirs = subRepos.map(({ dir }) => dir);
-  return mapConcurrent([rootRepo, ...subRepos], REPOSITORIES_AT_ONCE, async (repo) => {
+  return mapRepositories([rootRepo, ...subRepos], async (repo) => {
     const copiedApart = repo === rootRepo ? dirs : [];
     const plan = await (repo.kind === "git" ? planCheckout : planPlainFolder)(repo, copiedApart, options);
     return { repo, ...plan, excludedRoots: plan.excludedRoots.filter((path) => !copiedApart.includes(path)) };

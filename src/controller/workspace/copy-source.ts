@@ -6,12 +6,9 @@ import { changedFiles } from "./changed-files.ts";
 import type { CheckoutContents } from "./folder-contents.ts";
 import { readCheckout } from "./folder-contents.ts";
 import { git } from "./git.ts";
-import { hasGitData } from "./layout.ts";
-import { mapConcurrent } from "./paths.ts";
+import { hasGitData, mapRepositories } from "./layout.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
-
-const REPOSITORIES_AT_ONCE = 8;
 
 /** What a copy takes of a repository: a commit, or the folder as it is with all that is uncommitted. */
 export type CopySource =
@@ -85,7 +82,7 @@ export async function readProjectSourceHead(
   baseBranch: string | null | undefined,
   options: Pick<CopySourceOptions, "includeUntracked">,
 ): Promise<string> {
-  const heads = await mapConcurrent([rootRepo, ...subRepos], REPOSITORIES_AT_ONCE, async (repo) => {
+  const heads = await mapRepositories([rootRepo, ...subRepos], async (repo) => {
     if (repo.kind === "folder") return { dir: repo.dir, head: PLAIN_FOLDER };
     const source = await resolveCopySource(repo, baseBranch, options);
     return {

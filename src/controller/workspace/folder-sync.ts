@@ -7,14 +7,13 @@ import type { BranchStanding } from "./branch-standing.ts";
 import { branchStanding, countBetween, remoteDefaultBranch } from "./branch-standing.ts";
 import { chooseSource, readRepository } from "./copy-source.ts";
 import { git as inspect } from "./git.ts";
-import { mapConcurrent } from "./paths.ts";
+import { mapRepositories } from "./layout.ts";
 import type { RepoEntry } from "./records.ts";
 
 type PullOutcome = FolderPull["repos"][number];
 /** None means the branch that is checked out. */
 type BaseBranch = string | null | undefined;
 
-const REPOSITORIES_AT_ONCE = 8;
 const MOST_LISTED_PATHS = 20;
 /** Short enough for the failures of several repositories to be told together. */
 const DETAIL_LENGTH = 300;
@@ -60,7 +59,7 @@ export function readFolderSync(
   options: { includeUntracked: boolean },
 ): Promise<FolderSyncRepo[]> {
   const repositories = repos.filter(({ kind }) => kind === "git");
-  return mapConcurrent(repositories, REPOSITORIES_AT_ONCE, async (repo) => {
+  return mapRepositories(repositories, async (repo) => {
     const standing = await branchStanding(repo.path, baseBranch);
     const finished = await finishedBranch(repo.path, standing);
     const { branch, isCheckedOut, upstream, ahead, behind } = standing;

@@ -6,8 +6,6 @@ import { lookAt, mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
 
-const REPOSITORIES_AT_ONCE = 8;
-
 /** A repository as its place tells it, without a look into its Git data. */
 export type FoundRepo = Pick<RepoEntry, "dir" | "name" | "kind" | "path">;
 
@@ -23,11 +21,7 @@ export async function findRepositories(root: string): Promise<{ rootRepo: FoundR
 /** Finds the repositories of a project's folder, and what is checked out in each. */
 export async function detectFolderLayout(root: string): Promise<FolderLayout> {
   const found = await findRepositories(root);
-  const [rootRepo, ...subRepos] = await mapConcurrent(
-    [found.rootRepo, ...found.subRepos],
-    REPOSITORIES_AT_ONCE,
-    describe,
-  );
+  const [rootRepo, ...subRepos] = await mapRepositories([found.rootRepo, ...found.subRepos], describe);
   const isMulti = subRepos.length > 0;
   const kind = rootRepo!.kind === "git" ? (isMulti ? "multi-context" : "single") : isMulti ? "multi-flat" : "folder";
   return { kind, root, rootRepo: rootRepo!, subRepos };
@@ -42,6 +36,14 @@ export async function subRepoDirs(root: string): Promise<string[]> {
     .filter((name) => !name.startsWith(".") && name !== "node_modules" && name !== "vendor" && isRelativePath(name))
     .filter((name) => hasGitData(join(root, name)))
     .sort();
+}
+
+/** Runs the action over repositories of a folder, some at a time, and gives the results in their order. */
+export function mapRepositories<Repo, Result>(
+  repositories: readonly Repo[],
+  action: (repository: Repo) => Promise<Result>,
+): Promise<Result[]> {
+  return mapConcurrent(repositories, 8, action);
 }
 
 /** Whether the folder is the top of a checkout, going by what lies in it. */

@@ -89,9 +89,12 @@ test("a submission carries its files' contents, and takes only what was sent out
   expect([prompt.textInput.value, names(), prompt.isLoading.value]).toEqual(["Next", ["next"], false]);
 
   prompt.setTextInput("Done");
+  onSubmit.mockImplementation(async () => prompt.setTextInput("DoneAnd"));
+  await prompt.submitForm();
+  expect([prompt.textInput.value, names()]).toEqual(["And", []]);
   onSubmit.mockImplementation(async () => {});
   await prompt.submitForm();
-  expect([prompt.textInput.value, names()]).toEqual(["", []]);
+  expect(prompt.textInput.value).toBe("");
   end();
 });
 

@@ -112,8 +112,8 @@ export function createPromptInputContext({
       const answer = await onSubmit({ text, files: sent });
       inFlightSubmitText.value = null;
       if (answer === false) return putBack();
-      // What was typed or attached in the meantime is the next prompt.
-      if (textInput.value === text) textInput.value = "";
+      // What was typed or attached in the meantime is the next prompt, also when it was typed right behind this one.
+      if (textInput.value.startsWith(text)) textInput.value = textInput.value.slice(text.length);
       removeFiles(submitted.map(({ id }) => id));
     } catch (error) {
       inFlightSubmitText.value = null;

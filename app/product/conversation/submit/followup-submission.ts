@@ -125,7 +125,10 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
 
     cancelSettlingFollowupScroll();
     const follows = scroll.followsOutput.value;
-    if (!steers && !follows) scroll.detach();
+    if (!steers) {
+      if (!follows) scroll.detach();
+      scroll.measureLastTurnReserve();
+    }
     busy.value = true;
     recapDismissedThreadId.value = threadId;
     pendingFollowup.value = followup;

@@ -41,6 +41,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     threadId,
     feed: client.feed,
     isPendingNewThread: computed(() => start.pendingNewThread.value !== null),
+    onRecovered: () => readRunsAgain(),
   });
   const { conversation, refresh } = thread;
   const runs = useThreadRuns(conversation, chat);
@@ -94,7 +95,8 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     visible,
     hasThread: thread.readable,
     refreshThread: refresh,
-    refreshThreadData: refresh,
+    // What could not be loaded while the controller was away can be by now.
+    refreshThreadData: () => refresh().then(readRunsAgain),
     reconnectChatStreams: readRunsAgain,
   });
 

@@ -370,6 +370,10 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("button", { name: "Try again" }).last().click();
     await replay(runId(2), answeredRun(answers[1]!, 252_000));
     await page.getByText("Now the line is replaced.").waitFor();
+    // The controller was away, and is back.
+    (await streamOf("threadActivity")).fail("transient");
+    await replay(runId(1), answeredRun(answers[0]!, 6_000));
+    await failed.waitFor({ state: "detached" });
 
     bridge.answers["conversation.load"] = () => ({ ok: false, error: { kind: "not-found", message: "Gone." } });
     await page.evaluate((thread) => (location.hash = `/thread/${thread}`), runId(9));

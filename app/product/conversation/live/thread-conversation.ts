@@ -35,6 +35,8 @@ export function useThreadConversation(options: ThreadConversationOptions) {
   const pending = ref(false);
   const malformed = !uuidSchema.safeParse(threadId).success;
   let loads = 0;
+  /** The newest load whose answer is on screen. */
+  let shown = 0;
 
   const refreshState = useStaleDataRetry<ProductConversation>({
     current: () => conversation.value,
@@ -61,11 +63,15 @@ export function useThreadConversation(options: ThreadConversationOptions) {
     pending.value = !isPendingNewThread.value;
     if (isPendingNewThread.value) {
       error.value = null;
+      shown = current;
       return;
     }
     try {
       const snapshot = await refreshState.run(threadId, load);
-      if (current === loads) show(snapshot);
+      // Whoever asked finds what they asked for, also when somebody asked again meanwhile.
+      if (current < shown) return;
+      shown = current;
+      show(snapshot);
     } catch (reason) {
       if (current !== loads) return;
       conversation.value = null;

@@ -7,7 +7,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Size } from "../types.ts";
 import { APP_HOST, APP_ORIGIN } from "./app-origin.ts";
 import { type Chromium, type ChromiumOptions, openOnScreen, startChromium } from "./chromium.ts";
-import { BrowserGone, type DevToolsSession } from "./devtools.ts";
+import { BrowserGone, type DevToolsSession, type Events } from "./devtools.ts";
 
 /** The header with which Chromium proves itself to the server of the window app. */
 export const BROWSER_HEADER = "x-tarnwick-browser";
@@ -29,8 +29,10 @@ const PERMISSIONS = {
 
 const HAND_OVER_MS = 100;
 
-/** What a new window on the screen shows until it loads its page. */
-const EMPTY_PAGE = [{ name: "content-type", value: "text/html" }];
+/** What a new window shows until it loads its page. */
+export const EMPTY_PAGE = "about:blank";
+/** The same on the screen, where Chromium opens no window for that address. */
+const HTML = [{ name: "content-type", value: "text/html" }];
 
 /** A page that was opened for a window. */
 export type BrowserPage = { id: string; session: DevToolsSession; windowId: number };
@@ -55,7 +57,8 @@ export class Browser {
   readonly #options: BrowserOptions;
   readonly #chromium: ChromiumOptions;
   readonly #owners = new Map<string, PageOwner>();
-  readonly #popups = new Set<string>();
+  /** Pages that no window was opened for. They load nothing, and are closed. */
+  readonly #strangers = new Set<string>();
   #running: Promise<Chromium> | null = null;
   #process: ChildProcess | null = null;
   /** Windows on the screen that were asked for, by the address of their empty page. */
@@ -71,6 +74,7 @@ export class Browser {
   async open(size: Size, owner: PageOwner): Promise<BrowserPage> {
     const { devTools } = await this.#start();
     const id = await (this.#options.headless ? this.#openHeadless(size) : this.#openOnScreen());
+    this.#strangers.delete(id);
     this.#owners.set(id, owner);
     const { sessionId } = await devTools.browser.send("Target.attachToTarget", { targetId: id, flatten: true });
     const { windowId } = await devTools.browser.send("Browser.getWindowForTarget", { targetId: id });
@@ -129,30 +133,27 @@ export class Browser {
     const { browser } = chromium.devTools;
     chromium.process.once("exit", () => {
       this.#running = null;
-      this.#popups.clear();
+      this.#strangers.clear();
       for (const id of [...this.#owners.keys()]) this.#closed(id);
       for (const [url, window] of this.#awaited) window.reject(new BrowserGone(url));
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => this.#closed(targetId));
+    const close = (targetId: string) => browser.send("Target.closeTarget", { targetId }).catch(() => {});
     browser.on("Target.targetCreated", ({ targetInfo: { targetId, type, openerId } }) => {
-      // A page asked for a window. Its owner hears the address; the window itself never loads anything.
-      if (type !== "page" || !openerId) return;
-      this.#popups.add(targetId);
-      browser.send("Target.closeTarget", { targetId }).catch(() => {});
+      if (type !== "page" || this.#owners.has(targetId)) return;
+      this.#strangers.add(targetId);
+      // A page asked for it. That page's window hears the address.
+      if (openerId) close(targetId);
     });
-    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) =>
-      this.#awaited.get(url)?.resolve(targetId),
-    );
-    browser.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }) => {
-      const owner = this.#owners.get(frameId);
-      const refused = resourceType === "Document" && (owner ? !owner.mayLoad(request.url) : this.#popups.has(frameId));
-      const answer = refused
-        ? browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
-        : this.#awaited.has(request.url)
-          ? browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders: EMPTY_PAGE })
-          : browser.send("Fetch.continueRequest", { requestId, ...this.#credentials(request) });
+    browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
+      const awaited = this.#awaited.get(url);
+      if (awaited) awaited.resolve(targetId);
+      // The person asked for it: with a key held over a link, a file that was dropped, a shortcut of the browser.
+      else if (this.#strangers.has(targetId) && url && url !== EMPTY_PAGE) close(targetId);
+    });
+    browser.on("Fetch.requestPaused", (paused) => {
       // A request whose page is gone by now needs no answer.
-      answer.catch(() => {});
+      this.#letThrough(browser, paused).catch(() => {});
     });
     await browser.send("Target.setDiscoverTargets", { discover: true });
     await browser.send("Fetch.enable", {
@@ -174,6 +175,20 @@ export class Browser {
     }
   }
 
+  /** Decides about a request to the application, and about each document that a page loads. */
+  async #letThrough(browser: DevToolsSession, paused: Events["Fetch.requestPaused"]): Promise<void> {
+    const { requestId, request, resourceType, frameId } = paused;
+    const owner = this.#owners.get(frameId);
+    if (this.#awaited.has(request.url)) {
+      await browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200, responseHeaders: HTML });
+    } else if (resourceType === "Document" && (owner ? !owner.mayLoad(request.url) : this.#strangers.has(frameId))) {
+      await browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      if (!owner) await browser.send("Target.closeTarget", { targetId: frameId });
+    } else {
+      await browser.send("Fetch.continueRequest", { requestId, ...this.#credentials(request) });
+    }
+  }
+
   #credentials({ url, headers }: { url: string; headers: Record<string, string> }) {
     if (!url.startsWith(`${APP_ORIGIN}/`)) return {};
     const entries = Object.entries({ ...headers, [BROWSER_HEADER]: this.secret });
@@ -181,7 +196,7 @@ export class Browser {
   }
 
   #closed(id: string): void {
-    this.#popups.delete(id);
+    this.#strangers.delete(id);
     const owner = this.#owners.get(id);
     this.#owners.delete(id);
     owner?.gone();
@@ -189,7 +204,7 @@ export class Browser {
 
   async #openHeadless(size: Size): Promise<string> {
     const { devTools } = await this.#start();
-    const target = { url: "about:blank", newWindow: true, width: size.width, height: size.height };
+    const target = { url: EMPTY_PAGE, newWindow: true, width: size.width, height: size.height };
     return (await devTools.browser.send("Target.createTarget", target)).targetId;
   }
 

@@ -3,7 +3,7 @@ import type { Protocol } from "../../../node_modules/playwright-core/types/proto
 
 type Commands = Protocol.CommandParameters;
 type Results = Protocol.CommandReturnValues;
-type Events = Protocol.Events;
+export type Events = Protocol.Events;
 type EventName = keyof Events;
 type Listener = (event: never) => void;
 type Message = {

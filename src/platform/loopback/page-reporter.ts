@@ -6,7 +6,7 @@ export const REPORT = "tarnwickReport";
 
 export type PageReport =
   | { title: string }
-  /** The page leaves for an address that Chromium cannot load. */
+  /** The page wants to leave for an address that no request tells of. */
   | { leaving: string }
   | { cursor: Point }
   | { focused: boolean }
@@ -23,7 +23,7 @@ export const REPORTER = `(() => {
 
   navigation.addEventListener("navigate", (event) => {
     const { url } = event.destination;
-    if (/^(https?|blob|data|about|javascript):/i.test(url)) return;
+    if (event.downloadRequest !== null || /^https?:/i.test(url)) return;
     event.preventDefault();
     tell({ leaving: url });
   });

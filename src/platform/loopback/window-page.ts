@@ -1,12 +1,10 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Rect, Size } from "../types.ts";
-import type { Browser, BrowserPage } from "./browser.ts";
+import { type Browser, type BrowserPage, EMPTY_PAGE } from "./browser.ts";
 import { captureArea } from "./capture.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import type { PageDocument } from "./link-server.ts";
 import { type PageReport, REPORT, REPORTER, REPORTER_WORLD } from "./page-reporter.ts";
-
-const EMPTY_PAGE = "about:blank";
 
 /** What a page tells its window. Addresses are those that Chromium loads. */
 export type PageEvents = {
@@ -160,6 +158,10 @@ export class WindowPage {
     const { session, id } = page;
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== id) return;
+      if (this.#document && this.#lastLoaded && !frame.unreachableUrl && !/^https?:/.test(frame.url)) {
+        // A frame can send its window to an address that no request tells of. A window that closed needs no page.
+        return void this.load(this.#document.url).catch(() => {});
+      }
       this.#document = { loaderId: frame.loaderId, url: frame.url + (frame.urlFragment ?? "") };
       if (this.#awaited?.loaderId !== frame.loaderId) this.#awaited?.reject(new Error("Another page was loaded."));
     });
@@ -184,6 +186,10 @@ export class WindowPage {
   /** Frames of other sites live in processes of their own and ask for windows there. */
   async #watchFrames(session: DevToolsSession): Promise<void> {
     session.on("Page.windowOpen", ({ url }) => this.#events.opensWindow(url));
+    // A link that is followed with a key held, and what the person drops on a page that does not take it.
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition === "newTab" || disposition === "newWindow") this.#events.opensWindow(url);
+    });
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       // A frame that is gone by now opens nothing.
       this.#watchFrames(session.devTools.session(sessionId)).catch(() => {});
@@ -216,9 +222,17 @@ export class WindowPage {
     await new Promise<void>((resolve, reject) => (this.#awaited = { loaderId, resolve, reject }));
   }
 
+  /** The window opened with it. The person must not come back there. */
+  async #forgetEmptyPage(): Promise<void> {
+    const { session } = await this.#opened;
+    // A page that is gone by now has no history.
+    await session.send("Page.resetNavigationHistory").catch(() => {});
+  }
+
   #reached(stage: string, loaderId: string): void {
     if (this.#document === null || this.#document.url === EMPTY_PAGE) return;
     if (stage === "load") {
+      if (!this.#lastLoaded) this.#forgetEmptyPage();
       this.#lastLoaded = loaderId;
       if (this.#awaited?.loaderId === loaderId) this.#awaited.resolve();
     }

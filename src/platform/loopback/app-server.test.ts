@@ -72,6 +72,7 @@ test.each([
   ["the host with its port, as other browsers name it", { ...browser, host: `app.localhost:${port}` }],
   ["the right host without the browser's secret", { host: "app.localhost" }],
   ["a page of another origin, such as a previewed app", { ...browser, origin: "http://127.0.0.1:9" }],
+  ["the script of a service worker", { ...browser, "service-worker": "script" }],
   ["a wrong secret", { ...browser, "x-tarnwick-browser": "browsers" }],
 ])("%s gets nothing", async (_name, headers) => {
   server.serve(async () => new Response("secret"));

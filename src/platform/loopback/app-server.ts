@@ -55,7 +55,9 @@ export class AppServer {
     const { headers, url = "" } = request;
     // Documents that the application shows in a sandbox have no origin of their own.
     const ownPage = [undefined, "null", APP_ORIGIN].includes(headers.origin);
-    const trusted = headers.host === APP_HOST && headers[BROWSER_HEADER] === this.#browserSecret() && ownPage;
+    const isBrowser = headers.host === APP_HOST && headers[BROWSER_HEADER] === this.#browserSecret();
+    // A service worker, once there, would stand between the application and its pages for good.
+    const trusted = isBrowser && ownPage && headers["service-worker"] === undefined;
     if (!trusted || !url.startsWith("/") || !this.#handler) {
       response.writeHead(trusted ? 404 : 403).end();
       return;

@@ -1,4 +1,5 @@
 import { forkParentChannel } from "./loopback/fork-parent.ts";
+import { outliveTerminal } from "./outlive-terminal.ts";
 import { type ShellPort, shellPort } from "./shell-port.ts";
 import type { ParentChannel } from "./types.ts";
 
@@ -12,6 +13,7 @@ type ShellParent = {
 
 /** The link to main, whichever desktop started this process; null when a person started it by hand. */
 export function parentChannel(): ParentChannel | null {
+  outliveTerminal();
   const { parentPort } = process as { parentPort?: ShellParent };
   if (parentPort) {
     return {

@@ -11,6 +11,7 @@ import { dockOf } from "./dock.ts";
 import { keychain } from "./keychain.ts";
 import { menuTemplate } from "./menus.ts";
 import { createNotifications } from "./notifications.ts";
+import { forOwnPages } from "./own-pages.ts";
 import { isPackagedApp } from "./packaged-app.ts";
 import { createChannel } from "./ports.ts";
 import { openTray } from "./tray.ts";
@@ -41,7 +42,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
 
     setIdentity(name, dataDir) {
       // The shell refuses a folder that does not exist.
-      mkdirSync(dataDir, { recursive: true });
+      mkdirSync(dataDir, { recursive: true, mode: 0o700 });
       app.setName(name);
       app.setPath("userData", dataDir);
     },
@@ -79,7 +80,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
       const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true };
       protocol.registerSchemesAsPrivileged([{ scheme, privileges }]);
     },
-    serveScheme: (scheme, handler) => protocol.handle(scheme, handler),
+    serveScheme: (scheme, handler) => protocol.handle(scheme, forOwnPages(scheme, handler)),
     loadFile: (path) => net.fetch(pathToFileURL(path).href),
     createWindow: (options) => windows.create(options),
     handle: (channel, handler) =>

@@ -37,6 +37,10 @@ const QUIET = [
 /** How long an earlier Chromium may take to leave the profile before it is ended. */
 const PROFILE_GRACE_MS = 5_000;
 
+/** How much of what Chromium complains about is kept, and how long its last words may take. */
+const MAX_COMPLAINT = 4_000;
+const LAST_WORDS_MS = 200;
+
 /** How long a second start may take to hand its request to the Chromium that runs. */
 const HAND_OVER_MS = 10_000;
 
@@ -59,17 +63,26 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   await freeProfile(options.profile);
   const child = spawn(options.program, ["--remote-debugging-pipe", ...QUIET, ...argumentsFor(options)], {
     env: options.env,
-    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal asks the application to quit, which its windows must live to see.
     detached: true,
   });
   const devTools = new DevTools({ output: child.stdio[3] as Writable, input: child.stdio[4] as Readable });
   child.once("exit", () => devTools.close());
-  const failed = once(child, "error").then(([error]) => {
-    devTools.close();
-    throw error;
+  child.once("error", () => devTools.close());
+  let said = "";
+  child.stderr!.setEncoding("utf8").on("data", (text) => {
+    said = (said + text).slice(-MAX_COMPLAINT);
   });
-  await Promise.race([devTools.browser.send("Browser.getVersion"), failed]);
+  try {
+    await devTools.browser.send("Browser.getVersion");
+  } catch {
+    // Its last words may come after its exit.
+    await Promise.race([once(child, "close"), delay(LAST_WORDS_MS)]);
+    // Places in Chromium's own code tell a person nothing.
+    const complaint = said.replaceAll(/^(\[.*?\] |#\d.*\n)/gm, "");
+    throw new Error(`${options.program} did not start. ${complaint}`.trim());
+  }
   return { process: child, devTools };
 }
 
@@ -88,10 +101,12 @@ function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOpti
   return [
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${appHost.name}:80 127.0.0.1:${appHost.port}`,
+    // Else a bar across each window warns the person of the flag above.
+    "--test-type",
     ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
     ...(devToolsPort ? ["--remote-debugging-port=0"] : []),
     // Chromium's sandbox refuses to run as root.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
 }
 

@@ -124,7 +124,7 @@ export class LoopbackPlatform implements Platform {
 
   setIdentity(_name: string, dataDir: string): void {
     this.#userData = resolve(dataDir);
-    mkdirSync(this.#userData, { recursive: true });
+    mkdirSync(this.#userData, { recursive: true, mode: 0o700 });
   }
 
   paths() {
@@ -137,6 +137,9 @@ export class LoopbackPlatform implements Platform {
   }
 
   async ready(): Promise<void> {
+    if (this.#screen.headless && this.#env["TARN_LOCAL_HEADLESS"] !== "1") {
+      console.error("Tarnwick found no screen here and keeps its windows to itself.");
+    }
     const program = findChromium(this.#env);
     if (!program) throw new Error("Tarnwick needs Chromium. Install it, or name its program in TARN_LOCAL_CHROMIUM.");
     await this.#openTestSocket();
@@ -224,7 +227,7 @@ export class LoopbackPlatform implements Platform {
     window.on("closed", () => {
       this.#windows.delete(window);
       // Whoever else follows the window hears of its end first.
-      if (this.#windows.size === 0) queueMicrotask(() => this.#emit("all-windows-closed"));
+      if (this.#windows.size === 0) queueMicrotask(() => this.#lastWindowClosed());
     });
     return window;
   }
@@ -333,6 +336,14 @@ export class LoopbackPlatform implements Platform {
   #openDialog(title: string, size: { width: number; height: number }): AppWindow {
     const { width, height } = size;
     return this.createWindow({ width, height, minWidth: 320, minHeight: 200, title, bridge: false, firstClick: false });
+  }
+
+  #lastWindowClosed(): void {
+    this.#emit("all-windows-closed");
+    // There is no tray that would show it.
+    if (!this.#recorded && !this.#screen.headless) {
+      console.error("Tarnwick goes on without a window. Start it again to open one; Ctrl+C ends it.");
+    }
   }
 
   #emit(event: PlatformEvent): void {

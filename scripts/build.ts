@@ -9,11 +9,15 @@ import { build as buildWindow } from "vite";
 export const root = fileURLToPath(new URL("..", import.meta.url));
 export const dist = join(root, "dist");
 
+/** How long files of earlier builds stay: an application that still runs may load more of its own. */
+const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
+
 type Part = { sources: string[]; build(): Promise<void> };
 
 /** Packages with native code, and the desktop shell, are loaded from where they are installed. */
 const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"];
 
+/** By the folders that they fill. */
 const parts: Record<string, Part> = {
   main: {
     sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts"],
@@ -39,10 +43,11 @@ const parts: Record<string, Part> = {
       );
     },
   },
-  window: {
+  renderer: {
     sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts"],
     async build() {
-      await buildWindow({ configFile: join(root, "vite.config.ts"), logLevel: "warn" });
+      const build = { emptyOutDir: false };
+      await buildWindow({ configFile: join(root, "vite.config.ts"), logLevel: "warn", build });
     },
   },
 };
@@ -76,9 +81,17 @@ export async function build(): Promise<void> {
       if (readOr(stamp) === current) return;
       rmSync(stamp, { force: true });
       await part.build();
+      removeOutdated(join(dist, name));
       writeFileSync(stamp, current);
     }),
   );
+}
+
+function removeOutdated(folder: string): void {
+  for (const name of globSync("**/*.*", { cwd: folder })) {
+    const file = join(folder, name);
+    if (Date.now() - statSync(file).mtimeMs > KEEP_MS) rmSync(file);
+  }
 }
 
 function readOr(path: string): string | null {

@@ -32,5 +32,7 @@ const shell = desktopShell();
 const child = shell
   ? spawn(shell, [root, ...process.argv.slice(2)], { stdio: "inherit" })
   : spawn(process.execPath, [join(dist, "main/main.js"), ...process.argv.slice(2)], { stdio: "inherit" });
-for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, () => child.kill(signal));
+// Ctrl+C and the end of the terminal reach the application by themselves. A second signal would cut its quit short.
+for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
+process.on("SIGTERM", () => child.kill("SIGTERM"));
 child.on("exit", (code) => process.exit(code ?? 1));

@@ -43,6 +43,6 @@ describeWith("Chromium", "a thread of an earlier session", () => {
     const application = await startApplication({ dataDir, args: [`tarn-local://thread/${threadId}`] });
     const page = await application.firstPage();
     await page.getByText("In src/cart/shipping.ts.", { exact: true }).waitFor();
-    expect(await page.getByRole("heading", { name: "Where is the price worked out" }).count()).toBe(1);
+    expect(await page.getByRole("heading", { level: 1, name: "Where is the price worked out" }).count()).toBe(1);
   });
 });

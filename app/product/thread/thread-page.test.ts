@@ -339,6 +339,30 @@ describeWith("Chromium", "a thread's page", () => {
     expect([await composer().inputValue(), await page.getByText("a.txt").count()]).toEqual(["", 0]);
   });
 
+  test("a file dropped on a thread goes to that thread, also when the one beside it has the focus", async () => {
+    await open();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), runId(9));
+    const pane = (thread: string) => page.locator(`[data-thread-pane="${thread}"]`);
+    await pane(runId(9)).getByRole("textbox", { name: "Message" }).waitFor();
+    await page.locator(`#thread-tab-${THREAD}`).click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Split left" }).click();
+    await pane(runId(9)).getByRole("textbox", { name: "Message" }).focus();
+    const drop = (thread: string, name: string) =>
+      pane(thread)
+        .getByTestId("thread-content")
+        .evaluate((content, name) => {
+          const files = new DataTransfer();
+          files.items.add(new File(["a"], name));
+          content.dispatchEvent(new DragEvent("drop", { dataTransfer: files, bubbles: true, cancelable: true }));
+        }, name);
+    await drop(THREAD, "left.txt");
+    await drop(runId(9), "right.txt");
+    const attached = (thread: string) =>
+      pane(thread).getByRole("list", { name: "Attached files" }).getByRole("listitem").allTextContents();
+    await expect.poll(() => attached(THREAD)).toEqual(["left.txt"]);
+    await expect.poll(() => attached(runId(9))).toEqual(["right.txt"]);
+  });
+
   test("the title is changed where it stands", async () => {
     await open();
     bridge.answers["threads.rename"] = (request) => {

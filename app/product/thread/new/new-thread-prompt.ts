@@ -1,5 +1,5 @@
 import { defineStore } from "pinia";
-import { markRaw, ref, shallowRef } from "vue";
+import { markRaw, type Ref, ref, shallowRef } from "vue";
 import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import {
   createPromptInputContext,
@@ -9,8 +9,10 @@ import {
 /** A thread whose start may have arrived although its answer did not. */
 export type LostStart = { projectId: string; text: string; threadId: string };
 
-/** The thread that the same prompt was to start before: sent again, it must not start a second one. */
-export function lostThreadId(lost: LostStart | null, projectId: string, { text }: { text: string }) {
+/** The thread that the same prompt was to start before: sent again after that, it must not start a second one. */
+export function takeLostThreadId(lostStart: Ref<LostStart | null>, projectId: string, { text }: { text: string }) {
+  const lost = lostStart.value;
+  lostStart.value = null;
   return lost?.projectId === projectId && lost.text === text ? lost.threadId : undefined;
 }
 

@@ -132,8 +132,10 @@ test("the same prompt after a lost answer starts one thread", async () => {
   start.mockResolvedValueOnce(lost);
   await submit({ text: "Go on" }, { background: true });
   await submit({ text: "Go on" });
-  const [, behind, inFront] = start.mock.calls.map(([request]) => request.threadId);
+  await submit({ text: "Go on" });
+  const [, behind, inFront, another] = start.mock.calls.map(([request]) => request.threadId);
   expect(inFront).toBe(behind);
+  expect(another).not.toBe(behind);
   expect(navigate).toHaveBeenCalledWith({ kind: "thread", threadId: behind });
 });
 

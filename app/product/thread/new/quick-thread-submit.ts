@@ -5,7 +5,7 @@ import type { ProductServices } from "../../shell/host/local-services.ts";
 import { failureMessage } from "../../shell/status/failure-message.ts";
 import type { ProjectOption } from "../../shell/threads/project-options.ts";
 import type { NewThreadHost } from "./new-thread-host.ts";
-import { type LostStart, lostThreadId } from "./new-thread-prompt.ts";
+import { type LostStart, takeLostThreadId } from "./new-thread-prompt.ts";
 import type { NewThread, NewThreadStarter } from "./new-thread-starter.ts";
 
 const MAX_LINE = 80;
@@ -62,8 +62,10 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
       const isSaved = starter.matchesSavedPrompt(prompt, chosen.id);
       if (background && !isSaved) await startBehind(prompt, chosen);
       else {
-        const threadId = lostThreadId(lostStart.value, chosen.id, prompt) ?? starter.newThreadId();
-        if (!isSaved) await starter.save({ ...record(prompt, chosen.id), threadId }, true);
+        if (!isSaved) {
+          const threadId = takeLostThreadId(lostStart, chosen.id, prompt) ?? starter.newThreadId();
+          await starter.save({ ...record(prompt, chosen.id), threadId }, true);
+        }
         await starter.openSaved();
       }
       close();
@@ -85,13 +87,12 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     prompt: ComposerPrompt,
     { id, label }: Pick<ProjectOption, "id" | "label">,
   ): Promise<void> {
-    const lostId = lostThreadId(lostStart.value, id, prompt);
+    const lostId = takeLostThreadId(lostStart, id, prompt);
     const threadId = lostId ?? starter.newThreadId();
     const found = lostId ? await threads.findStart(lostId) : null;
     const { runSettings: _, ...request } = record(prompt, id);
     const result = found?.ok ? found : await threads.start({ ...request, threadId });
-    const isLost = !result.ok && result.error.kind === "network";
-    lostStart.value = isLost ? { projectId: id, text: prompt.text, threadId } : null;
+    if (!result.ok && result.error.kind === "network") lostStart.value = { projectId: id, text: prompt.text, threadId };
     if (!result.ok) throw new Error(result.error.message);
     onStarted();
     toast.success(`Thread started in ${label}`, {

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { ControllerStartup } from "#ipc/controller-status.ts";
 import type { SandboxStarter } from "#ipc/threads.ts";
+import type { TodoScope } from "#ipc/todos.ts";
 import type { LocalThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
 import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
 import type { CloseReport } from "./facade/admission.ts";
@@ -15,6 +16,7 @@ import { noGoals } from "./facade/goal-steps.ts";
 import { InstallationFacade } from "./facade/installation.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
+import { NotificationsFacade } from "./facade/notifications.ts";
 import { placeSources } from "./facade/place-sources.ts";
 import type { FolderChoices, ReviewedFolder } from "./facade/project-folders.ts";
 import { ProjectFolders } from "./facade/project-folders.ts";
@@ -22,12 +24,15 @@ import { noTemplates } from "./facade/project-templates.ts";
 import { ProjectsFacade } from "./facade/projects.ts";
 import type { SideQuestion, Submission } from "./facade/runs.ts";
 import { RunsFacade } from "./facade/runs.ts";
+import { SavedPromptsFacade } from "./facade/saved-prompts.ts";
 import { SourceClaims } from "./facade/source-claims.ts";
 import { SourcesFacade } from "./facade/sources.ts";
 import type { CancelRun } from "./facade/thread-archive.ts";
 import { ThreadArchive } from "./facade/thread-archive.ts";
 import type { DeliverySettingsPatch, ThreadFork, ThreadStart } from "./facade/threads.ts";
 import { ThreadsFacade } from "./facade/threads.ts";
+import type { ScopedTodo } from "./facade/todos.ts";
+import { TodosFacade } from "./facade/todos.ts";
 import type { PrepareHooks } from "./facade/workspaces.ts";
 import { WorkspacesFacade } from "./facade/workspaces.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
@@ -35,12 +40,16 @@ import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
+import type { ReadTarget } from "./storage/notifications.ts";
+import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
 import { RunArtifacts } from "./storage/run-artifacts.ts";
 import type { GithubFollowUp } from "./storage/runs/run-queue.ts";
 import { Runs } from "./storage/runs/runs.ts";
+import { SavedPrompts } from "./storage/saved-prompts.ts";
 import { Settings } from "./storage/settings.ts";
 import { Threads } from "./storage/threads/threads.ts";
+import { LocalTodos } from "./storage/todos.ts";
 import type { ApplyPlanRequest } from "./workspace/apply-plan.ts";
 import type { CopyHooks } from "./workspace/checkpoint.ts";
 import { WorkspaceFileService } from "./workspace/files.ts";
@@ -81,6 +90,9 @@ export class Controller {
   readonly artifacts: RunArtifacts;
   readonly threads: Threads;
   readonly attachments: RunAttachments;
+  readonly savedPrompts: SavedPrompts;
+  readonly todos: LocalTodos;
+  readonly notifications: Notifications;
   /** What is on record about where threads work. */
   readonly placeSources: PlaceSources = placeSources(this);
 
@@ -95,6 +107,9 @@ export class Controller {
   readonly #threads: ThreadsFacade;
   readonly #runs: RunsFacade;
   readonly #automation: AutomationRuns;
+  readonly #savedPrompts: SavedPromptsFacade;
+  readonly #todos: TodosFacade;
+  readonly #notifications: NotificationsFacade;
 
   /** Opens the data directory and brings what is stored there back to a consistent start. */
   static async open(dataDir: string, options: ControllerOptions = {}): Promise<Controller> {
@@ -144,6 +159,9 @@ export class Controller {
     this.artifacts = new RunArtifacts(database);
     this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
     this.attachments = new RunAttachments(database, log);
+    this.savedPrompts = new SavedPrompts(database);
+    this.todos = new LocalTodos(database, log);
+    this.notifications = new Notifications(database);
 
     const { settings, projects, workspaces, prebuiltSources, files, runs, artifacts, threads, attachments } = this;
     const listeners = this.#listeners;
@@ -187,6 +205,9 @@ export class Controller {
     });
     this.#runs = new RunsFacade(services);
     this.#automation = new AutomationRuns(services);
+    this.#savedPrompts = new SavedPromptsFacade(admission, this.savedPrompts);
+    this.#todos = new TodosFacade(admission, this.todos);
+    this.#notifications = new NotificationsFacade(admission, this.notifications);
   }
 
   /** Settles what the last controller left unfinished, each step after the one before. */
@@ -446,6 +467,58 @@ export class Controller {
 
   setThreadArchived(threadId: string, value: boolean, cancel?: CancelRun) {
     return this.#threads.setThreadArchived(threadId, value, cancel);
+  }
+
+  listSavedPrompts() {
+    return this.#savedPrompts.listSavedPrompts();
+  }
+
+  createSavedPrompt(input: unknown) {
+    return this.#savedPrompts.createSavedPrompt(input);
+  }
+
+  updateSavedPrompt(id: string, patch: unknown) {
+    return this.#savedPrompts.updateSavedPrompt(id, patch);
+  }
+
+  removeSavedPrompt(id: string) {
+    return this.#savedPrompts.removeSavedPrompt(id);
+  }
+
+  listTodos(scope: TodoScope) {
+    return this.#todos.listTodos(scope);
+  }
+
+  addTodo(todo: ScopedTodo) {
+    return this.#todos.addTodo(todo);
+  }
+
+  setTodoDone(id: string, done: boolean) {
+    return this.#todos.setTodoDone(id, done);
+  }
+
+  removeTodo(id: string) {
+    return this.#todos.removeTodo(id);
+  }
+
+  todoAttachment(todoId: string, attachmentId: string) {
+    return this.#todos.todoAttachment(todoId, attachmentId);
+  }
+
+  listNotifications(limit?: number) {
+    return this.#notifications.listNotifications(limit);
+  }
+
+  notificationsUnreadCount() {
+    return this.#notifications.notificationsUnreadCount();
+  }
+
+  markNotificationsRead(target: ReadTarget) {
+    return this.#notifications.markNotificationsRead(target);
+  }
+
+  setNotificationViewing(subject: string, viewing: boolean) {
+    return this.#notifications.setNotificationViewing(subject, viewing);
   }
 
   submitRun(submission: Submission) {

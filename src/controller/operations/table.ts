@@ -1,9 +1,12 @@
 import type { OperationEntries } from "./entry.ts";
 import { installationOperations } from "./installation.ts";
+import { notificationOperations } from "./notifications.ts";
 import { projectOperations } from "./projects.ts";
 import { runSideOperations } from "./run-side.ts";
 import { runOperations } from "./runs.ts";
+import { savedPromptOperations } from "./saved-prompts.ts";
 import { threadOperations } from "./threads.ts";
+import { todoOperations } from "./todos.ts";
 import { workspaceOperations } from "./workspace.ts";
 
 /** What the controller answers. Each theme keeps its entries in a file of its own. */
@@ -13,5 +16,8 @@ export const operations: OperationEntries = {
   ...threadOperations,
   ...runOperations,
   ...workspaceOperations,
+  ...savedPromptOperations,
+  ...todoOperations,
+  ...notificationOperations,
   ...runSideOperations,
 };

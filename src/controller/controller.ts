@@ -12,7 +12,7 @@ import { noDelivery } from "./facade/delivery-availability.ts";
 import { EnvironmentConfigs } from "./facade/environment-configs.ts";
 import type { DeliveryContext } from "./facade/folder-delivery.ts";
 import { FolderDelivery } from "./facade/folder-delivery.ts";
-import { noGoals } from "./facade/goal-steps.ts";
+import { goalSteps } from "./facade/goal-steps.ts";
 import { InstallationFacade } from "./facade/installation.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
@@ -40,6 +40,7 @@ import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
+import { LocalGoals } from "./storage/goals/goals.ts";
 import type { ReadTarget } from "./storage/notifications.ts";
 import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
@@ -90,6 +91,7 @@ export class Controller {
   readonly artifacts: RunArtifacts;
   readonly threads: Threads;
   readonly attachments: RunAttachments;
+  readonly goals: LocalGoals;
   readonly savedPrompts: SavedPrompts;
   readonly todos: LocalTodos;
   readonly notifications: Notifications;
@@ -159,6 +161,7 @@ export class Controller {
     this.artifacts = new RunArtifacts(database);
     this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
     this.attachments = new RunAttachments(database, log);
+    this.goals = new LocalGoals(database);
     this.savedPrompts = new SavedPrompts(database);
     this.todos = new LocalTodos(database, log);
     this.notifications = new Notifications(database);
@@ -182,7 +185,7 @@ export class Controller {
       artifacts,
       threads,
       attachments,
-      goals: noGoals,
+      goals: goalSteps(this.goals),
       copyHooks: options.hooks,
       notifyAccepted: (threadId: string) => this.notifyAccepted(threadId),
       notifyChanged: (threadId: string) => this.notifyChanged(threadId),

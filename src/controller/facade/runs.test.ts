@@ -72,7 +72,7 @@ test("a submission that is refused leaves nothing behind and is not announced", 
   const cases: [intent: Partial<RunIntent>, rest: object, error: string, verdict?: object][] = [
     [{ prompt: "Stop" }, { runId: run.id }, conflict],
     [{}, { runId: run.id, attachments: [note] }, conflict],
-    [{ prompt: "/GOAL ship it" }, {}, "Standing goals are not available in Tarnwick yet.", { unavailable: true }],
+    [{ prompt: "/GOAL status" }, {}, "A new thread goal must include an objective."],
     [{}, { threadId: randomUUID() }, "Thread not found.", { acceptance: "unknown" }],
     [
       {},

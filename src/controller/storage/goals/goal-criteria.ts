@@ -1,0 +1,135 @@
+import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import { GoalConflict } from "../goal-conflict.ts";
+import type { Criterion, Evidence, WholeGoal } from "./goal.ts";
+import { GoalRecords, IS_LIVE_GOAL } from "./goal-records.ts";
+
+/** The working agent's own word on a criterion, which it names by exactly one of the two. */
+export type ProgressReport = { id?: string | undefined; ordinal?: number | undefined; done: boolean };
+
+/** What a check says of a criterion. */
+export type Verification = {
+  goalId: string;
+  criterionId: string;
+  /** Null when the check came to no verdict; the last one stays then. */
+  status: Criterion["status"] | null;
+  evidence: Evidence;
+  checkedByRunId: string;
+};
+
+/** Who accepts criteria here: the person at this Mac. */
+const LOCAL_OWNER = "local";
+
+const UNCHECKED = "status = 'unknown', evidence_json = NULL, last_checked_run_id = NULL";
+
+/** The middle floor of `LocalGoals`: the criteria, which the agent marks done and a check or the person judges. */
+export abstract class GoalCriteria extends GoalRecords {
+  replaceCriteria(threadId: string, criteria: GoalDraftCriteria): WholeGoal | null {
+    return this.#replace(criteria, "thread_id = :threadId", { threadId });
+  }
+
+  /** The same for one goal only: what was meant for an older one leaves a newer one alone. */
+  replaceCriteriaById(goalId: string, threadId: string, criteria: GoalDraftCriteria): WholeGoal | null {
+    return this.#replace(criteria, "id = :goalId AND thread_id = :threadId", { goalId, threadId });
+  }
+
+  /** Records which criteria the agent holds to be done. That proves nothing, but taking a mark back ends a proof. */
+  reportProgress(threadId: string, reports: readonly ProgressReport[]): void {
+    this.atomically(() => {
+      const goal = this.find("thread_id = ? AND state = 'pursuing'", threadId);
+      if (!goal) throw new GoalConflict("No pursuing goal on this thread.");
+      const named = reports.map((report) => namedCriterion(goal.criteria, report));
+      if (new Set(named).size < named.length) throw new GoalConflict("Each criterion may be reported only once.");
+
+      reports.forEach(({ done }, index) => {
+        this.#set(named[index]!.id, done ? "agent_done = 1" : `agent_done = 0, ${UNCHECKED}`);
+      });
+      if (named.some(({ agentDone }, index) => agentDone !== reports[index]!.done)) {
+        this.change("no_progress_turns = 0, last_diff_fingerprint = NULL", { where: "id = :id" }, { id: goal.id });
+      }
+    });
+  }
+
+  /** Writes what a check says, unless the goal is no longer pursued: a pause or an end wins over it. */
+  recordVerification({ goalId, criterionId, status, evidence, checkedByRunId }: Verification): boolean {
+    const { changes } = this.sqlite
+      .prepare(
+        `UPDATE thread_goal_criteria
+         SET status = ifnull(:status, status), evidence_json = :evidence, last_checked_run_id = :checkedByRunId,
+           updated_at = :now
+         WHERE id = :criterionId AND goal_id IN (SELECT id FROM thread_goals WHERE id = :goalId AND state = 'pursuing')`,
+      )
+      .run({
+        goalId,
+        criterionId,
+        status,
+        evidence: JSON.stringify(evidence),
+        checkedByRunId,
+        now: new Date().toISOString(),
+      });
+    return changes === 1;
+  }
+
+  /** Forgets earlier verdicts before a final check. False when the goal is no longer pursued. */
+  resetForCheck(goalId: string, criterionIds: readonly string[]): boolean {
+    return this.atomically(() => {
+      if (!this.pursuing(goalId)) return false;
+      for (const id of criterionIds) this.#set(id, UNCHECKED);
+      return true;
+    });
+  }
+
+  /** Gives criteria back to the agent, after a check that left work. */
+  reopen(criterionIds: readonly string[]): void {
+    this.atomically(() => {
+      for (const id of criterionIds) this.#set(id, "agent_done = 0");
+    });
+  }
+
+  /** The person accepts what no check could judge. With the last open criterion the goal is achieved. */
+  acceptCriterion({ threadId, goalId, criterionId }: { threadId: string; goalId: string; criterionId: string }): void {
+    this.atomically(() => {
+      if (!this.find("id = ? AND thread_id = ? AND state = 'paused'", goalId, threadId))
+        throw new GoalConflict("This goal is no longer awaiting review.");
+      const evidence = { text: "Accepted by a person after reviewing the evidence.", acceptedBy: LOCAL_OWNER };
+      const { changes } = this.sqlite
+        .prepare(
+          `UPDATE thread_goal_criteria SET status = 'proven', agent_done = 1, evidence_json = ?, updated_at = ?
+           WHERE id = ? AND goal_id = ? AND status = 'not_checkable'`,
+        )
+        .run(JSON.stringify(evidence), new Date().toISOString(), criterionId, goalId);
+      if (changes !== 1) throw new GoalConflict("This criterion no longer needs human review.");
+      if (this.criteria(goalId).every(({ status }) => status === "proven"))
+        this.markState(goalId, "achieved", "all criteria accepted", "paused");
+    });
+  }
+
+  #replace(criteria: GoalDraftCriteria, which: string, params: Record<string, string>): WholeGoal | null {
+    return this.atomically(() => {
+      const goal = this.change("state = state", { where: `${which} AND ${IS_LIVE_GOAL}` }, params);
+      if (!goal) return null;
+      this.writeCriteria(goal.id, criteria);
+      return { ...goal, criteria: this.criteria(goal.id) };
+    });
+  }
+
+  #set(criterionId: string, assignments: string): void {
+    this.sqlite
+      .prepare(`UPDATE thread_goal_criteria SET ${assignments}, updated_at = ? WHERE id = ?`)
+      .run(new Date().toISOString(), criterionId);
+  }
+}
+
+function namedCriterion(criteria: readonly Criterion[], { id, ordinal }: ProgressReport): Criterion {
+  const exactId = id?.trim().toLowerCase();
+  const found = criteria.find((criterion) =>
+    id === undefined ? criterion.ordinal === ordinal : criterion.id === exactId,
+  );
+  if (found) return found;
+  const name = id === undefined ? `ordinal ${ordinal}` : `id ${id}`;
+  const current = criteria
+    .map((criterion) => `${criterion.ordinal}. (id ${criterion.id}) ${criterion.text}`)
+    .join("; ");
+  throw new GoalConflict(
+    `Unknown criterion ${name} — it may be mistyped. Current criteria: ${current}. Report by ordinal or by exact id.`,
+  );
+}

@@ -9,6 +9,7 @@ import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import type { Execution } from "../execution/execution.ts";
 import { threadFolderDiff, threadFolderStatus } from "../execution/folder-reads.ts";
+import { goalOperations } from "../execution/goal-operations.ts";
 import { runQueueStatus, toolResult, transcriptProbes } from "../execution/run-reads.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, noInput } from "./entry.ts";
@@ -169,12 +170,20 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   reviewSetModel: unbuiltFor("review.setModel"),
 
   // Goals and wake-ups
-  goalsGet: unbuiltFor("goals.get"),
-  goalsCommand: unbuiltFor("goals.command"),
-  goalsApproveCriteria: unbuiltFor("goals.approveCriteria"),
-  goalsAcceptCriterion: unbuiltFor("goals.acceptCriterion"),
-  goalsDismiss: unbuiltFor("goals.dismiss"),
-  goalsUpdate: unbuiltFor("goals.update"),
+  goalsGet: forWindow("goals.get", (execution, { threadId, progressOnly }) =>
+    goalOperations(execution).get(threadId, progressOnly),
+  ),
+  goalsCommand: whileOpen("goals.command", (execution, { threadId, args }) =>
+    goalOperations(execution).command(threadId, args),
+  ),
+  goalsApproveCriteria: whileOpen("goals.approveCriteria", (execution, approval) =>
+    goalOperations(execution).approveCriteria(approval),
+  ),
+  goalsAcceptCriterion: forWindow("goals.acceptCriterion", (execution, criterion) =>
+    goalOperations(execution).acceptCriterion(criterion),
+  ),
+  goalsDismiss: forWindow("goals.dismiss", (execution, { goalId }) => goalOperations(execution).dismiss(goalId)),
+  goalsUpdate: forWindow("goals.update", (execution, settings) => goalOperations(execution).update(settings)),
   wakeupsList: unbuiltFor("wakeups.list"),
   wakeupsCancel: unbuiltFor("wakeups.cancel"),
 

@@ -20,7 +20,6 @@ import { NotificationsFacade } from "./facade/notifications.ts";
 import { placeSources } from "./facade/place-sources.ts";
 import type { FolderChoices, ReviewedFolder } from "./facade/project-folders.ts";
 import { ProjectFolders } from "./facade/project-folders.ts";
-import { noTemplates } from "./facade/project-templates.ts";
 import { ProjectsFacade } from "./facade/projects.ts";
 import type { SideQuestion, Submission } from "./facade/runs.ts";
 import { RunsFacade } from "./facade/runs.ts";
@@ -51,6 +50,7 @@ import { SavedPrompts } from "./storage/saved-prompts.ts";
 import { Settings } from "./storage/settings.ts";
 import { Threads } from "./storage/threads/threads.ts";
 import { LocalTodos } from "./storage/todos.ts";
+import { PublishedTemplates } from "./templates/published-templates.ts";
 import type { ApplyPlanRequest } from "./workspace/apply-plan.ts";
 import type { CopyHooks } from "./workspace/checkpoint.ts";
 import { WorkspaceFileService } from "./workspace/files.ts";
@@ -68,7 +68,12 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   applyPlanHooks?: ApplyPlanRequest["hooks"];
   /** How long one closer may take, in milliseconds. */
   subsystemCloseTimeoutMs?: number;
+  /** Holds the code of the starter projects; a source checkout has it where it belongs. */
+  startersDir?: string;
 };
+
+/** The controller's program lies as deep when it is built as its source does. */
+const STARTERS_DIR = join(import.meta.dirname, "../../lib/templates/.starters");
 
 /** No run has called a model yet, so there is no usage to sum up and nothing to price. */
 const nothingSpent = { totalsForRuns: () => new Map(), costsForRuns: () => new Map() };
@@ -194,7 +199,8 @@ export class Controller {
     runs.onEnded = (runId) => void archive.runEnded(runId);
 
     this.#installation = new InstallationFacade(admission, database, settings);
-    this.#projects = new ProjectsFacade({ ...services, templates: noTemplates });
+    const templates = new PublishedTemplates({ settings, starters: options.startersDir ?? STARTERS_DIR });
+    this.#projects = new ProjectsFacade({ ...services, templates });
     this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: null });
     this.#sources = new SourcesFacade(services);
     this.#workspaces = new WorkspacesFacade(services);

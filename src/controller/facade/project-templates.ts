@@ -1,4 +1,3 @@
-import { UnavailableOperation } from "#ipc/envelope.ts";
 import type { LocalTemplate } from "#ipc/templates.ts";
 import type { Log } from "../log.ts";
 
@@ -19,10 +18,3 @@ export type ProjectTemplates = {
     repoDirs: string[] | null;
   }>;
 };
-
-/** Stands in while the app has no templates. */
-export const noTemplates: ProjectTemplates = { list: refuse, makeFolder: async () => refuse() };
-
-function refuse(): never {
-  throw new UnavailableOperation("Project templates are not available in Tarnwick yet.");
-}

@@ -12,12 +12,16 @@ import { Admission } from "./admission.ts";
 import { Listeners } from "./listeners.ts";
 import { ProjectFolders } from "./project-folders.ts";
 import type { ProjectTemplates } from "./project-templates.ts";
-import { noTemplates } from "./project-templates.ts";
 import { ProjectsFacade } from "./projects.ts";
 import { SourceClaims } from "./source-claims.ts";
 
 const IN_APP_STORAGE = "Choose a folder separate from Tarnwick app storage.";
 const CHANGED = new ProjectRefused("The selected folder changed. Choose and review it again.");
+
+const noTemplates: ProjectTemplates = {
+  list: () => [],
+  makeFolder: () => Promise.reject(new Error("There is no template.")),
+};
 
 /** The operations on projects, with one project that is there already and the default. */
 async function openProjects({ templates = noTemplates }: { templates?: ProjectTemplates } = {}) {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX, projects } from "#ipc/projects.ts";
 import { templates } from "#ipc/templates.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import { startStarter } from "../templates/start-starter.ts";
 import type { OperationEntries } from "./entry.ts";
 import { entry, noInput } from "./entry.ts";
 
@@ -44,6 +45,10 @@ export const projectOperations = {
   listTemplates: entry(noInput, (controller) => controller.listTemplates()),
   createProjectFromTemplate: entry(
     templates["templates.use"].request.extend({ parentPath: chosenPath }),
-    (controller, { templateId, parentPath }) => controller.createProjectFromTemplate(templateId, parentPath),
+    async (controller, { templateId, parentPath }, execution) => {
+      const made = await controller.createProjectFromTemplate(templateId, parentPath);
+      if (execution) startStarter(execution, made.thread.id);
+      return made;
+    },
   ),
 } satisfies OperationEntries;

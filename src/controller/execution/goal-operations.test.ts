@@ -82,12 +82,6 @@ test("a prompt sets the thread's goal and another takes it up again, each once",
   expect(operations.get(threadId)).toEqual({ goal: null });
 });
 
-test("a refused first prompt leaves no thread behind", async () => {
-  const { controller, start, threadId } = await open();
-  await expect(start("/goal --budget 0 Ship it")).rejects.toThrow("The budget of a goal must be more than $0.");
-  await expect(controller.getThread(threadId)).rejects.toThrow("Thread not found.");
-});
-
 test("a command tells what it did, or why it did nothing", async () => {
   const { changed, command, start } = await open();
   await start("Go");

@@ -97,7 +97,7 @@ test("a start that is refused leaves nothing behind", async () => {
   const { thread } = await startThread();
   const inFolder = { place: "directory" };
   const outside = "The start folder must be a folder inside the project.";
-  const cases: [request: object, message: string, acceptance?: string | null][] = [
+  const cases: [request: object, message: string, acceptance?: string][] = [
     [{ threadId: thread.id }, "This thread id already belongs to a different start request."],
     [{ projectId: randomUUID() }, "Project not found.", "unknown"],
     [{ ...inFolder, startDir: "../x" }, `${outside.slice(0, -1)}, written relative to it.`],
@@ -105,7 +105,7 @@ test("a start that is refused leaves nothing behind", async () => {
     [{ ...inFolder, startDir: "out" }, outside],
     [{ startDir: "src" }, "Only a thread that works in the folder itself starts in one of its sub-folders."],
     [{ ...inFolder, baseBranch: "main" }, "A thread that works in the folder itself starts from the folder as it is."],
-    [{ intent: { prompt: "Fix it /goal" } }, "Standing goals are not available in Tarnwick yet.", null],
+    [{ intent: { prompt: "/goal --budget 0 Fix it" } }, "The budget of a goal must be more than $0."],
     [
       { attachments: [note, { ...note, mediaType: "", url: "data:;base64,aGk=" }] },
       expect.stringMatching(/^At most 5/),
@@ -115,7 +115,7 @@ test("a start that is refused leaves nothing behind", async () => {
   ];
   for (const [change, message, acceptance = "rejected"] of cases) {
     const request = { threadId: randomUUID(), projectId: project.id, intent: { prompt: "More" }, attachments: [note] };
-    expect(await refusal("startThread", { ...request, ...change })).toEqual([message, acceptance ?? undefined]);
+    expect(await refusal("startThread", { ...request, ...change })).toEqual([message, acceptance]);
   }
   expect(await ask("listThreads", { projectId: project.id })).toEqual([
     await ask("getThread", { threadId: thread.id }),

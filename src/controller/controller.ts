@@ -37,6 +37,11 @@ import { WorkspacesFacade } from "./facade/workspaces.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
 import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
+import { PriceCatalog } from "./pricing/catalog.ts";
+import { CostWrites } from "./pricing/cost-writes.ts";
+import { RunPricing } from "./pricing/run-costs.ts";
+import { DeviceSpend } from "./pricing/spend.ts";
+import { DeviceUsage, Usage } from "./pricing/usage.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
@@ -75,9 +80,6 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
 /** The controller's program lies as deep when it is built as its source does. */
 const STARTERS_DIR = join(import.meta.dirname, "../../lib/templates/.starters");
 
-/** No run has called a model yet, so there is no usage to sum up and nothing to price. */
-const nothingSpent = { totalsForRuns: () => new Map(), costsForRuns: () => new Map() };
-
 const NEVER_STARTED = "Tarnwick closed before this run started. Retry to run it.";
 
 /**
@@ -93,6 +95,11 @@ export class Controller {
   readonly prebuiltSources: PrebuiltSources;
   readonly files: WorkspaceFileService;
   readonly runs: Runs;
+  readonly usage: Usage;
+  readonly deviceUsage: DeviceUsage;
+  readonly prices: PriceCatalog;
+  readonly pricing: RunPricing;
+  readonly spend: DeviceSpend;
   readonly artifacts: RunArtifacts;
   readonly threads: Threads;
   readonly attachments: RunAttachments;
@@ -163,6 +170,11 @@ export class Controller {
       (threadId) => recordedPlace(this.placeSources, threadId),
     );
     this.runs = new Runs(database, insertAttachmentRows);
+    this.usage = new Usage(database);
+    this.deviceUsage = new DeviceUsage(database);
+    this.prices = new PriceCatalog({ settings: this.settings, log });
+    this.pricing = new RunPricing({ database, catalog: this.prices });
+    this.spend = new DeviceSpend({ database, settings: this.settings, catalog: this.prices });
     this.artifacts = new RunArtifacts(database);
     this.threads = new Threads({ database, settings: this.settings, projects: this.projects, runs: this.runs });
     this.attachments = new RunAttachments(database, log);
@@ -196,7 +208,12 @@ export class Controller {
       notifyChanged: (threadId: string) => this.notifyChanged(threadId),
     };
     const archive = new ThreadArchive(services);
-    runs.onEnded = (runId) => void archive.runEnded(runId);
+    const costWrites = new CostWrites({ admission, pricing: this.pricing, log });
+    runs.onEnded = (runId) => {
+      void archive.runEnded(runId);
+      costWrites.runEnded(runId);
+    };
+    this.usage.onRecorded = (runId, write) => costWrites.receiptRecorded(runId, write);
 
     this.#installation = new InstallationFacade(admission, database, settings);
     const templates = new PublishedTemplates({ settings, starters: options.startersDir ?? STARTERS_DIR });
@@ -208,8 +225,8 @@ export class Controller {
     this.#threads = new ThreadsFacade({
       ...services,
       archive,
-      usage: nothingSpent,
-      pricing: nothingSpent,
+      usage: this.usage,
+      pricing: this.pricing,
       deliverySources: noDelivery,
     });
     this.#runs = new RunsFacade(services);

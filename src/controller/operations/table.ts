@@ -5,6 +5,7 @@ import { projectOperations } from "./projects.ts";
 import { runSideOperations } from "./run-side.ts";
 import { runOperations } from "./runs.ts";
 import { savedPromptOperations } from "./saved-prompts.ts";
+import { spendOperations } from "./spend.ts";
 import { threadOperations } from "./threads.ts";
 import { todoOperations } from "./todos.ts";
 import { workspaceOperations } from "./workspace.ts";
@@ -13,6 +14,7 @@ import { workspaceOperations } from "./workspace.ts";
 export const operations: OperationEntries = {
   ...projectOperations,
   ...installationOperations,
+  ...spendOperations,
   ...threadOperations,
   ...runOperations,
   ...workspaceOperations,

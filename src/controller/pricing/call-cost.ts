@@ -1,0 +1,38 @@
+import type { ModelRates } from "#lib/ai-models/catalog-rules.ts";
+import type { TokenUsage } from "#shared/events/run-result.ts";
+import type { RecordedCall } from "./recorded-call.ts";
+
+/** Finds what a model's maker asks for it; null when nobody sells it, or nobody told. */
+export type FindRates = (call: { engineId: string; model: string }) => ModelRates | null;
+
+/** What tokens cost in US dollars, or null when a rate that they need is not known. */
+export function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number | null {
+  const { input, output, cacheRead = input, cacheWrite = input } = rates ?? {};
+  let sum = 0;
+  for (const [count, rate] of [
+    [tokens.inputTokens, input],
+    [tokens.outputTokens, output],
+    [tokens.cacheRead, cacheRead],
+    [tokens.cacheCreate, cacheWrite],
+  ] as const) {
+    if (count === 0) continue;
+    if (rate === undefined) return null;
+    sum += count * rate;
+  }
+  return sum / 1_000_000;
+}
+
+/**
+ * What a call costs at its maker's prices, whoever pays; null when that is not known. A local model costs nothing.
+ * What a subscription's caller states is only that it paid no more.
+ */
+export function callCost(call: RecordedCall, findRates: FindRates): number | null {
+  const { payer, statedCost, tokens } = call;
+  if (payer === "local") return 0;
+  return (tokens && tokenCost(tokens, findRates(call))) ?? (payer === "subscription" ? null : statedCost);
+}
+
+/** What the person pays for a call of that cost. */
+export function billable({ payer }: Pick<RecordedCall, "payer">, cost: number | null): number | null {
+  return payer === "subscription" || payer === "local" ? 0 : cost;
+}

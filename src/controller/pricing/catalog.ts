@@ -1,0 +1,179 @@
+import { z } from "zod";
+import type { ModelPrice } from "#ipc/provider.ts";
+import type { CatalogModel, ModelRates, NamedModel } from "#lib/ai-models/catalog-rules.ts";
+import {
+  catalogKey,
+  catalogModelSchema,
+  claudeCatalogModelId,
+  isOfferedForChat,
+  parseCatalogDocument,
+} from "#lib/ai-models/catalog-rules.ts";
+import { claudeAliasModel } from "#lib/ai-models/names.ts";
+import { parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
+import { parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
+import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts";
+import type { Log } from "../log.ts";
+import { quietLog } from "../log.ts";
+import type { Settings } from "../storage/settings.ts";
+
+/** How often the catalog is looked at. */
+export const PRICE_REFRESH_MS = 3_600_000;
+/** Less than the time between two looks, or each download would make the next look one too early. */
+const FRESH_MS = PRICE_REFRESH_MS - 5 * 60_000;
+
+const PRICE_CATALOG_KEY = "pricing.modelCatalog";
+const PRICE_CATALOG_VERSION = 3;
+const MODEL_CATALOG_URL = "https://models.dev/api.json";
+const DOWNLOAD_TIMEOUT_MS = 60_000;
+
+const storedCatalogSchema = z.object({
+  version: z.literal(PRICE_CATALOG_VERSION),
+  engine: z.literal("api"),
+  fetchedAt: z.iso.datetime(),
+  models: z.array(catalogModelSchema),
+  openWeights: z.record(z.string(), z.string()),
+});
+type StoredCatalog = z.infer<typeof storedCatalogSchema>;
+
+/** Downloads the public model catalog's document. */
+export type FetchCatalog = (signal: AbortSignal) => Promise<unknown>;
+
+export const fetchModelsDevCatalog: FetchCatalog = async (signal) => {
+  const response = await fetch(MODEL_CATALOG_URL, {
+    headers: { accept: "application/json" },
+    signal: AbortSignal.any([signal, AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)]),
+  });
+  if (!response.ok) throw new Error(`The model catalog answered with status ${response.status}.`);
+  return response.json();
+};
+
+/** The public catalog of models with their prices, as this device last got it. Without one, no price is known. */
+export class PriceCatalog {
+  readonly #settings: Settings;
+  readonly #log: Log;
+  /** Undefined until it is first needed: it is large. */
+  #stored: StoredCatalog | null | undefined;
+  #byKey = new Map<string, CatalogModel>();
+  /** What was found for each engine and model so far. */
+  readonly #found = new Map<string, ModelRates | null>();
+  #refreshing: Promise<void> | null = null;
+
+  constructor({ settings, log }: { settings: Settings; log?: Log }) {
+    this.#settings = settings;
+    this.#log = quietLog(log);
+  }
+
+  /** Gets a new catalog when the stored one is about an hour old. A failure is logged, and the stored one stays. */
+  refreshIfStale(fetchCatalog: FetchCatalog, { signal }: { signal: AbortSignal }): Promise<void> {
+    this.#refreshing ??= this.#refresh(fetchCatalog, signal).finally(() => {
+      this.#refreshing = null;
+    });
+    return this.#refreshing;
+  }
+
+  async #refresh(fetchCatalog: FetchCatalog, signal: AbortSignal): Promise<void> {
+    try {
+      const age = Date.now() - Date.parse(this.#catalog()?.fetchedAt ?? "");
+      // A time to come is that of a clock that was wrong.
+      if (age >= 0 && age < FRESH_MS) return;
+      const { models, openWeights } = parseCatalogDocument(await fetchCatalog(signal));
+      if (signal.aborted) return;
+      if (models.length === 0) throw new Error("The model catalog lists no models.");
+      const catalog: StoredCatalog = {
+        version: PRICE_CATALOG_VERSION,
+        engine: "api",
+        fetchedAt: new Date().toISOString(),
+        models,
+        openWeights,
+      };
+      this.#settings.set(PRICE_CATALOG_KEY, catalog);
+      this.#use(catalog);
+    } catch (error) {
+      if (!signal.aborted) this.#log("Could not refresh the model catalog.", error);
+    }
+  }
+
+  /** Every model of the catalog by its name. */
+  named(): readonly NamedModel[] {
+    return this.#catalog()?.models ?? [];
+  }
+
+  /** The names of open-weight models by their words. */
+  openWeights(): Readonly<Record<string, string>> {
+    return this.#catalog()?.openWeights ?? {};
+  }
+
+  /** What a model of the picker costs; undefined where that is not known. */
+  price({ value, modelId, runsModel }: { value: string; modelId: string; runsModel?: string | undefined }) {
+    const rates = this.rates({ engineId: value, model: runsModel ?? modelId });
+    if (rates?.input === undefined && rates?.output === undefined) return undefined;
+    const { input, output, cacheRead: cachedInput } = rates;
+    return { input, output, cachedInput } satisfies ModelPrice;
+  }
+
+  /** The models of these providers that are offered for new chats. */
+  apiModels(providers: readonly string[]): CatalogModel[] {
+    const now = Date.now();
+    return (this.#catalog()?.models ?? []).filter(
+      (model) => providers.includes(model.provider) && isOfferedForChat(model, now),
+    );
+  }
+
+  /** One model, offered for new chats or not; null when the catalog does not list it any more. */
+  apiModel(provider: string, modelId: string): CatalogModel | null {
+    this.#catalog();
+    return this.#byKey.get(catalogKey({ provider, modelId })) ?? null;
+  }
+
+  /** What the maker of a run's model asks for it, or null when that is not known. */
+  rates({ engineId, model }: { engineId: string; model: string }): ModelRates | null {
+    const key = `${engineId} ${model}`;
+    let rates = this.#found.get(key);
+    if (rates === undefined) {
+      rates = this.#modelOf(engineId, model)?.metadata.cost ?? null;
+      this.#found.set(key, rates);
+    }
+    return rates;
+  }
+
+  #modelOf(engineId: string, model: string): CatalogModel | null {
+    switch (runEngineFamily(engineId)) {
+      case "claude-code":
+        return this.#claudeModel(model) ?? this.#claudeModel(modelNamed(engineId, parseClaudeCodeEngineId));
+      case "codex":
+        return this.apiModel("openai", model) ?? this.apiModel("openai", modelNamed(engineId, parseCodexEngineId));
+      default: {
+        const named = parseApiEngineId(engineId);
+        return named && this.apiModel(named.provider, named.modelId);
+      }
+    }
+  }
+
+  #claudeModel(model: string): CatalogModel | null {
+    const modelId = claudeCatalogModelId(model);
+    return this.apiModel("anthropic", modelId) ?? claudeAliasModel(modelId, this.#catalog()?.models ?? []);
+  }
+
+  #catalog(): StoredCatalog | null {
+    if (this.#stored === undefined) {
+      // One in the form of another version is got anew.
+      this.#use(storedCatalogSchema.safeParse(this.#settings.get(PRICE_CATALOG_KEY)).data ?? null);
+    }
+    return this.#stored ?? null;
+  }
+
+  #use(catalog: StoredCatalog | null): void {
+    this.#stored = catalog;
+    this.#found.clear();
+    this.#byKey = new Map(catalog?.models.map((model) => [catalogKey(model), model]));
+  }
+}
+
+/** The model that an agent's engine id names, or an empty text. */
+function modelNamed(engineId: string, parse: (engineId: string) => { model: string }): string {
+  try {
+    return parse(engineId).model;
+  } catch {
+    return ""; // An engine id from elsewhere has no price.
+  }
+}

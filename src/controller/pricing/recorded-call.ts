@@ -1,0 +1,128 @@
+import { parseApiEngineId, providerOfEngine } from "#shared/engines/engine-id.ts";
+import type { TokenUsage } from "#shared/events/run-result.ts";
+import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
+import { COST_PARTS } from "#shared/product/run-costs.ts";
+
+/** A paid or unpaid model call, as the ledger tells of it. */
+export type RecordedCall = {
+  part: CostPart;
+  payer: CostBasis;
+  /** Whose model it was, in the ledger's own words. */
+  provider: string;
+  engineId: string;
+  model: string;
+  /** Null when the model did not say. */
+  tokens: TokenUsage | null;
+  /** What its caller knows that it cost. */
+  statedCost: number | null;
+  /** "open" while it may still go on. */
+  state: "complete" | "open" | "failed";
+  /** By which several records of the same work are known. */
+  callId: string | null;
+  workerId: string | null;
+};
+
+/** The engine and the model of a run, for calls that name none. */
+export type RunModel = { engineId: string | null; model: string | null };
+
+/** A record as it was written; what it holds is for its reader to find out. */
+export type LedgerRecord = Record<string, unknown>;
+
+const STATES: Record<string, RecordedCall["state"]> = {
+  complete: "complete",
+  done: "complete",
+  started: "open",
+  running: "open",
+  partial: "open",
+};
+
+/** The kinds of receipts that tell of a model call made for a run, but for those that name its purpose. */
+const HELPER_KINDS: readonly unknown[] = COST_PARTS.filter((part) => part !== "run");
+
+/** A call out of `model_calls`. */
+export function modelCall(call: LedgerRecord, run: RunModel): RecordedCall {
+  const { role } = call;
+  const part = !role ? "run" : HELPER_KINDS.includes(role) ? (role as CostPart) : "subagent";
+  return recordedCall(part, call, run);
+}
+
+/** The call that a direct receipt tells of, or null when it is about something else. */
+export function helperCall(payload: LedgerRecord, run: RunModel): RecordedCall | null {
+  const { kind, purpose } = payload;
+  if (!HELPER_KINDS.includes(kind)) return null;
+  const part = kind === "classification" && purpose === "response" ? "responseClassification" : (kind as CostPart);
+  return recordedCall(part, innerRecord(payload), run);
+}
+
+/** A receipt's record lies in its payload, or is the payload itself. */
+export function innerRecord(payload: LedgerRecord): LedgerRecord {
+  return ledgerRecord(payload["payload"]) ?? payload;
+}
+
+export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel): RecordedCall {
+  const text = (name: string) => (typeof record[name] === "string" ? (record[name] as string) : null);
+  const engineId = text("engineId") ?? run.engineId ?? "";
+  const provider = text("provider") ?? parseApiEngineId(engineId)?.provider ?? providerOfEngine(engineId) ?? "unknown";
+  return {
+    part,
+    // Speech has no engine; it is bought with a key.
+    payer: part === "narration" ? "api-key" : payerOf(engineId, provider, text("credentialKind")),
+    provider,
+    engineId,
+    model: text("model") ?? run.model ?? "",
+    tokens: record["usageUnknown"] === true ? null : tokensOf(record),
+    statedCost: record["usageUnknown"] === true ? null : (money(record["cost"]) ?? money(record["providerCost"])),
+    state: record["status"] === undefined ? "complete" : (STATES[String(record["status"])] ?? "failed"),
+    callId: text("callId"),
+    workerId: text("workerId"),
+  };
+}
+
+/** Leaves out the summary of a worker's or a helper's work whose calls are on record one by one. */
+export function withoutSummaries<Call extends RecordedCall>(calls: readonly Call[], helpers: readonly Call[]): Call[] {
+  const recorded = new Set(calls.flatMap(({ callId, workerId }) => [callId, workerId]));
+  recorded.delete(null);
+  return [...calls, ...helpers.filter(({ callId, workerId }) => !recorded.has(callId) && !recorded.has(workerId))];
+}
+
+function payerOf(engineId: string, provider: string, credentialKind: string | null): CostBasis {
+  if (credentialKind === "api-key") return "api-key";
+  const served = providerOfEngine(engineId) ?? provider;
+  if (["ollama", "marlow", "custom-openai"].includes(served)) return "local";
+  if (["codex", "claude", "claude-code"].includes(served)) return "subscription";
+  if (["oauth-chatgpt", "claude-subscription", "desktop-local"].includes(credentialKind ?? "")) return "subscription";
+  return served === "api" ? "api-key" : "unknown";
+}
+
+function tokensOf(record: LedgerRecord): TokenUsage | null {
+  const counts = ledgerRecord(record["tokens"]) ?? record;
+  if (counts["inputTokens"] === undefined && counts["outputTokens"] === undefined) return null;
+  const count = (name: keyof TokenUsage) => {
+    const value = counts[name];
+    return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.round(value)) : 0;
+  };
+  return {
+    inputTokens: count("inputTokens"),
+    outputTokens: count("outputTokens"),
+    cacheRead: count("cacheRead"),
+    cacheCreate: count("cacheCreate"),
+  };
+}
+
+/** An amount of dollars, also when it was written as text; null when it is none. */
+function money(value: unknown): number | null {
+  const amount = typeof value === "string" && value.trim() ? Number(value) : value;
+  return typeof amount === "number" && Number.isFinite(amount) && amount >= 0 ? amount : null;
+}
+
+/** An object, also when it was written as JSON text. */
+function ledgerRecord(value: unknown): LedgerRecord | null {
+  if (typeof value === "string") {
+    try {
+      return ledgerRecord(JSON.parse(value));
+    } catch {
+      return null;
+    }
+  }
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as LedgerRecord) : null;
+}

@@ -1,0 +1,220 @@
+import type { RunStatus } from "#ipc/runs.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { RunCosts } from "../conversation-view.ts";
+import type { Log } from "../log.ts";
+import type { Database } from "../storage/database.ts";
+import type { PriceCatalog } from "./catalog.ts";
+import type { LedgerRecord } from "./recorded-call.ts";
+import { helperCall, innerRecord, modelCall } from "./recorded-call.ts";
+import type { NativeUsage, RunLedger, RunPrice } from "./run-price.ts";
+import { isPriced, priceRun, runCosts, runPriceSchema } from "./run-price.ts";
+import { UsageLedger } from "./usage-ledger.ts";
+import type { UsageWrite } from "./usage-write.ts";
+
+type RunRef = { id: string; engineId: string | null; model: string | null; status: RunStatus };
+type PricedRef = RunRef & { engineId: string };
+type UsageEvent = Extract<TarnEvent, { kind: "usage" }>;
+
+const isLive = ({ status }: RunRef) => ["queued", "preparing", "running"].includes(status);
+
+/**
+ * What runs cost. A run's amounts are frozen when it ends, so that a price which changes later does not change the past.
+ * An amount that is not known stays open until the catalog tells it.
+ */
+export class RunPricing {
+  readonly #database: Database;
+  readonly #ledger: UsageLedger;
+  readonly #catalog: Pick<PriceCatalog, "rates">;
+
+  constructor({ database, catalog }: { database: Database; catalog: Pick<PriceCatalog, "rates"> }) {
+    this.#database = database;
+    this.#ledger = new UsageLedger(database);
+    this.#catalog = catalog;
+  }
+
+  /** Freezes the cost of an ended run, once. */
+  freeze(runId: string): void {
+    const run = this.#run(runId);
+    if (run) this.#store(this.#prices([run]).news);
+  }
+
+  /** Adds a receipt that came after its run's end to the frozen cost. The other parts of it stay as they are. */
+  receiptRecorded(runId: string, { kind, payload }: UsageWrite): void {
+    const run = this.#run(runId);
+    if (!run || isLive(run)) return;
+    const call = kind === "modelCall" ? modelCall(payload, run) : helperCall(payload, run);
+    const frozen = this.#frozen([runId]).get(runId);
+    if (!call || !frozen) return;
+    const { [call.part]: _late, ...parts } = frozen.parts;
+    this.#store(new Map([[runId, withFrozen(this.#price([run]).get(runId)!, parts)]]));
+  }
+
+  /** What each run cost, or cost so far. Runs without an engine are left out. */
+  costsForRuns(runs: readonly RunRef[]): Map<string, RunCosts> {
+    const { prices, news } = this.#prices(runs.filter((run): run is PricedRef => Boolean(run.engineId)));
+    try {
+      this.#store(news);
+    } catch {
+      // What cannot be written now is frozen by a later read.
+    }
+    return new Map([...prices].map(([id, price]) => [id, runCosts(price)]));
+  }
+
+  /** The frozen prices, and those of today where there are none. The news are to be frozen. */
+  #prices(runs: readonly PricedRef[]): Record<"prices" | "news", Map<string, RunPrice>> {
+    const prices = this.#frozen(runs.filter((run) => !isLive(run)).map(({ id }) => id));
+    const news = new Map<string, RunPrice>();
+    const open = runs.filter(({ id }) => {
+      const frozen = prices.get(id);
+      return !frozen || !isPriced(frozen);
+    });
+    const current = this.#price(open);
+    for (const run of open) {
+      const frozen = prices.get(run.id);
+      const price = withFrozen(current.get(run.id)!, frozen?.parts ?? {});
+      prices.set(run.id, price);
+      if (!isLive(run) && (!frozen || isPriced(price))) news.set(run.id, price);
+    }
+    return { prices, news };
+  }
+
+  /** The payloads of a run's direct receipts about usage, in the order in which they were stored. */
+  receipts(runId: string): LedgerRecord[] {
+    return this.#ledger.receipts([runId]).get(runId) ?? [];
+  }
+
+  /** What a working run cost so far, by what its engine just counted. */
+  liveUsage(runId: string, event: UsageEvent["data"]): Partial<UsageEvent["data"]> {
+    const run = this.#run(runId);
+    if (!run) return {};
+    const { cost = null, contextTokens = null } = event;
+    const native = { usage: event, cost, model: null, contextWindow: null, contextTokens };
+    const price = this.#price([run], new Map([[runId, native]])).get(runId)!;
+    const costs = runCosts(price);
+    return {
+      ...(costs.cost !== null && { cost: costs.cost }),
+      ...(costs.billableCost !== null && { billableCost: costs.billableCost }),
+      costBasis: price.basis,
+      costBreakdown: costs.costBreakdown ?? {},
+      ...(price.accounting && { usageAccounting: price.accounting }),
+    };
+  }
+
+  #run(runId: string): PricedRef | null {
+    const run = this.#database.sqlite
+      .prepare("SELECT id, engine_id AS engineId, model, status FROM runs WHERE id = ?")
+      .get(runId) as RunRef | undefined;
+    return run?.engineId ? (run as PricedRef) : null;
+  }
+
+  /** The prices of the runs by what is on record, and by what their engines counted. */
+  #price(runs: readonly PricedRef[], native?: ReadonlyMap<string, NativeUsage>): Map<string, RunPrice> {
+    if (runs.length === 0) return new Map();
+    const runIds = runs.map(({ id }) => id);
+    const counted = native ?? this.#resultsOf(runIds);
+    const calls = this.#ledger.modelCalls(runIds);
+    const receipts = this.#ledger.receipts(runIds);
+    const findRates = this.#catalog.rates.bind(this.#catalog);
+    return new Map(
+      runs.map((run) => {
+        const direct = receipts.get(run.id) ?? [];
+        const credential = direct.findLast(({ kind }) => kind === "credential");
+        const ledger: RunLedger = {
+          calls: (calls.get(run.id) ?? []).map((call) => modelCall(call, run)),
+          helpers: direct.flatMap((payload) => helperCall(payload, run) ?? []),
+          credential: credential ? innerRecord(credential) : null,
+        };
+        return [run.id, priceRun({ ...run, isLive: isLive(run) }, ledger, counted.get(run.id) ?? null, findRates)];
+      }),
+    );
+  }
+
+  /** What the ends of the runs say. A run's last event is its end. */
+  #resultsOf(runIds: readonly string[]): Map<string, NativeUsage> {
+    const rows = this.#database.sqlite
+      .prepare(
+        `WITH ends AS (
+           SELECT run_id, coalesce(event_json -> '$.data.result', event_json -> '$.data') AS result
+           FROM runs JOIN run_events ON run_id = id AND seq = next_seq
+           WHERE id IN (SELECT value FROM json_each(?)) AND event_json ->> '$.kind' IN ('done', 'error')
+         )
+         SELECT run_id AS runId, result -> '$.usage' AS usage, result ->> '$.cost' AS cost,
+           result ->> '$.model' AS model, result ->> '$.contextWindow' AS contextWindow,
+           result ->> '$.contextTokens' AS contextTokens
+         FROM ends`,
+      )
+      .all(JSON.stringify(runIds)) as ({ runId: string; usage: string | null } & Omit<NativeUsage, "usage">)[];
+    return new Map(
+      rows.map(({ runId, usage, ...result }) => [runId, { ...result, usage: JSON.parse(usage ?? "null") }]),
+    );
+  }
+
+  #frozen(runIds: readonly string[]): Map<string, RunPrice> {
+    const rows = this.#database.sqlite
+      .prepare(
+        `SELECT run_id AS runId, usage_json AS json FROM run_cost_snapshots
+         WHERE run_id IN (SELECT value FROM json_each(?))`,
+      )
+      .all(JSON.stringify(runIds)) as { runId: string; json: string }[];
+    return new Map(
+      rows.flatMap(({ runId, json }) => {
+        const price = runPriceSchema.safeParse(JSON.parse(json)).data;
+        return price ? [[runId, price]] : [];
+      }),
+    );
+  }
+
+  /** The table's own columns are for those who add up costs by themselves; an unknown amount counts as none there. */
+  #store(prices: ReadonlyMap<string, RunPrice>): void {
+    if (prices.size === 0) return;
+    const write = this.#database.sqlite.prepare(
+      `INSERT INTO run_cost_snapshots (run_id, usage_json, usage_accounting_json, cost, billable_cost, provider_cost,
+         cost_basis, cost_breakdown_json, credential_kind, frozen_at, updated_at)
+       VALUES (:runId, :usage, :accounting, :cost, :billable, :provider, :basis, :breakdown, :credentialKind, :now, :now)
+       ON CONFLICT (run_id) DO UPDATE SET usage_json = excluded.usage_json,
+         usage_accounting_json = excluded.usage_accounting_json, cost = excluded.cost,
+         billable_cost = excluded.billable_cost, provider_cost = excluded.provider_cost,
+         cost_basis = excluded.cost_basis, cost_breakdown_json = excluded.cost_breakdown_json,
+         credential_kind = excluded.credential_kind, updated_at = excluded.updated_at`,
+    );
+    this.#database.transaction(() => {
+      for (const [runId, price] of prices) {
+        const costs = runCosts(price);
+        write.run({
+          runId,
+          usage: JSON.stringify(price),
+          accounting: price.accounting && JSON.stringify(price.accounting),
+          cost: costs.cost ?? 0,
+          billable: costs.billableCost ?? 0,
+          provider: costs.providerCost ?? 0,
+          basis: price.basis,
+          breakdown: JSON.stringify(costs.costBreakdown),
+          credentialKind: price.credentialKind,
+          now: new Date().toISOString(),
+        });
+      }
+    });
+  }
+}
+
+/** Adds what a run cost so far to its engine's count. Without a price the event stays as it came. */
+export function pricedUsageEvent(
+  pricing: Pick<RunPricing, "liveUsage"> | undefined,
+  runId: string,
+  event: TarnEvent,
+  log: Log,
+): TarnEvent {
+  if (event.kind !== "usage" || !pricing) return event;
+  try {
+    return { ...event, data: { ...event.data, ...pricing.liveUsage(runId, event.data) } };
+  } catch (error) {
+    log(`Could not price a usage event for run ${runId}; it keeps the engine's own figures.`, error);
+    return event;
+  }
+}
+
+/** The price with the amounts that were known before. */
+function withFrozen(price: RunPrice, frozen: RunPrice["parts"]): RunPrice {
+  const known = Object.entries(frozen).filter(([, { cost, billable }]) => cost !== null && billable !== null);
+  return { ...price, parts: { ...price.parts, ...Object.fromEntries(known) } };
+}

@@ -1,0 +1,151 @@
+import { z } from "zod";
+import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
+import { tokenUsageSchema, usageAccountingSchema } from "#shared/events/run-result.ts";
+import { conversationRunSchema } from "#shared/product/conversation.ts";
+import { COST_BASES, COST_PARTS } from "#shared/product/run-costs.ts";
+import type { RunCosts } from "../conversation-view.ts";
+import type { FindRates } from "./call-cost.ts";
+import { billable, callCost } from "./call-cost.ts";
+import type { RecordedCall, RunModel } from "./recorded-call.ts";
+import { recordedCall, withoutSummaries } from "./recorded-call.ts";
+
+const amount = z.number().min(0).nullable();
+
+/** What a run used and cost. An amount that is not known is null. */
+export const runPriceSchema = z.object({
+  usage: tokenUsageSchema,
+  accounting: usageAccountingSchema.nullable(),
+  basis: z.enum(COST_BASES),
+  credentialKind: conversationRunSchema.shape.credentialKind.catch(null),
+  contextWindow: z.int().positive().nullable(),
+  contextTokens: z.int().positive().nullable(),
+  /** At the makers' prices, and what the person pays of it. */
+  parts: z.partialRecord(z.enum(COST_PARTS), z.object({ cost: amount, billable: amount })),
+});
+export type RunPrice = z.infer<typeof runPriceSchema>;
+type Part = NonNullable<RunPrice["parts"]["run"]>;
+
+/** What is on record of a run. */
+export type RunLedger = {
+  /** The calls that its engine told of one by one. */
+  calls: RecordedCall[];
+  /** The calls that were made for it, in the order in which they were recorded. */
+  helpers: RecordedCall[];
+  /** On whose account the engine works. */
+  credential: Record<string, unknown> | null;
+};
+
+/** What the engine itself counted, in its latest event about it. */
+export type NativeUsage = {
+  usage: TokenUsage | null;
+  cost: number | null;
+  model: string | null;
+  contextWindow: number | null;
+  contextTokens: number | null;
+};
+
+const NO_USAGE: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
+
+export function priceRun(
+  run: RunModel & { isLive: boolean },
+  { calls, credential, helpers }: RunLedger,
+  native: NativeUsage | null,
+  findRates: FindRates,
+): RunPrice {
+  const own = calls.filter(({ part }) => part === "run");
+  const whole = recordedCall("run", credential ?? {}, { ...run, model: native?.model ?? run.model });
+  const recorded = own.reduce((sum, { tokens }) => (tokens ? addTokens(sum, tokens) : sum), NO_USAGE);
+  const counted = native?.usage ?? NO_USAGE;
+  const isRecorded = total(recorded) > 0 && total(recorded) >= total(counted);
+
+  // The engine's own figure covers what it counted; a run that went on after a question had another engine before.
+  const isStated = native?.cost && total(counted) >= total(recorded);
+  const cost = isStated
+    ? native.cost
+    : isRecorded || !native?.usage
+      ? sumOf(own.map((call) => costSoFar(call, findRates)))
+      : callCost({ ...whole, tokens: counted, statedCost: null }, findRates);
+
+  const parts: RunPrice["parts"] = { run: { cost, billable: billable(whole, cost) } };
+  for (const call of withoutSummaries(calls, helpers)) {
+    if (call.part === "run") continue;
+    const callPrice = costSoFar(call, findRates);
+    const price = { cost: callPrice, billable: billable(call, callPrice) };
+    // A run has one record of its summaries, which the next one replaces.
+    const before = call.part === "summarizer" ? undefined : parts[call.part];
+    parts[call.part] = before ? addParts(before, price) : price;
+  }
+  return {
+    usage: isRecorded ? recorded : counted,
+    accounting: accountingOf(own, run.isLive),
+    basis: whole.payer,
+    credentialKind: (credential?.["credentialKind"] ?? null) as RunPrice["credentialKind"],
+    contextWindow: native?.contextWindow || null,
+    contextTokens: native?.contextTokens || null,
+    parts,
+  };
+}
+
+/** The sums and the parts, as conversations show them. */
+export function runCosts({
+  accounting,
+  basis,
+  contextTokens,
+  contextWindow,
+  credentialKind,
+  parts,
+}: RunPrice): RunCosts {
+  const prices = Object.entries(parts);
+  const billableCost = sumOf(prices.map(([, part]) => part.billable));
+  return {
+    cost: sumOf(prices.map(([, { cost }]) => cost)),
+    billableCost,
+    // Nobody stands between the person and the provider here.
+    providerCost: billableCost,
+    costBasis: basis,
+    costBreakdown: Object.fromEntries(prices.flatMap(([name, { cost }]) => (cost === null ? [] : [[name, cost]]))),
+    credentialKind,
+    usageAccounting: accounting,
+    contextWindow,
+    contextTokens,
+  };
+}
+
+/** Whether every amount is known. */
+export function isPriced({ parts }: RunPrice): boolean {
+  return Object.values(parts).every(({ cost, billable }) => cost !== null && billable !== null);
+}
+
+/** A call that did not end well may have cost nothing. That it may be missing is told by the accounting. */
+function costSoFar(call: RecordedCall, findRates: FindRates): number | null {
+  return call.tokens === null && call.statedCost === null && call.state !== "complete" ? 0 : callCost(call, findRates);
+}
+
+function accountingOf(calls: readonly RecordedCall[], isLive: boolean): UsageAccounting | null {
+  if (calls.length === 0) return null;
+  const completedCalls = calls.filter(({ state, tokens }) => state === "complete" && tokens).length;
+  const status = completedCalls === calls.length ? "complete" : isLive ? "pending" : "partial";
+  return { status, startedCalls: calls.length, completedCalls };
+}
+
+function addTokens(a: TokenUsage, b: TokenUsage): TokenUsage {
+  return {
+    inputTokens: a.inputTokens + b.inputTokens,
+    outputTokens: a.outputTokens + b.outputTokens,
+    cacheRead: a.cacheRead + b.cacheRead,
+    cacheCreate: a.cacheCreate + b.cacheCreate,
+  };
+}
+
+const total = ({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage) =>
+  inputTokens + outputTokens + cacheRead + cacheCreate;
+
+const addParts = (a: Part, b: Part): Part => ({
+  cost: sumOf([a.cost, b.cost]),
+  billable: sumOf([a.billable, b.billable]),
+});
+
+/** The sum, or null when one of the amounts is not known. */
+function sumOf(amounts: readonly (number | null)[]): number | null {
+  return amounts.reduce((sum, amount) => (sum === null || amount === null ? null : sum + amount), 0);
+}

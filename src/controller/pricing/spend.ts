@@ -1,0 +1,149 @@
+import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/usage.ts";
+import { spendBudgetsSchema } from "#ipc/usage.ts";
+import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import type { Database } from "../storage/database.ts";
+import type { Settings } from "../storage/settings.ts";
+import { callCost } from "./call-cost.ts";
+import type { PriceCatalog } from "./catalog.ts";
+import type { SpendCall } from "./usage-ledger.ts";
+import { UsageLedger } from "./usage-ledger.ts";
+
+const SPEND_BUDGET_KEY = "usage.apiBudgets";
+const NO_BUDGETS: SpendBudgets = { dailyUsd: null, monthlyUsd: null };
+
+/** Declines new paid work by a budget of the person. */
+export class SpendBudgetExceeded extends Error {
+  override readonly name = "SpendBudgetExceeded";
+}
+
+/** What this device spends on models, and the person's budgets for it. Days and months are those of UTC. */
+export class DeviceSpend {
+  readonly #ledger: UsageLedger;
+  readonly #settings: Settings;
+  readonly #catalog: Pick<PriceCatalog, "rates">;
+
+  constructor(options: { database: Database; settings: Settings; catalog: Pick<PriceCatalog, "rates"> }) {
+    this.#ledger = new UsageLedger(options.database);
+    this.#settings = options.settings;
+    this.#catalog = options.catalog;
+  }
+
+  overview(): SpendOverview {
+    const asOf = new Date().toISOString();
+    const calls = this.#ledger.callsSince().filter(({ recordedAt }) => recordedAt <= asOf);
+    const since = (start: string) => this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
+    const inProjects = calls.filter((call): call is SpendCall & { run: object } => call.run !== null);
+    return {
+      asOf,
+      timezone: "UTC",
+      budgets: this.#budgets(),
+      totals: this.#totals(calls),
+      today: since(dayOf(asOf)),
+      month: since(monthOf(asOf)),
+      providers: this.#groups(calls, ({ provider }) => ({ id: provider, label: provider })),
+      projects: this.#groups(inProjects, ({ run }) => ({ id: run.projectId, label: run.projectName })),
+    };
+  }
+
+  /** Stores both budgets, and gives them as they are stored. */
+  setBudgets(budgets: SpendBudgets): SpendBudgets {
+    this.#settings.set(SPEND_BUDGET_KEY, spendBudgetsSchema.parse(budgets));
+    return this.#budgets();
+  }
+
+  /**
+   * Refuses new paid work while a budget is spent, or while it is not known whether it is. What has begun goes on, and
+   * models on a subscription or on this machine always may, unless the caller knows that the work is paid.
+   */
+  assertCanStart(engineId: string, { paid = providerOfEngine(engineId) === "api" }: { paid?: boolean } = {}): void {
+    const { dailyUsd, monthlyUsd } = this.#budgets();
+    if (!paid || (dailyUsd === null && monthlyUsd === null)) return;
+    const now = new Date().toISOString();
+    const calls = this.#ledger.callsSince(monthlyUsd === null ? dayOf(now) : monthOf(now));
+    for (const [period, limit, start] of [
+      ["daily", dailyUsd, dayOf(now)],
+      ["monthly", monthlyUsd, monthOf(now)],
+    ] as const) {
+      if (limit === null) continue;
+      const totals = this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
+      if (totals.unknownApiCosts > 0 || totals.unknownProvenance > 0)
+        throw new SpendBudgetExceeded(
+          `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`,
+        );
+      if (totals.apiUsd >= limit)
+        throw new SpendBudgetExceeded(
+          `New API work is paused: the ${period} API budget of $${limit.toFixed(2)} has been reached. Review Usage & budgets to continue.`,
+        );
+    }
+  }
+
+  /**
+   * What each run's calls cost at their makers' prices, also where a subscription covers them, and how many costs are
+   * not known. Runs without a call are left out.
+   */
+  effectiveForRuns(runIds: readonly string[]): Map<string, { costUsd: number; unknownCosts: number }> {
+    return new Map(
+      [...this.#ledger.callsOfRuns(runIds)].map(([runId, calls]) => {
+        const costs = calls.map((call) => callCost(call, this.#findRates));
+        const isUnknown = (call: SpendCall, index: number) =>
+          call.payer !== "local" && (costs[index] === null || call.state !== "complete");
+        return [
+          runId,
+          {
+            costUsd: costs.reduce<number>((sum, cost) => sum + (cost ?? 0), 0),
+            unknownCosts: calls.filter(isUnknown).length,
+          },
+        ];
+      }),
+    );
+  }
+
+  #budgets(): SpendBudgets {
+    return spendBudgetsSchema.safeParse(this.#settings.get(SPEND_BUDGET_KEY)).data ?? NO_BUDGETS;
+  }
+
+  #groups<Call extends SpendCall>(
+    calls: readonly Call[],
+    groupOf: (call: Call) => { id: string; label: string },
+  ): SpendGroup[] {
+    return [...Map.groupBy(calls, (call) => groupOf(call).id).values()]
+      .map((group) => ({ ...groupOf(group[0]!), ...this.#totals(group) }))
+      .sort((a, b) => b.apiUsd - a.apiUsd || a.label.localeCompare(b.label));
+  }
+
+  #totals(calls: readonly SpendCall[]): SpendTotals {
+    const totals: SpendTotals = {
+      apiUsd: 0,
+      unknownApiCosts: 0,
+      subscriptionCalls: 0,
+      localCalls: 0,
+      unknownProvenance: 0,
+      inputTokens: 0,
+      outputTokens: 0,
+    };
+    for (const call of calls) {
+      const { payer, tokens } = call;
+      if (tokens) {
+        totals.inputTokens += tokens.inputTokens + tokens.cacheRead + tokens.cacheCreate;
+        totals.outputTokens += tokens.outputTokens;
+      }
+      if (payer === "subscription") totals.subscriptionCalls += 1;
+      else if (payer === "local") totals.localCalls += 1;
+      else if (payer === "unknown") totals.unknownProvenance += 1;
+      else {
+        const cost = callCost(call, this.#findRates);
+        totals.apiUsd += cost ?? 0;
+        if (!isUnderWay(call) && (cost === null || call.state !== "complete")) totals.unknownApiCosts += 1;
+      }
+    }
+    return totals;
+  }
+
+  readonly #findRates = (call: { engineId: string; model: string }) => this.#catalog.rates(call);
+}
+
+/** A call that its run still waits for has no cost yet; after the run's end it has one that nobody told. */
+const isUnderWay = ({ run, state }: SpendCall) => state === "open" && run?.hasEnded === 0;
+
+const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);
+const monthOf = (instant: string) => instant.slice(0, "2026-01".length);

@@ -1,0 +1,141 @@
+import type { Database } from "../storage/database.ts";
+import type { LedgerRecord, RecordedCall } from "./recorded-call.ts";
+import { helperCall, modelCall, recordedCall, withoutSummaries } from "./recorded-call.ts";
+
+/** The run that a call was made for. */
+type SpendRun = {
+  engineId: string | null;
+  model: string | null;
+  hasEnded: 0 | 1;
+  projectId: string;
+  projectName: string;
+};
+
+/** A model call with its time and its run; one of the device itself has none. */
+export type SpendCall = RecordedCall & { recordedAt: string; run: SpendRun | null };
+
+type RunRow = { runId: string; recordedAt: string; json: string };
+type PagedRow = RunRow & { row: number };
+
+const PAGE = 1_000;
+
+const CALL = "run_id AS runId, write_json ->> '$.recordedAt' AS recordedAt, write_json AS json";
+const RECEIPT = "created_at AS recordedAt, write_json -> '$.payload' AS json";
+/** Leaves out what engines note about a run's context, which is most of the ledger's text. */
+const IS_ABOUT_USAGE = `write_json GLOB '{"kind":"direct"*'
+  AND write_json NOT GLOB '{"kind":"direct","payload":{"kind":"contextManifest"*'
+  AND write_json NOT GLOB '{"kind":"direct","payload":{"kind":"compactionSummary"*'`;
+
+/** Reads what `Usage` and `DeviceUsage` wrote. */
+export class UsageLedger {
+  readonly #callsOfRuns;
+  readonly #receiptsOfRuns;
+  readonly #calls;
+  readonly #receipts;
+  readonly #deviceReceipts;
+  readonly #run;
+
+  constructor({ sqlite }: Database) {
+    this.#callsOfRuns = sqlite.prepare(
+      `SELECT ${CALL} FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?))`,
+    );
+    // By their keys, which begin with the run: there is no index on the run itself.
+    this.#receiptsOfRuns = sqlite.prepare(
+      `SELECT run_id AS runId, ${RECEIPT}
+       FROM json_each(?) AS run CROSS JOIN usage_receipts AS receipt
+         ON receipt_key > 'relay:' || run.value || ':' AND receipt_key < 'relay:' || run.value || ';'
+       WHERE ${IS_ABOUT_USAGE} ORDER BY receipt.rowid`,
+    );
+    const page = (columns: string, table: string, condition = "true") =>
+      sqlite.prepare(
+        `SELECT rowid AS row, ${columns} FROM ${table}
+         WHERE rowid < ? AND ${condition} ORDER BY rowid DESC LIMIT ${PAGE}`,
+      );
+    this.#calls = page(CALL, "model_calls");
+    this.#receipts = page(`run_id AS runId, ${RECEIPT}`, "usage_receipts", IS_ABOUT_USAGE);
+    this.#deviceReceipts = page(RECEIPT, "device_usage_receipts");
+    this.#run = sqlite.prepare(
+      `SELECT engine_id AS engineId, model, ended_at IS NOT NULL AS hasEnded,
+         projects.id AS projectId, projects.name AS projectName
+       FROM runs JOIN threads ON threads.id = thread_id JOIN projects ON projects.id = project_id
+       WHERE runs.id = ?`,
+    );
+  }
+
+  /** The latest record of each model call of the runs. */
+  modelCalls(runIds: readonly string[]): Map<string, LedgerRecord[]> {
+    return recordsByRun(this.#callsOfRuns.all(JSON.stringify(runIds)) as RunRow[]);
+  }
+
+  /** The payloads of the runs' direct receipts about usage, in the order in which they were stored. */
+  receipts(runIds: readonly string[]): Map<string, LedgerRecord[]> {
+    return recordsByRun(this.#receiptsOfRuns.all(JSON.stringify(runIds)) as RunRow[]);
+  }
+
+  /** Every call of the runs, each once. */
+  callsOfRuns(runIds: readonly string[]): Map<string, SpendCall[]> {
+    const ids = JSON.stringify(runIds);
+    return this.#spendCalls(this.#callsOfRuns.all(ids) as RunRow[], this.#receiptsOfRuns.all(ids) as RunRow[]);
+  }
+
+  /** Every call that was recorded since the instant, or at all, each once. */
+  callsSince(since = ""): SpendCall[] {
+    const calls = newest((row) => this.#calls.all(row) as PagedRow[], since);
+    const receipts = newest((row) => this.#receipts.all(row) as PagedRow[], since);
+    const device = newest((row) => this.#deviceReceipts.all(row) as PagedRow[], since);
+    return [
+      ...[...this.#spendCalls(calls, receipts).values()].flat(),
+      ...device.map(({ json, recordedAt }) => ({
+        ...recordedCall("run", JSON.parse(json), { engineId: null, model: null }),
+        recordedAt,
+        run: null,
+      })),
+    ];
+  }
+
+  #spendCalls(calls: readonly RunRow[], receipts: readonly RunRow[]): Map<string, SpendCall[]> {
+    const callsByRun = Map.groupBy(calls, ({ runId }) => runId);
+    const receiptsByRun = Map.groupBy(receipts, ({ runId }) => runId);
+    const spent = new Map<string, SpendCall[]>();
+    for (const runId of new Set([...callsByRun.keys(), ...receiptsByRun.keys()])) {
+      const run = this.#run.get(runId) as SpendRun;
+      const own = (callsByRun.get(runId) ?? []).map(({ json, recordedAt }) => ({
+        ...modelCall(JSON.parse(json), run),
+        recordedAt,
+        run,
+      }));
+      const helpers = (receiptsByRun.get(runId) ?? []).flatMap(({ json, recordedAt }) => {
+        const call = helperCall(JSON.parse(json), run);
+        return call ? [{ ...call, recordedAt, run }] : [];
+      });
+      const all = withoutSummaries(own, helpers);
+      if (all.length > 0) spent.set(runId, all);
+    }
+    return spent;
+  }
+}
+
+/**
+ * The rows since the instant, without reading the years before it. Rows are written in the order of time but where the
+ * clock was set, so only a whole page of older ones ends the search.
+ */
+function newest(rowsBefore: (row: number) => PagedRow[], since: string): PagedRow[] {
+  const found: PagedRow[] = [];
+  for (let before = Number.MAX_SAFE_INTEGER; ; ) {
+    const rows = rowsBefore(before);
+    const fitting = rows.filter(({ recordedAt }) => recordedAt >= since);
+    found.push(...fitting);
+    if (fitting.length === 0 || rows.length < PAGE) return found;
+    before = rows.at(-1)!.row;
+  }
+}
+
+function recordsByRun(rows: readonly RunRow[]): Map<string, LedgerRecord[]> {
+  const records = new Map<string, LedgerRecord[]>();
+  for (const { runId, json } of rows) {
+    const ofRun = records.get(runId) ?? [];
+    ofRun.push(JSON.parse(json));
+    records.set(runId, ofRun);
+  }
+  return records;
+}

@@ -1,0 +1,129 @@
+import {
+  type ErrorCode,
+  isAlias,
+  isMap,
+  isScalar,
+  isSeq,
+  LineCounter,
+  type Node,
+  parseDocument,
+  type YAMLMap,
+} from "yaml";
+import { AppsYamlError } from "./apps-yaml-error.ts";
+
+/** Keys are as written, in the order of the file. */
+export type YamlMapping = Map<string, YamlValue>;
+/** Whole numbers are big integers, so that an id of many digits keeps them all. */
+export type YamlValue = string | number | bigint | boolean | null | YamlValue[] | YamlMapping;
+
+/** No apps file has a use for more; a text can nest thousands of levels. */
+const MAX_DEPTH = 64;
+
+/** How many values aliases may repeat. A few lines of them can stand for more than fits into memory. */
+const MAX_REPEATED = 100_000;
+
+/** Where the reader's own words are for developers. */
+const REASONS: Partial<Record<ErrorCode, string>> = {
+  MULTIPLE_DOCS: "A second document begins",
+  RESOURCE_EXHAUSTION: "Nested too deeply",
+};
+
+/** Reads a YAML text that anybody may have written, in time and memory that grow with its length only. */
+export function readYaml(text: string): YamlValue {
+  const lines = new LineCounter();
+  const document = parseDocument(text, {
+    intAsBigInt: true,
+    lineCounter: lines,
+    // An excerpt for each of thousands of errors takes minutes.
+    prettyErrors: false,
+    // They make dates, sets and bytes, which no setting takes.
+    resolveKnownTags: false,
+    // The reader compares each key with all others; `mapping` looks them up.
+    uniqueKeys: false,
+  });
+  const [error] = document.errors;
+  if (error) throw invalid(REASONS[error.code] ?? error.message.split("\n", 1)[0]!, lines, error.pos[0]);
+  return new Reader(lines).value(document.contents, 0);
+}
+
+function invalid(reason: string, lines: LineCounter, offset: number): AppsYamlError {
+  const { line, col } = lines.linePos(offset);
+  return new AppsYamlError(`Not valid YAML: ${reason} at line ${line}, column ${col}`);
+}
+
+type Anchored = { value: YamlValue; size: number };
+
+class Reader {
+  readonly #lines: LineCounter;
+  readonly #anchors = new Map<string, Anchored>();
+  /** The values read so far, those that aliases repeat included. */
+  #size = 0;
+  #repeated = 0;
+
+  constructor(lines: LineCounter) {
+    this.#lines = lines;
+  }
+
+  value(node: Node | null, depth: number): YamlValue {
+    if (!node) return null;
+    if (depth > MAX_DEPTH) throw this.#invalid("Nested too deeply", node);
+    if (isAlias(node)) return this.#alias(node.source, node);
+
+    const anchor = isMap(node) || isSeq(node) || isScalar(node) ? node.anchor : undefined;
+    // Until its value is complete, an alias to it would be a value that holds itself.
+    if (anchor) this.#anchors.delete(anchor);
+    const before = this.#size++;
+    const value = this.#content(node, depth);
+    if (anchor) this.#anchors.set(anchor, { value, size: this.#size - before });
+    return value;
+  }
+
+  #content(node: Node, depth: number): YamlValue {
+    if (isMap(node)) return this.#mapping(node, depth);
+    if (isSeq(node)) return node.items.map((item) => this.value(item as Node | null, depth + 1));
+    return isScalar(node) ? (node.value as YamlValue) : null;
+  }
+
+  #alias(name: string, node: Node): YamlValue {
+    const anchored = this.#anchors.get(name);
+    if (!anchored) throw this.#invalid(`The alias *${name} stands for nothing before it`, node);
+    this.#size += anchored.size;
+    this.#repeated += anchored.size;
+    if (this.#repeated > MAX_REPEATED) throw this.#invalid("Aliases repeat too much", node);
+    return anchored.value;
+  }
+
+  #mapping(node: YAMLMap, depth: number): YamlMapping {
+    const mapping: YamlMapping = new Map();
+    const merged: YamlMapping[] = [];
+    for (const pair of node.items) {
+      const key = pair.key as Node | null;
+      const name = this.#key(key, depth);
+      const value = this.value(pair.value as Node | null, depth + 1);
+      if (name === "<<" && isScalar(key) && key.type === "PLAIN") merged.push(...this.#mergeSources(value, key));
+      else if (mapping.has(name)) throw this.#invalid(`The key "${name}" stands twice in one mapping`, key ?? node);
+      else mapping.set(name, value);
+    }
+    for (const source of merged) for (const [name, value] of source) if (!mapping.has(name)) mapping.set(name, value);
+    return mapping;
+  }
+
+  #key(key: Node | null, depth: number): string {
+    if (key === null) return "";
+    const value = this.value(key, depth + 1);
+    if (typeof value === "string") return value;
+    if (!isScalar(key)) throw this.#invalid("A key must be a text", key);
+    return key.source ?? "";
+  }
+
+  /** What `<<` adds: the keys of one mapping or of several, the first ones counting. */
+  #mergeSources(value: YamlValue, key: Node): YamlMapping[] {
+    const sources = Array.isArray(value) ? value : [value];
+    if (!sources.every((source) => source instanceof Map)) throw this.#invalid('"<<" takes mappings only', key);
+    return sources;
+  }
+
+  #invalid(reason: string, { range }: Node): AppsYamlError {
+    return invalid(reason, this.#lines, range?.[0] ?? 0);
+  }
+}

@@ -27,8 +27,6 @@ export const scriptedModels: ModelServices = {
     const payload = { engineId: "api:scripted", steps: resume ? resumed : first };
     return { payload, model: "scripted", mode: "implementing", workers: [] };
   },
-  recordUsage: () => "stored",
-  recordCredential: () => {},
 };
 
 /** The run side of a controller whose threads work in one folder, with engines that do what their prompts say. */
@@ -56,6 +54,8 @@ export async function openRunSide(dataDir: string, engine: EngineHost, options: 
     sandbox: { ensure: noCopies, resetProcesses: noCopies },
     ...scriptedModels,
     engineEnvironment: () => ({}),
+    recordUsage: () => "stored",
+    recordCredential: () => {},
     ...options,
   });
 

@@ -19,5 +19,7 @@ const models: ModelServices = {
     return scriptedModels.gate(engineId);
   },
 };
-const options = { ...defaultExecutionOptions(APPLICATION_CONTROLLER), repoRoot: null, models };
+// Tests ask nothing of the network.
+const { fetchPriceCatalog: _, ...defaults } = defaultExecutionOptions(APPLICATION_CONTROLLER);
+const options = { ...defaults, repoRoot: null, models };
 void runController(parentChannel()!, dataDir, (controller) => Execution.start(controller, options));

@@ -6,6 +6,7 @@ import type { Controller } from "../controller.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
 import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
+import { pricedUsageEvent } from "../pricing/run-costs.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
@@ -19,6 +20,7 @@ import { FolderRemotes } from "./folder-remotes.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { PreparationQueue } from "./preparation-queue.ts";
 import { QueuedPrompts } from "./queued-prompts.ts";
+import { recordRelayedUsage, recordRunCredential } from "./relayed-usage.ts";
 import type { RunBus } from "./run-bus.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
 import { noModels, noSandbox } from "./services.ts";
@@ -56,7 +58,7 @@ export class Execution {
   /** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
   static start(controller: Controller, options: ExecutionOptions): Execution {
     const execution = new Execution(controller, options);
-    startExecution(execution);
+    startExecution(execution, options);
     return execution;
   }
 
@@ -95,6 +97,13 @@ export class Execution {
       engine,
       installationId,
       log,
+      async beforeStart(run) {
+        controller.spend.assertCanStart(run.intent.engineId ?? "");
+        await models.beforeStart?.(run);
+      },
+      recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt),
+      recordCredential: (runId, use) => recordRunCredential(controller.usage, runId, { ...use, installationId }),
+      pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),
       attachments: (runId) => attachments.forRun(runId),

@@ -3,6 +3,8 @@ import { dirname, join, resolve } from "node:path";
 import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
 import type { Log } from "../log.ts";
 import { logToStandardError } from "../log.ts";
+import type { FetchCatalog } from "../pricing/catalog.ts";
+import { fetchModelsDevCatalog } from "../pricing/catalog.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 import type { ModelServices } from "./services.ts";
 
@@ -18,6 +20,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   capturePlaywrightDir: string | null;
   /** Without them no model is available. */
   models?: ModelServices;
+  /** Downloads the public model catalog. Without it the stored one stays as it is. */
+  fetchPriceCatalog?: FetchCatalog;
 };
 
 /** The options of the application's own controller: those of an installed build, or of a source checkout. */
@@ -31,6 +35,7 @@ export function defaultExecutionOptions(
     return {
       log,
       env,
+      fetchPriceCatalog: fetchModelsDevCatalog,
       engineDir: join(resourcesDir, "node-engine"),
       repoRoot: null,
       capturePlaywrightDir: resolveCapturePlaywrightDir(join(resourcesDir, "pw")),
@@ -41,6 +46,7 @@ export function defaultExecutionOptions(
   return {
     log,
     env,
+    fetchPriceCatalog: fetchModelsDevCatalog,
     engineDir: env["TARN_LOCAL_ENGINE_DIR"] || join(root, "dist/node-engine"),
     repoRoot,
     capturePlaywrightDir: resolveCapturePlaywrightDir(repoRoot),

@@ -1,10 +1,7 @@
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 
-/** What stands between a prompt and its engine: the providers, the thread's history, the payload and the usage ledger. */
-export type ModelServices = Pick<
-  CoordinatorOptions,
-  "beforeStart" | "gate" | "priorRuns" | "prepare" | "recordUsage" | "recordCredential"
->;
+/** What stands between a prompt and its engine: the providers, the thread's history and the payload. */
+export type ModelServices = Pick<CoordinatorOptions, "beforeStart" | "gate" | "priorRuns" | "prepare">;
 
 const missing = (): never => {
   throw new Error("This model is not available in Tarnwick.");
@@ -16,8 +13,6 @@ export const noModels: ModelServices = {
   gate: missing,
   priorRuns: missing,
   prepare: missing,
-  recordUsage: missing,
-  recordCredential: missing,
 };
 
 class DockerUnavailable extends Error {

@@ -1,9 +1,11 @@
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
 import type { Execution } from "./execution.ts";
+import type { ExecutionOptions } from "./options.ts";
+import { keepPricesFresh } from "./price-refresh.ts";
 
 /** Takes up what the last controller left, and has the run side follow what happens in this one. */
-export function startExecution(execution: Execution): void {
+export function startExecution(execution: Execution, { fetchPriceCatalog }: ExecutionOptions): void {
   const { activity, background, controller, coordinator, folderRemotes, log, steering, workQueue } = execution;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
@@ -30,6 +32,7 @@ export function startExecution(execution: Execution): void {
     background.track(steering.signalWaiting(threadId));
   });
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
+  if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);
 }
 
 function archivedThreadsAtWork({ sqlite }: Database): string[] {

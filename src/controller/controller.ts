@@ -44,6 +44,7 @@ import { DeviceSpend } from "./pricing/spend.ts";
 import { DeviceUsage, Usage } from "./pricing/usage.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
+import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
 import type { ReadTarget } from "./storage/notifications.ts";
 import { Notifications } from "./storage/notifications.ts";
@@ -91,6 +92,7 @@ export class Controller {
   readonly options: ControllerOptions;
   readonly settings: Settings;
   readonly projects: Projects;
+  readonly environmentConfigs: ProjectEnvironmentConfigs;
   readonly workspaces: Workspaces;
   readonly prebuiltSources: PrebuiltSources;
   readonly files: WorkspaceFileService;
@@ -163,6 +165,7 @@ export class Controller {
     this.options = options;
     this.settings = new Settings(database);
     this.projects = new Projects(database);
+    this.environmentConfigs = new ProjectEnvironmentConfigs(database);
     this.workspaces = new Workspaces(database);
     this.prebuiltSources = new PrebuiltSources(join(database.dataDir, "prebuilt-sources"));
     this.files = new WorkspaceFileService(
@@ -218,7 +221,7 @@ export class Controller {
     this.#installation = new InstallationFacade(admission, database, settings);
     const templates = new PublishedTemplates({ settings, starters: options.startersDir ?? STARTERS_DIR });
     this.#projects = new ProjectsFacade({ ...services, templates });
-    this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: null });
+    this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: this.environmentConfigs });
     this.#sources = new SourcesFacade(services);
     this.#workspaces = new WorkspacesFacade(services);
     this.#delivery = new FolderDelivery({ ...services, planHooks: options.applyPlanHooks });

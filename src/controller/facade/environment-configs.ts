@@ -1,19 +1,16 @@
 import type { ProjectAppsYaml } from "#ipc/projects.ts";
+import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
+import type { AppsYamlFailure, AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { Log } from "../log.ts";
+import type { EnvironmentConfigResolution, ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Settings } from "../storage/settings.ts";
+import { readRepoAppsYaml } from "../workspace/apps-files.ts";
 import { checkpointRepoDirs } from "../workspace/layout.ts";
 import type { Workspace } from "../workspace/records.ts";
 import type { Workspaces } from "../workspace/workspaces.ts";
 import type { Admission } from "./admission.ts";
-import type {
-  AppsFileFailure,
-  AppsFileRead,
-  EnvironmentConfigResolution,
-  EnvironmentConfigStore,
-} from "./environment-config-store.ts";
-import { EnvironmentConfigsUnavailable } from "./environment-config-store.ts";
 import type { SourceClaims } from "./source-claims.ts";
 
 /** One run reads its configs in several steps, and each full read starts some fifteen git processes. */
@@ -21,7 +18,7 @@ const REUSE_MS = 5_000;
 const COPY_IMPORT = "environment-config.copy-import";
 
 /** What a window takes of a summary. */
-const LIMITS = { path: 1_024, message: 4_096, names: 200 };
+const LIMITS = { path: 1_024, message: 4_096, names: 200, name: 200, port: 65_535 };
 
 type SharedRead = { key: string; at: number; result: Promise<EnvironmentConfigResolution> };
 
@@ -32,8 +29,7 @@ type EnvironmentConfigsOptions = {
   settings: Settings;
   workspaces: Workspaces;
   claims: SourceClaims;
-  /** Null while nothing keeps environment configs. */
-  store: EnvironmentConfigStore | null;
+  store: ProjectEnvironmentConfigs;
 };
 
 /** Finds the apps files that hold for projects and for threads' copies of them. */
@@ -48,20 +44,21 @@ export class EnvironmentConfigs {
 
   async projectEnvironmentConfig(projectId: string): Promise<EnvironmentConfigResolution> {
     const root = await this.#grantedFolder(projectId);
-    return this.#store.resolve({ projectId, root, repoDirs: this.#options.projects.get(projectId).repoDirs });
+    const { projects, store } = this.#options;
+    return store.resolve({ projectId, root, repoDirs: projects.get(projectId).repoDirs });
   }
 
   /** What a copy runs. Reads that follow one another closely share a result while nothing changed that it rests on. */
   async workspaceEnvironmentConfig(workspaceId: string): Promise<EnvironmentConfigResolution> {
-    const { projects, workspaces } = this.#options;
+    const { projects, store, workspaces } = this.#options;
     const workspace = workspaces.get(workspaceId);
     const { projectId } = workspace;
     const { id, hostPath, revision, device, inode } = projects.grant(projectId);
     const key = JSON.stringify([
       [projectId, id, hostPath, revision, device, inode],
       this.workspaceRepoDirs(workspace),
-      [...this.#store.list(projectId)],
-      [...this.#store.overrides(workspaceId)],
+      [...store.list(projectId)],
+      [...store.overrides(workspaceId)],
     ]);
     const at = Date.now();
     const last = this.#reads.get(workspaceId);
@@ -88,15 +85,14 @@ export class EnvironmentConfigs {
 
   /** Tells the person what the project's apps file declares. */
   projectAppsYaml(projectId: string): Promise<ProjectAppsYaml> {
-    const { admission, claims, projects } = this.#options;
-    return admission.admit(() => {
-      const store = this.#store;
-      return claims.run([projects.get(projectId).grant.hostPath], async () => {
+    const { admission, claims, projects, store } = this.#options;
+    return admission.admit(() =>
+      claims.run([projects.get(projectId).grant.hostPath], async () => {
         // A stored one needs no folder.
         if (store.list(projectId).size === 0) await projects.assertGrant(projectId);
         return summaryOf((await this.projectEnvironmentConfig(projectId)).read);
-      });
-    });
+      }),
+    );
   }
 
   /**
@@ -104,8 +100,8 @@ export class EnvironmentConfigs {
    * configs. It runs once for a data directory and never fails.
    */
   async importCopyEnvironmentConfigs(): Promise<void> {
-    const { log, settings, store, workspaces } = this.#options;
-    if (!store || settings.get(COPY_IMPORT) !== undefined) return;
+    const { log, settings, workspaces } = this.#options;
+    if (settings.get(COPY_IMPORT) !== undefined) return;
     let imported = 0;
     for (const workspaceId of workspaces.prepared()) {
       try {
@@ -118,33 +114,29 @@ export class EnvironmentConfigs {
   }
 
   async #importCopy(workspace: Workspace): Promise<number> {
+    const { log, store } = this.#options;
     const { id, projectId, hostPath } = workspace;
     const { configs } = await this.#resolve(workspace);
     let imported = 0;
     for (const { dir, configScope, projectAppsYaml } of configs) {
       if (configScope === "workspace") continue;
-      const own = await this.#store.readFolder(hostPath, dir);
-      if (!own.ok || own.source === undefined || this.#store.isSameDocument(own.source, projectAppsYaml)) continue;
+      const own = await readRepoAppsYaml(hostPath, dir);
+      if (!own.ok || sameYamlDocument(own.source, projectAppsYaml)) continue;
       try {
-        this.#store.save(projectId, id, dir, own.source);
+        store.save(projectId, id, dir, own.source);
         imported++;
       } catch (error) {
-        this.#options.log("A thread copy's apps.yml could not be stored as its config.", error);
+        log("A thread copy's apps.yml could not be stored as its config.", error);
       }
     }
     return imported;
   }
 
-  get #store(): EnvironmentConfigStore {
-    const { store } = this.#options;
-    if (!store) throw new EnvironmentConfigsUnavailable();
-    return store;
-  }
-
   async #resolve(workspace: Workspace): Promise<EnvironmentConfigResolution> {
     const { id: workspaceId, projectId } = workspace;
     const root = await this.#grantedFolder(projectId);
-    return this.#store.resolve({ projectId, workspaceId, root, repoDirs: this.workspaceRepoDirs(workspace) });
+    const repoDirs = this.workspaceRepoDirs(workspace);
+    return this.#options.store.resolve({ projectId, workspaceId, root, repoDirs });
   }
 
   /** The project's folder, or null when it can't be read for any reason: stored configs hold without it. */
@@ -157,26 +149,30 @@ export class EnvironmentConfigs {
   }
 }
 
-function isUnreadable(read: AppsFileRead): boolean {
+function isUnreadable(read: AppsYamlRead): boolean {
   return !read.ok && read.reason === "unreadable";
 }
 
-function summaryOf(read: AppsFileRead): ProjectAppsYaml {
+function summaryOf(read: WorkspaceAppsYamlRead): ProjectAppsYaml {
   if (!read.ok) {
     if (read.reason === "missing") return { state: "none", message: cutText(read.message, LIMITS.message) };
     return problemOf(read);
   }
-  const problem = read.problems?.[0];
+  const [problem] = read.problems;
   if (problem) return problemOf(problem);
   return {
     state: "found",
     path: cutText(read.path, LIMITS.path),
-    apps: read.config.apps.slice(0, LIMITS.names).map(({ name, port }) => ({ name, port })),
-    services: read.config.services.slice(0, LIMITS.names).map(({ name }) => name),
+    apps: read.config.apps.slice(0, LIMITS.names).map(({ name, port }) => ({
+      name: cutText(name, LIMITS.name),
+      // An apps file may declare any number; the sandbox refuses what is no port.
+      port: port !== null && port <= LIMITS.port ? port : null,
+    })),
+    services: read.config.services.slice(0, LIMITS.names).map(({ name }) => cutText(name, LIMITS.name)),
   };
 }
 
-function problemOf({ reason, path, message }: AppsFileFailure): ProjectAppsYaml {
+function problemOf({ reason, path, message }: AppsYamlFailure): ProjectAppsYaml {
   return {
     state: reason === "invalid" ? "invalid" : "unreadable",
     path: path && cutText(path, LIMITS.path),

@@ -1,0 +1,166 @@
+import { hash } from "node:crypto";
+import type { DatabaseSync } from "node:sqlite";
+import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
+import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
+import type { AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
+import { appsYamlPath, parseAppsYamlDocument, readWorkspaceAppsYaml } from "#sandbox/definition/workspace-apps-yaml.ts";
+import { readFolderBaseline } from "../workspace/apps-files.ts";
+import { mapRepositories } from "../workspace/layout.ts";
+import type { Database } from "./database.ts";
+
+export type EnvironmentConfigRequest = {
+  projectId: string;
+  /** The thread's copy that the configs are for; without one, they are the project's own. */
+  workspaceId?: string;
+  /** The project's folder, or null when it can't be read. */
+  root: string | null;
+  /** The repositories' folders, "." for the root; null for the root alone. */
+  repoDirs: readonly string[] | null;
+};
+
+/** Which apps file a repository goes by. */
+export type RepositoryEnvironmentConfig = {
+  /** Null for the root. */
+  dir: string | null;
+  /** The project's. */
+  baseline: AppsYamlRead;
+  /** The copy's own one, else the project's. */
+  effective: AppsYamlRead;
+  projectAppsYaml: string | null;
+  appsYaml: string | null;
+  configScope: "project" | "workspace";
+  /** Whether the copy has a config of its own that says something else. */
+  divergesFromProject: boolean;
+};
+
+export type EnvironmentConfigResolution = {
+  configs: RepositoryEnvironmentConfig[];
+  /** What the repositories declare together. */
+  read: WorkspaceAppsYamlRead;
+  /** Changes with every text that counts, and when one can't be read any more. */
+  fingerprint: string;
+};
+
+/** Keeps the apps files of projects and those that threads' copies have in their place, and finds which ones hold. */
+export class ProjectEnvironmentConfigs {
+  readonly #database: Database;
+  readonly #sqlite: DatabaseSync;
+
+  constructor(database: Database) {
+    this.#database = database;
+    this.#sqlite = database.sqlite;
+  }
+
+  /** The project's stored apps files, by repository folder, which is empty for the root. */
+  list(projectId: string): Map<string, string> {
+    return this.#texts("project_environment_configs WHERE project_id = ?", projectId);
+  }
+
+  /** Those that a copy has for itself. */
+  overrides(workspaceId: string): Map<string, string> {
+    return this.#texts("workspace_repo_environment_overrides WHERE workspace_id = ?", workspaceId);
+  }
+
+  #texts(source: string, id: string): Map<string, string> {
+    const rows = this.#sqlite.prepare(`SELECT repo_dir, apps_yml FROM ${source} ORDER BY repo_dir`).all(id);
+    return new Map(rows.map((row) => [row["repo_dir"] as string, row["apps_yml"] as string]));
+  }
+
+  /** Finds the apps file of each repository, and what they declare together. A file that can't be used is a result. */
+  async resolve({ projectId, workspaceId, root, repoDirs }: EnvironmentConfigRequest) {
+    if (workspaceId !== undefined) this.#assertWorkspace(projectId, workspaceId);
+    const baselines = this.list(projectId);
+    const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
+
+    const dirs = repoDirs?.length ? repoDirs.map((dir) => (dir === "." ? null : dir)) : [null];
+    const configs = await mapRepositories(dirs, async (dir): Promise<RepositoryEnvironmentConfig> => {
+      const path = appsYamlPath(dir, "tarn.apps.yml");
+      const stored = baselines.get(environmentRepoDir(dir));
+      const baseline = stored === undefined ? await readFolderBaseline(root, dir) : parseAppsYamlDocument(path, stored);
+      const override = overrides.get(environmentRepoDir(dir));
+      const effective = override === undefined ? baseline : parseAppsYamlDocument(path, override);
+      const projectAppsYaml = baseline.source ?? null;
+      return {
+        dir,
+        baseline,
+        effective,
+        projectAppsYaml,
+        appsYaml: effective.source ?? null,
+        configScope: override === undefined ? "project" : "workspace",
+        divergesFromProject: Boolean(override?.trim()) && !sameYamlDocument(override!, projectAppsYaml),
+      };
+    });
+
+    const effective = new Map(configs.map((config) => [config.dir, config.effective]));
+    const resolution: EnvironmentConfigResolution = {
+      configs,
+      read: await readWorkspaceAppsYaml(repoDirs, (dir) => effective.get(dir)!),
+      fingerprint: fingerprintOf(configs),
+    };
+    return resolution;
+  }
+
+  async fingerprint(request: EnvironmentConfigRequest): Promise<string> {
+    return (await this.resolve(request)).fingerprint;
+  }
+
+  /** Stores a repository's apps file for the whole project. One that can't be parsed is refused. */
+  set(projectId: string, dir: string | null, text: string): void {
+    parseAppsYamlForSave(text);
+    this.#sqlite
+      .prepare(
+        `INSERT INTO project_environment_configs (project_id, repo_dir, apps_yml, updated_at) VALUES (?, ?, ?, ?)
+         ON CONFLICT (project_id, repo_dir) DO UPDATE SET apps_yml = excluded.apps_yml, updated_at = excluded.updated_at`,
+      )
+      .run(projectId, environmentRepoDir(dir), text, new Date().toISOString());
+  }
+
+  /** Stores a repository's apps file for one copy. One that can't be parsed is refused. */
+  save(projectId: string, workspaceId: string, dir: string | null, text: string): void {
+    this.#assertWorkspace(projectId, workspaceId);
+    parseAppsYamlForSave(text);
+    this.#sqlite
+      .prepare(
+        `INSERT INTO workspace_repo_environment_overrides (workspace_id, repo_dir, apps_yml, updated_at)
+         VALUES (?, ?, ?, ?)
+         ON CONFLICT (workspace_id, repo_dir) DO UPDATE SET apps_yml = excluded.apps_yml, updated_at = excluded.updated_at`,
+      )
+      .run(workspaceId, environmentRepoDir(dir), text, new Date().toISOString());
+  }
+
+  /** Lets a copy go by the project's apps file again; false when it does already. */
+  discard(projectId: string, workspaceId: string, dir: string | null): boolean {
+    this.#assertWorkspace(projectId, workspaceId);
+    const { changes } = this.#sqlite
+      .prepare("DELETE FROM workspace_repo_environment_overrides WHERE workspace_id = ? AND repo_dir = ?")
+      .run(workspaceId, environmentRepoDir(dir));
+    return changes > 0;
+  }
+
+  /** Makes a copy's own apps file that of the project; false when it has none. */
+  promote(projectId: string, workspaceId: string, dir: string | null): boolean {
+    return this.#database.transaction(() => {
+      const override = this.overrides(workspaceId).get(environmentRepoDir(dir));
+      if (!this.discard(projectId, workspaceId, dir)) return false;
+      this.set(projectId, dir, override!);
+      return true;
+    });
+  }
+
+  #assertWorkspace(projectId: string, workspaceId: string): void {
+    const row = this.#sqlite
+      .prepare("SELECT 1 FROM workspaces WHERE id = ? AND project_id = ?")
+      .get(workspaceId, projectId);
+    if (!row) throw new Error("Workspace does not belong to this project.");
+  }
+}
+
+/** A repository's folder as it is stored. */
+function environmentRepoDir(dir: string | null): string {
+  return dir === null || dir === "." ? "" : dir;
+}
+
+function fingerprintOf(configs: readonly RepositoryEnvironmentConfig[]): string {
+  const used = configs.map(({ dir, appsYaml, effective }) => [dir, appsYaml, effective.ok ? null : effective.reason]);
+  return hash("sha256", JSON.stringify(used));
+}

@@ -1,0 +1,82 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { temporaryThreads } from "#test/threads.ts";
+import { Workspaces } from "../workspace/workspaces.ts";
+import { ProjectEnvironmentConfigs } from "./environment-configs.ts";
+
+/** A project whose folder has an apps file, and a copy of it. */
+async function stored() {
+  const { database, project, sqlite, start } = await temporaryThreads();
+  const root = await temporaryFolder();
+  await writeFile(join(root, "apps.yml"), "apps: {web: {}}\n");
+  const { thread } = start({ place: "sandbox" });
+  const { id: workspaceId } = new Workspaces(database).begin(thread.id, project.id, project.grant);
+  const configs = new ProjectEnvironmentConfigs(database);
+  const resolve = async () => {
+    const resolution = await configs.resolve({ projectId: project.id, workspaceId, root, repoDirs: null });
+    return { ...resolution, config: resolution.configs[0]! };
+  };
+  return { configs, projectId: project.id, workspaceId, root, resolve, sqlite };
+}
+
+test("a copy goes by its own config, else by the project's, else by the folder's file", async () => {
+  const { configs, projectId, workspaceId, resolve } = await stored();
+  const fromFolder = await resolve();
+  expect(fromFolder.config).toMatchObject({ configScope: "project", appsYaml: "apps: {web: {}}\n" });
+
+  configs.set(projectId, ".", "apps: {api: {}}");
+  const fromProject = await resolve();
+  expect(fromProject.config).toMatchObject({ projectAppsYaml: "apps: {api: {}}", divergesFromProject: false });
+  expect(fromProject.read).toMatchObject({ path: "tarn.apps.yml", config: { apps: [{ name: "api" }] } });
+
+  for (const [text, divergesFromProject] of [
+    ["apps: {api: {}}  \r\n", false],
+    ["", false],
+    ["apps: {api: {}} # mine", true],
+  ] as const) {
+    configs.save(projectId, workspaceId, null, text);
+    const { config } = await resolve();
+    expect(config).toMatchObject({ configScope: "workspace", appsYaml: text, divergesFromProject });
+  }
+  const own = await resolve();
+  expect(new Set([fromFolder, fromProject, own].map(({ fingerprint }) => fingerprint)).size).toBe(3);
+
+  expect(configs.discard(projectId, workspaceId, null)).toBe(true);
+  expect(configs.discard(projectId, workspaceId, null)).toBe(false);
+  expect((await resolve()).fingerprint).toBe(fromProject.fingerprint);
+});
+
+test("promoting moves a copy's config to the project", async () => {
+  const { configs, projectId, workspaceId } = await stored();
+  expect(configs.promote(projectId, workspaceId, null)).toBe(false);
+  configs.save(projectId, workspaceId, "api", "");
+  expect(configs.promote(projectId, workspaceId, "api")).toBe(true);
+  expect([...configs.list(projectId)]).toEqual([["api", ""]]);
+  expect(configs.overrides(workspaceId).size).toBe(0);
+});
+
+test("a text that can't be parsed and another project's copy change nothing", async () => {
+  const { configs, projectId, workspaceId, root } = await stored();
+  configs.save(projectId, workspaceId, null, "apps: {}");
+  expect(() => configs.set(projectId, null, "port: 1")).toThrow('Top-level "port"');
+  expect(() => configs.save(projectId, workspaceId, null, "tools: [nodejs@22]")).toThrow("nodejs_22");
+  const foreign = "Workspace does not belong to this project.";
+  expect(() => configs.save("other", workspaceId, null, "")).toThrow(foreign);
+  expect(() => configs.discard("other", workspaceId, null)).toThrow(foreign);
+  expect(() => configs.promote("other", workspaceId, null)).toThrow(foreign);
+  await expect(configs.resolve({ projectId: "other", workspaceId, root, repoDirs: null })).rejects.toThrow(foreign);
+  expect([...configs.overrides(workspaceId)]).toEqual([["", "apps: {}"]]);
+  expect(configs.list(projectId).size).toBe(0);
+});
+
+test("a stored text that a later version refuses is a result", async () => {
+  const { configs, projectId, workspaceId, resolve, sqlite } = await stored();
+  configs.save(projectId, workspaceId, null, "apps: {}");
+  const { fingerprint } = await resolve();
+  sqlite.exec("UPDATE workspace_repo_environment_overrides SET apps_yml = 'port: 1'");
+  const refused = await resolve();
+  expect(refused.read).toMatchObject({ ok: false, reason: "invalid", path: "tarn.apps.yml" });
+  expect(refused.fingerprint).not.toBe(fingerprint);
+});

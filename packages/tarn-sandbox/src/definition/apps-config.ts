@@ -95,8 +95,6 @@ export type ServiceConfig = {
   healthcheck: ServiceHealthcheck | null;
   options: ServiceOptions | null;
   supabase?: SupabaseConfig;
-  /** The service is Tarnwick's own, and its image is built here. */
-  managed?: { dockerfile: string };
 };
 
 export type ServiceHealthcheck = {

@@ -276,6 +276,7 @@ test.each([
         .join(""),
     "Aliases repeat too much",
   ],
+  [`a: &a ${"x".repeat(100_000)}\nb: [${"*a, ".repeat(11)}]`, "Aliases repeat too much"],
   ["a: &a {b: *a}", "The alias *a stands for nothing before it"],
   ["[".repeat(100_000), "Nested too deeply"],
   [`a: ${"[".repeat(100)}${"]".repeat(100)}`, "Nested too deeply"],

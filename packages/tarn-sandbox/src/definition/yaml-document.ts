@@ -19,8 +19,8 @@ export type YamlValue = string | number | bigint | boolean | null | YamlValue[] 
 /** No apps file has a use for more; a text can nest thousands of levels. */
 const MAX_DEPTH = 64;
 
-/** How many values aliases may repeat. A few lines of them can stand for more than fits into memory. */
-const MAX_REPEATED = 100_000;
+/** How many values and characters aliases may repeat. A few lines can stand for more than fits into memory. */
+const MAX_REPEATED = 1_000_000;
 
 /** Where the reader's own words are for developers. */
 const REASONS: Partial<Record<ErrorCode, string>> = {
@@ -38,7 +38,7 @@ export function readYaml(text: string): YamlValue {
     prettyErrors: false,
     // They make dates, sets and bytes, which no setting takes.
     resolveKnownTags: false,
-    // The reader compares each key with all others; `mapping` looks them up.
+    // The reader compares each key with all others; `#mapping` looks them up.
     uniqueKeys: false,
   });
   const [error] = document.errors;
@@ -56,7 +56,7 @@ type Anchored = { value: YamlValue; size: number };
 class Reader {
   readonly #lines: LineCounter;
   readonly #anchors = new Map<string, Anchored>();
-  /** The values read so far, those that aliases repeat included. */
+  /** The values and characters read so far, those that aliases repeat included. */
   #size = 0;
   #repeated = 0;
 
@@ -72,8 +72,9 @@ class Reader {
     const anchor = isMap(node) || isSeq(node) || isScalar(node) ? node.anchor : undefined;
     // Until its value is complete, an alias to it would be a value that holds itself.
     if (anchor) this.#anchors.delete(anchor);
-    const before = this.#size++;
+    const before = this.#size;
     const value = this.#content(node, depth);
+    this.#size += typeof value === "string" ? 1 + value.length : 1;
     if (anchor) this.#anchors.set(anchor, { value, size: this.#size - before });
     return value;
   }

@@ -59,9 +59,9 @@ const listedModelSchema = z.object({
   id: z.string().min(1),
   name: z.string().min(1).optional().catch(undefined),
   release_date: z.string().optional().catch(undefined),
-  tool_call: z.unknown(),
-  reasoning: z.unknown(),
-  open_weights: z.unknown(),
+  tool_call: z.unknown().optional(),
+  reasoning: z.unknown().optional(),
+  open_weights: z.unknown().optional(),
   modalities: z
     .object({ input: z.array(z.unknown()).catch([]), output: z.array(z.unknown()).catch([]) })
     .catch({ input: [], output: [] }),

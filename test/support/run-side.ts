@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
 import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
 import type { CoordinatorOptions } from "../../src/controller/execution/coordinator/services.ts";
@@ -20,11 +21,14 @@ export type Script = [first: EngineStep[], resumed?: EngineStep[]];
 
 /** Each engine gets the script that its run's prompt holds. */
 export const scriptedModels: ModelServices = {
-  gate: async () => ({ ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} }),
+  gate: async (engineId) => {
+    const provider = providerOfEngine(engineId) ?? "ollama";
+    return { ok: true, provider, option: { modelId: "scripted" }, runtime: {} };
+  },
   priorRuns: async () => ({}),
   async prepare({ intent, resume }) {
     const [first, resumed] = JSON.parse(intent.prompt) as Script;
-    const payload = { engineId: "api:scripted", steps: resume ? resumed : first };
+    const payload = { engineId: intent.engineId ?? "api:scripted", steps: resume ? resumed : first };
     return { payload, model: "scripted", mode: "implementing", workers: [] };
   },
 };

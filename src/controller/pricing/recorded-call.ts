@@ -96,17 +96,13 @@ function payerOf(engineId: string, provider: string, credentialKind: string | nu
 
 function tokensOf(record: LedgerRecord): TokenUsage | null {
   const counts = ledgerRecord(record["tokens"]) ?? record;
-  if (counts["inputTokens"] === undefined && counts["outputTokens"] === undefined) return null;
-  const count = (name: keyof TokenUsage) => {
+  const names = ["inputTokens", "outputTokens", "cacheRead", "cacheCreate"] as const;
+  if (names.every((name) => counts[name] === undefined)) return null;
+  const [inputTokens, outputTokens, cacheRead, cacheCreate] = names.map((name) => {
     const value = counts[name];
     return typeof value === "number" && Number.isFinite(value) ? Math.max(0, Math.round(value)) : 0;
-  };
-  return {
-    inputTokens: count("inputTokens"),
-    outputTokens: count("outputTokens"),
-    cacheRead: count("cacheRead"),
-    cacheCreate: count("cacheCreate"),
-  };
+  }) as [number, number, number, number];
+  return { inputTokens, outputTokens, cacheRead, cacheCreate };
 }
 
 /** An amount of dollars, also when it was written as text; null when it is none. */

@@ -60,17 +60,17 @@ export function priceRun(
 
   // The engine's own figure covers what it counted; a run that went on after a question had another engine before.
   const isStated = native?.cost && total(counted) >= total(recorded);
-  const cost = isStated
-    ? native.cost
-    : isRecorded || !native?.usage
-      ? sumOf(own.map((call) => costSoFar(call, findRates)))
-      : callCost({ ...whole, tokens: counted, statedCost: null }, findRates);
-
-  const parts: RunPrice["parts"] = { run: { cost, billable: billable(whole, cost) } };
+  const priceOf = (call: RecordedCall, cost = costSoFar(call, findRates)) => ({ cost, billable: billable(call, cost) });
+  const parts: RunPrice["parts"] = {
+    run: isStated
+      ? priceOf(whole, native.cost)
+      : isRecorded || !native?.usage
+        ? own.map((call) => priceOf(call)).reduce(addParts, { cost: 0, billable: 0 })
+        : priceOf({ ...whole, tokens: counted, statedCost: null }),
+  };
   for (const call of withoutSummaries(calls, helpers)) {
     if (call.part === "run") continue;
-    const callPrice = costSoFar(call, findRates);
-    const price = { cost: callPrice, billable: billable(call, callPrice) };
+    const price = priceOf(call);
     // A run has one record of its summaries, which the next one replaces.
     const before = call.part === "summarizer" ? undefined : parts[call.part];
     parts[call.part] = before ? addParts(before, price) : price;

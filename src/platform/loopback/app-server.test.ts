@@ -1,5 +1,6 @@
 import { once } from "node:events";
-import { request } from "node:http";
+import { type IncomingMessage, request } from "node:http";
+import { PassThrough } from "node:stream";
 import { text } from "node:stream/consumers";
 import { afterAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
@@ -92,4 +93,10 @@ test.each([
   const [error] = await once(socket, "error");
   expect(error.message).toContain("403");
   revoke();
+});
+
+test("a program that hangs up while it is refused ends nobody", () => {
+  const socket = new PassThrough();
+  links.upgrade({ headers: {} } as IncomingMessage, socket, Buffer.alloc(0));
+  expect(() => socket.emit("error", new Error("write ECONNRESET"))).not.toThrow();
 });

@@ -211,11 +211,13 @@ export class Browser {
   async #openOnScreen(): Promise<string> {
     const url = `${APP_ORIGIN}/.window/${++this.#opened}`;
     const opened = new Promise<string>((resolve, reject) => this.#awaited.set(url, { resolve, reject }));
+    const opening = new AbortController();
     try {
-      const [id] = await Promise.all([opened, openOnScreen(this.#chromium, url)]);
+      const [id] = await Promise.all([opened, openOnScreen(this.#chromium, url, opening.signal)]);
       return id;
     } finally {
       this.#awaited.delete(url);
+      opening.abort();
     }
   }
 }

@@ -86,15 +86,20 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
   return { process: child, devTools };
 }
 
-/** Opens a window without a browser's controls. Chromium takes such requests from a second start on its profile only. */
-export async function openOnScreen(options: ChromiumOptions, url: string): Promise<void> {
-  const child = spawn(options.program, [...argumentsFor(options), `--app=${url}`], {
+/**
+ * Opens a window without a browser's controls. Chromium takes such requests from a second start on its profile only.
+ * Should the first one be gone by then, the second would be a browser that nobody steers: it ends with the signal, in
+ * time, or with this process, by its pipe.
+ */
+export async function openOnScreen(options: ChromiumOptions, url: string, signal: AbortSignal): Promise<void> {
+  const child = spawn(options.program, ["--remote-debugging-pipe", ...argumentsFor(options), `--app=${url}`], {
     env: options.env,
-    stdio: "ignore",
-    // Should the first one be gone by now, this would be a browser of its own that nobody steers.
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     timeout: HAND_OVER_MS,
+    signal,
   });
-  await once(child, "exit");
+  const [code] = await once(child, "exit");
+  if (code !== 0) throw new Error("Chromium opened no window.");
 }
 
 function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOptions): string[] {

@@ -48,6 +48,8 @@ export class LinkServer {
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
     const window = this.#windowOf(request);
     if (!window) {
+      // Whoever hung up meanwhile must not end the application with that.
+      socket.on("error", () => {});
       socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
       return;
     }

@@ -1,11 +1,12 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { eventually } from "#test/eventually.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { AppWindow } from "../types.ts";
-import { browseFolders, showMessage } from "./person-dialogs.ts";
+import { browseFolders, chooseFolder, showMessage } from "./person-dialogs.ts";
 
 describeWith("Chromium", "dialogs in a page of our own", () => {
   let fixture: PlatformFixture;
@@ -67,4 +68,31 @@ describeWith("Chromium", "dialogs in a page of our own", () => {
     expect(existsSync(join(home, "new"))).toBe(true);
     vi.unstubAllEnvs();
   });
+});
+
+test("the desktop's own dialog answers or is cancelled, and goes with the application", async () => {
+  const folder = await temporaryFolder();
+  const pidFile = join(folder, "pid");
+  vi.stubEnv("PATH", `${folder}:${process.env["PATH"]}`);
+  const ended = new AbortController();
+  const ask = (script: string) => {
+    for (const name of ["zenity", "osascript"])
+      writeFileSync(join(folder, name), `#!/bin/sh\n${script}`, { mode: 0o755 });
+    const noWindow = () => expect.unreachable();
+    return chooseFolder({ title: "Open a folder", create: false }, noWindow, ended.signal);
+  };
+  expect(await ask("echo /some/where/")).toBe("/some/where");
+  expect(await ask("exit 1")).toBeNull();
+  const open = ask(`echo $$ > ${pidFile}; exec sleep 60`);
+  await eventually(() => existsSync(pidFile) && readFileSync(pidFile, "utf8")).toMatch(/\d\n/);
+  ended.abort();
+  expect(await open).toBeNull();
+  await eventually(() => {
+    try {
+      return process.kill(Number(readFileSync(pidFile, "utf8")), 0);
+    } catch {
+      return "gone";
+    }
+  }).toBe("gone");
+  vi.unstubAllEnvs();
 });

@@ -12,15 +12,22 @@ type OpenWindow = (title: string, size: Size) => AppWindow;
 
 const run = promisify(execFile);
 
-/** Asks the person for a folder: with the desktop's own dialog where a program shows one, else in a window of ours. */
-export async function chooseFolder(options: FolderOptions, openWindow: OpenWindow): Promise<string | null> {
+/**
+ * Asks the person for a folder: with the desktop's own dialog where a program shows one, else in a window of ours.
+ * `ended` takes the program's dialog away.
+ */
+export async function chooseFolder(
+  options: FolderOptions,
+  openWindow: OpenWindow,
+  ended: AbortSignal,
+): Promise<string | null> {
   for (const [program, args] of folderPrograms(options)) {
     try {
-      const { stdout } = await run(program, args);
+      const { stdout } = await run(program, args, { signal: ended });
       return stdout.replace(/\/?\n$/, "") || "/";
     } catch (error) {
       // Such a program ends with a status when the person cancels, and with a text when it is not there at all.
-      if (typeof (error as { code?: unknown }).code === "number") return null;
+      if (ended.aborted || typeof (error as { code?: unknown }).code === "number") return null;
     }
   }
   const window = openWindow(options.title, { width: 560, height: 620 });

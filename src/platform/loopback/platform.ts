@@ -70,6 +70,7 @@ export class LoopbackPlatform implements Platform {
   readonly #links = new LinkServer();
   readonly #windows = new Set<LoopbackWindow>();
   readonly #controllers = new Set<ControllerProcess>();
+  readonly #ended = new AbortController();
   readonly #listeners: Record<PlatformEvent, (() => void)[]> = {
     "all-windows-closed": [],
     activate: [],
@@ -88,7 +89,6 @@ export class LoopbackPlatform implements Platform {
   #allows: (permission: string, url: string) => boolean = () => false;
   #acceptsCertificate: CertificateRule = async () => false;
   #relaunches = false;
-  #released = false;
 
   constructor({ argv, env, appDir, version }: LoopbackOptions) {
     const testSocket = env["TARN_LOCAL_TEST_SOCKET"];
@@ -273,7 +273,7 @@ export class LoopbackPlatform implements Platform {
     const { window: _, ...dialog } = options;
     if (this.#recorded) return (await this.#recorded.ask({ kind: "folder", ...dialog })) as string | null;
     if (this.#screen.headless) return null;
-    return chooseFolder(options, (title, size) => this.#openDialog(title, size));
+    return chooseFolder(options, (title, size) => this.#openDialog(title, size), this.#ended.signal);
   }
 
   async message(options: Parameters<Platform["message"]>[0]): Promise<number> {
@@ -307,8 +307,8 @@ export class LoopbackPlatform implements Platform {
 
   /** Ends everything that was started, as the end of this process does. Resolves once Chromium is gone. */
   async release(): Promise<void> {
-    if (this.#released) return;
-    this.#released = true;
+    if (this.#ended.signal.aborted) return;
+    this.#ended.abort();
     for (const controller of this.#controllers) controller.kill();
     this.#instance?.release();
     process.off("exit", this.#onExit);

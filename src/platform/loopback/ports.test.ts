@@ -21,6 +21,17 @@ test("messages wait for start, arrive as copies, and the close comes last", asyn
   expect(seen).toEqual([{ at: new Date(5), list: [1] }, "last", "closed"]);
 });
 
+test("whoever listens after the close hears of it too", async () => {
+  const [a, b] = createChannel();
+  a.close();
+  await settled();
+  const closed = vi.fn();
+  b.onClose(closed);
+  b.start();
+  await settled();
+  expect(closed).toHaveBeenCalledOnce();
+});
+
 test("a message that cannot be copied throws at its sender", () => {
   const [a] = createChannel();
   expect(() => a.post({ run: () => {} })).toThrow("could not be cloned");

@@ -13,6 +13,8 @@ export class PortEnd implements PagePort {
   readonly #arrived: unknown[] = [];
   #started = false;
   #open = true;
+  /** The other end closed, and whoever listens late must hear of it all the same. */
+  #ended = false;
   readonly #onMessage: ((message: unknown) => void)[] = [];
   readonly #onClose: (() => void)[] = [];
 
@@ -47,7 +49,8 @@ export class PortEnd implements PagePort {
   }
 
   onClose(listener: () => void): void {
-    this.#onClose.push(listener);
+    if (this.#ended) queueMicrotask(listener);
+    else this.#onClose.push(listener);
   }
 
   /** Hands this end to a link. Its former owner can still close it, and still hears when the channel ends. */
@@ -75,8 +78,13 @@ export class PortEnd implements PagePort {
   /** The link that carries this end lost the far side of it. */
   dropped(): void {
     if (!this.#open) return;
-    this.#open = false;
     this.#far.close();
+    this.#tellClose();
+  }
+
+  #tellClose(): void {
+    this.#open = false;
+    this.#ended = true;
     for (const listener of this.#onClose) listener();
   }
 
@@ -85,9 +93,8 @@ export class PortEnd implements PagePort {
     if (!this.#open || this.#arrived.length === 0) return;
     const message = this.#arrived.shift();
     if (message === CLOSED) {
-      this.#open = false;
       this.#carrier?.close();
-      for (const listener of this.#onClose) listener();
+      this.#tellClose();
     } else if (this.#carrier) {
       this.#carrier.message(message);
     } else {

@@ -100,7 +100,7 @@ export class LoopbackPlatform implements Platform {
     this.resourcesDir = appDir;
     this.#env = env;
     this.os = (testSocket && (env["TARN_LOCAL_TEST_OS"] as NodeJS.Platform)) || process.platform;
-    this.#screen = new Screen(env["TARN_LOCAL_HEADLESS"] === "1" || !hasScreen);
+    this.#screen = new Screen(staysUnseen(env) || !hasScreen);
     this.keychain = testKeys ? testKeychain(() => this.#userData) : noKeychain;
 
     const recorded = testSocket ? new RecordedDesktop() : null;
@@ -137,7 +137,7 @@ export class LoopbackPlatform implements Platform {
   }
 
   async ready(): Promise<void> {
-    if (this.#screen.headless && this.#env["TARN_LOCAL_HEADLESS"] !== "1") {
+    if (this.#screen.headless && !staysUnseen(this.#env)) {
       console.error("Tarnwick found no screen here and keeps its windows to itself.");
     }
     const program = findChromium(this.#env);
@@ -369,6 +369,11 @@ export class LoopbackPlatform implements Platform {
       quit: () => this.quit(),
     });
   }
+}
+
+/** Nobody is to see a window, not even for the moment that Chromium needs to put one away. */
+function staysUnseen(env: NodeJS.ProcessEnv): boolean {
+  return env["TARN_LOCAL_HEADLESS"] === "1" || env["TARN_LOCAL_HIDDEN"] === "1";
 }
 
 function dockOf({ dock }: RecordedDesktop): NonNullable<Platform["dock"]> {

@@ -4,6 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ConversationSources } from "../src/controller/load-conversation.ts";
 import { loadConversation } from "../src/controller/load-conversation.ts";
+import { RunPricing } from "../src/controller/pricing/run-costs.ts";
+import { Usage } from "../src/controller/pricing/usage.ts";
 import { insertAttachmentRows, RunAttachments } from "../src/controller/storage/attachments.ts";
 import { Database } from "../src/controller/storage/database.ts";
 import { Projects } from "../src/controller/storage/projects.ts";
@@ -31,6 +33,8 @@ export const openThread: Benchmark = {
           "SELECT * FROM runs WHERE thread_id = ? ORDER BY submitted_at DESC, rowid DESC",
           `SELECT * FROM run_attachments ${inThread} ORDER BY ordinal`,
           `SELECT * FROM run_artifacts ${inThread} ORDER BY kind`,
+          `SELECT * FROM model_calls ${inThread}`,
+          `SELECT * FROM run_cost_snapshots ${inThread}`,
         ])
           database.sqlite.prepare(query).all(threadId);
       };
@@ -59,6 +63,8 @@ function longThread(database: Database): { sources: ConversationSources; threadI
   const runs = new Runs(database, insertAttachmentRows);
   const threads = new Threads({ database, settings: new Settings(database), projects, runs });
   const artifacts = new RunArtifacts(database);
+  const usage = new Usage(database);
+  const pricing = new RunPricing({ database, catalog: { rates: () => ({ input: 5, output: 25 }) } });
 
   const project = projects.upsert({ root: "/app", source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
   const threadId = randomUUID();
@@ -77,12 +83,14 @@ function longThread(database: Database): { sources: ConversationSources; threadI
     if (runs.get(id).status === "queued") runs.transition(id, "preparing");
     for (const status of ["running", "done"] as const) runs.transition(id, status);
     runs.transition(review.id, "done");
+    for (const runId of [id, review.id]) {
+      const tokens = { inputTokens: 9_000, outputTokens: 700, cacheRead: 80_000, cacheCreate: 0 };
+      usage.record(runId, { kind: "modelCall", payload: { ...model, callId: "turn", status: "complete", tokens } });
+      pricing.freeze(runId);
+    }
     runs.recordResponseClassification(id, { disposition: "complete", requestFulfilled: true, summary: prompt });
   }
 
-  // What the runs cost is read by stores of its own, on neither side here.
-  const none = () => new Map();
   const attachments = new RunAttachments(database, () => {});
-  const sources = { database, projects, runs, threads, artifacts, attachments };
-  return { threadId, sources: { ...sources, usage: { totalsForRuns: none }, pricing: { costsForRuns: none } } };
+  return { threadId, sources: { database, projects, runs, threads, artifacts, attachments, usage, pricing } };
 }

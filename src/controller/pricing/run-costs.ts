@@ -7,7 +7,7 @@ import type { PriceCatalog } from "./catalog.ts";
 import type { LedgerRecord } from "./recorded-call.ts";
 import { helperCall, innerRecord, modelCall } from "./recorded-call.ts";
 import type { NativeUsage, RunLedger, RunPrice } from "./run-price.ts";
-import { isPriced, priceRun, runCosts, runPriceSchema } from "./run-price.ts";
+import { isPriced, priceRun, runCosts } from "./run-price.ts";
 import { UsageLedger } from "./usage-ledger.ts";
 import type { UsageWrite } from "./usage-write.ts";
 
@@ -151,17 +151,9 @@ export class RunPricing {
 
   #frozen(runIds: readonly string[]): Map<string, RunPrice> {
     const rows = this.#database.sqlite
-      .prepare(
-        `SELECT run_id AS runId, usage_json AS json FROM run_cost_snapshots
-         WHERE run_id IN (SELECT value FROM json_each(?))`,
-      )
-      .all(JSON.stringify(runIds)) as { runId: string; json: string }[];
-    return new Map(
-      rows.flatMap(({ runId, json }) => {
-        const price = runPriceSchema.safeParse(JSON.parse(json)).data;
-        return price ? [[runId, price]] : [];
-      }),
-    );
+      .prepare("SELECT run_id, usage_json FROM run_cost_snapshots WHERE run_id IN (SELECT value FROM json_each(?))")
+      .all(JSON.stringify(runIds));
+    return new Map(rows.map((row) => [row["run_id"] as string, JSON.parse(row["usage_json"] as string)]));
   }
 
   /** The table's own columns are for those who add up costs by themselves; an unknown amount counts as none there. */

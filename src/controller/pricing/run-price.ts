@@ -1,29 +1,22 @@
-import { z } from "zod";
 import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
-import { tokenUsageSchema, usageAccountingSchema } from "#shared/events/run-result.ts";
 import { conversationRunSchema } from "#shared/product/conversation.ts";
-import { COST_BASES, COST_PARTS } from "#shared/product/run-costs.ts";
+import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
 import type { RunCosts } from "../conversation-view.ts";
 import type { FindRates } from "./call-cost.ts";
 import { billable, callCost } from "./call-cost.ts";
 import type { RecordedCall, RunModel } from "./recorded-call.ts";
 import { recordedCall, withoutSummaries } from "./recorded-call.ts";
 
-const amount = z.number().min(0).nullable();
+/** What a part of a run costs at its maker's prices, and what the person pays of it; null where that is not known. */
+type Part = { cost: number | null; billable: number | null };
 
-/** What a run used and cost. An amount that is not known is null. */
-export const runPriceSchema = z.object({
-  usage: tokenUsageSchema,
-  accounting: usageAccountingSchema.nullable(),
-  basis: z.enum(COST_BASES),
-  credentialKind: conversationRunSchema.shape.credentialKind.catch(null),
-  contextWindow: z.int().positive().nullable(),
-  contextTokens: z.int().positive().nullable(),
-  /** At the makers' prices, and what the person pays of it. */
-  parts: z.partialRecord(z.enum(COST_PARTS), z.object({ cost: amount, billable: amount })),
-});
-export type RunPrice = z.infer<typeof runPriceSchema>;
-type Part = NonNullable<RunPrice["parts"]["run"]>;
+/** What a run used and cost. */
+export type RunPrice = Pick<RunCosts, "credentialKind" | "contextWindow" | "contextTokens"> & {
+  usage: TokenUsage;
+  accounting: UsageAccounting | null;
+  basis: CostBasis;
+  parts: { [Name in CostPart]?: Part };
+};
 
 /** What is on record of a run. */
 export type RunLedger = {
@@ -79,7 +72,7 @@ export function priceRun(
     usage: isRecorded ? recorded : counted,
     accounting: accountingOf(own, run.isLive),
     basis: whole.payer,
-    credentialKind: (credential?.["credentialKind"] ?? null) as RunPrice["credentialKind"],
+    credentialKind: conversationRunSchema.shape.credentialKind.safeParse(credential?.["credentialKind"]).data ?? null,
     contextWindow: native?.contextWindow || null,
     contextTokens: native?.contextTokens || null,
     parts,
@@ -95,15 +88,20 @@ export function runCosts({
   credentialKind,
   parts,
 }: RunPrice): RunCosts {
-  const prices = Object.entries(parts);
-  const billableCost = sumOf(prices.map(([, part]) => part.billable));
+  let sum: Part = { cost: 0, billable: 0 };
+  const costBreakdown: Record<string, number> = {};
+  for (const name in parts) {
+    const part = parts[name as CostPart]!;
+    sum = addParts(sum, part);
+    if (part.cost !== null) costBreakdown[name] = part.cost;
+  }
   return {
-    cost: sumOf(prices.map(([, { cost }]) => cost)),
-    billableCost,
+    cost: sum.cost,
+    billableCost: sum.billable,
     // Nobody stands between the person and the provider here.
-    providerCost: billableCost,
+    providerCost: sum.billable,
     costBasis: basis,
-    costBreakdown: Object.fromEntries(prices.flatMap(([name, { cost }]) => (cost === null ? [] : [[name, cost]]))),
+    costBreakdown,
     credentialKind,
     usageAccounting: accounting,
     contextWindow,
@@ -140,12 +138,10 @@ function addTokens(a: TokenUsage, b: TokenUsage): TokenUsage {
 const total = ({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage) =>
   inputTokens + outputTokens + cacheRead + cacheCreate;
 
-const addParts = (a: Part, b: Part): Part => ({
-  cost: sumOf([a.cost, b.cost]),
-  billable: sumOf([a.billable, b.billable]),
-});
+/** A sum is not known when one of its amounts is not. */
+const addAmounts = (a: number | null, b: number | null) => (a === null || b === null ? null : a + b);
 
-/** The sum, or null when one of the amounts is not known. */
-function sumOf(amounts: readonly (number | null)[]): number | null {
-  return amounts.reduce((sum, amount) => (sum === null || amount === null ? null : sum + amount), 0);
-}
+const addParts = (a: Part, b: Part): Part => ({
+  cost: addAmounts(a.cost, b.cost),
+  billable: addAmounts(a.billable, b.billable),
+});

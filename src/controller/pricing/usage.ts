@@ -15,7 +15,7 @@ export class Usage {
   readonly #find;
   readonly #insert;
   readonly #updateCall;
-  readonly #totals;
+  readonly #calls;
 
   constructor(database: Database) {
     const { sqlite } = database;
@@ -30,13 +30,10 @@ export class Usage {
        SET revision = excluded.revision, status = excluded.status, write_json = excluded.write_json
        WHERE excluded.revision > revision AND (status <> 'complete' OR excluded.status = 'complete')`,
     );
-    const sum = (count: string) => `sum(ifnull(write_json ->> '$.tokens.${count}', 0)) AS ${count}`;
-    // A call with a role was made for the run by a helper, which is no part of the run's own usage.
-    this.#totals = sqlite.prepare(
-      `SELECT run_id AS runId, ${["inputTokens", "outputTokens", "cacheRead", "cacheCreate"].map(sum).join(", ")}
-       FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?)) AND write_json ->> '$.role' IS NULL
-       GROUP BY run_id`,
+    this.#calls = sqlite.prepare(
+      "SELECT run_id, write_json FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?))",
     );
+    this.#calls.setReturnArrays(true);
   }
 
   /** Adds a receipt to a run. False when this very one was there already. */
@@ -65,8 +62,20 @@ export class Usage {
 
   /** The tokens that each run's own model calls used. Runs without such calls are left out. */
   totalsForRuns(runIds: readonly string[]): Map<string, TokenUsage> {
-    const rows = this.#totals.all(JSON.stringify(runIds)) as ({ runId: string } & TokenUsage)[];
-    return new Map(rows.map(({ runId, ...usage }) => [runId, usage]));
+    const totals = new Map<string, TokenUsage>();
+    // SQLite takes four times as long to add up what is in the calls.
+    for (const [runId, json] of this.#calls.all(JSON.stringify(runIds)) as unknown as [string, string][]) {
+      const { role, tokens } = JSON.parse(json) as ModelCall;
+      // One with a role was made for the run by a helper, and is no part of the run's own usage.
+      if (role) continue;
+      const total = totals.get(runId) ?? { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
+      total.inputTokens += tokens?.inputTokens ?? 0;
+      total.outputTokens += tokens?.outputTokens ?? 0;
+      total.cacheRead += tokens?.cacheRead ?? 0;
+      total.cacheCreate += tokens?.cacheCreate ?? 0;
+      totals.set(runId, total);
+    }
+    return totals;
   }
 }
 

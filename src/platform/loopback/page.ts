@@ -13,22 +13,21 @@ declare const tarnwickLinkSecret: string;
 type Call = { resolve(value: unknown): void; reject(error: Error): void };
 type StreamPortListener = (announcement: unknown, port: PagePort | undefined) => void;
 
+const RECONNECT_MS = 500;
+
 /** Opens the page's socket to main. Call it once, while no script of the page has run yet. */
 export function pageLink(): PageLink {
-  const socket = new WebSocket(`ws://${APP_HOST}${LINK_PATH}`, [LINK_PROTOCOL, tarnwickLinkSecret]);
-  socket.binaryType = "arraybuffer";
-
   const calls = new Map<number, Call>();
   const listeners = new Map<string, StreamPortListener[]>();
-  /** What is sent before the socket is open; null from then on. */
-  let early: (() => void)[] | null = [];
   let lastCall = 0;
-  let lost = false;
+  let socket: WebSocket;
+  /** What waits for the socket to open; null while it is open. */
+  let waiting: ReturnType<typeof packMessage>[] | null = [];
 
   const send = (message: FromPage) => {
     const packed = packMessage(message);
-    if (early) early.push(() => socket.send(packed));
-    else if (!lost) socket.send(packed);
+    if (waiting) waiting.push(packed);
+    else socket.send(packed);
   };
   const ports = new PortLink(send);
 
@@ -46,23 +45,28 @@ export function pageLink(): PageLink {
     }
   };
 
-  socket.addEventListener("open", () => {
-    const waiting = early ?? [];
-    early = null;
-    for (const run of waiting) run();
-  });
-  socket.addEventListener("message", (event) => receive(unpackMessage(event.data) as ToPage));
-  socket.addEventListener("close", () => {
-    lost = true;
-    early = null;
-    for (const call of calls.values()) call.reject(connectionLost());
-    calls.clear();
-    ports.closeAll();
-  });
+  const connect = () => {
+    socket = new WebSocket(`ws://${APP_HOST}${LINK_PATH}`, [LINK_PROTOCOL, tarnwickLinkSecret]);
+    socket.binaryType = "arraybuffer";
+    socket.addEventListener("open", () => {
+      const held = waiting ?? [];
+      waiting = null;
+      for (const packed of held) socket.send(packed);
+    });
+    socket.addEventListener("message", (event) => receive(unpackMessage(event.data) as ToPage));
+    // Chromium's network side may end without its pages.
+    socket.addEventListener("close", () => {
+      waiting = [];
+      for (const call of calls.values()) call.reject(new Error("The connection to Tarnwick was lost."));
+      calls.clear();
+      ports.closeAll();
+      setTimeout(connect, RECONNECT_MS);
+    });
+  };
+  connect();
 
   return {
     async invoke(channel, request) {
-      if (lost) throw connectionLost();
       // The desktop shell copies requests this way: a reactive object must fail here as it would there.
       const copy = structuredClone(request);
       const call = ++lastCall;
@@ -76,8 +80,4 @@ export function pageLink(): PageLink {
       Object.defineProperty(globalThis, name, { value: Object.freeze({ ...api }), enumerable: true });
     },
   };
-}
-
-function connectionLost(): Error {
-  return new Error("The connection to Tarnwick was lost.");
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -207,6 +208,21 @@ describeWith("Chromium", "the loopback platform", () => {
     await eventually(() => ask("clipboard-write")).toBe("granted");
     for (const name of ["geolocation", "notifications", "camera", "clipboard-read"])
       expect(await ask(name)).toBe("denied");
+    window.close();
+  });
+
+  test("a page finds back to main when Chromium's network side dies", async () => {
+    const { platform, folder } = fixture;
+    platform.handle("ping", async () => "pong");
+    const window = await openWindow();
+    window.post("posted", {}, [platform.channel()[1]]);
+    await eventually(() => window.run("bridge.posted.length")).toBe(1);
+
+    const processes = execFileSync("ps", ["-ww", "-eo", "pid=,command="], { encoding: "utf8" }).split("\n");
+    const network = processes.find((line) => line.includes(folder) && line.includes("network.mojom.NetworkService"));
+    process.kill(Number.parseInt(network!, 10), "SIGKILL");
+    await eventually(() => window.run("bridge.posted[0].closed")).toBe(true);
+    expect(await window.run("bridge.invoke('ping')")).toBe("pong");
     window.close();
   });
 });

@@ -75,9 +75,12 @@ main().catch((error) => {
 async function main(): Promise<void> {
   // First of all, so that a link that launches the application is not lost.
   platform.onOpenUrl((url) => threadLinks.open(url));
+  let quitting = false;
   const isFirst = await platform.singleInstance((argv) => {
+    if (quitting) return false;
     const link = threadLinkInArgv(argv);
     if (!link || !threadLinks.open(link)) openWindow();
+    return true;
   });
   if (!isFirst) return platform.exit(0);
   await platform.ready();
@@ -153,7 +156,10 @@ async function main(): Promise<void> {
     openWindow,
     log,
   });
-  platform.onBeforeQuit((event) => lifecycle.onBeforeQuit(event));
+  platform.onBeforeQuit((event) => {
+    quitting = true;
+    lifecycle.onBeforeQuit(event);
+  });
   platform.on("before-quit-for-update", () => void lifecycle.beginUpdateRestart());
   platform.on("all-windows-closed", () => lifecycle.onWindowAllClosed());
   platform.on("activate", () => lifecycle.onActivate());

@@ -27,8 +27,11 @@ export interface Platform {
   onBeforeQuit(listener: (event: { veto(): void }) => void): void;
   on(event: "all-windows-closed" | "activate" | "before-quit-for-update", listener: () => void): void;
   onOpenUrl(listener: (url: string) => void): void;
-  /** False when another instance runs; that one then hears of this process's arguments. */
-  singleInstance(onSecond: (argv: readonly string[]) => void): Promise<boolean>;
+  /**
+   * False when another instance runs; that one then hears of this process's arguments. It answers false when it is about
+   * to end: the application then starts anew after it, so that no start is lost.
+   */
+  singleInstance(onSecond: (argv: readonly string[]) => boolean): Promise<boolean>;
   registerLinkScheme(scheme: string): void;
 
   /** Declares the scheme of the window app: standard, secure, with fetch, CORS and streaming. Before `ready`. */

@@ -66,7 +66,9 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
         listener(url);
       }),
     async singleInstance(onSecond) {
-      app.on("second-instance", (_event, argv) => onSecond(argv));
+      app.on("second-instance", (_event, argv) => {
+        if (!onSecond(argv)) app.relaunch({ args: argv.slice(1) });
+      });
       return app.requestSingleInstanceLock();
     },
     registerLinkScheme(scheme) {

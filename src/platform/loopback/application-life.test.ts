@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
@@ -17,13 +18,21 @@ const say = (...words) => console.log(JSON.stringify(words));
 const platform = await createLoopbackPlatform({ argv, env: process.env, appDir: folder + "/app", version: "1" });
 platform.setIdentity("Test", folder + "/data");
 platform.registerScheme("tarn-local");
-const first = await platform.singleInstance((argv) => say("second", ...argv));
+let leaving = false;
+const first = await platform.singleInstance((argv) => {
+  if (!leaving) say("second", ...argv);
+  return !leaving;
+});
 if (!first) platform.exit(3);
 await platform.ready();
 platform.serveScheme("tarn-local", async () => new Response("<title>x</title>", { headers: { "content-type": "text/html" } }));
 platform.on("all-windows-closed", () => say("no windows"));
 platform.onBeforeQuit((event) => { if (argv.includes("--stays")) { event.veto(); say("vetoed"); } });
-process.on("message", (step) => step === "relaunch" ? (platform.relaunch(), platform.exit(0)) : platform.exit(step));
+process.on("message", (step) => {
+  if (step === "leave") return say("leaving", (leaving = true));
+  if (step === "relaunch") platform.relaunch();
+  platform.exit(step === "relaunch" ? 0 : step);
+});
 const controller = platform.spawnController(folder + "/controller.mjs", [], { env: process.env, name: "controller" });
 const size = { width: 500, height: 400, minWidth: 1, minHeight: 1 };
 const window = platform.createWindow({ ...size, title: "Test", bridge: true, firstClick: true });
@@ -128,6 +137,17 @@ describeWith("Chromium", "an application over loopback", () => {
     const socket = join(folder, "test.sock");
     await eventually(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => [])).toHaveLength(1);
     await onDesktop(socket, { do: "quit" }).catch(() => {});
+  });
+
+  test("a start while the application ends waits for its turn", async () => {
+    const first = start();
+    await first.says("open");
+    first.child.send("leave");
+    await first.says("leaving");
+    const next = start();
+    await expect(Promise.race([next.exited, delay(500, "waits")])).resolves.toBe("waits");
+    first.child.send(0);
+    await next.says("open");
   });
 
   test("windows count as closed when Chromium dies", async () => {

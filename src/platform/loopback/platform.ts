@@ -190,7 +190,7 @@ export class LoopbackPlatform implements Platform {
     this.#urlListeners.push(listener);
   }
 
-  singleInstance(onSecond: (argv: readonly string[]) => void): Promise<boolean> {
+  singleInstance(onSecond: (argv: readonly string[]) => boolean): Promise<boolean> {
     this.#instance = new SingleInstance(this.#userData);
     return this.#instance.claim(this.argv, onSecond);
   }

@@ -29,11 +29,11 @@ export class SingleInstance {
   }
 
   /** True when this process is the first. Else the first one has heard of the arguments. */
-  async claim(argv: readonly string[], onSecond: (argv: string[]) => void): Promise<boolean> {
+  async claim(argv: readonly string[], onSecond: (argv: string[]) => boolean): Promise<boolean> {
     const until = Date.now() + PATIENCE_MS;
     while (!this.#take()) {
       const heard = await askOn(this.#socketPath, argv).then(
-        () => true,
+        (taken) => taken === true,
         // No socket yet, or no more: the lock tells which.
         () => false,
       );
@@ -46,9 +46,7 @@ export class SingleInstance {
     }
     // Only the holder of the lock listens here, so a socket in the way is one that a dead instance left.
     rmSync(this.#socketPath, { force: true });
-    this.#server = await answerQuestions(this.#socketPath, (question) => {
-      onSecond(z.array(z.string()).parse(question));
-    });
+    this.#server = await answerQuestions(this.#socketPath, (question) => onSecond(z.array(z.string()).parse(question)));
     return true;
   }
 

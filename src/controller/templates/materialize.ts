@@ -54,7 +54,9 @@ export async function materializeTemplate(
   } catch (error) {
     // Git has ended by now. The first failure is the one to tell.
     await removeClaimed(root, claimed).catch(() => {});
-    throw signal.aborted ? new ProjectRefused(CLOSED) : error;
+    if (signal.aborted) throw new ProjectRefused(CLOSED);
+    // The git writer's own sentence speaks of a thread's changes.
+    throw error instanceof Error && isMissing(error.cause) ? new Error("Install Git to use a template.") : error;
   }
 }
 
@@ -114,13 +116,7 @@ type GitSteps = (what: string, argv: readonly string[]) => Promise<string>;
 function gitSteps(cwd: string, { signal, git = createGitWriter() }: MaterializeOptions): GitSteps {
   return async (what, argv) => {
     signal.throwIfAborted();
-    try {
-      return gitOk(await git({ argv, cwd, signal, env: AS_TARN }), what).trim();
-    } catch (error) {
-      // The writer's own sentence speaks of a thread's changes.
-      if (error instanceof Error && isMissing(error.cause)) throw new Error("Install Git to use a template.");
-      throw error;
-    }
+    return gitOk(await git({ argv, cwd, signal, env: AS_TARN }), what).trim();
   };
 }
 

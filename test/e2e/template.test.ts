@@ -1,0 +1,21 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { startApplication } from "#test/application.ts";
+import { describeWith } from "#test/machine.ts";
+import { runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+describeWith("Chromium", "a starter template", () => {
+  test("becomes a project with a thread of its own", async () => {
+    const parent = await temporaryFolder();
+    const application = await startApplication();
+    const page = await application.firstPage();
+    await page.getByRole("button", { name: "Explore a starter template" }).click();
+    const choosing = application.desktop({ do: "answer", with: parent });
+    await page.getByRole("button", { name: "Todo app" }).click();
+    await choosing;
+    await expect.poll(() => page.url(), { timeout: 10_000 }).toMatch(/#\/thread\/[\da-f-]{36}$/);
+    await page.getByRole("link", { name: "Todo app" }).first().waitFor();
+    expect(runGit(join(parent, "todo-app"), "log", "--format=%an")).toBe("Tarn\n");
+  });
+});

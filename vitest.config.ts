@@ -2,7 +2,7 @@ import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
 
 const application = "test/e2e/**/*.test.ts";
-const elsewhere = ["node_modules", "dist"];
+const elsewhere = ["**/node_modules", "dist"];
 
 export default defineConfig({
   plugins: [vue()],

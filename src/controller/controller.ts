@@ -79,7 +79,7 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
 };
 
 /** The controller's program lies as deep when it is built as its source does. */
-const STARTERS_DIR = join(import.meta.dirname, "../../lib/templates/.starters");
+const STARTERS_DIR = join(import.meta.dirname, "../../lib/templates/starters");
 
 const NEVER_STARTED = "Tarnwick closed before this run started. Retry to run it.";
 

@@ -1,12 +1,22 @@
 import { spawnSync } from "node:child_process";
+import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
 
+const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;
+
 const TOOLS = {
+  "the package registry": () => spawnSync("npm", ["view", "vite", "version"], QUIETLY).status === 0,
+  PostgreSQL: () => postgresPrograms() !== null,
   Chromium: () => findChromium() !== null,
-  "a Docker engine": () => spawnSync("docker", ["info"], { stdio: "ignore", timeout: 10_000 }).status === 0,
+  "a Docker engine": () => spawnSync("docker", ["info"], QUIETLY).status === 0,
 };
 type Tool = keyof typeof TOOLS;
+
+/** The folder of the newest PostgreSQL server's programs, which Debian keeps off the path. */
+export function postgresPrograms(): string | null {
+  return globSync("/usr/lib/postgresql/*/bin").sort().at(-1) ?? null;
+}
 
 const found = new Map<Tool, boolean>();
 

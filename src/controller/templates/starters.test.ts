@@ -3,9 +3,10 @@ import { once } from "node:events";
 import { chown, readFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { parse } from "yaml";
 import { eventually } from "#test/eventually.ts";
+import { describeWith, postgresPrograms } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -82,22 +83,20 @@ async function freePort(): Promise<number> {
   return typeof address === "object" && address ? address.port : 0;
 }
 
-test("the marketing site shows its pages", { timeout: INSTALL_MS }, async () => {
-  const address = await startProject("marketing-site");
-  const page = await (await fetch(`${address}/pricing/`)).text();
-  expect(page).toContain('<a href="/pricing/" aria-current="page">Pricing</a>');
+describeWith("the package registry", "a project of its own", () => {
+  test("the marketing site shows its pages", { timeout: INSTALL_MS }, async () => {
+    const address = await startProject("marketing-site");
+    const page = await (await fetch(`${address}/pricing/`)).text();
+    expect(page).toContain('<a href="/pricing/" aria-current="page">Pricing</a>');
+  });
+
+  test("the todo app serves its page", { timeout: INSTALL_MS }, async () => {
+    const address = await startProject("todo-app");
+    expect(await (await fetch(`${address}/src/app.tsx`)).text()).toContain("What needs doing?");
+  });
 });
 
-test("the todo app serves its page", { timeout: INSTALL_MS }, async () => {
-  const address = await startProject("todo-app");
-  expect(await (await fetch(`${address}/src/app.tsx`)).text()).toContain("What needs doing?");
-});
-
-const postgres = spawnSync("sh", ["-c", "ls -d /usr/lib/postgresql/*/bin | tail -1"], {
-  encoding: "utf8",
-}).stdout.trim();
-
-describe.skipIf(!postgres)("with PostgreSQL", () => {
+describeWith("PostgreSQL", "with a database", () => {
   test("the larger starter lets its demo account in", { timeout: INSTALL_MS }, async () => {
     const address = await startProject("tanstack-starter", { DATABASE_URL: await startPostgres() });
     const signIn = await fetch(`${address}/api/auth/sign-in/email`, {
@@ -116,6 +115,7 @@ describe.skipIf(!postgres)("with PostgreSQL", () => {
 
 /** A new database server, which refuses to run as root. */
 async function startPostgres(): Promise<string> {
+  const programs = postgresPrograms();
   const folder = await temporaryFolder();
   const port = await freePort();
   const asRoot = process.getuid?.() === 0;
@@ -133,9 +133,9 @@ async function startPostgres(): Promise<string> {
     if (status !== 0) throw new Error(stderr);
   };
   const data = join(folder, "data");
-  control(`${postgres}/initdb -D ${data} -U app -A trust`);
+  control(`${programs}/initdb -D ${data} -U app -A trust`);
   const options = `-p ${port} -k ${folder} -c listen_addresses=127.0.0.1 -c fsync=off`;
-  control(`${postgres}/pg_ctl -D ${data} -o '${options}' -l ${folder}/log -w start`);
-  onTestFinished(() => control(`${postgres}/pg_ctl -D ${data} -m immediate stop`));
+  control(`${programs}/pg_ctl -D ${data} -o '${options}' -l ${folder}/log -w start`);
+  onTestFinished(() => control(`${programs}/pg_ctl -D ${data} -m immediate stop`));
   return `postgres://app@127.0.0.1:${port}/postgres`;
 }

@@ -29,9 +29,10 @@ function desktopShell(): string | null {
 
 await build();
 const shell = desktopShell();
-const child = shell
-  ? spawn(shell, [root, ...process.argv.slice(2)], { stdio: "inherit" })
-  : spawn(process.execPath, [join(dist, "main/main.js"), ...process.argv.slice(2)], { stdio: "inherit" });
+// Agents have it in their environment. With it the shell would be no more than Node.
+const { ELECTRON_RUN_AS_NODE: _, ...env } = process.env;
+const [program, application] = shell ? [shell, root] : [process.execPath, join(dist, "main/main.js")];
+const child = spawn(program, [application, ...process.argv.slice(2)], { stdio: "inherit", env });
 // Ctrl+C and the end of the terminal reach the application by themselves. A second signal would cut its quit short.
 for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
 process.on("SIGTERM", () => child.kill("SIGTERM"));

@@ -38,7 +38,9 @@ describeWith("Chromium", "the application", () => {
     expect(await application.exited).toBe(0);
     await expect.poll(() => isAlive(controller)).toBe(false);
     expect(ownerOf(application.dataDir)).toBeNull();
-    expect(application.log()).toMatch(/^(\[tarn-local\] The controller exited \(.*\)\.\n)?$/);
+    // The controller may have its own to say, such as that there is no network here.
+    const ownLines = application.log().match(/^\[tarn-local\] .*$/gm) ?? [];
+    expect(ownLines.filter((line) => !line.includes("The controller exited"))).toEqual([]);
   });
 
   test("survives its controller's death, gives up on one that keeps dying, and tries again when asked", async () => {

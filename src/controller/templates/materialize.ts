@@ -1,15 +1,16 @@
 import { lstat, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
-import { APPS_FILE_NAMES, templateAppsYaml } from "#lib/templates/apps-files.ts";
 import { BLANK_PROJECT_COMMIT, BLANK_PROJECT_FILES, BLANK_TEMPLATE } from "#lib/templates/blank-project.ts";
 import type { SeedRepo, SeedTemplate } from "#lib/templates/seed.ts";
+import { APPS_YAML_CANDIDATES } from "#sandbox/definition/workspace-apps-yaml.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
 import type { Log } from "../log.ts";
 import { ProjectRefused } from "../storage/projects.ts";
 import { isMissing, lstatIfPresent } from "../workspace/paths.ts";
 import { AS_TARN } from "./as-tarn.ts";
+import { templateAppsYaml } from "./template-apps-files.ts";
 
 const CLOSED = "Tarnwick closed while making the project from the template. Nothing was kept; use the template again.";
 const FOLDER_NAMES = 199;
@@ -104,7 +105,7 @@ async function fill(root: string, template: SeedTemplate, options: MaterializeOp
   const severalRepos = template.slug !== BLANK_TEMPLATE && repos.length > 1;
   for (const { repo, text } of templateAppsYaml(template, log)) {
     const folder = severalRepos ? join(root, repoDir(repo)) : root;
-    const own = await Promise.all(APPS_FILE_NAMES.map((name) => lstatIfPresent(join(folder, name))));
+    const own = await Promise.all(APPS_YAML_CANDIDATES.map((name) => lstatIfPresent(join(folder, name))));
     if (own.every((found) => !found)) await writeFile(join(folder, "tarn.apps.yml"), fillIn(text), { flag: "wx" });
   }
   return severalRepos ? repos.map(repoDir) : null;

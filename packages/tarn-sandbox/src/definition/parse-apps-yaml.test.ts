@@ -276,7 +276,10 @@ test.each([
         .join(""),
     "Aliases repeat too much",
   ],
-  [`a: &a ${"x".repeat(100_000)}\nb: [${"*a, ".repeat(11)}]`, "Aliases repeat too much"],
+  ...["x", "9"].map((character) => [
+    `a: &a ${character.repeat(100_000)}\nb: [${"*a, ".repeat(11)}]`,
+    "Aliases repeat too much",
+  ]),
   ["a: &a {b: *a}", "The alias *a stands for nothing before it"],
   ["[".repeat(100_000), "Nested too deeply"],
   [`a: ${"[".repeat(100)}${"]".repeat(100)}`, "Nested too deeply"],
@@ -286,6 +289,11 @@ test.each([
   expect(() => parseAppsYaml(text)).toThrow(`Not valid YAML: ${reason}`);
   // Read carelessly, the last of them takes half a minute.
   expect(performance.now() - start).toBeLessThan(10_000);
+});
+
+test("the version of YAML that a text names changes no value", () => {
+  const env = { DAY: "2001-01-01", FLAG: "yes", TIME: "1:30" };
+  expect(parseAppsYaml("%YAML 1.1\n---\nenv: {DAY: 2001-01-01, FLAG: yes, TIME: 1:30}").env).toEqual(env);
 });
 
 test("anchors and merged mappings save writing the same again", () => {

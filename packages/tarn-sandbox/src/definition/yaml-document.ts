@@ -36,7 +36,8 @@ export function readYaml(text: string): YamlValue {
     lineCounter: lines,
     // An excerpt for each of thousands of errors takes minutes.
     prettyErrors: false,
-    // They make dates, sets and bytes, which no setting takes.
+    // Dates, sets and bytes are nothing that a setting takes, whichever version of YAML a text names.
+    schema: "core",
     resolveKnownTags: false,
     // The reader compares each key with all others; `#mapping` looks them up.
     uniqueKeys: false,
@@ -74,7 +75,8 @@ class Reader {
     if (anchor) this.#anchors.delete(anchor);
     const before = this.#size;
     const value = this.#content(node, depth);
-    this.#size += typeof value === "string" ? 1 + value.length : 1;
+    // A number can have as many digits as a text has characters.
+    this.#size += isScalar(node) ? 1 + (node.source?.length ?? 0) : 1;
     if (anchor) this.#anchors.set(anchor, { value, size: this.#size - before });
     return value;
   }

@@ -2,8 +2,11 @@ import type { ModelRates } from "#lib/ai-models/catalog-rules.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { RecordedCall } from "./recorded-call.ts";
 
+/** A model as it was used; the engine tells whose prices hold. */
+export type PricedModel = { engineId: string; model: string };
+
 /** Finds what a model's maker asks for it; null when nobody sells it, or nobody told. */
-export type FindRates = (call: { engineId: string; model: string }) => ModelRates | null;
+export type FindRates = (model: PricedModel) => ModelRates | null;
 
 /** What tokens cost in US dollars, or null when a rate that they need is not known. */
 export function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number | null {

@@ -78,11 +78,16 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
   };
 }
 
-/** Leaves out the summary of a worker's or a helper's work whose calls are on record one by one. */
-export function withoutSummaries<Call extends RecordedCall>(calls: readonly Call[], helpers: readonly Call[]): Call[] {
+/**
+ * The calls of a run without what would count twice: the sum of a worker's or a helper's work whose calls are on record
+ * one by one, and the records of the run's summaries before the last one, which replaces them.
+ */
+export function eachOnce<Call extends RecordedCall>(calls: readonly Call[], helpers: readonly Call[]): Call[] {
   const recorded = new Set(calls.flatMap(({ callId, workerId }) => [callId, workerId]));
   recorded.delete(null);
-  return [...calls, ...helpers.filter(({ callId, workerId }) => !recorded.has(callId) && !recorded.has(workerId))];
+  const summaries = helpers.findLast(({ part }) => part === "summarizer");
+  const isNew = (call: Call) => !recorded.has(call.callId) && !recorded.has(call.workerId);
+  return [...calls, ...helpers.filter((call) => isNew(call) && (call.part !== "summarizer" || call === summaries))];
 }
 
 function payerOf(engineId: string, provider: string, credentialKind: string | null): CostBasis {

@@ -6,6 +6,7 @@ import { temporaryRuns } from "#test/runs.ts";
 import { createSqliteRunBus } from "../execution/run-bus.ts";
 import { pricedUsageEvent, RunPricing } from "./run-costs.ts";
 import { Usage } from "./usage.ts";
+import { UsageLedger } from "./usage-ledger.ts";
 import type { ModelCall, UsageWrite } from "./usage-write.ts";
 
 const M = 1_000_000;
@@ -145,7 +146,10 @@ test("a cost that is not known is settled when the catalog tells the price", asy
   const id = run(API, call({ tokens: { inputTokens: M } }));
   end(id);
   pricing.freeze(id);
+  const read = vi.spyOn(UsageLedger.prototype, "modelCalls");
   expect(costsOf(id)).toMatchObject({ cost: null });
+  // Else every look at a thread would read all calls of such runs.
+  expect(read).not.toHaveBeenCalled();
   rates["gpt-9"] = { input: 2 };
   expect(costsOf(id)).toMatchObject({ cost: 2 });
   rates["gpt-9"] = { input: 4 };
@@ -153,6 +157,22 @@ test("a cost that is not known is settled when the catalog tells the price", asy
   expect(sqlite.prepare("SELECT cost, billable_cost AS billable FROM run_cost_snapshots").all()).toEqual([
     { cost: 2, billable: 2 },
   ]);
+});
+
+test("a prompt that a working run took along, and gave back, costs what its own turn costs", async () => {
+  const { bring, costsOf, end, run, runs, sqlite, usage } = await withPrices();
+  const working = run(API);
+  bring(runs.get(working), "running");
+  const taken = run({ ...API, queueIntent: "current_work" });
+  expect(runs.claimCurrentWork(working, taken, true)).toBe(true);
+  expect(costsOf(taken)).toMatchObject({ cost: 0 });
+  expect(sqlite.prepare("SELECT count(*) AS count FROM run_cost_snapshots").get()).toEqual({ count: 0 });
+
+  end(working);
+  expect(runs.restoreUndeliveredPrompts(working)).toEqual([taken]);
+  usage.record(taken, call({ tokens: { inputTokens: M } }));
+  end(taken);
+  expect(costsOf(taken)).toMatchObject({ cost: 1 });
 });
 
 test("an engine's own figures count where the ledger has less", async () => {

@@ -3,6 +3,7 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { RunCosts } from "../conversation-view.ts";
 import type { Log } from "../log.ts";
 import type { Database } from "../storage/database.ts";
+import { IS_ABSORBED } from "../storage/runs/run-kinds.ts";
 import type { PriceCatalog } from "./catalog.ts";
 import type { LedgerRecord } from "./recorded-call.ts";
 import { helperCall, innerRecord, modelCall } from "./recorded-call.ts";
@@ -66,7 +67,7 @@ export class RunPricing {
     const news = new Map<string, RunPrice>();
     const open = runs.filter(({ id }) => {
       const frozen = prices.get(id);
-      return !frozen || !isPriced(frozen);
+      return !frozen || this.#canSettle(frozen);
     });
     const current = this.#price(open);
     for (const run of open) {
@@ -76,6 +77,11 @@ export class RunPricing {
       if (!isLive(run) && (!frozen || isPriced(price))) news.set(run.id, price);
     }
     return { prices, news };
+  }
+
+  /** Whether the catalog has come to know a price that was missing. Without one, a look at the ledger tells nothing new. */
+  #canSettle(frozen: RunPrice): boolean {
+    return !isPriced(frozen) && frozen.unpriced.some((model) => this.#catalog.rates(model) !== null);
   }
 
   /** The payloads of a run's direct receipts about usage, in the order in which they were stored. */
@@ -156,13 +162,17 @@ export class RunPricing {
     return new Map(rows.map((row) => [row["run_id"] as string, JSON.parse(row["usage_json"] as string)]));
   }
 
-  /** The table's own columns are for those who add up costs by themselves; an unknown amount counts as none there. */
+  /**
+   * The table's own columns are for those who add up costs by themselves; an unknown amount counts as none there.
+   * A prompt that a working run took along has no cost to freeze, and may yet come to have a turn of its own.
+   */
   #store(prices: ReadonlyMap<string, RunPrice>): void {
     if (prices.size === 0) return;
     const write = this.#database.sqlite.prepare(
       `INSERT INTO run_cost_snapshots (run_id, usage_json, usage_accounting_json, cost, billable_cost, provider_cost,
          cost_basis, cost_breakdown_json, credential_kind, frozen_at, updated_at)
-       VALUES (:runId, :usage, :accounting, :cost, :billable, :provider, :basis, :breakdown, :credentialKind, :now, :now)
+       SELECT :runId, :usage, :accounting, :cost, :billable, :provider, :basis, :breakdown, :credentialKind, :now, :now
+       FROM runs WHERE id = :runId AND (${IS_ABSORBED}) IS NOT TRUE
        ON CONFLICT (run_id) DO UPDATE SET usage_json = excluded.usage_json,
          usage_accounting_json = excluded.usage_accounting_json, cost = excluded.cost,
          billable_cost = excluded.billable_cost, provider_cost = excluded.provider_cost,

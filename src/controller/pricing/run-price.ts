@@ -2,10 +2,10 @@ import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
 import { conversationRunSchema } from "#shared/product/conversation.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
 import type { RunCosts } from "../conversation-view.ts";
-import type { FindRates } from "./call-cost.ts";
+import type { FindRates, PricedModel } from "./call-cost.ts";
 import { billable, callCost } from "./call-cost.ts";
 import type { RecordedCall, RunModel } from "./recorded-call.ts";
-import { recordedCall, withoutSummaries } from "./recorded-call.ts";
+import { eachOnce, recordedCall } from "./recorded-call.ts";
 
 /** What a part of a run costs at its maker's prices, and what the person pays of it; null where that is not known. */
 type Part = { cost: number | null; billable: number | null };
@@ -16,6 +16,8 @@ export type RunPrice = Pick<RunCosts, "credentialKind" | "contextWindow" | "cont
   accounting: UsageAccounting | null;
   basis: CostBasis;
   parts: { [Name in CostPart]?: Part };
+  /** The models whose price was not known. */
+  unpriced: PricedModel[];
 };
 
 /** What is on record of a run. */
@@ -43,8 +45,15 @@ export function priceRun(
   run: RunModel & { isLive: boolean },
   { calls, credential, helpers }: RunLedger,
   native: NativeUsage | null,
-  findRates: FindRates,
+  ratesOf: FindRates,
 ): RunPrice {
+  const unpriced = new Map<string, PricedModel>();
+  const findRates: FindRates = ({ engineId, model }) => {
+    const rates = ratesOf({ engineId, model });
+    if (!rates) unpriced.set(`${engineId} ${model}`, { engineId, model });
+    return rates;
+  };
+
   const own = calls.filter(({ part }) => part === "run");
   const whole = recordedCall("run", credential ?? {}, { ...run, model: native?.model ?? run.model });
   const recorded = own.reduce((sum, { tokens }) => (tokens ? addTokens(sum, tokens) : sum), NO_USAGE);
@@ -61,12 +70,10 @@ export function priceRun(
         ? own.map((call) => priceOf(call)).reduce(addParts, { cost: 0, billable: 0 })
         : priceOf({ ...whole, tokens: counted, statedCost: null }),
   };
-  for (const call of withoutSummaries(calls, helpers)) {
+  for (const call of eachOnce(calls, helpers)) {
     if (call.part === "run") continue;
-    const price = priceOf(call);
-    // A run has one record of its summaries, which the next one replaces.
-    const before = call.part === "summarizer" ? undefined : parts[call.part];
-    parts[call.part] = before ? addParts(before, price) : price;
+    const before = parts[call.part];
+    parts[call.part] = before ? addParts(before, priceOf(call)) : priceOf(call);
   }
   return {
     usage: isRecorded ? recorded : counted,
@@ -76,6 +83,7 @@ export function priceRun(
     contextWindow: native?.contextWindow || null,
     contextTokens: native?.contextTokens || null,
     parts,
+    unpriced: [...unpriced.values()],
   };
 }
 

@@ -11,12 +11,16 @@ const API = "api:openai/gpt-9";
 
 async function withSpend() {
   const stores = await temporaryThreads();
-  const { database, set, start } = stores;
+  const { database, start } = stores;
   const settings = new Settings(database);
   const catalog = { rates: ({ model }: { model: string }) => (model === "gpt-9" ? { input: 1 } : null) };
   const usage = new Usage(database);
+  const end = (id: string) =>
+    void database.sqlite.prepare("UPDATE runs SET status = 'done', ended_at = '2026' WHERE id = ?").run(id);
   return {
     ...stores,
+    usage,
+    end,
     device: new DeviceUsage(database),
     spend: new DeviceSpend({ database, settings, catalog }),
     /** Records a call of a new run, which has ended unless it is said to be at work. */
@@ -25,10 +29,7 @@ async function withSpend() {
       const run = start({ intent: { prompt: "Go", engineId, model } }).firstRun;
       const payload = { callId: "c", status: status as "complete", tokens: { inputTokens } };
       usage.record(run.id, { kind: "modelCall", payload });
-      if (ended) {
-        set(run, "done");
-        database.sqlite.prepare("UPDATE runs SET ended_at = '2026' WHERE id = ?").run(run.id);
-      }
+      if (ended) end(run.id);
       return run.id;
     },
   };
@@ -76,7 +77,7 @@ test("the overview sums up calls by day, month, provider and project", async () 
 
 test("a budget pauses new paid work alone, when it is spent or may be", async () => {
   setClock("2026-02-28T12:00:00Z");
-  const { call, spend } = await withSpend();
+  const { call, end, spend } = await withSpend();
   const refusal = (engineId = API, paid?: boolean) => {
     try {
       spend.assertCanStart(engineId, paid === undefined ? {} : { paid });
@@ -104,19 +105,22 @@ test("a budget pauses new paid work alone, when it is spent or may be", async ()
   expect(refusal("api:elevenlabs/budget-check", true)).toBe(reached("monthly", "2.00"));
 
   spend.setBudgets({ dailyUsd: 2.5, monthlyUsd: null });
-  call(API, { status: "started", ended: false, inputTokens: 0 });
+  const working = call(API, { status: "started", ended: false, inputTokens: 0 });
   expect(refusal()).toBeNull();
-  call(API, { status: "started", inputTokens: 0 });
+  end(working);
   expect(refusal()).toBe(unknown("daily"));
   expect(() => spend.setBudgets({ dailyUsd: -1, monthlyUsd: null })).toThrow();
 });
 
 test("what runs would have cost counts what a subscription covers, and says what is not known", async () => {
-  const { call, spend } = await withSpend();
+  const { call, spend, usage } = await withSpend();
   const ids = [call("codex:gpt-9"), call("codex:new"), call("api:custom-openai/a", { status: "failed" }), "no-run"];
+  // The record of a run's summaries replaces the one before.
+  for (const inputTokens of [M, 2 * M])
+    usage.record(ids[0]!, { kind: "direct", payload: { kind: "summarizer", payload: { inputTokens } } });
   const costs = spend.effectiveForRuns(ids);
   expect(ids.map((id) => costs.get(id))).toEqual([
-    { costUsd: 1, unknownCosts: 0 },
+    { costUsd: 3, unknownCosts: 0 },
     { costUsd: 0, unknownCosts: 1 },
     { costUsd: 0, unknownCosts: 0 },
     undefined,

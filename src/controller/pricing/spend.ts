@@ -5,6 +5,7 @@ import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
 import { callCost } from "./call-cost.ts";
 import type { PriceCatalog } from "./catalog.ts";
+import { isUnderWay, PaidCalls } from "./paid-calls.ts";
 import type { SpendCall } from "./usage-ledger.ts";
 import { UsageLedger } from "./usage-ledger.ts";
 
@@ -19,18 +20,20 @@ export class SpendBudgetExceeded extends Error {
 /** What this device spends on models, and the person's budgets for it. Days and months are those of UTC. */
 export class DeviceSpend {
   readonly #ledger: UsageLedger;
+  readonly #paidCalls: PaidCalls;
   readonly #settings: Settings;
   readonly #catalog: Pick<PriceCatalog, "rates">;
 
   constructor(options: { database: Database; settings: Settings; catalog: Pick<PriceCatalog, "rates"> }) {
     this.#ledger = new UsageLedger(options.database);
+    this.#paidCalls = new PaidCalls(this.#ledger);
     this.#settings = options.settings;
     this.#catalog = options.catalog;
   }
 
   overview(): SpendOverview {
     const asOf = new Date().toISOString();
-    const calls = this.#ledger.callsSince().filter(({ recordedAt }) => recordedAt <= asOf);
+    const calls = this.#allCalls().filter(({ recordedAt }) => recordedAt <= asOf);
     const since = (start: string) => this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
     const inProjects = calls.filter((call): call is SpendCall & { run: object } => call.run !== null);
     return {
@@ -59,7 +62,7 @@ export class DeviceSpend {
     const { dailyUsd, monthlyUsd } = this.#budgets();
     if (!paid || (dailyUsd === null && monthlyUsd === null)) return;
     const now = new Date().toISOString();
-    const calls = this.#ledger.callsSince(monthlyUsd === null ? dayOf(now) : monthOf(now));
+    const calls = this.#paidCalls.since(monthOf(now));
     for (const [period, limit, start] of [
       ["daily", dailyUsd, dayOf(now)],
       ["monthly", monthlyUsd, monthOf(now)],
@@ -96,6 +99,11 @@ export class DeviceSpend {
         ];
       }),
     );
+  }
+
+  #allCalls(): SpendCall[] {
+    const ofRuns = this.#ledger.callsOfRuns(this.#ledger.runIds());
+    return [...[...ofRuns.values()].flat(), ...this.#ledger.deviceCalls()];
   }
 
   #budgets(): SpendBudgets {
@@ -141,9 +149,6 @@ export class DeviceSpend {
 
   readonly #findRates = (call: { engineId: string; model: string }) => this.#catalog.rates(call);
 }
-
-/** A call that its run still waits for has no cost yet; after the run's end it has one that nobody told. */
-const isUnderWay = ({ run, state }: SpendCall) => state === "open" && run?.hasEnded === 0;
 
 const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);
 const monthOf = (instant: string) => instant.slice(0, "2026-01".length);

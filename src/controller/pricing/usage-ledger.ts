@@ -1,6 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import type { LedgerRecord, RecordedCall } from "./recorded-call.ts";
-import { helperCall, modelCall, recordedCall, withoutSummaries } from "./recorded-call.ts";
+import { eachOnce, helperCall, modelCall, recordedCall } from "./recorded-call.ts";
 
 /** The run that a call was made for. */
 type SpendRun = {
@@ -15,7 +15,6 @@ type SpendRun = {
 export type SpendCall = RecordedCall & { recordedAt: string; run: SpendRun | null };
 
 type RunRow = { runId: string; recordedAt: string; json: string };
-type PagedRow = RunRow & { row: number };
 
 const PAGE = 1_000;
 
@@ -30,9 +29,9 @@ const IS_ABOUT_USAGE = `write_json GLOB '{"kind":"direct"*'
 export class UsageLedger {
   readonly #callsOfRuns;
   readonly #receiptsOfRuns;
-  readonly #calls;
-  readonly #receipts;
   readonly #deviceReceipts;
+  readonly #runIds;
+  readonly #rows;
   readonly #run;
 
   constructor({ sqlite }: Database) {
@@ -46,14 +45,12 @@ export class UsageLedger {
          ON receipt_key > 'relay:' || run.value || ':' AND receipt_key < 'relay:' || run.value || ';'
        WHERE ${IS_ABOUT_USAGE} ORDER BY receipt.rowid`,
     );
-    const page = (columns: string, table: string, condition = "true") =>
-      sqlite.prepare(
-        `SELECT rowid AS row, ${columns} FROM ${table}
-         WHERE rowid < ? AND ${condition} ORDER BY rowid DESC LIMIT ${PAGE}`,
-      );
-    this.#calls = page(CALL, "model_calls");
-    this.#receipts = page(`run_id AS runId, ${RECEIPT}`, "usage_receipts", IS_ABOUT_USAGE);
-    this.#deviceReceipts = page(RECEIPT, "device_usage_receipts");
+    this.#deviceReceipts = sqlite.prepare(`SELECT ${RECEIPT} FROM device_usage_receipts WHERE created_at >= ?`);
+    this.#runIds = sqlite.prepare("SELECT DISTINCT run_id FROM usage_receipts");
+    this.#rows = sqlite.prepare(
+      `SELECT rowid AS row, run_id AS runId, created_at AS recordedAt FROM usage_receipts
+       WHERE rowid > ? AND rowid < ? ORDER BY rowid DESC LIMIT ${PAGE}`,
+    );
     this.#run = sqlite.prepare(
       `SELECT engine_id AS engineId, model, ended_at IS NOT NULL AS hasEnded,
          projects.id AS projectId, projects.name AS projectName
@@ -72,30 +69,33 @@ export class UsageLedger {
     return recordsByRun(this.#receiptsOfRuns.all(JSON.stringify(runIds)) as RunRow[]);
   }
 
-  /** Every call of the runs, each once. */
+  /** Every run that was written about. */
+  runIds(): string[] {
+    return this.#runIds.all().map((row) => row["run_id"] as string);
+  }
+
+  /**
+   * The runs that were written about since the instant, by receipts after the given row, and the last row by now.
+   * Rows are written in the order of time but where the clock was set, so only a whole page of older ones ends the search.
+   */
+  runsSince(since: string, afterRow: number): { runIds: Set<string>; lastRow: number } {
+    const runIds = new Set<string>();
+    let lastRow = afterRow;
+    for (let before = Number.MAX_SAFE_INTEGER; ; ) {
+      const rows = this.#rows.all(afterRow, before) as { row: number; runId: string; recordedAt: string }[];
+      const fitting = rows.filter(({ recordedAt }) => recordedAt >= since);
+      for (const { runId } of fitting) runIds.add(runId);
+      lastRow = Math.max(lastRow, rows[0]?.row ?? 0);
+      if (fitting.length === 0 || rows.length < PAGE) return { runIds, lastRow };
+      before = rows.at(-1)!.row;
+    }
+  }
+
+  /** Every call of the runs, each once. Runs without a call are left out. */
   callsOfRuns(runIds: readonly string[]): Map<string, SpendCall[]> {
     const ids = JSON.stringify(runIds);
-    return this.#spendCalls(this.#callsOfRuns.all(ids) as RunRow[], this.#receiptsOfRuns.all(ids) as RunRow[]);
-  }
-
-  /** Every call that was recorded since the instant, or at all, each once. */
-  callsSince(since = ""): SpendCall[] {
-    const calls = newest((row) => this.#calls.all(row) as PagedRow[], since);
-    const receipts = newest((row) => this.#receipts.all(row) as PagedRow[], since);
-    const device = newest((row) => this.#deviceReceipts.all(row) as PagedRow[], since);
-    return [
-      ...[...this.#spendCalls(calls, receipts).values()].flat(),
-      ...device.map(({ json, recordedAt }) => ({
-        ...recordedCall("run", JSON.parse(json), { engineId: null, model: null }),
-        recordedAt,
-        run: null,
-      })),
-    ];
-  }
-
-  #spendCalls(calls: readonly RunRow[], receipts: readonly RunRow[]): Map<string, SpendCall[]> {
-    const callsByRun = Map.groupBy(calls, ({ runId }) => runId);
-    const receiptsByRun = Map.groupBy(receipts, ({ runId }) => runId);
+    const callsByRun = Map.groupBy(this.#callsOfRuns.all(ids) as RunRow[], ({ runId }) => runId);
+    const receiptsByRun = Map.groupBy(this.#receiptsOfRuns.all(ids) as RunRow[], ({ runId }) => runId);
     const spent = new Map<string, SpendCall[]>();
     for (const runId of new Set([...callsByRun.keys(), ...receiptsByRun.keys()])) {
       const run = this.#run.get(runId) as SpendRun;
@@ -108,25 +108,19 @@ export class UsageLedger {
         const call = helperCall(JSON.parse(json), run);
         return call ? [{ ...call, recordedAt, run }] : [];
       });
-      const all = withoutSummaries(own, helpers);
+      const all = eachOnce(own, helpers);
       if (all.length > 0) spent.set(runId, all);
     }
     return spent;
   }
-}
 
-/**
- * The rows since the instant, without reading the years before it. Rows are written in the order of time but where the
- * clock was set, so only a whole page of older ones ends the search.
- */
-function newest(rowsBefore: (row: number) => PagedRow[], since: string): PagedRow[] {
-  const found: PagedRow[] = [];
-  for (let before = Number.MAX_SAFE_INTEGER; ; ) {
-    const rows = rowsBefore(before);
-    const fitting = rows.filter(({ recordedAt }) => recordedAt >= since);
-    found.push(...fitting);
-    if (fitting.length === 0 || rows.length < PAGE) return found;
-    before = rows.at(-1)!.row;
+  /** The calls that were made outside any run since the instant, or at all. */
+  deviceCalls(since = ""): SpendCall[] {
+    return (this.#deviceReceipts.all(since) as Omit<RunRow, "runId">[]).map(({ json, recordedAt }) => ({
+      ...recordedCall("run", JSON.parse(json), { engineId: null, model: null }),
+      recordedAt,
+      run: null,
+    }));
   }
 }
 

@@ -1,6 +1,7 @@
 import { parseHealth, parseRoutes } from "./app-routes.ts";
 import type { AppConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
+import { translateLegacySecretKeys } from "./legacy-secret-keys.ts";
 import { parseSecretBindings } from "./secret-bindings.ts";
 import { parseSecrets } from "./secrets.ts";
 import {
@@ -24,26 +25,27 @@ export function parseApp(name: string, value: YamlValue): AppConfig {
     throw new AppsYamlError(`Invalid app name "${name}". Use letters, numbers, dashes, or underscores.`);
   const at = `apps.${name}`;
   if (!(value instanceof Map)) throw new AppsYamlError(`${at} must be a YAML mapping.`);
+  const settings = translateLegacySecretKeys(value);
 
   // The first fault in this order is the one that is told.
-  const port = parsePort(setting(value, "port"), `${at}.port`);
-  const rewritesHost = parseRewriteHost(setting(value, "rewrite_host", "rewriteHost"), port, at);
-  const env = environmentMap(setting(value, "env"), `${at}.env`);
-  const needs = parseNeeds(setting(value, "needs"), `${at}.needs`);
+  const port = parsePort(setting(settings, "port"), `${at}.port`);
+  const rewritesHost = parseRewriteHost(setting(settings, "rewrite_host", "rewriteHost"), port, at);
+  const env = environmentMap(setting(settings, "env"), `${at}.env`);
+  const needs = parseNeeds(setting(settings, "needs"), `${at}.needs`);
   return {
     name,
-    dirPath: parseDirPath(setting(value, "dir_path", "dirPath"), `${at}.dir_path`),
-    whenExists: parseWhen(setting(value, "when"), `${at}.when`),
+    dirPath: parseDirPath(setting(settings, "dir_path", "dirPath"), `${at}.dir_path`),
+    whenExists: parseWhen(setting(settings, "when"), `${at}.when`),
     port,
-    hmrPort: parsePort(setting(value, "hmr_port", "hmrPort"), `${at}.hmr_port`),
+    hmrPort: parsePort(setting(settings, "hmr_port", "hmrPort"), `${at}.hmr_port`),
     ...(rewritesHost && { rewriteHost: true }),
-    routes: parseRoutes(setting(value, "routes"), `${at}.routes`),
+    routes: parseRoutes(setting(settings, "routes"), `${at}.routes`),
     env,
-    setup: commandList(setting(value, "setup"), `${at}.setup`),
-    startup: commandList(setting(value, "startup"), `${at}.startup`),
-    health: parseHealth(setting(value, "health"), at, port),
-    secretsFrom: parseSecretBindings(`${at}.secrets_from`, setting(value, "secrets_from")),
-    secrets: parseSecrets(setting(value, "secrets"), `${at}.secrets`, env),
+    setup: commandList(setting(settings, "setup"), `${at}.setup`),
+    startup: commandList(setting(settings, "startup"), `${at}.startup`),
+    health: parseHealth(setting(settings, "health"), at, port),
+    secretsFrom: parseSecretBindings(`${at}.secrets_from`, setting(settings, "secrets_from")),
+    secrets: parseSecrets(setting(settings, "secrets"), `${at}.secrets`, env),
     ...(needs && { needs }),
   };
 }

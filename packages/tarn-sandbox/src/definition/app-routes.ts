@@ -14,8 +14,7 @@ export function parseRoutes(value: YamlValue, path: string): AppRoute[] {
   return value.map((route, index): AppRoute => {
     const at = `${path}[${index}]`;
     if (!(route instanceof Map)) throw new AppsYamlError(`${at} must be a mapping with path, prefix, or subdomain.`);
-    const kind = onlyKey(route, ["path", "prefix", "subdomain"]);
-    const target = setting(route, kind ?? "");
+    const [kind, target] = onlySetting(route, ["path", "prefix", "subdomain"]);
     switch (kind) {
       case "path":
         return { kind, path: routePath(target, `${at}.path`) };
@@ -36,8 +35,7 @@ export function parseHealth(value: YamlValue, app: string, port: number | null):
   return value.map((check, index): AppHealthCheck => {
     const at = `${app}.health[${index}]`;
     if (!(check instanceof Map)) throw new AppsYamlError(`${at} must be a mapping with endpoint or exists.`);
-    const kind = onlyKey(check, ["endpoint", "exists", "tcp"]);
-    const target = setting(check, kind ?? "");
+    const [kind, target] = onlySetting(check, ["endpoint", "exists", "tcp"]);
     switch (kind) {
       case "endpoint":
         if (port === null)
@@ -53,10 +51,10 @@ export function parseHealth(value: YamlValue, app: string, port: number | null):
   });
 }
 
-/** Which of the keys the mapping has, when it is a single one. A key without a value counts. */
-function onlyKey<Key extends string>(mapping: YamlMapping, keys: readonly Key[]): Key | null {
+/** The one of the keys that the mapping has, and its value; nulls for none or several. A key without a value counts. */
+function onlySetting<Key extends string>(mapping: YamlMapping, keys: readonly Key[]): [Key | null, YamlValue] {
   const [key, other] = keys.filter((candidate) => mapping.has(candidate));
-  return key === undefined || other !== undefined ? null : key;
+  return key === undefined || other !== undefined ? [null, null] : [key, setting(mapping, key)];
 }
 
 function routePath(value: YamlValue, path: string): string {

@@ -1,25 +1,13 @@
 import { setting } from "./value-rules.ts";
-import type { YamlMapping, YamlValue } from "./yaml-document.ts";
+import type { YamlMapping } from "./yaml-document.ts";
 
 const NESTED_KEYS = ["onepassword", "onePassword"];
 const TYPE_KEYS = ["onepassword_source_type", "onePasswordSourceType"];
 const ITEM_KEYS = ["onepassword_source_item_id", "onePasswordSourceItemId"];
 const LEGACY_KEYS = new Set([...NESTED_KEYS, ...TYPE_KEYS, ...ITEM_KEYS]);
 
-/** Turns the keys that once named 1Password items, of a whole apps file, into bindings under `secrets_from`. */
-export function translateLegacySecretKeys(document: YamlValue): YamlValue {
-  if (!(document instanceof Map)) return document;
-  const translated = translateLevel(document);
-  const apps = translated.get("apps");
-  if (!(apps instanceof Map)) return translated;
-  const translatedApps = Array.from(
-    apps,
-    ([name, app]) => [name, app instanceof Map ? translateLevel(app) : app] as const,
-  );
-  return new Map(translated).set("apps", new Map(translatedApps));
-}
-
-function translateLevel(level: YamlMapping): YamlMapping {
+/** Turns the keys that once named a 1Password item, of a whole apps file or of an app, into a binding. */
+export function translateLegacySecretKeys(level: YamlMapping): YamlMapping {
   if (![...level.keys()].some((key) => LEGACY_KEYS.has(key))) return level;
   const translated: YamlMapping = new Map([...level].filter(([key]) => !LEGACY_KEYS.has(key)));
 

@@ -19,10 +19,10 @@ const ROOT_APP_KEYS = ["port", "startup"];
 /** Reads an apps file. The first fault is thrown as an `AppsYamlError`. */
 export function parseAppsYaml(text: string): AppsConfig {
   if (text.trim() === "") return emptyConfig();
-  const document = translateLegacySecretKeys(readYaml(text));
+  const document = readYaml(text);
   if (document === null) return emptyConfig();
   if (!(document instanceof Map)) throw new AppsYamlError("tarn.apps.yml must be a YAML mapping.");
-  return parseDocument(document);
+  return parseDocument(translateLegacySecretKeys(document));
 }
 
 /** Reads an apps file, and refuses tool versions that the tools image would ignore. */

@@ -71,7 +71,7 @@ test("a text that can't be parsed and another project's copy change nothing", as
   expect(configs.list(projectId).size).toBe(0);
 });
 
-test("a stored text that a later version refuses is a result", async () => {
+test("a stored text that a later version refuses is a result, and stays where it is", async () => {
   const { configs, projectId, workspaceId, resolve, sqlite } = await stored();
   configs.save(projectId, workspaceId, null, "apps: {}");
   const { fingerprint } = await resolve();
@@ -79,4 +79,6 @@ test("a stored text that a later version refuses is a result", async () => {
   const refused = await resolve();
   expect(refused.read).toMatchObject({ ok: false, reason: "invalid", path: "tarn.apps.yml" });
   expect(refused.fingerprint).not.toBe(fingerprint);
+  expect(() => configs.promote(projectId, workspaceId, null)).toThrow('Top-level "port"');
+  expect(configs.overrides(workspaceId).get("")).toBe("port: 1");
 });

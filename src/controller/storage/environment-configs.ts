@@ -67,7 +67,8 @@ export class ProjectEnvironmentConfigs {
   }
 
   /** Finds the apps file of each repository, and what they declare together. A file that can't be used is a result. */
-  async resolve({ projectId, workspaceId, root, repoDirs }: EnvironmentConfigRequest) {
+  async resolve(request: EnvironmentConfigRequest): Promise<EnvironmentConfigResolution> {
+    const { projectId, workspaceId, root, repoDirs } = request;
     if (workspaceId !== undefined) this.#assertWorkspace(projectId, workspaceId);
     const baselines = this.list(projectId);
     const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
@@ -87,17 +88,17 @@ export class ProjectEnvironmentConfigs {
         projectAppsYaml,
         appsYaml: effective.source ?? null,
         configScope: override === undefined ? "project" : "workspace",
-        divergesFromProject: Boolean(override?.trim()) && !sameYamlDocument(override!, projectAppsYaml),
+        divergesFromProject:
+          override !== undefined && override.trim() !== "" && !sameYamlDocument(override, projectAppsYaml),
       };
     });
 
     const effective = new Map(configs.map((config) => [config.dir, config.effective]));
-    const resolution: EnvironmentConfigResolution = {
+    return {
       configs,
       read: await readWorkspaceAppsYaml(repoDirs, (dir) => effective.get(dir)!),
       fingerprint: fingerprintOf(configs),
     };
-    return resolution;
   }
 
   async fingerprint(request: EnvironmentConfigRequest): Promise<string> {

@@ -7,6 +7,7 @@ import { parseBase64DataUrl } from "./base64-data-url.ts";
 export class AttachmentRefused extends Refusal {}
 
 const MAX_FILENAME = 255;
+const MAX_MEDIA_TYPE = 255;
 
 const ALLOWED_FAMILIES = /^(?:image\/|text\/|application\/vnd\.)/;
 const ALLOWED_TYPES = new Set([
@@ -24,7 +25,7 @@ const ALLOWED_TYPES = new Set([
 export const RunAttachmentInputSchema = z.object({
   filename: z.string().min(1).max(MAX_FILENAME),
   /** For a data URL that names none. */
-  mediaType: z.string().min(1).max(255),
+  mediaType: z.string().min(1).max(MAX_MEDIA_TYPE),
   url: z.string().min(1),
   /** Only the sender's claim: the size is measured. */
   byteSize: z.int().min(0).optional(),
@@ -43,6 +44,7 @@ export function normalizeRunAttachment(input: RunAttachmentInput): NormalizedAtt
   if (!data) throw refuse("must be a base64 data URL.");
   const mediaType = normalizeMediaType(data.mediaType || input.mediaType);
   if (!isAllowedMediaType(mediaType)) throw refuse(`has unsupported media type ${mediaType}.`);
+  if (mediaType.length > MAX_MEDIA_TYPE) throw refuse("has an invalid media type.");
   if (!/^[a-z0-9+/]*={0,2}$/i.test(data.payload) || data.payload.length % 4 === 1) throw refuse("is not valid base64.");
   const content = Buffer.from(data.payload, "base64");
   if (content.length > MAX_RUN_ATTACHMENT_BYTES)

@@ -100,7 +100,7 @@ test("nothing is written when a file is refused or cannot be written", async () 
       [...files.slice(1), { ...input("b/zip"), url: "data:application/zip;base64," }],
       "b/zip has unsupported media type application/zip.",
     ],
-    [[{ ...input("b/long"), url: `data:text/${"x".repeat(251)};base64,` }], "long has an invalid media type."],
+    [[{ ...input("b/long"), url: `data:text/${"x".repeat(251)};base64,` }], "b/long has an invalid media type."],
   ] as const)
     await expect(attachments.stage(randomUUID(), raw)).rejects.toThrow(new AttachmentRefused(message));
   expect(await attachments.stage(randomUUID(), undefined)).toEqual([]);

@@ -4,7 +4,7 @@ import { readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { DatabaseSync, SQLInputValue } from "node:sqlite";
 import { uuidSchema } from "#shared/ids.ts";
-import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import type { Log } from "../log.ts";
 import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../workspace/paths.ts";
 import type { NormalizedAttachment } from "./attachment-input.ts";
@@ -17,7 +17,6 @@ import { preprocessImageForModel } from "./model-image.ts";
 import type { InsertAttachmentRows, StagedAttachment } from "./runs/staged-attachment.ts";
 
 const ATTACHMENTS_DIRNAME = "attachments";
-const MAX_MEDIA_TYPE = 255;
 
 export type AttachmentSummary = { id: string; filename: string; mediaType: string; byteSize: number };
 export type ThreadAttachmentSummary = AttachmentSummary & { runId: string };
@@ -63,7 +62,7 @@ export class RunAttachments {
     const staged: StagedAttachment[] = [];
     try {
       for (const [ordinal, upload] of uploads.entries()) {
-        const { content, mediaType } = await this.#prepared(upload);
+        const { content, mediaType } = await preprocessImageForModel(upload.content, upload.mediaType, this.#log);
         const { filename } = upload;
         const file = {
           id: randomUUID(),
@@ -205,11 +204,6 @@ export class RunAttachments {
       .all(...values) as AttachmentRow[];
   }
 
-  async #prepared(upload: NormalizedAttachment): Promise<{ content: Buffer; mediaType: string }> {
-    const prepared = await preprocessImageForModel(upload.content, upload.mediaType, this.#log);
-    return prepared.content.length > MAX_RUN_ATTACHMENT_BYTES ? upload : prepared;
-  }
-
   async #undo(step: () => Promise<void>): Promise<void> {
     try {
       await step();
@@ -242,12 +236,7 @@ function checkedUploads(raw: unknown): NormalizedAttachment[] {
     throw new AttachmentRefused(
       `At most ${MAX_RUN_ATTACHMENTS} attachments, each with a file name, a media type and a data URL.`,
     );
-  return inputs.data.map((input) => {
-    const upload = normalizeRunAttachment(input);
-    if (upload.mediaType.length > MAX_MEDIA_TYPE)
-      throw new AttachmentRefused(`${upload.filename} has an invalid media type.`);
-    return upload;
-  });
+  return inputs.data.map(normalizeRunAttachment);
 }
 
 /** Only ids become parts of a path. */

@@ -1,3 +1,4 @@
+import { MAX_RUN_ATTACHMENT_BYTES } from "#shared/product/prompt-attachment-limits.ts";
 import type { Log } from "../log.ts";
 
 /** The longest edge, in pixels, that models make use of. */
@@ -31,7 +32,9 @@ export async function preprocessImageForModel(content: Buffer, mediaType: string
     const isPhoto = format === "jpeg";
     const encoded = isPhoto ? image.jpeg({ quality: 80, mozjpeg: true }) : image.png({ compressionLevel: 9 });
     const prepared = { content: await encoded.toBuffer(), mediaType: isPhoto ? "image/jpeg" : "image/png" };
-    return isTooLarge || prepared.content.length < content.length ? prepared : sent;
+    // It may have grown, and past what a window takes back.
+    const mostBytes = isTooLarge ? MAX_RUN_ATTACHMENT_BYTES : content.length - 1;
+    return prepared.content.length <= mostBytes ? prepared : sent;
   } catch (error) {
     log(
       "image preprocessing failed — storing the original bytes" +

@@ -1,11 +1,9 @@
-import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import type { Log } from "../log.ts";
 import type { NormalizedAttachment } from "./attachment-input.ts";
-import { AttachmentRefused, normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
+import { normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
 import { preprocessImageForModel } from "./model-image.ts";
 import { TodoRefused } from "./todo-refused.ts";
-
-const MAX_MEDIA_TYPE = 255;
 
 export type TodoFile = Pick<NormalizedAttachment, "filename" | "mediaType" | "content">;
 
@@ -15,13 +13,8 @@ export async function preparedTodoFiles(raw: unknown, log: Log): Promise<TodoFil
   if (!inputs.success) throw new TodoRefused(`A todo can keep at most ${MAX_RUN_ATTACHMENTS} attachments.`);
   const files: TodoFile[] = [];
   try {
-    for (const upload of inputs.data.map(normalizeRunAttachment)) {
-      const { filename, mediaType, content } = upload;
-      if (mediaType.length > MAX_MEDIA_TYPE) throw new AttachmentRefused(`${filename} has an invalid media type.`);
-      const prepared = await preprocessImageForModel(content, mediaType, log);
-      // A picture may grow by it, and then past what a window takes back.
-      files.push(prepared.content.length > MAX_RUN_ATTACHMENT_BYTES ? upload : { filename, ...prepared });
-    }
+    for (const { content, filename, mediaType } of inputs.data.map(normalizeRunAttachment))
+      files.push({ filename, ...(await preprocessImageForModel(content, mediaType, log)) });
   } catch (error) {
     throw new TodoRefused((error as Error).message || "An attachment was refused.", { cause: error });
   }

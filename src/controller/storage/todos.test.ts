@@ -59,6 +59,14 @@ test.each<[string, string, unknown, string]>([
   expect(todos.list(projectId)).toEqual([]);
 });
 
+test("a project that is removed while a todo's files are prepared gets none", async () => {
+  const { add, projectId, sqlite, todos } = await projectTodos();
+  const adding = add("Look", [file("a.txt")]);
+  sqlite.prepare("UPDATE projects SET removed_at = '2026'").run();
+  await expect(adding).rejects.toThrow("Project not found on this device.");
+  expect(todos.list(projectId)).toEqual([]);
+});
+
 test("pictures are stored as models take them, and always so that a window gets them back", async () => {
   const { add, todos } = await projectTodos();
   const photo = await sharp({ create: { width: 3_000, height: 10, channels: 3, background: "red" } })

@@ -62,6 +62,8 @@ export class LocalTodos {
 
     const id = randomUUID();
     return this.#database.transaction(() => {
+      // Meanwhile the project may have been removed.
+      this.projectFor({ projectId });
       const kept = this.#sqlite.prepare("SELECT count(*) AS count FROM project_todos WHERE project_id = ?");
       if ((kept.get(projectId)!["count"] as number) >= TODO_LIMIT)
         throw new TodoRefused(`A project can keep up to ${TODO_LIMIT} todos. Remove some first.`);

@@ -75,12 +75,13 @@ export abstract class GoalRecords {
         throw new GoalConflict("The budget of a goal must be more than $0.");
       const now = new Date().toISOString();
       const id = randomUUID();
-      this.sqlite
+      const { changes } = this.sqlite
         .prepare(
           `INSERT INTO thread_goals (id, thread_id, objective, budget_usd, max_turns, started_at, created_at, updated_at)
-           VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+           SELECT ?, id, ?, ?, ?, ?, ?, ? FROM threads WHERE id = ?`,
         )
-        .run(id, threadId, objective, budgetUsd, maxTurns ?? DEFAULT_MAX_TURNS, startedAt ?? now, now, now);
+        .run(id, objective, budgetUsd, maxTurns ?? DEFAULT_MAX_TURNS, startedAt ?? now, now, now, threadId);
+      if (changes === 0) throw new Error("Thread not found.");
       this.writeCriteria(id, criteria);
       return this.live(threadId)!;
     });
@@ -146,12 +147,8 @@ export abstract class GoalRecords {
           "INSERT OR IGNORE INTO goal_turn_accounting (goal_id, run_id) SELECT id, ? FROM thread_goals WHERE id = ?",
         )
         .run(runId, goalId);
-      const goal = this.change(
-        "turns_used = turns_used + :turns",
-        { where: "id = :goalId" },
-        { goalId, turns: changes },
-      );
-      return goal?.turnsUsed ?? 0;
+      if (changes === 1) this.change("turns_used = turns_used + 1", { where: "id = :goalId" }, { goalId });
+      return this.find("id = ?", goalId)?.turnsUsed ?? 0;
     });
   }
 

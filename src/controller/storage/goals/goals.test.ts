@@ -53,6 +53,7 @@ test("a thread has one live goal, and shows the newest that was not dismissed", 
   ]);
   expect(create).toThrow(ActiveGoalExists);
   expect(create).toThrow(expect.objectContaining({ goal: first }));
+  expect(() => create({ threadId: randomUUID() })).toThrow("Thread not found.");
 
   expect(goals.clear(threadId)).toMatchObject({
     state: "unmet",

@@ -61,7 +61,7 @@ export type Chromium = { process: ChildProcess; devTools: DevTools };
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   await freeProfile(options.profile);
-  const child = spawn(options.program, ["--remote-debugging-pipe", ...QUIET, ...argumentsFor(options)], {
+  const child = spawn(options.program, [...QUIET, ...argumentsFor(options)], {
     env: options.env,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
     // Ctrl+C in the terminal asks the application to quit, which its windows must live to see.
@@ -92,7 +92,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
  * time, or with this process, by its pipe.
  */
 export async function openOnScreen(options: ChromiumOptions, url: string, signal: AbortSignal): Promise<void> {
-  const child = spawn(options.program, ["--remote-debugging-pipe", ...argumentsFor(options), `--app=${url}`], {
+  const child = spawn(options.program, [...argumentsFor(options), `--app=${url}`], {
     env: options.env,
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     timeout: HAND_OVER_MS,
@@ -104,6 +104,7 @@ export async function openOnScreen(options: ChromiumOptions, url: string, signal
 
 function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOptions): string[] {
   return [
+    "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${appHost.name}:80 127.0.0.1:${appHost.port}`,
     // Else a bar across each window warns the person of the flag above.

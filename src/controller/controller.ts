@@ -1,9 +1,5 @@
 import { join } from "node:path";
 import type { ControllerStartup } from "#ipc/controller-status.ts";
-import type { SandboxStarter } from "#ipc/threads.ts";
-import type { TodoScope } from "#ipc/todos.ts";
-import type { LocalThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
-import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
 import type { CloseReport } from "./facade/admission.ts";
 import { Admission } from "./facade/admission.ts";
 import type { GoalTurn, WakeupFire } from "./facade/automation-runs.ts";
@@ -13,25 +9,19 @@ import { EnvironmentConfigs } from "./facade/environment-configs.ts";
 import type { DeliveryContext } from "./facade/folder-delivery.ts";
 import { FolderDelivery } from "./facade/folder-delivery.ts";
 import { goalSteps } from "./facade/goal-steps.ts";
-import { InstallationFacade } from "./facade/installation.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
-import { NotificationsFacade } from "./facade/notifications.ts";
 import { placeSources } from "./facade/place-sources.ts";
-import type { FolderChoices, ReviewedFolder } from "./facade/project-folders.ts";
 import { ProjectFolders } from "./facade/project-folders.ts";
 import { ProjectsFacade } from "./facade/projects.ts";
 import type { SideQuestion, Submission } from "./facade/runs.ts";
 import { RunsFacade } from "./facade/runs.ts";
-import { SavedPromptsFacade } from "./facade/saved-prompts.ts";
 import { SourceClaims } from "./facade/source-claims.ts";
 import { SourcesFacade } from "./facade/sources.ts";
 import type { CancelRun } from "./facade/thread-archive.ts";
 import { ThreadArchive } from "./facade/thread-archive.ts";
-import type { DeliverySettingsPatch, ThreadFork, ThreadStart } from "./facade/threads.ts";
+import type { ThreadStart } from "./facade/threads.ts";
 import { ThreadsFacade } from "./facade/threads.ts";
-import type { ScopedTodo } from "./facade/todos.ts";
-import { TodosFacade } from "./facade/todos.ts";
 import type { PrepareHooks } from "./facade/workspaces.ts";
 import { WorkspacesFacade } from "./facade/workspaces.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
@@ -46,7 +36,6 @@ import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
-import type { ReadTarget } from "./storage/notifications.ts";
 import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
 import { RunArtifacts } from "./storage/run-artifacts.ts";
@@ -78,6 +67,18 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   startersDir?: string;
 };
 
+/** What is done with the stores, by theme. What a store answers by itself needs no operation here. */
+type ThemeOperations = {
+  readonly projects: ProjectsFacade;
+  readonly environmentConfigs: EnvironmentConfigs;
+  readonly sources: SourcesFacade;
+  readonly workspaces: WorkspacesFacade;
+  readonly delivery: FolderDelivery;
+  readonly threads: ThreadsFacade;
+  readonly runs: RunsFacade;
+  readonly automation: AutomationRuns;
+};
+
 /** The controller's program lies as deep when it is built as its source does. */
 const STARTERS_DIR = join(import.meta.dirname, "../../lib/templates/starters");
 
@@ -85,7 +86,8 @@ const NEVER_STARTED = "Tarnwick closed before this run started. Retry to run it.
 
 /**
  * The state side of the controller. It builds every store and service over the one database, in the order in which
- * they need each other, and hands each operation to the file of its theme in `facade/`.
+ * they need each other. The operation table finds the operations of each theme in `operations`; those that the run side
+ * calls as well are methods here.
  */
 export class Controller {
   readonly database: Database;
@@ -109,23 +111,12 @@ export class Controller {
   readonly savedPrompts: SavedPrompts;
   readonly todos: LocalTodos;
   readonly notifications: Notifications;
+  readonly operations: ThemeOperations;
   /** What is on record about where threads work. */
   readonly placeSources: PlaceSources = placeSources(this);
 
   readonly #admission: Admission;
   readonly #listeners: Listeners;
-  readonly #installation: InstallationFacade;
-  readonly #projects: ProjectsFacade;
-  readonly #environmentConfigs: EnvironmentConfigs;
-  readonly #sources: SourcesFacade;
-  readonly #workspaces: WorkspacesFacade;
-  readonly #delivery: FolderDelivery;
-  readonly #threads: ThreadsFacade;
-  readonly #runs: RunsFacade;
-  readonly #automation: AutomationRuns;
-  readonly #savedPrompts: SavedPromptsFacade;
-  readonly #todos: TodosFacade;
-  readonly #notifications: NotificationsFacade;
 
   /** Opens the data directory and brings what is stored there back to a consistent start. */
   static async open(dataDir: string, options: ControllerOptions = {}): Promise<Controller> {
@@ -218,31 +209,29 @@ export class Controller {
     };
     this.usage.onRecorded = (runId, write) => costWrites.receiptRecorded(runId, write);
 
-    this.#installation = new InstallationFacade(admission, database, settings);
     const templates = new PublishedTemplates({ settings, starters: options.startersDir ?? STARTERS_DIR });
-    this.#projects = new ProjectsFacade({ ...services, templates });
-    this.#environmentConfigs = new EnvironmentConfigs({ ...services, store: this.environmentConfigs });
-    this.#sources = new SourcesFacade(services);
-    this.#workspaces = new WorkspacesFacade(services);
-    this.#delivery = new FolderDelivery({ ...services, planHooks: options.applyPlanHooks });
-    this.#threads = new ThreadsFacade({
-      ...services,
-      archive,
-      usage: this.usage,
-      pricing: this.pricing,
-      deliverySources: noDelivery,
-    });
-    this.#runs = new RunsFacade(services);
-    this.#automation = new AutomationRuns(services);
-    this.#savedPrompts = new SavedPromptsFacade(admission, this.savedPrompts);
-    this.#todos = new TodosFacade(admission, this.todos);
-    this.#notifications = new NotificationsFacade(admission, this.notifications);
+    this.operations = {
+      projects: new ProjectsFacade({ ...services, templates }),
+      environmentConfigs: new EnvironmentConfigs({ ...services, store: this.environmentConfigs }),
+      sources: new SourcesFacade(services),
+      workspaces: new WorkspacesFacade(services),
+      delivery: new FolderDelivery({ ...services, planHooks: options.applyPlanHooks }),
+      threads: new ThreadsFacade({
+        ...services,
+        archive,
+        usage: this.usage,
+        pricing: this.pricing,
+        deliverySources: noDelivery,
+      }),
+      runs: new RunsFacade(services),
+      automation: new AutomationRuns(services),
+    };
   }
 
   /** Settles what the last controller left unfinished, each step after the one before. */
   async #recover(): Promise<void> {
     this.workspaces.reconcile();
-    await this.#environmentConfigs.importCopyEnvironmentConfigs();
+    await this.operations.environmentConfigs.importCopyEnvironmentConfigs();
     this.runs.failUnstarted(NEVER_STARTED);
     await this.attachments.reconcile();
   }
@@ -302,283 +291,79 @@ export class Controller {
     this.#listeners.beforeFirstCopy.set(listener);
   }
 
-  getInstallation() {
-    return this.#installation.getInstallation();
-  }
-
-  getSetting(key: string) {
-    return this.#installation.getSetting(key);
-  }
-
-  setSetting(key: string, value: unknown) {
-    return this.#installation.setSetting(key, value);
-  }
-
-  storageUsage() {
-    return this.#installation.storageUsage();
-  }
-
-  listProjects() {
-    return this.#projects.listProjects();
-  }
-
-  getProject(id: string) {
-    return this.#projects.getProject(id);
-  }
-
-  projectDetails() {
-    return this.#projects.projectDetails();
-  }
-
-  renameProject(id: string, name: string) {
-    return this.#projects.renameProject(id, name);
-  }
-
-  setDefaultProject(id: string) {
-    return this.#projects.setDefaultProject(id);
-  }
-
-  setProjectIncludeUntracked(id: string, value: boolean) {
-    return this.#projects.setProjectIncludeUntracked(id, value);
-  }
-
-  grantFolder(path: string, choices?: Omit<FolderChoices, "repoDirs">) {
-    return this.#projects.grantFolder(path, choices);
-  }
-
-  reconnectProject(projectId: string, path: string, expected: ReviewedFolder) {
-    return this.#projects.reconnectProject(projectId, path, expected);
-  }
-
-  inspectFolder(path: string) {
-    return this.#projects.inspectFolder(path);
-  }
-
-  inspectProject(projectId: string) {
-    return this.#projects.inspectProject(projectId);
-  }
-
-  projectBranches(projectId: string) {
-    return this.#projects.projectBranches(projectId);
-  }
-
-  assertProjectGrant(projectId: string) {
-    return this.#projects.assertProjectGrant(projectId);
-  }
-
   projectFolderOperation<Result>(projectId: string, action: (layout: FolderLayout) => Result | Promise<Result>) {
-    return this.#projects.projectFolderOperation(projectId, action);
+    return this.operations.projects.projectFolderOperation(projectId, action);
   }
 
   projectLayout(projectId: string) {
-    return this.#projects.projectLayout(projectId);
-  }
-
-  removeProject(projectId: string) {
-    return this.#projects.removeProject(projectId);
-  }
-
-  listTemplates() {
-    return this.#projects.listTemplates();
-  }
-
-  createProjectFromTemplate(templateId: string, parentPath: string) {
-    return this.#projects.createProjectFromTemplate(templateId, parentPath);
+    return this.operations.projects.projectLayout(projectId);
   }
 
   projectSource(projectId: string, baseBranch?: string | null) {
-    return this.#sources.projectSource(projectId, baseBranch);
+    return this.operations.sources.projectSource(projectId, baseBranch);
   }
 
   snapshotProjectSource(projectId: string, filesPath: string) {
-    return this.#sources.snapshotProjectSource(projectId, filesPath);
+    return this.operations.sources.snapshotProjectSource(projectId, filesPath);
   }
 
   prebuildProjectSource(projectId: string) {
-    return this.#sources.prebuildProjectSource(projectId);
+    return this.operations.sources.prebuildProjectSource(projectId);
   }
 
   projectEnvironmentConfig(projectId: string) {
-    return this.#environmentConfigs.projectEnvironmentConfig(projectId);
+    return this.operations.environmentConfigs.projectEnvironmentConfig(projectId);
   }
 
   workspaceEnvironmentConfig(workspaceId: string) {
-    return this.#environmentConfigs.workspaceEnvironmentConfig(workspaceId);
+    return this.operations.environmentConfigs.workspaceEnvironmentConfig(workspaceId);
   }
 
   workspaceRepoDirs(workspace: Workspace) {
-    return this.#environmentConfigs.workspaceRepoDirs(workspace);
-  }
-
-  projectAppsYaml(projectId: string) {
-    return this.#environmentConfigs.projectAppsYaml(projectId);
+    return this.operations.environmentConfigs.workspaceRepoDirs(workspace);
   }
 
   prepareWorkspace(threadId: string, hooks?: PrepareHooks) {
-    return this.#workspaces.prepareWorkspace(threadId, hooks);
+    return this.operations.workspaces.prepareWorkspace(threadId, hooks);
   }
 
   refreshEnvFiles(threadId: string) {
-    return this.#workspaces.refreshEnvFiles(threadId);
-  }
-
-  getWorkspace(threadId: string) {
-    return this.#workspaces.getWorkspace(threadId);
-  }
-
-  applyPlan(threadId: string) {
-    return this.#delivery.applyPlan(threadId);
+    return this.operations.workspaces.refreshEnvFiles(threadId);
   }
 
   deliveryOperation<Result>(threadId: string, action: (context: DeliveryContext) => Result | Promise<Result>) {
-    return this.#delivery.deliveryOperation(threadId, action);
+    return this.operations.delivery.deliveryOperation(threadId, action);
   }
 
   startThread(request: ThreadStart) {
-    return this.#threads.startThread(request);
-  }
-
-  createSandboxStarter(request: SandboxStarter) {
-    return this.#threads.createSandboxStarter(request);
-  }
-
-  findThreadStart(threadId: string) {
-    return this.#threads.findThreadStart(threadId);
-  }
-
-  getThread(id: string) {
-    return this.#threads.getThread(id);
-  }
-
-  listThreads(projectId?: string) {
-    return this.#threads.listThreads(projectId);
-  }
-
-  loadConversation(threadId: string) {
-    return this.#threads.loadConversation(threadId);
-  }
-
-  runContext(threadId: string) {
-    return this.#threads.runContext(threadId);
-  }
-
-  threadSettings(target: LocalThreadSettingsTarget) {
-    return this.#threads.threadSettings(target);
-  }
-
-  updateThreadSettings(threadId: string, patch: DeliverySettingsPatch) {
-    return this.#threads.updateThreadSettings(threadId, patch);
-  }
-
-  setThreadMode(threadId: string, mode: ThreadModeSetting | null) {
-    return this.#threads.setThreadMode(threadId, mode);
-  }
-
-  renameThread(threadId: string, title: string) {
-    return this.#threads.renameThread(threadId, title);
-  }
-
-  setThreadStarred(threadId: string, value: boolean) {
-    return this.#threads.setThreadStarred(threadId, value);
-  }
-
-  setThreadPinned(threadId: string, value: boolean) {
-    return this.#threads.setThreadPinned(threadId, value);
-  }
-
-  dismissThreadAttention(threadId: string, runId: string) {
-    return this.#threads.dismissThreadAttention(threadId, runId);
-  }
-
-  forkThread(fork: ThreadFork) {
-    return this.#threads.forkThread(fork);
+    return this.operations.threads.startThread(request);
   }
 
   setThreadArchived(threadId: string, value: boolean, cancel?: CancelRun) {
-    return this.#threads.setThreadArchived(threadId, value, cancel);
-  }
-
-  listSavedPrompts() {
-    return this.#savedPrompts.listSavedPrompts();
-  }
-
-  createSavedPrompt(input: unknown) {
-    return this.#savedPrompts.createSavedPrompt(input);
-  }
-
-  updateSavedPrompt(id: string, patch: unknown) {
-    return this.#savedPrompts.updateSavedPrompt(id, patch);
-  }
-
-  removeSavedPrompt(id: string) {
-    return this.#savedPrompts.removeSavedPrompt(id);
-  }
-
-  listTodos(scope: TodoScope) {
-    return this.#todos.listTodos(scope);
-  }
-
-  addTodo(todo: ScopedTodo) {
-    return this.#todos.addTodo(todo);
-  }
-
-  setTodoDone(id: string, done: boolean) {
-    return this.#todos.setTodoDone(id, done);
-  }
-
-  removeTodo(id: string) {
-    return this.#todos.removeTodo(id);
-  }
-
-  todoAttachment(todoId: string, attachmentId: string) {
-    return this.#todos.todoAttachment(todoId, attachmentId);
-  }
-
-  listNotifications(limit?: number) {
-    return this.#notifications.listNotifications(limit);
-  }
-
-  notificationsUnreadCount() {
-    return this.#notifications.notificationsUnreadCount();
-  }
-
-  markNotificationsRead(target: ReadTarget) {
-    return this.#notifications.markNotificationsRead(target);
-  }
-
-  setNotificationViewing(subject: string, viewing: boolean) {
-    return this.#notifications.setNotificationViewing(subject, viewing);
+    return this.operations.threads.setThreadArchived(threadId, value, cancel);
   }
 
   submitRun(submission: Submission) {
-    return this.#runs.submitRun(submission);
+    return this.operations.runs.submitRun(submission);
   }
 
   acceptContextualAsk(question: SideQuestion) {
-    return this.#runs.acceptContextualAsk(question);
-  }
-
-  runAttachment(runId: string, attachmentId: string) {
-    return this.#runs.runAttachment(runId, attachmentId);
-  }
-
-  getRun(id: string) {
-    return this.#runs.getRun(id);
+    return this.operations.runs.acceptContextualAsk(question);
   }
 
   resumeGoalRun(threadId: string, busy: boolean) {
-    return this.#automation.resumeGoalRun(threadId, busy);
+    return this.operations.automation.resumeGoalRun(threadId, busy);
   }
 
   submitGoalContinuation(turn: GoalTurn) {
-    return this.#automation.submitGoalContinuation(turn);
+    return this.operations.automation.submitGoalContinuation(turn);
   }
 
   submitWakeupRun(fire: WakeupFire) {
-    return this.#automation.submitWakeupRun(fire);
+    return this.operations.automation.submitWakeupRun(fire);
   }
 
   submitGithubFollowUp(followUp: GithubFollowUp & { threadId: string }) {
-    return this.#automation.submitGithubFollowUp(followUp);
+    return this.operations.automation.submitGithubFollowUp(followUp);
   }
 }

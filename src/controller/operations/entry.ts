@@ -22,6 +22,14 @@ export function entry<Input extends z.ZodType>(
   return { input, answer: answer as OperationEntry["answer"] };
 }
 
+/** What a store answers by itself. A close waits for it, and refuses it once it has begun. */
+export function storeEntry<Input extends z.ZodType>(
+  input: Input,
+  answer: (controller: Controller, input: z.output<Input>) => unknown,
+): OperationEntry {
+  return entry(input, (controller, checked) => controller.admit(() => answer(controller, checked)));
+}
+
 /** An operation of the run side, which fails in a controller that could not start it. */
 export function executionEntry<Input extends z.ZodType>(
   input: Input,

@@ -1,13 +1,18 @@
 import { z } from "zod";
+import { storageUsage } from "../storage/disk-usage.ts";
 import { settingKey, settingValue } from "../storage/settings.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry, noInput } from "./entry.ts";
+import { noInput, storeEntry } from "./entry.ts";
 
 export const installationOperations = {
-  getInstallation: entry(noInput, (controller) => controller.getInstallation()),
-  getSetting: entry(z.strictObject({ key: settingKey }), (controller, { key }) => controller.getSetting(key)),
-  setSetting: entry(z.strictObject({ key: settingKey, value: settingValue }), (controller, { key, value }) =>
-    controller.setSetting(key, value),
-  ),
-  storageUsage: entry(noInput, (controller) => controller.storageUsage()),
+  getInstallation: storeEntry(noInput, ({ database }) => ({ installationId: database.installationId })),
+  getSetting: storeEntry(z.strictObject({ key: settingKey }), ({ settings }, { key }) => {
+    const value = settings.get(key);
+    return value === undefined ? { found: false, value: null } : { found: true, value };
+  }),
+  setSetting: storeEntry(z.strictObject({ key: settingKey, value: settingValue }), ({ settings }, { key, value }) => {
+    settings.set(key, value);
+    return null;
+  }),
+  storageUsage: storeEntry(noInput, ({ database }) => storageUsage(database)),
 } satisfies OperationEntries;

@@ -1,16 +1,17 @@
-import { notifications } from "#ipc/notifications.ts";
+import { notifications as requests } from "#ipc/notifications.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry, noInput } from "./entry.ts";
+import { noInput, storeEntry } from "./entry.ts";
 
 export const notificationOperations = {
-  listNotifications: entry(notifications["notifications.list"].request, (controller, { limit }) =>
-    controller.listNotifications(limit),
+  listNotifications: storeEntry(requests["notifications.list"].request, ({ notifications }, { limit }) =>
+    notifications.list(limit),
   ),
-  notificationsUnreadCount: entry(noInput, (controller) => controller.notificationsUnreadCount()),
-  markNotificationsRead: entry(notifications["notifications.markRead"].request, (controller, target) =>
-    controller.markNotificationsRead(target),
-  ),
-  setNotificationViewing: entry(notifications["notifications.setViewing"].request, (controller, { subject, viewing }) =>
-    controller.setNotificationViewing(subject, viewing),
+  notificationsUnreadCount: storeEntry(noInput, ({ notifications }) => ({ count: notifications.unreadCount() })),
+  markNotificationsRead: storeEntry(requests["notifications.markRead"].request, ({ notifications }, target) => ({
+    marked: notifications.markRead(target),
+  })),
+  setNotificationViewing: storeEntry(
+    requests["notifications.setViewing"].request,
+    ({ notifications }, { subject, viewing }) => ({ marked: notifications.setViewing(subject, viewing) }),
   ),
 } satisfies OperationEntries;

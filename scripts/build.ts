@@ -4,6 +4,7 @@ import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } fr
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
+import sharp from "sharp";
 import { build as buildWindow } from "vite";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
@@ -20,8 +21,12 @@ const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"]
 /** By the folders that they fill. */
 const parts: Record<string, Part> = {
   main: {
-    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts"],
-    build: () => bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" }),
+    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts", "app/icon.svg"],
+    async build() {
+      await bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" });
+      // The Dock takes no drawing.
+      await sharp(join(root, "app/icon.svg")).toFile(join(dist, "icon.png"));
+    },
   },
   controller: {
     sources: ["src/{controller,platform,shared}/**/*.ts", "{lib,shared,packages,services}/**/*.ts"],

@@ -55,7 +55,7 @@ test("the overview sums up calls by day, month, provider and project", async () 
     outputTokens: 0,
   });
 
-  const overview = spend.overview();
+  const overview = await spend.overview();
   expect(spendOverviewSchema.parse(overview)).toEqual(overview);
   const groq = { apiUsd: 0, unknownApiCosts: 1 };
   expect(overview).toMatchObject({

@@ -3,6 +3,7 @@ import { spendBudgetsSchema } from "#ipc/usage.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
+import { TimeSlices } from "../workspace/time-slices.ts";
 import { callCost } from "./call-cost.ts";
 import type { PriceCatalog } from "./catalog.ts";
 import { isUnderWay, PaidCalls } from "./paid-calls.ts";
@@ -31,9 +32,9 @@ export class DeviceSpend {
     this.#catalog = options.catalog;
   }
 
-  overview(): SpendOverview {
+  async overview(): Promise<SpendOverview> {
     const asOf = new Date().toISOString();
-    const calls = this.#allCalls().filter(({ recordedAt }) => recordedAt <= asOf);
+    const calls = (await this.#allCalls()).filter(({ recordedAt }) => recordedAt <= asOf);
     const since = (start: string) => this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
     const inProjects = calls.filter((call): call is SpendCall & { run: object } => call.run !== null);
     return {
@@ -101,9 +102,15 @@ export class DeviceSpend {
     );
   }
 
-  #allCalls(): SpendCall[] {
-    const ofRuns = this.#ledger.callsOfRuns(this.#ledger.runIds());
-    return [...[...ofRuns.values()].flat(), ...this.#ledger.deviceCalls()];
+  /** Years of work may be on record, and runs go on while they are read. */
+  async #allCalls(): Promise<SpendCall[]> {
+    const slices = new TimeSlices();
+    const calls = this.#ledger.deviceCalls();
+    for (const runId of this.#ledger.runIds()) {
+      calls.push(...(this.#ledger.callsOfRuns([runId]).get(runId) ?? []));
+      await slices.pause();
+    }
+    return calls;
   }
 
   #budgets(): SpendBudgets {

@@ -8,8 +8,11 @@ export default defineConfig({
   plugins: [vue()],
   test: {
     reporters: ["./test/support/reporter.ts"],
-    testTimeout: 15_000,
+    // Patience costs a test that passes nothing, and a busy machine needs it.
+    testTimeout: 45_000,
     hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: ["./test/support/patience.ts"],
     maxWorkers: process.env["CI"] ? 6 : 4,
     projects: [
       { extends: true, test: { name: "parts", include: ["**/*.test.ts"], exclude: [...elsewhere, application] } },

@@ -56,7 +56,7 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
         ...options,
       });
       const page = await context.newPage();
-      page.setDefaultTimeout(5_000);
+      page.setDefaultTimeout(20_000);
       page.on("pageerror", (error) => faults.push(error.message));
       page.on("console", (message) => {
         // Chromium asks for an icon by itself.

@@ -140,7 +140,7 @@ const rules: { readonly [Kind in TarnEventKind]: Rule<Kind> } = {
   "browser.cancel"() {},
 
   "file.change"(fold, change) {
-    putBy("path", fold.list("fileChanges"), change);
+    fold.put("fileChanges", "path", change);
   },
 
   "file.changes"(fold, { files }) {
@@ -245,12 +245,12 @@ const rules: { readonly [Kind in TarnEventKind]: Rule<Kind> } = {
   },
 
   stage(fold, stage) {
-    putBy("stage", fold.list("stages"), stage);
+    fold.put("stages", "stage", stage);
   },
 
   "setup.step"(fold, step) {
     const earlier = fold.state.setupSteps.find(({ id }) => id === step.id);
-    putBy("id", fold.list("setupSteps"), {
+    fold.put("setupSteps", "id", {
       id: step.id,
       parentId: step.parentId ?? earlier?.parentId ?? null,
       label: step.label,
@@ -350,13 +350,6 @@ function workerTimeline(fold: TranscriptFold, id: string): WorkerTimelineEntry[]
   const entries = fold.ownList(timelines.get(id) ?? []);
   timelines.set(id, entries);
   return entries;
-}
-
-/** Puts an item in the place of the one with the same key, or at the end. */
-function putBy<Item, Key extends keyof Item>(key: Key, list: Item[], item: Item): void {
-  const place = list.findIndex((kept) => kept[key] === item[key]);
-  if (place < 0) list.push(item);
-  else list[place] = item;
 }
 
 /** The same list when every item stays. */

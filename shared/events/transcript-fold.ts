@@ -21,6 +21,8 @@ export class TranscriptFold {
   /** The places of the parts in the list that they were looked up in last. */
   #places = new Map<string, number>();
   #placedIn: readonly TranscriptPart[] | undefined;
+  /** The places of the items in the lists that change by `put`, by their keys. */
+  readonly #keyed = new Map<readonly unknown[], Map<unknown, number>>();
 
   constructor(state: TranscriptState) {
     this.#state = state;
@@ -51,6 +53,20 @@ export class TranscriptFold {
       this.#set(field, map);
     }
     return map;
+  }
+
+  /** Puts an item in the place of the one with the same key, or at the end. Such a list changes in no other way. */
+  put<Field extends ListField>(field: Field, key: keyof ItemOf<Field>, item: ItemOf<Field>): void {
+    const list = this.list(field);
+    let places = this.#keyed.get(list);
+    if (!places) {
+      // Backwards, so that of two items with one key the first counts.
+      places = new Map(list.map((kept, place) => [kept[key], place] as const).reverse());
+      this.#keyed.set(list, places);
+    }
+    const place = places.get(item[key]) ?? list.length;
+    places.set(item[key], place);
+    list[place] = item;
   }
 
   /** The list itself when this fold made it, else a copy that it may change in place. */

@@ -1,5 +1,5 @@
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
-import type { ParentChannel } from "#platform/child.ts";
+import type { ParentChannel } from "#platform/types.ts";
 import type { Controller } from "./controller.ts";
 import type { StartExecution } from "./worker.ts";
 import { startWorker } from "./worker.ts";

@@ -6,7 +6,7 @@ import type {
   OsNotification,
 } from "#ipc/host-messages.ts";
 import { HOST_REQUEST_TIMEOUT_MS, hostMessageId, hostReplyMessage, isHostReplyShape } from "#ipc/host-messages.ts";
-import type { ParentChannel } from "#platform/child.ts";
+import type { ParentChannel } from "#platform/types.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 
 export const MCP_UNLOCK_REFUSED =

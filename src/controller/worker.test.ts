@@ -1,6 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { ParentChannel } from "#platform/child.ts";
-import type { Port } from "#platform/types.ts";
+import type { ParentChannel, Port } from "#platform/types.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { Execution } from "./execution/execution.ts";
 import type { WorkerOptions } from "./worker.ts";

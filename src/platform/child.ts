@@ -3,8 +3,6 @@ import { outliveTerminal } from "./outlive-terminal.ts";
 import { type ShellPort, shellPort } from "./shell-port.ts";
 import type { ParentChannel } from "./types.ts";
 
-export type { ParentChannel };
-
 /** What the desktop shell gives a process that it started. */
 type ShellParent = {
   postMessage(message: unknown): void;

@@ -54,7 +54,9 @@ export async function materializeTemplate(
     return { root, repoDirs };
   } catch (error) {
     // Git has ended by now. The first failure is the one to tell.
-    await removeClaimed(root, claimed).catch(() => {});
+    await removeClaimed(root, claimed).catch((reason) =>
+      options.log(`Could not remove the unfinished ${root}.`, reason),
+    );
     if (signal.aborted) throw new ProjectRefused(CLOSED);
     // The git writer's own sentence speaks of a thread's changes.
     throw error instanceof Error && isMissing(error.cause) ? new Error("Install Git to use a template.") : error;

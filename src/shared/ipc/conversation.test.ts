@@ -1,74 +1,18 @@
 import { expect, test } from "vitest";
-import type { ProductConversation } from "#shared/product/conversation.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { conversation } from "./conversation.ts";
 
 const id = "11111111-2222-3333-4444-555555555555";
-const at = new Date(0);
-const snapshot: ProductConversation = {
-  thread: {
+const snapshot = conversationOf({ id }, [
+  conversationRun({
     id,
-    title: "",
-    projectId: id,
-    projectName: "Shop",
-    modeSetting: "auto",
-    runSettings: null,
-    archivedAt: null,
-    forkedFromRunId: null,
-    createdAt: at,
-    updatedAt: at,
-  },
-  runs: [
-    {
-      id,
-      status: "merged",
-      engineId: "",
-      modelSelection: { kind: "auto" },
-      model: "",
-      requestedReasoningLevel: "auto",
-      effectiveReasoningLevel: null,
-      reasoningResolution: "provider-default",
-      prompt: "Fix the login",
-      submittedAt: at,
-      startedAt: at,
-      endedAt: null,
-      wallDurationMs: null,
-      lifecycleDurationMs: 0,
-      mode: "research",
-      classifiedMode: null,
-      modeSource: "classifier",
-      classification: null,
-      responseAttentionNeed: null,
-      promptOrigin: "manual",
-      cost: null,
-      costBreakdown: null,
-      usageAccounting: null,
-      errorMessage: null,
-      usage: null,
-      fileChanges: [],
-      toolCallCount: 0,
-      browserTested: false,
-      contextTokens: null,
-      contextWindow: null,
-      billableCost: null,
-      providerCost: null,
-      costBasis: null,
-      credentialKind: null,
-      credentialScope: null,
-      classificationCost: null,
-      parentRunId: id,
-      contextualFollowupOfRunId: null,
-      botSlug: null,
-      reviewFixOfRunId: null,
-      queueIntent: "current_work",
-      author: null,
-      attachments: [],
-      attachmentDiagnostics: [],
-      contextMessages: [],
-      stageArtifacts: [{ kind: "implementer.result", payload: { ok: true }, updatedAt: at }],
-    },
-  ],
-  queueBlock: null,
-};
+    status: "merged",
+    mode: "research",
+    parentRunId: id,
+    queueIntent: "current_work",
+    stageArtifacts: [{ kind: "implementer.result", payload: { ok: true }, updatedAt: new Date(0) }],
+  }),
+]);
 
 const { reply } = conversation["conversation.load"];
 

@@ -1,0 +1,104 @@
+import type { EnvironmentStatus } from "#ipc/environment.ts";
+import { type EnvironmentCard, environmentCards, facts } from "./environment-cards.ts";
+import type { ReadyEnvironment } from "./environment-client.ts";
+
+type EmptyEnvironment = Exclude<EnvironmentStatus, ReadyEnvironment>;
+export type EnvironmentView = ReturnType<typeof environmentView>;
+
+/** What the Environment pane shows of a thread's sandbox. */
+export function environmentView(status: EnvironmentStatus) {
+  return status.state === "ready" ? readyView(status) : emptyView(status);
+}
+
+function emptyView(status: EmptyEnvironment) {
+  const { state } = status;
+  return {
+    envConfigDivergence: status.envConfigDivergence,
+    present: false as const,
+    statusLabel: state === "none" ? "no apps.yml" : state === "not-prepared" ? "no workspace yet" : state,
+    empty: "message" as const,
+    message: emptyMessage(status),
+    facts: [],
+    cards: [],
+    ports: [],
+  };
+}
+
+/** Why an environment has nothing to show. */
+export function emptyMessage(status: EmptyEnvironment): string {
+  return status.state === "none"
+    ? "No apps declared in apps.yml. Ask Tarn to set up this project’s environment."
+    : status.message;
+}
+
+function readyView(status: ReadyEnvironment) {
+  const { apps, services, workspaceContainer, runtime } = status;
+  const cards = environmentCards(status);
+  const containerRuns = workspaceContainer === "running";
+  const workspaceOnly = runtime === "workspace" && containerRuns;
+  const asleep = status.asleep !== undefined;
+  const hasProcesses = apps.length > 0 || services.some(({ kind }) => kind !== null);
+  const canStart = hasProcesses && (runtime === "workspace" || (runtime === "full" && !containerRuns));
+
+  return {
+    envConfigDivergence: status.envConfigDivergence,
+    present: true as const,
+    statusLabel: asleep ? "asleep" : workspaceOnly ? "workspace only" : workspaceContainer,
+    workspaceOnly,
+    asleep,
+    ...(canStart && { setupAction: { label: "Start environment" } }),
+    location: {
+      label: "Local",
+      kind: "desktop",
+      detail: "Docker",
+      title: "Runs in this thread’s local Docker sandbox",
+    },
+    facts: facts({ Status: workspaceContainer, Configuration: status.path }),
+    cards,
+    ports: apps.map(({ name, port, hostUrl }) => ({ name, port, nodePort: null, url: hostUrl })),
+    startingNote: startingNote(runtime, cards),
+    notices: notices(status),
+    warnings: [
+      ...(status.warnings ?? []),
+      ...status.unsupported.map((feature) => `Not available for this environment: ${feature}.`),
+    ],
+    missingSecrets: (status.secrets ?? [])
+      .filter(({ projectValue, sandboxValue }) => !projectValue && !sandboxValue)
+      .map(({ repo, app, name, hint }) => ({
+        key: `${repo ?? "."}:${app ?? ""}:${name}`,
+        label: [repo, app, name].filter(Boolean).join(" / "),
+        hint,
+      })),
+  };
+}
+
+function startingNote(runtime: ReadyEnvironment["runtime"], cards: EnvironmentCard[]): string | null {
+  if (runtime === "starting") return "Starting services, setup and apps…";
+  const starts = cards.some(
+    (card) => card.statusLabel === "starting" || (card.kind === "setup" && card.processRunning),
+  );
+  return starts ? "Starting apps, services or setup…" : null;
+}
+
+function notices({ portsPending, asleep, workspaceContainer, apps, idle }: ReadyEnvironment): string[] {
+  const texts: string[] = [];
+  if (portsPending) {
+    texts.push(
+      "apps.yml declares ports the sandbox does not publish yet. They apply when the thread’s current run ends.",
+    );
+  }
+  if (asleep?.reason === "archived") {
+    texts.push(
+      "Tarnwick stopped this sandbox because its thread is archived. Its files and services’ data are kept; Start environment wakes it.",
+    );
+  } else if (asleep) {
+    texts.push(
+      "Tarnwick stopped this sandbox after a while without use to save resources. Its files and services’ data are kept; Start environment, a new message or the Preview wakes it.",
+    );
+  } else if (workspaceContainer !== "running" && apps.length > 0) {
+    texts.push("The sandbox is not running. Starting an app starts it.");
+  }
+  if (idle.length > 0) texts.push(`No startup command: ${idle.join(", ")}.`);
+  texts.push("Apps and services are declared in apps.yml. Ask Tarn in this thread to change them.");
+  return texts;
+}

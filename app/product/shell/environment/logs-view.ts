@@ -1,0 +1,95 @@
+import type { EnvironmentStatus } from "#ipc/environment.ts";
+import { isRepoSetupUnit, repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
+import { statusTones } from "../../../kit/tones.ts";
+import { type EnvironmentCard, environmentCards } from "./environment-cards.ts";
+import type { AppAction, ReadyEnvironment } from "./environment-client.ts";
+import { emptyMessage } from "./environment-view.ts";
+import { outcomeTones, setupOutcome } from "./setup-outcome.ts";
+
+export type LogTarget = Pick<
+  EnvironmentCard,
+  "key" | "kind" | "name" | "repo" | "dotClass" | "statusLabel" | "processRunning"
+> & {
+  label: string;
+  content: string;
+  /** There for an app that has a setup log too; its text is read when it is opened. */
+  setup?: { content: string };
+  actions: AppAction[];
+};
+
+export type LogsView = {
+  targets: LogTarget[];
+  running: boolean;
+  controlsEnabled?: boolean;
+  notice?: string;
+  message?: string;
+};
+
+type SetupLog = NonNullable<ReadyEnvironment["setupLogs"]>[number];
+
+/** What the Logs pane shows: the logs of a thread's sandbox, in the order of its repositories. */
+export function logsView(status: EnvironmentStatus): LogsView {
+  if (status.state !== "ready") return { targets: [], running: false, message: emptyMessage(status) };
+  const setupLogs =
+    status.setupLogs ?? (status.setupUnits ?? []).map(({ name }) => ({ name, repo: repoOfSetupUnit(name) ?? "." }));
+  const withSetup = new Set(setupLogs.map(({ name }) => name));
+  const apps = new Set(status.apps.map(({ name }) => name));
+  const targets = [
+    ...environmentCards(status)
+      .filter(({ kind }) => kind !== "setup")
+      .map((card) => processTarget(status, card, withSetup.has(card.name))),
+    ...setupLogs.filter(({ name }) => !apps.has(name)).map((log) => setupTarget(status, log)),
+  ];
+  const repos = (status.repositories ?? []).map(({ dir }) => dir);
+  const kinds = ["app", "setup", "service"];
+  return {
+    targets: targets.sort(
+      (a, b) =>
+        repos.indexOf(a.repo ?? ".") - repos.indexOf(b.repo ?? ".") || kinds.indexOf(a.kind) - kinds.indexOf(b.kind),
+    ),
+    running: status.workspaceContainer === "running",
+    controlsEnabled: true,
+    notice:
+      "Service controls and rerun setup are not available here. Ask Tarn in this thread to change services or run setup.",
+  };
+}
+
+/** The log lines that came with the status. */
+export function logLinesOf(status: ReadyEnvironment, { kind, name }: Pick<EnvironmentCard, "kind" | "name">): string[] {
+  const processes = { app: status.apps, service: status.services, setup: status.setupUnits ?? [] }[kind];
+  return processes.find((process) => process.name === name)?.log ?? [];
+}
+
+function processTarget(status: ReadyEnvironment, card: EnvironmentCard, hasSetup: boolean): LogTarget {
+  const { key, kind, name, repo, dotClass, statusLabel, processRunning } = card;
+  return {
+    key,
+    kind,
+    name,
+    label: name,
+    repo,
+    dotClass,
+    statusLabel,
+    processRunning,
+    content: logLinesOf(status, card).join("\n"),
+    ...(kind === "app" && hasSetup && { setup: { content: "" } }),
+    actions: kind === "app" ? ["start", "stop", "restart"] : [],
+  };
+}
+
+function setupTarget(status: ReadyEnvironment, { name, repo }: SetupLog): LogTarget {
+  const content = logLinesOf(status, { kind: "setup", name }).join("\n");
+  const outcome = setupOutcome(content);
+  return {
+    key: `setup:${name}`,
+    kind: "setup",
+    name,
+    label: isRepoSetupUnit(name) ? "repository setup" : `${name} setup`,
+    repo,
+    dotClass: statusTones[outcomeTones[outcome.state]].dot,
+    statusLabel: outcome.label,
+    processRunning: false,
+    content,
+    actions: [],
+  };
+}

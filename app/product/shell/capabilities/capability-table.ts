@@ -4,22 +4,33 @@ import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { threadLinkText } from "#shared/links/thread-link.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { WorkerControlInput } from "#shared/worker-management/worker-controls.ts";
+import { createArtifactsLibraryService } from "../artifacts/artifacts-library.ts";
+import { createCommentsService } from "../comments/comment-service.ts";
+import { createMentionsService } from "../comments/mentions-service.ts";
+import { createWireframeService } from "../comments/wireframe-service.ts";
+import { createEnvironmentToolService } from "../environment/environment-service.ts";
+import { createLogsService } from "../environment/logs-service.ts";
+import { createPreviewService } from "../environment/preview-service.ts";
 import { callOperation } from "../host/call-operation.ts";
 import type { Navigation } from "../navigation/navigation.ts";
+import { createNotificationSettings } from "../notifications/notification-settings.ts";
+import { createNotificationsService } from "../notifications/notifications-service.ts";
 import { createAdvancedRunSettingsService } from "../providers/advanced-run-settings.ts";
 import type { ResolveSelection } from "../providers/model-resolution.ts";
 import type { ProviderSources } from "../providers/provider-sources.ts";
 import { createSubscriptionUsageService } from "../providers/subscription-usage.ts";
 import { createQuickThread } from "../quick-thread/quick-thread.ts";
+import { createTerminalService } from "../terminal/terminal-service.ts";
 import { createArchiveService } from "../threads/archive-service.ts";
 import { createContextualAskService } from "../threads/contextual-ask.ts";
+import { createAttachmentsService } from "../workspace/attachments-service.ts";
 import { createWorkspaceFilesService } from "../workspace/workspace-files.ts";
 import { createCapabilityRegistry } from "./registry.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 
 type TableOptions = {
-  navigation: Pick<Navigation, "location" | "navigate">;
+  navigation: Pick<Navigation, "location" | "navigate" | "resolveAppPath">;
   sources?: ProviderSources | undefined;
   resolveSelection: ResolveSelection;
 };
@@ -32,7 +43,12 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
     await change;
   };
 
+  const notifications = createNotificationSettings(bridge);
+
   return createCapabilityRegistry({
+    "shell.notifications": { service: createNotificationsService(bridge, { navigation }) },
+    "notifications.device": { service: notifications.device },
+    "notifications.sticky": { service: notifications.sticky },
     "shell.attentionToasts": { service: { ownsEveryThread: true } },
     "shell.quickThread": {
       service: createQuickThread({
@@ -138,6 +154,13 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
       },
     },
 
+    "workspace.attachments": { service: createAttachmentsService(bridge) },
+    "workspace.terminal": { service: createTerminalService(bridge) },
+    "workspace.preview": { service: createPreviewService(bridge) },
+    "workspace.logs": { service: createLogsService(bridge) },
+    "workspace.environment": { service: createEnvironmentToolService(bridge) },
+
+    "artifacts.library": { service: createArtifactsLibraryService(bridge) },
     "palette.savedPrompts": {
       service: {
         async list(options?: CallOptions) {
@@ -147,6 +170,9 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
       },
     },
     "transcript.subscriptionUsage": { service: createSubscriptionUsageService(bridge) },
+    "transcript.collaboration": { service: createCommentsService(bridge) },
+    "transcript.wireframes": { service: createWireframeService(bridge) },
+    "composer.mentions": { service: createMentionsService(bridge) },
     "composer.advancedRunSettings": sources && { service: createAdvancedRunSettingsService(sources, bridge) },
   });
 }

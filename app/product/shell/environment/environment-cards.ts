@@ -1,6 +1,6 @@
 import type { EnvironmentApp, EnvironmentService } from "#ipc/environment.ts";
+import type { Tone } from "#kit/tones.ts";
 import { repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
-import type { Tone } from "../../../kit/tones.ts";
 import { formatDuration } from "../../transcript/format-duration.ts";
 import type { AppAction, ReadyEnvironment } from "./environment-client.ts";
 import { describeStatus, type ProcessStatus } from "./process-status.ts";

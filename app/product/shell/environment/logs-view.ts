@@ -1,6 +1,6 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
+import { statusTones } from "#kit/tones.ts";
 import { isRepoSetupUnit, repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
-import { statusTones } from "../../../kit/tones.ts";
 import { type EnvironmentCard, environmentCards } from "./environment-cards.ts";
 import type { AppAction, ReadyEnvironment } from "./environment-client.ts";
 import { emptyMessage } from "./environment-view.ts";

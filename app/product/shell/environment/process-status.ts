@@ -1,5 +1,5 @@
 import type { EnvironmentService } from "#ipc/environment.ts";
-import { statusTones, type Tone } from "../../../kit/tones.ts";
+import { statusTones, type Tone } from "#kit/tones.ts";
 
 export type ProcessStatus = EnvironmentService["status"];
 

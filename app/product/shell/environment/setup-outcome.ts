@@ -1,4 +1,4 @@
-import type { Tone } from "../../../kit/tones.ts";
+import type { Tone } from "#kit/tones.ts";
 
 export type SetupOutcome = { state: "succeeded" | "failed" | "incomplete" | "not-run"; label: string };
 

@@ -2,8 +2,15 @@ import { clamp } from "@vueuse/core";
 import type { EnvironmentApp, EnvironmentStatus } from "#ipc/environment.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { ENVIRONMENT_LIMITS } from "#shared/sandbox/environment-limits.ts";
-import { callOperation } from "../../shell/host/call-operation.ts";
-import { failureMessage } from "../../shell/status/failure-message.ts";
+import { callOperation } from "../host/call-operation.ts";
+import { failureMessage } from "../status/failure-message.ts";
+import {
+  type AppAction,
+  type CallOptions,
+  createEnvironmentClient,
+  type ReadyEnvironment,
+} from "./environment-client.ts";
+import { isLoopbackAddress } from "./loopback-address.ts";
 
 export type PreviewApp = Pick<EnvironmentApp, "name" | "status" | "exitCode"> & {
   url: string | null;
@@ -21,10 +28,6 @@ export type PreviewState =
 
 export type PreviewListener = (state: PreviewState) => void;
 export type PreviewService = ReturnType<typeof createPreviewService>;
-
-type CallOptions = { signal?: AbortSignal | undefined };
-type AppAction = "start" | "restart" | "stop";
-type ReadyEnvironment = Extract<EnvironmentStatus, { state: "ready" }>;
 
 /** What a thread's listeners share. */
 type Subscription = {
@@ -45,6 +48,7 @@ export function createPreviewService(
   bridge: Pick<WindowBridge, "invoke">,
   { fastMs = 2_000, slowMs = 10_000 }: { fastMs?: number; slowMs?: number } = {},
 ) {
+  const client = createEnvironmentClient(bridge);
   const subscriptions = new Map<string, Subscription>();
 
   function halt(subscription: Subscription): void {
@@ -63,7 +67,7 @@ export function createPreviewService(
 
   async function look(threadId: string, subscription: Subscription, options: CallOptions): Promise<PreviewState> {
     try {
-      const status = await callOperation(bridge, "environment.status", { threadId }, options);
+      const status = await client.status(threadId, options);
       const starts = !subscription.started && asksForStart(status) && (await activate(threadId, subscription, options));
       return starts ? STARTING : previewStatusFromEnvironment(status);
     } catch (error) {
@@ -75,7 +79,7 @@ export function createPreviewService(
   async function activate(threadId: string, subscription: Subscription, options: CallOptions): Promise<boolean> {
     subscription.started = true;
     try {
-      const { state } = await callOperation(bridge, "environment.activate", { threadId }, options);
+      const { state } = await client.activate(threadId, options);
       return state === "starting";
     } catch {
       // The next read shows how the environment stands.
@@ -94,7 +98,7 @@ export function createPreviewService(
   }
 
   async function run(action: AppAction, threadId: string, appName: string): Promise<PreviewState> {
-    const status = await callOperation(bridge, `environment.${action}`, { threadId, app: appName }).catch((error) => {
+    const status = await client[action](threadId, appName).catch((error) => {
       throw new Error(failureMessage(error, `Could not ${action} ${appName}.`), { cause: error });
     });
     const state = previewStatusFromEnvironment(status);
@@ -106,7 +110,7 @@ export function createPreviewService(
     /** Reads the apps once, and starts nothing. */
     async list(threadId: string, options: CallOptions = {}): Promise<PreviewState> {
       try {
-        return previewStatusFromEnvironment(await callOperation(bridge, "environment.status", { threadId }, options));
+        return previewStatusFromEnvironment(await client.status(threadId, options));
       } catch (error) {
         if (options.signal?.aborted) throw error;
         return unreadable(error);
@@ -139,7 +143,7 @@ export function createPreviewService(
     /** The last lines that an app wrote. */
     async logs(threadId: string, appName: string, lines: number, options?: CallOptions): Promise<string[]> {
       const logLines = clamp(Math.round(lines), 1, ENVIRONMENT_LIMITS.logLines);
-      const status = await callOperation(bridge, "environment.status", { threadId, logLines }, options);
+      const status = await client.status(threadId, { ...options, logLines });
       return (status.state === "ready" && status.apps.find(({ name }) => name === appName)?.log) || [];
     },
 
@@ -216,12 +220,4 @@ function isStarting(state: PreviewState): boolean {
 
 function unreadable(error: unknown): PreviewState {
   return { status: "unavailable", message: failureMessage(error, "Tarnwick could not read the apps’ status.") };
-}
-
-/** Whether an address leads to a web page that this computer serves to itself. */
-export function isLoopbackAddress(address: string): boolean {
-  if (!URL.canParse(address)) return false;
-  const { protocol, hostname } = new URL(address);
-  const isLoopback = ["127.0.0.1", "[::1]", "localhost"].includes(hostname) || hostname.endsWith(".localhost");
-  return isLoopback && (protocol === "http:" || protocol === "https:");
 }

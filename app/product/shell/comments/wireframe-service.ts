@@ -1,6 +1,6 @@
 import type { OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
-import { callOperation } from "../../shell/host/call-operation.ts";
+import { callOperation } from "../host/call-operation.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 

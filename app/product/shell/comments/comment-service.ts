@@ -1,6 +1,6 @@
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import type { CommentLocation } from "#shared/comments/comment-location.ts";
-import { callOperation } from "../../shell/host/call-operation.ts";
+import { callOperation } from "../host/call-operation.ts";
 import { type ThreadMessage, toThreadMessage } from "./thread-message.ts";
 
 export type CommentInput = {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EnvironmentApp, EnvironmentStatus } from "#ipc/environment.ts";
 import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
-import { createPreviewService, isLoopbackAddress, type PreviewState } from "./preview-service.ts";
+import { createPreviewService, type PreviewState } from "./preview-service.ts";
 
 type Ready = Extract<EnvironmentStatus, { state: "ready" }>;
 
@@ -195,7 +195,6 @@ test.each([
   ["ftp://localhost/a", false],
   ["no address", false],
 ])("%s on this computer: %s", async (address, isLocal) => {
-  expect(isLoopbackAddress(address)).toBe(isLocal);
   const bridge = scriptedBridge({ "app.openExternal": () => null });
   await createPreviewService(bridge)
     .openExternal(address)

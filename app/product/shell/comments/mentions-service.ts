@@ -1,7 +1,7 @@
 import type { LocalModelOption } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
-import { callOperation } from "../../shell/host/call-operation.ts";
-import { providerDetails } from "../../shell/providers/provider-details.ts";
+import { callOperation } from "../host/call-operation.ts";
+import { providerDetails } from "../providers/provider-details.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 

@@ -1,6 +1,10 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
-import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import {
+  isAllowedMediaType,
+  MAX_RUN_ATTACHMENT_BYTES,
+  MAX_RUN_ATTACHMENTS,
+} from "#shared/product/prompt-attachment-limits.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { parseBase64DataUrl } from "./base64-data-url.ts";
 
@@ -8,18 +12,6 @@ export class AttachmentRefused extends Refusal {}
 
 const MAX_FILENAME = 255;
 const MAX_MEDIA_TYPE = 255;
-
-const ALLOWED_FAMILIES = /^(?:image\/|text\/|application\/vnd\.)/;
-const ALLOWED_TYPES = new Set([
-  "application/pdf",
-  "application/json",
-  "application/xml",
-  "application/yaml",
-  "application/x-yaml",
-  "application/javascript",
-  "application/typescript",
-  "application/octet-stream",
-]);
 
 /** A file as it comes with a prompt. */
 export const RunAttachmentInputSchema = z.object({
@@ -50,11 +42,6 @@ export function normalizeRunAttachment(input: RunAttachmentInput): NormalizedAtt
   if (content.length > MAX_RUN_ATTACHMENT_BYTES)
     throw refuse(`is too large. Max is ${MAX_RUN_ATTACHMENT_BYTES} bytes.`);
   return { filename: normalizeFilename(input.filename), mediaType, byteSize: content.length, content };
-}
-
-/** Office and other vendors' formats pass: a model that can't read one says so when it runs. */
-export function isAllowedMediaType(mediaType: string): boolean {
-  return ALLOWED_FAMILIES.test(mediaType) || ALLOWED_TYPES.has(mediaType);
 }
 
 export function normalizeMediaType(mediaType: string): string {

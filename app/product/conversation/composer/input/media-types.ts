@@ -1,3 +1,4 @@
+import { isAllowedMediaType } from "#shared/product/prompt-attachment-limits.ts";
 import { workspaceFileExtension, workspaceFilePreviewMimeType } from "#shared/workspace/file-previews.ts";
 
 /** Beside the files that have a preview, whose types are known. */
@@ -11,31 +12,13 @@ const MEDIA_TYPES = new Map(
 
 const UNKNOWN = "application/octet-stream";
 
-const ACCEPTED_FAMILIES = ["image/", "text/", "application/vnd."];
-const ACCEPTED_TYPES = [
-  "application/pdf",
-  "application/json",
-  "application/xml",
-  "application/yaml",
-  "application/x-yaml",
-  "application/javascript",
-  "application/typescript",
-  UNKNOWN,
-  // Office documents and archives of older programs, which have no vendor's prefix.
-  "application/msword",
-  "application/rtf",
-  "application/zip",
-];
+/** Whether runs can make use of a file of this type: what the controller takes with a prompt. */
+export const isAcceptedAttachmentType = isAllowedMediaType;
 
 /** What a file most likely holds, by its name alone. */
 export function mediaTypeFromFileName(name: string): string {
   const extension = workspaceFileExtension(name);
   return workspaceFilePreviewMimeType(extension) ?? MEDIA_TYPES.get(extension) ?? UNKNOWN;
-}
-
-/** Whether runs can make use of a file of this type. */
-export function isAcceptedAttachmentType(mediaType: string): boolean {
-  return ACCEPTED_FAMILIES.some((family) => mediaType.startsWith(family)) || ACCEPTED_TYPES.includes(mediaType);
 }
 
 /** Whether a file chooser with this `accept` list would offer the file; an empty list takes every file. */

@@ -1,0 +1,39 @@
+export type CommandOptions = {
+  /** Relative to the place's folder, or absolute within the place. */
+  cwd?: string;
+  timeoutMs?: number;
+  signal?: AbortSignal;
+  stdin?: string | Uint8Array;
+  /** The command may change nothing outside fresh scratch space, and reaches no network. */
+  readOnly?: boolean;
+  onOutput?(chunk: string, stream: "stdout" | "stderr"): void;
+};
+
+export type CommandEnd = {
+  /** Null when a signal ended it. */
+  exitCode: number | null;
+  stdout: Uint8Array;
+  stderr: Uint8Array;
+  timedOut: boolean;
+};
+
+export type PlaceFile = { kind: "file" | "folder"; size: number; mode: number; modifiedMs: number };
+
+/** Where a run's tools work: the thread's container, or the person's own folder. Paths outside it are refused. */
+export interface Place {
+  readonly kind: "container" | "folder";
+  /** The workspace folder, as the agent names it. */
+  readonly folder: string;
+  /** Where the agent starts. */
+  readonly startFolder: string;
+  /** Runs a shell command. A late or cancelled one ends with everything that it started. */
+  run(command: string, options?: CommandOptions): Promise<CommandEnd>;
+  /** Fails with a readable sentence when there is no such file. */
+  read(path: string): Promise<Uint8Array>;
+  /** Writes the whole file or nothing, makes its folders, and keeps its permission bits. */
+  write(path: string, content: Uint8Array | string): Promise<void>;
+  remove(path: string): Promise<void>;
+  stat(path: string): Promise<PlaceFile | null>;
+  /** The path as the place knows it, after links; fails when it leads outside. */
+  resolve(path: string): Promise<string>;
+}

@@ -1,0 +1,105 @@
+import { z } from "zod";
+import { runModeSchema } from "#shared/product/conversation.ts";
+
+/** A turn of the thread that came before. An API model gets its native form where there is one. */
+const contextMessageSchema = z.looseObject({
+  role: z.enum(["user", "assistant"]),
+  text: z.string(),
+  runId: z.string().optional(),
+  /** The same content in the model client's own form. */
+  messages: z.array(z.unknown()).optional(),
+  /** What the message stands for. */
+  source: z.string().optional(),
+});
+export type ContextMessage = z.infer<typeof contextMessageSchema>;
+
+const channelSchema = z.object({ serverUrl: z.string(), token: z.string() });
+
+/** A program that serves tools over its standard input and output. */
+const mcpServerSchema = z.looseObject({
+  type: z.literal("local"),
+  command: z.array(z.string()).min(1),
+  environment: z.record(z.string(), z.string()).optional(),
+});
+export type McpServerEntry = z.infer<typeof mcpServerSchema>;
+
+/** The model of a worker or of the advisor. */
+const roleDescriptorSchema = z.looseObject({
+  kind: z.enum(["cli", "api"]),
+  engineId: z.string(),
+  model: z.string(),
+  cliEngine: z.enum(["codex", "claude-code"]).optional(),
+  provider: z.string().optional(),
+});
+export type RoleDescriptor = z.infer<typeof roleDescriptorSchema>;
+
+const engineInputSchema = z.looseObject({
+  queryId: z.string(),
+  threadId: z.string(),
+  prompt: z.string(),
+  attachments: z.array(z.looseObject({})).optional(),
+  executionDevice: z.object({ installationId: z.string() }).optional(),
+  /** Nobody is there to answer a question. */
+  omitAskUser: z.boolean().optional(),
+  model: z.string(),
+  mode: runModeSchema,
+  modeSource: z.string(),
+  toolSurface: z.string().optional(),
+  systemPrompt: z.string(),
+  manualGit: z.boolean().optional(),
+  contextMessages: z.array(contextMessageSchema).default([]),
+  threadHistoryLoaded: z.boolean().optional(),
+  /** The workspace as the agent sees it. */
+  workspaceContainerCwd: z.string().optional(),
+  /** The person's own folder, when the run works there. */
+  workspaceHostPath: z.string().optional(),
+  hostShellAccess: z.enum(["workspace", "network", "full"]).optional(),
+  workspaceStartDir: z.string().optional(),
+  env: z.record(z.string(), z.string()).optional(),
+  promptCacheKey: z.string().optional(),
+  localPreviews: z.object({ origins: z.array(z.string()) }).optional(),
+  localChannel: channelSchema.optional(),
+  sandboxContext: channelSchema.optional(),
+  mcp: z
+    .object({
+      api: z.looseObject({ servers: z.record(z.string(), mcpServerSchema), names: z.array(z.string()) }),
+    })
+    .optional(),
+  librarySkills: z.array(z.looseObject({ slug: z.string(), files: z.unknown() })).optional(),
+  workerContext: z.string().optional(),
+  orchestrationStrategy: z.string().optional(),
+  subagent: roleDescriptorSchema.optional(),
+  implementerSubagent: roleDescriptorSchema.optional(),
+  maxParallelImplementers: z.number().optional(),
+  advisor: roleDescriptorSchema.optional(),
+  advisorUnavailable: z.object({ reason: z.string(), engineId: z.string().optional() }).optional(),
+  workerModels: z.array(z.looseObject({ engineId: z.string(), label: z.string() })).optional(),
+  agentDefinitions: z.array(z.looseObject({ name: z.string() })).optional(),
+  /** With what the engine goes on after a question that paused the run. */
+  resume: z
+    .object({
+      messages: z.array(z.unknown()),
+      toolResult: z.object({ toolCallId: z.string(), toolName: z.string(), answer: z.string() }).optional(),
+    })
+    .optional(),
+  reasoning: z.looseObject({}).optional(),
+});
+export type EngineInput = z.infer<typeof engineInputSchema>;
+
+/** The one line that an engine process reads: everything it is to know of its run. */
+export const runPayloadSchema = z.looseObject({
+  engineId: z.string(),
+  input: engineInputSchema,
+  fork: z.union([z.object({ container: z.string() }), z.object({ local: z.literal(true) })]),
+  /** A question may end the process, and its answer starts the next one. */
+  suspendOnAsk: z.boolean().default(false),
+  claudePermissionPolicy: z.string().optional(),
+  engineSeqBase: z.number().optional(),
+  /** Of a run on an API or local model. */
+  modelRow: z.looseObject({}).nullish(),
+  askUser: z.boolean().optional(),
+  credential: z.looseObject({ kind: z.string() }).optional(),
+  /** Holds the answers to this run's questions. */
+  answerPath: z.string(),
+});
+export type RunPayload = z.infer<typeof runPayloadSchema>;

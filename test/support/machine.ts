@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
+import { findRealAgent } from "./real-agents.ts";
 
 const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;
 
@@ -9,6 +10,7 @@ const TOOLS = {
   "the package registry": () => spawnSync("npm", ["view", "vite", "version"], QUIETLY).status === 0,
   PostgreSQL: () => postgresPrograms() !== null,
   Chromium: () => findChromium() !== null,
+  "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,
   "a Docker engine": () => spawnSync("docker", ["info"], QUIETLY).status === 0,
 };
 type Tool = keyof typeof TOOLS;

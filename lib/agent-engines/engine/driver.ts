@@ -1,0 +1,41 @@
+import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { ContextMessage, EngineInput, McpServerEntry } from "../run-payload.ts";
+import type { PromptImage, Steering } from "./steering.ts";
+import type { EngineTool } from "./tool.ts";
+
+/** One turn of an agent or model: the run's own, or a worker's. */
+export type Turn = {
+  engineId: string;
+  model: string;
+  reasoning?: EngineInput["reasoning"];
+  /** Whole and final. */
+  systemPrompt: string;
+  /** What was said before, oldest first. */
+  history: ContextMessage[];
+  /** With its small texts, and where its other files lie. */
+  prompt: { text: string; images: PromptImage[] };
+  /** Questions are one of them, where they can be answered. */
+  tools: EngineTool[];
+  mcpServers: Record<string, McpServerEntry>;
+  /** The question that an earlier process of this run paused on, and its answer. */
+  resume: EngineInput["resume"];
+  steering: Steering;
+  emit(event: TarnEvent): void;
+  /** Writes what the turn used into the usage ledger. */
+  record(usage: RelayedUsage): void;
+  /** Keeps the conversation so far for the process that goes on after a pause. An agent keeps its own instead. */
+  remember(messages: unknown[]): void;
+};
+
+/** Why a turn is stopped. A paused one goes on in another process, which needs what its agent stored. */
+export type StopReason = "cancelled" | "paused";
+
+/** How a turn ended. It is the last thing that is written of a run. */
+export type TurnEnd = Extract<TarnEvent, { kind: "done" | "error" }>;
+
+/**
+ * Leads a turn to its end. Once the signal aborts, with a `StopReason`, it ends all that it started and settles; nobody
+ * looks at what it gives then. What it throws ends the run as an error with that message.
+ */
+export type Driver = (turn: Turn, signal: AbortSignal) => Promise<TurnEnd>;

@@ -12,7 +12,7 @@ import {
 /** With it the desktop shell's executable runs a script. */
 export const RUN_AS_SCRIPT = "ELECTRON_RUN_AS_NODE";
 
-const SYSTEM_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin", "/usr/sbin", "/sbin"];
+export const SYSTEM_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin", "/usr/bin", "/bin", "/usr/sbin", "/sbin"];
 
 export type EngineEnvironmentInput = {
   engineId: string;

@@ -1,0 +1,6 @@
+import { promptText } from "#lib/prompt-text.ts";
+
+/** One of the texts beside this file. */
+export function text(name: string, values?: Readonly<Record<string, string | number>>): string {
+  return promptText(`agent-runs/guidance/texts/${name}.md`, values);
+}

@@ -1,0 +1,31 @@
+import { DIRECT_TASK_RULE } from "#lib/agent-runs/guidance/delegation.ts";
+import type { RunSurface } from "#lib/agent-runs/run-surface.ts";
+import type { RunMode } from "#shared/product/conversation.ts";
+import { text } from "./texts.ts";
+
+const DIRECT_WORK_POLICY = text("direct-work-policy");
+const TEAM_TOOL_DELEGATION_POLICY = text("team-delegation-policy");
+const DIRECT_TOOL_DELEGATION_POLICY = `${DIRECT_WORK_POLICY}\n- ${DIRECT_TASK_RULE}\n${text("direct-task-brief")}`;
+
+/** Which tool for what, and which calls go out together. */
+export function toolUsagePolicy({ task, readOnlyShell }: RunSurface, mode: RunMode): string {
+  const together =
+    "Make independent tool calls together in one turn. Call in sequence only when one result sets the arguments of another.";
+  const parallelTasks = task ? " Parallel Task work uses the shape that the Task description advertises." : "";
+  const files = "Use the file tools (Read, Edit, Write, Grep, Glob) for files";
+  const shell =
+    mode === "implementing" || readOnlyShell
+      ? ", and Bash for commands, builds, tests, git and command-line tools such as `jq`, `sqlite3` and `gh`"
+      : "";
+  return `Tool usage policy:\n- ${together}${parallelTasks}\n- ${files}${shell}.`;
+}
+
+/** How far an agent works by itself; nothing where its strategy note says it. */
+export function delegationPolicy(
+  { task }: RunSurface,
+  strategy: { orchestrated: boolean; delegated: boolean },
+): string {
+  if (!task) return DIRECT_WORK_POLICY;
+  if (strategy.orchestrated) return TEAM_TOOL_DELEGATION_POLICY;
+  return strategy.delegated ? "" : DIRECT_TOOL_DELEGATION_POLICY;
+}

@@ -1,7 +1,8 @@
 import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ContextMessage, EngineInput, McpServerEntry } from "../run-payload.ts";
-import type { PromptImage, Steering } from "./steering.ts";
+import type { PromptImage } from "./prompt-image.ts";
+import type { Steering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
 
 /** One turn of an agent or model: the run's own, or a worker's. */

@@ -1,0 +1,117 @@
+import type { Log } from "#lib/log.ts";
+import { runEngineFamily } from "#shared/engines/engine-id.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { Environment } from "../account-environment.ts";
+import type { RunPayload } from "../run-payload.ts";
+import { Answers } from "./answers.ts";
+import { askUserTool } from "./ask-user.ts";
+import { ControllerChannel } from "./controller-channel.ts";
+import type { StopReason, Turn } from "./driver.ts";
+import { driverOf } from "./drivers.ts";
+import type { Frames, PauseCheckpoint } from "./frames.ts";
+import { openPlace } from "./place-of-run.ts";
+import { Questions } from "./questions.ts";
+import { RunningWork } from "./running-work.ts";
+import { NO_STEERING, RunSteering } from "./steering.ts";
+import type { EngineTool } from "./tool.ts";
+import { toolsFor } from "./tools/tools-for.ts";
+
+const BACKGROUND_NOW = "background-now:";
+/** How long what the run started may take to end. The controller forces it soon after. */
+const MAX_ENDING_MS = 4_000;
+
+export type RunOptions = { payload: RunPayload; frames: Frames; environment: Environment; log: Log };
+
+/** The one run of this process. */
+export class Run {
+  readonly #options: RunOptions;
+  readonly #stop = new AbortController();
+  readonly #ending = new AsyncDisposableStack();
+  readonly #work = new RunningWork();
+  readonly #answers: Answers;
+  readonly #questions: Questions;
+  #conversation: unknown[] = [];
+
+  constructor(options: RunOptions) {
+    this.#options = options;
+    const { answerPath, suspendOnAsk } = options.payload;
+    this.#answers = this.#ending.use(new Answers(answerPath));
+    this.#answers.on((token) => {
+      if (token.startsWith(BACKGROUND_NOW)) this.#moveToBackground();
+    });
+    this.#questions = new Questions({
+      answers: this.#answers,
+      work: this.#work,
+      pause: suspendOnAsk ? (ask) => this.#pause(ask) : null,
+    });
+  }
+
+  /** Leads the run until its end is told. */
+  async lead(): Promise<void> {
+    const { payload, frames } = this.#options;
+    try {
+      const lead = driverOf(payload);
+      frames.end(await lead(await this.#turn(), this.#stop.signal));
+    } catch (error) {
+      if (!frames.isEnded) throw error;
+    } finally {
+      await inTime(this.#ending.disposeAsync(), MAX_ENDING_MS, () => {});
+    }
+  }
+
+  /** Ends the run at once, or pauses it when it waits for the person. */
+  stop(): void {
+    if (this.#questions.pause()) return;
+    this.#options.frames.fail("CANCELLED", "Stopped.");
+    this.#abort("cancelled");
+  }
+
+  async #turn(): Promise<Turn> {
+    const { payload, frames, environment, log } = this.#options;
+    const { input } = payload;
+    const emit = frames.event.bind(frames);
+    const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId: input.queryId }) : null;
+    const place = await openPlace(payload, environment);
+    const toolRun = { payload, place, environment, channel, work: this.#work, ending: this.#ending, log };
+    const tools: EngineTool[] = await toolsFor(toolRun);
+    return {
+      engineId: payload.engineId,
+      model: input.model,
+      reasoning: input.reasoning,
+      systemPrompt: input.systemPrompt,
+      history: input.contextMessages,
+      prompt: { text: input.prompt, images: [] },
+      tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
+      mcpServers: input.mcp?.api.servers ?? {},
+      resume: input.resume,
+      steering: channel
+        ? new RunSteering({ answers: this.#answers, channel, supportsImages: false, emit, log })
+        : NO_STEERING,
+      emit,
+      record: (usage) => frames.record(usage, input.queryId),
+      remember: (messages) => {
+        this.#conversation = messages;
+      },
+    };
+  }
+
+  #canAsk(): boolean {
+    const { engineId, askUser, input } = this.#options.payload;
+    return runEngineFamily(engineId) === "claude-code" ? askUser === true : !input.omitAskUser;
+  }
+
+  #pause(ask: PauseCheckpoint["ask"]): void {
+    this.#options.frames.pause({ ask, priorMessages: this.#conversation });
+    this.#abort("paused");
+  }
+
+  #moveToBackground(): void {
+    const moved = this.#work.moveToBackground();
+    const what = moved > 0 ? `Moved ${moved}` : "Nothing to move";
+    this.#options.frames.event({ kind: "status", data: { label: `${what} to the background` } });
+  }
+
+  #abort(reason: StopReason): void {
+    this.#stop.abort(reason);
+  }
+}

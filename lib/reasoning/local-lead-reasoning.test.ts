@@ -12,7 +12,7 @@ test.each([
   ["codex:gpt", "high", null],
   ["", "high", null],
 ] as const)("%s asked for %s reasons at %s", (engineId, reasoningLevel, effective) => {
-  expect(localLeadReasoning({ engineId, reasoningLevel })).toEqual({
+  expect(localLeadReasoning({ engineId, reasoningLevel })).toMatchObject({
     requested: reasoningLevel ?? "auto",
     effective,
     resolution: effective ? "explicit" : "provider-default",

@@ -39,7 +39,7 @@ import { LocalGoals } from "./storage/goals/goals.ts";
 import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
 import { RunArtifacts } from "./storage/run-artifacts.ts";
-import type { GithubFollowUp } from "./storage/runs/run-queue.ts";
+import type { GithubFollowUp } from "./storage/runs/github-follow-ups.ts";
 import { Runs } from "./storage/runs/runs.ts";
 import { SavedPrompts } from "./storage/saved-prompts.ts";
 import { Settings } from "./storage/settings.ts";

@@ -11,7 +11,7 @@ import type { Project } from "./storage/projects.ts";
 import type { RunArtifact } from "./storage/run-artifacts.ts";
 import type { Run } from "./storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG } from "./storage/runs/run-kinds.ts";
-import type { ConversationRow } from "./storage/runs/run-records.ts";
+import type { ConversationRow } from "./storage/runs/run-finder.ts";
 import type { Thread } from "./storage/threads/thread.ts";
 
 /** A conversation as the controller answers it to main. */

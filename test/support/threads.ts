@@ -6,7 +6,7 @@ import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import type { ThreadStartRequest } from "../../src/controller/storage/threads/start-requests.ts";
-import type { ThreadStartOptions } from "../../src/controller/storage/threads/threads.ts";
+import type { ThreadStartOptions } from "../../src/controller/storage/threads/thread-starts.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
 import { temporaryDatabase } from "./database.ts";
 

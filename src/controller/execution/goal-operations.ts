@@ -5,7 +5,8 @@ import { parseGoalCommand } from "#lib/goals/goal-command.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
 import type { Criterion, Goal, WholeGoal } from "../storage/goals/goal.ts";
 import { ActiveGoalExists } from "../storage/goals/goal.ts";
-import type { GoalSettings, LocalGoals } from "../storage/goals/goals.ts";
+import type { LocalGoals } from "../storage/goals/goals.ts";
+import type { GoalSettings } from "../storage/goals/stopped-goals.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Execution } from "./execution.ts";
 

@@ -1,8 +1,8 @@
 import type { SQLOutputValue } from "node:sqlite";
 import type { RunEvent, TarnEvent, TarnEventKind } from "#shared/events/tarn-event.ts";
 import type { Database } from "../storage/database.ts";
-import { parkOnAsk } from "../storage/runs/run-attention.ts";
 import { IS_ENDED } from "../storage/runs/run-kinds.ts";
+import { parkOnAsk } from "../storage/runs/run-questions.ts";
 
 /** Kinds that end a run. */
 const TERMINAL_KINDS: ReadonlySet<TarnEventKind> = new Set(["done", "error"]);

@@ -107,6 +107,11 @@ export class Database {
     }
   }
 
+  /** Runs the action in a transaction: the caller's when it holds one. */
+  atomically<T>(action: () => T): T {
+    return this.sqlite.isTransaction ? action() : this.transaction(action);
+  }
+
   /** Gives up ownership and closes the connection. */
   close(): void {
     if (this.#closed) return;

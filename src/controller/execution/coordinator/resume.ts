@@ -1,4 +1,4 @@
-import type { SuspendCheckpoint } from "../../storage/runs/run-attention.ts";
+import type { SuspendCheckpoint } from "../../storage/runs/engine-progress.ts";
 import type { ResumeInput } from "./services.ts";
 
 /** What the engine that paused stored of its question. */

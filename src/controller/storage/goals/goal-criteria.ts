@@ -1,7 +1,12 @@
+import type { DatabaseSync } from "node:sqlite";
 import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import type { Database } from "../database.ts";
 import { GoalConflict } from "../goal-conflict.ts";
 import type { Criterion, Evidence, WholeGoal } from "./goal.ts";
-import { GoalRecords, IS_LIVE_GOAL } from "./goal-records.ts";
+import type { GoalFinder } from "./goal-finder.ts";
+import type { GoalRows } from "./goal-rows.ts";
+import { IS_LIVE_GOAL } from "./goal-rows.ts";
+import type { GoalStates } from "./goal-states.ts";
 
 /** The working agent's own word on a criterion, which it names by exactly one of the two. */
 export type ProgressReport = { id?: string | undefined; ordinal?: number | undefined; done: boolean };
@@ -21,8 +26,24 @@ const LOCAL_OWNER = "local";
 
 const UNCHECKED = "status = 'unknown', evidence_json = NULL, last_checked_run_id = NULL";
 
-/** The middle floor of `LocalGoals`: the criteria, which the agent marks done and a check or the person judges. */
-export abstract class GoalCriteria extends GoalRecords {
+type GoalCriteriaOptions = { database: Database; rows: GoalRows; finder: GoalFinder; states: GoalStates };
+
+/** The criteria of goals, which the agent marks done and a check or the person judges. */
+export class GoalCriteria {
+  readonly #database: Database;
+  readonly #sqlite: DatabaseSync;
+  readonly #rows: GoalRows;
+  readonly #finder: GoalFinder;
+  readonly #states: GoalStates;
+
+  constructor({ database, rows, finder, states }: GoalCriteriaOptions) {
+    this.#database = database;
+    this.#sqlite = database.sqlite;
+    this.#rows = rows;
+    this.#finder = finder;
+    this.#states = states;
+  }
+
   replaceCriteria(threadId: string, criteria: GoalDraftCriteria): WholeGoal | null {
     return this.#replace(criteria, "thread_id = :threadId", { threadId });
   }
@@ -34,8 +55,8 @@ export abstract class GoalCriteria extends GoalRecords {
 
   /** Records which criteria the agent holds to be done. That proves nothing, but taking a mark back ends a proof. */
   reportProgress(threadId: string, reports: readonly ProgressReport[]): void {
-    this.atomically(() => {
-      const goal = this.find("thread_id = ? AND state = 'pursuing'", threadId);
+    this.#database.atomically(() => {
+      const goal = this.#rows.find("thread_id = ? AND state = 'pursuing'", threadId);
       if (!goal) throw new GoalConflict("No pursuing goal on this thread.");
       const named = reports.map((report) => namedCriterion(goal.criteria, report));
       if (new Set(named).size < named.length) throw new GoalConflict("Each criterion may be reported only once.");
@@ -44,14 +65,18 @@ export abstract class GoalCriteria extends GoalRecords {
         this.#set(named[index]!.id, done ? "agent_done = 1" : `agent_done = 0, ${UNCHECKED}`);
       });
       if (named.some(({ agentDone }, index) => agentDone !== reports[index]!.done)) {
-        this.change("no_progress_turns = 0, last_diff_fingerprint = NULL", { where: "id = :id" }, { id: goal.id });
+        this.#rows.change(
+          "no_progress_turns = 0, last_diff_fingerprint = NULL",
+          { where: "id = :id" },
+          { id: goal.id },
+        );
       }
     });
   }
 
   /** Writes what a check says, unless the goal is no longer pursued: a pause or an end wins over it. */
   recordVerification({ goalId, criterionId, status, evidence, checkedByRunId }: Verification): boolean {
-    const { changes } = this.sqlite
+    const { changes } = this.#sqlite
       .prepare(
         `UPDATE thread_goal_criteria
          SET status = ifnull(:status, status), evidence_json = :evidence, last_checked_run_id = :checkedByRunId,
@@ -71,8 +96,8 @@ export abstract class GoalCriteria extends GoalRecords {
 
   /** Forgets earlier verdicts before a final check. False when the goal is no longer pursued. */
   resetForCheck(goalId: string, criterionIds: readonly string[]): boolean {
-    return this.atomically(() => {
-      if (!this.pursuing(goalId)) return false;
+    return this.#database.atomically(() => {
+      if (!this.#finder.pursuing(goalId)) return false;
       for (const id of criterionIds) this.#set(id, UNCHECKED);
       return true;
     });
@@ -80,40 +105,40 @@ export abstract class GoalCriteria extends GoalRecords {
 
   /** Gives criteria back to the agent, after a check that left work. */
   reopen(criterionIds: readonly string[]): void {
-    this.atomically(() => {
+    this.#database.atomically(() => {
       for (const id of criterionIds) this.#set(id, "agent_done = 0");
     });
   }
 
   /** The person accepts what no check could judge. With the last open criterion the goal is achieved. */
   acceptCriterion({ threadId, goalId, criterionId }: { threadId: string; goalId: string; criterionId: string }): void {
-    this.atomically(() => {
-      if (!this.find("id = ? AND thread_id = ? AND state = 'paused'", goalId, threadId))
+    this.#database.atomically(() => {
+      if (!this.#rows.find("id = ? AND thread_id = ? AND state = 'paused'", goalId, threadId))
         throw new GoalConflict("This goal is no longer awaiting review.");
       const evidence = { text: "Accepted by a person after reviewing the evidence.", acceptedBy: LOCAL_OWNER };
-      const { changes } = this.sqlite
+      const { changes } = this.#sqlite
         .prepare(
           `UPDATE thread_goal_criteria SET status = 'proven', agent_done = 1, evidence_json = ?, updated_at = ?
            WHERE id = ? AND goal_id = ? AND status = 'not_checkable'`,
         )
         .run(JSON.stringify(evidence), new Date().toISOString(), criterionId, goalId);
       if (changes !== 1) throw new GoalConflict("This criterion no longer needs human review.");
-      if (this.criteria(goalId).every(({ status }) => status === "proven"))
-        this.markState(goalId, "achieved", "all criteria accepted", "paused");
+      if (this.#rows.criteria(goalId).every(({ status }) => status === "proven"))
+        this.#states.markState(goalId, "achieved", "all criteria accepted", "paused");
     });
   }
 
   #replace(criteria: GoalDraftCriteria, which: string, params: Record<string, string>): WholeGoal | null {
-    return this.atomically(() => {
-      const goal = this.change("state = state", { where: `${which} AND ${IS_LIVE_GOAL}` }, params);
+    return this.#database.atomically(() => {
+      const goal = this.#rows.change("state = state", { where: `${which} AND ${IS_LIVE_GOAL}` }, params);
       if (!goal) return null;
-      this.writeCriteria(goal.id, criteria);
-      return { ...goal, criteria: this.criteria(goal.id) };
+      this.#rows.writeCriteria(goal.id, criteria);
+      return { ...goal, criteria: this.#rows.criteria(goal.id) };
     });
   }
 
   #set(criterionId: string, assignments: string): void {
-    this.sqlite
+    this.#sqlite
       .prepare(`UPDATE thread_goal_criteria SET ${assignments}, updated_at = ? WHERE id = ?`)
       .run(new Date().toISOString(), criterionId);
   }

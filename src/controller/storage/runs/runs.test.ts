@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import { stagedFile, temporaryRuns } from "#test/runs.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
+import { ContextualAskRefused } from "./asides.ts";
 import { goalContinuationRunId, reviewFixRunId } from "./derived-run-ids.ts";
-import { ContextualAskRefused } from "./runs.ts";
 
 const task = { prompt: "Look", engineId: "codex:gpt", model: "gpt" };
 

@@ -11,7 +11,7 @@ import {
   ForkRefused,
   planThreadFork,
 } from "./thread-fork.ts";
-import { THREAD_ID_IN_USE } from "./threads.ts";
+import { THREAD_ID_IN_USE } from "./thread-starts.ts";
 
 /** What a turn left in each table, in texts that name its run. */
 function leaveTraces({ sqlite }: Awaited<ReturnType<typeof temporaryThreads>>, runId: string, threadId: string) {

@@ -7,7 +7,7 @@ import { IdempotencyConflict } from "../idempotency-conflict.ts";
 import { PROJECT_REMOVED, ProjectRefused, Projects } from "../projects.ts";
 import { IS_ENDED, IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import { copyRows } from "./copy-rows.ts";
-import { THREAD_ID_IN_USE } from "./threads.ts";
+import { THREAD_ID_IN_USE } from "./thread-starts.ts";
 
 /** Declines a fork of a thread that has nothing to fork or cannot be duplicated. */
 export class ForkRefused extends Refusal {}

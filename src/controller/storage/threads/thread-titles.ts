@@ -1,32 +1,43 @@
+import type { DatabaseSync } from "node:sqlite";
+import type { Database } from "../database.ts";
 import { IS_MAIN_RUN } from "../runs/run-kinds.ts";
+import type { StarterChoices } from "./starter-choices.ts";
 import type { Thread } from "./thread.ts";
-import { ThreadRecords } from "./thread-records.ts";
+import { changeThread } from "./thread.ts";
 import { onOneLine, titleFromPrompt } from "./titles.ts";
 
 /**
- * The middle floor of `Threads`: who may name a thread. A provisional title gives way to the classifier's, that one to
- * the working agent's, and each to the person's, which only the person changes.
+ * Who may name a thread. A provisional title gives way to the classifier's, that one to the working agent's, and each to
+ * the person's, which only the person changes.
  */
-export abstract class ThreadTitles extends ThreadRecords {
+export class ThreadTitles {
+  readonly #sqlite: DatabaseSync;
+  readonly #choices: StarterChoices;
+
+  constructor({ database, choices }: { database: Database; choices: StarterChoices }) {
+    this.#sqlite = database.sqlite;
+    this.#choices = choices;
+  }
+
   /** Names the thread as the person wants. A blank title gives it back the one that it would have without them. */
   rename(threadId: string, title: string): Thread {
     const given = onOneLine(title);
     if (given) return this.#setTitle(threadId, given, "user");
     const firstPrompt = this.#firstPrompt(threadId);
-    if (firstPrompt === null && this.starterChoices(threadId)) return this.#setTitle(threadId, "", null);
+    if (firstPrompt === null && this.#choices.starterChoices(threadId)) return this.#setTitle(threadId, "", null);
     return this.#setTitle(threadId, titleFromPrompt(firstPrompt ?? ""), "classifier");
   }
 
   /** Names a thread that was made without a title after its first prompt. */
   nameUntitled(threadId: string, prompt: string): void {
-    this.stores.database.sqlite
+    this.#sqlite
       .prepare("UPDATE threads SET title = ? WHERE id = ? AND title = '' AND title_source IS NULL")
       .run(titleFromPrompt(prompt), threadId);
   }
 
   /** Takes the classifier's title for a thread whose title is still provisional. */
   seedClassifiedTitle(threadId: string, title: string): boolean {
-    const { changes } = this.stores.database.sqlite
+    const { changes } = this.#sqlite
       .prepare(
         `UPDATE threads SET title = ?, title_source = 'classifier', updated_at = ?
          WHERE id = ? AND title_source IS NULL AND starter_kind IS NULL`,
@@ -51,7 +62,7 @@ export abstract class ThreadTitles extends ThreadRecords {
     expectedTitle: string;
   }): boolean {
     if (title === expectedTitle) return false;
-    const { changes } = this.stores.database.sqlite
+    const { changes } = this.#sqlite
       .prepare(
         `UPDATE threads SET title = :title, updated_at = :now
          WHERE id = :threadId AND title_source = 'classifier' AND title = :expectedTitle AND (:runId, 'running') = (
@@ -65,11 +76,11 @@ export abstract class ThreadTitles extends ThreadRecords {
 
   #setTitle(threadId: string, title: string, source: Thread["titleSource"]): Thread {
     const now = new Date().toISOString();
-    return this.change(threadId, "title = ?, title_source = ?, updated_at = ?", title, source, now);
+    return changeThread(this.#sqlite, threadId, "title = ?, title_source = ?, updated_at = ?", title, source, now);
   }
 
   #firstPrompt(threadId: string): string | null {
-    const run = this.stores.database.sqlite
+    const run = this.#sqlite
       .prepare(`SELECT prompt FROM runs WHERE thread_id = ? AND ${IS_MAIN_RUN} ORDER BY submitted_at, rowid LIMIT 1`)
       .get(threadId);
     return run ? (run["prompt"] as string) : null;

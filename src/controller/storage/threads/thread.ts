@@ -1,4 +1,4 @@
-import type { SQLOutputValue } from "node:sqlite";
+import type { DatabaseSync, SQLInputValue, SQLOutputValue } from "node:sqlite";
 import type { FolderSourceChoice } from "#ipc/threads.ts";
 import type { LocalThreadSettings } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS, localThreadSettingsSchema } from "#shared/product/delivery-settings.ts";
@@ -50,4 +50,23 @@ export function toThread(row: Record<string, SQLOutputValue>): Thread {
       : { ...DEFAULT_LOCAL_THREAD_SETTINGS },
     runSettings: runSettings ? parseThreadRunSettings(JSON.parse(runSettings)) : null,
   } as Thread;
+}
+
+export function findThread(sqlite: DatabaseSync, id: string): Thread | null {
+  const row = sqlite.prepare(`SELECT ${THREAD_COLUMNS} FROM threads WHERE id = ?`).get(id);
+  return row ? toThread(row) : null;
+}
+
+/** Changes a thread and gives it as it is then. */
+export function changeThread(
+  sqlite: DatabaseSync,
+  id: string,
+  assignments: string,
+  ...values: SQLInputValue[]
+): Thread {
+  const row = sqlite
+    .prepare(`UPDATE threads SET ${assignments} WHERE id = ? RETURNING ${THREAD_COLUMNS}`)
+    .get(...values, id);
+  if (!row) throw new Error("Thread not found.");
+  return toThread(row);
 }

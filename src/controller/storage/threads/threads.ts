@@ -1,137 +1,37 @@
-import type { SandboxStarter } from "#ipc/threads.ts";
-import { sandboxStarterSchema } from "#ipc/threads.ts";
-import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
-import { requestHash } from "../canonical-json.ts";
-import { IdempotencyConflict } from "../idempotency-conflict.ts";
-import { PROJECT_REMOVED, ProjectRefused } from "../projects.ts";
-import type { Run } from "../runs/run.ts";
-import { hashWithFiles } from "../runs/run-records.ts";
-import type { StagedAttachment } from "../runs/staged-attachment.ts";
-import type { StarterRequest, ThreadStartRequest } from "./start-requests.ts";
-import { starterRequest, threadStartRequest } from "./start-requests.ts";
-import type { Thread } from "./thread.ts";
-import { starterChoicesKey } from "./thread-records.ts";
+import type { MethodsOf } from "../../parts.ts";
+import { offerMethods } from "../../parts.ts";
+import type { Database } from "../database.ts";
+import type { Projects } from "../projects.ts";
+import type { Runs } from "../runs/runs.ts";
+import type { Settings } from "../settings.ts";
+import { StarterChoices } from "./starter-choices.ts";
+import { ThreadFinder } from "./thread-finder.ts";
+import { ThreadSettings } from "./thread-settings.ts";
+import { ThreadStarts } from "./thread-starts.ts";
 import { ThreadTitles } from "./thread-titles.ts";
-import { titleFromPrompt } from "./titles.ts";
 
-export const THREAD_ID_IN_USE = "This thread id is already in use.";
+type ThreadStores = { database: Database; settings: Settings; projects: Projects; runs: Runs };
 
-/** What comes beside the request of a start. Its functions run in the start's transaction and undo it by throwing. */
-export type ThreadStartOptions = {
-  /** The first prompt's files. */
-  attachments?: readonly StagedAttachment[] | undefined;
-  firstRunId?: string | undefined;
-  runSettings?: ThreadRunSettings | null | undefined;
-  /** The bot whose turn the thread carries; lists leave such a thread out. */
-  agent?: { slug: string; bind(threadId: string, runId: string): void } | undefined;
-  /** Writes what else belongs to a new start. */
-  accepted?: ((threadId: string, runId: string, prompt: string) => void) | undefined;
-};
+function threadParts({ settings: stored, ...stores }: ThreadStores) {
+  const { database } = stores;
+  const finder = new ThreadFinder(database);
+  const choices = new StarterChoices(stored);
+  const settings = new ThreadSettings({ database, finder });
+  return [
+    finder,
+    choices,
+    settings,
+    new ThreadTitles({ database, choices }),
+    new ThreadStarts({ ...stores, finder, choices, settings }),
+  ] as const;
+}
 
-type NewThread = Pick<Thread, "id" | "projectId" | "title"> & {
-  [Field in "modeSetting" | "baseBranch" | "folderSource" | "place" | "startDir" | "starterKind"]?:
-    | Thread[Field]
-    | undefined;
-};
+export interface Threads extends MethodsOf<ReturnType<typeof threadParts>> {}
 
-/**
- * Every thread. The class stands on three floors, each of which knows only those below it: `ThreadRecords` finds threads
- * and keeps their settings, `ThreadTitles` names them. Here they begin, each under an id that its caller made, so that a
- * request that comes again finds the thread that it had made.
- */
-export class Threads extends ThreadTitles {
-  /** Makes a thread with its first run, or finds what the same request made before. */
-  start(
-    request: ThreadStartRequest,
-    { attachments = [], firstRunId, runSettings, agent, accepted }: ThreadStartOptions = {},
-  ): { thread: Thread; firstRun: Run; replay: boolean } {
-    const start = threadStartRequest.parse(request);
-    const { threadId, intent } = start;
-    const hash = hashWithFiles(start, attachments);
-    const { database, runs } = this.stores;
-    return database.transaction(() => {
-      const earlier = this.findStart(threadId);
-      if (earlier) {
-        if (earlier.requestHash !== hash)
-          throw new IdempotencyConflict("This thread id already belongs to a different start request.");
-        return { thread: this.get(threadId), firstRun: runs.get(earlier.firstRunId), replay: true };
-      }
-
-      this.#add({ ...start, id: threadId, title: start.title ?? titleFromPrompt(intent.prompt) });
-      if (start.deliverySettings) this.setDeliverySettings(threadId, start.deliverySettings);
-      if (runSettings !== undefined) this.setRunSettings(threadId, runSettings);
-      const runId = runs.insert(firstRunId ?? runs.newId(), threadId, intent, attachments).run.id;
-      database.sqlite
-        .prepare("INSERT INTO thread_starts (thread_id, request_hash, first_run_id, created_at) VALUES (?, ?, ?, ?)")
-        .run(threadId, hash, runId, new Date().toISOString());
-      accepted?.(threadId, runId, intent.prompt);
-      if (agent) {
-        database.sqlite.prepare("UPDATE threads SET agent_slug = ? WHERE id = ?").run(agent.slug, threadId);
-        database.sqlite.prepare("UPDATE runs SET bot_slug = ? WHERE id = ?").run(agent.slug, runId);
-        agent.bind(threadId, runId);
-      }
-      return { thread: this.get(threadId), firstRun: runs.get(runId), replay: false };
-    });
-  }
-
-  /** What started the thread, or null when it began without a run. */
-  findStart(threadId: string): { requestHash: string; firstRunId: string } | null {
-    const start = this.stores.database.sqlite
-      .prepare("SELECT request_hash AS requestHash, first_run_id AS firstRunId FROM thread_starts WHERE thread_id = ?")
-      .get(threadId);
-    return (start as { requestHash: string; firstRunId: string } | undefined) ?? null;
-  }
-
-  /** Makes a titled thread without a run, or finds it. */
-  createStarter(request: StarterRequest): { thread: Thread; replay: boolean } {
-    const { threadId, projectId, title, kind } = starterRequest.parse(request);
-    return this.stores.database.transaction(() => {
-      const earlier = this.find(threadId);
-      if (earlier?.starterKind === kind && earlier.projectId === projectId) return { thread: earlier, replay: true };
-      this.#add({ id: threadId, projectId, title, starterKind: kind });
-      return { thread: this.get(threadId), replay: false };
-    });
-  }
-
-  /** Makes an untitled thread ahead of its first request and keeps the choices for its composer, or finds it. */
-  createSandboxStarter(request: SandboxStarter): { thread: Thread; replay: boolean } {
-    const starter = sandboxStarterSchema.parse(request);
-    const { threadId, runSettings } = starter;
-    return this.stores.database.transaction(() => {
-      const earlier = this.starterChoices(threadId);
-      if (earlier) {
-        if (requestHash(earlier) !== requestHash(starter))
-          throw new IdempotencyConflict("This thread id already belongs to a different starter request.");
-        return { thread: this.get(threadId), replay: true };
-      }
-      this.#add({ ...starter, id: threadId, title: "" });
-      if (runSettings !== undefined) this.setRunSettings(threadId, runSettings);
-      this.stores.settings.set(starterChoicesKey(threadId), starter);
-      return { thread: this.get(threadId), replay: false };
-    });
-  }
-
-  #add({
-    id,
-    projectId,
-    title,
-    modeSetting = null,
-    baseBranch = null,
-    folderSource = null,
-    place = "sandbox",
-    startDir = "",
-    starterKind = null,
-  }: NewThread): void {
-    if (this.find(id)) throw new IdempotencyConflict(THREAD_ID_IN_USE);
-    if (this.stores.projects.get(projectId).removedAt) throw new ProjectRefused(PROJECT_REMOVED);
-    const now = new Date().toISOString();
-    this.stores.database.sqlite
-      .prepare(
-        `INSERT INTO threads (id, project_id, title, created_at, updated_at, mode_setting, base_branch, folder_source,
-           place, start_dir, starter_kind)
-         VALUES (:id, :projectId, :title, :now, :now, :modeSetting, :baseBranch, :folderSource, :place, :startDir,
-           :starterKind)`,
-      )
-      .run({ id, projectId, title, now, modeSetting, baseBranch, folderSource, place, startDir, starterKind });
+/** The store of every thread. Each of its rules stands in the part that is named after it. */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor offers exactly these methods
+export class Threads {
+  constructor(stores: ThreadStores) {
+    offerMethods(this, threadParts(stores));
   }
 }

@@ -5,7 +5,7 @@ import { stagedFile } from "#test/runs.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
 import { PROJECT_REMOVED, ProjectRefused } from "../projects.ts";
-import { THREAD_ID_IN_USE } from "./threads.ts";
+import { THREAD_ID_IN_USE } from "./thread-starts.ts";
 
 const advisor = { advisor: { enabled: true } };
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { temporaryRuns } from "#test/runs.ts";
-import { parkOnAsk } from "./run-attention.ts";
+import { parkOnAsk } from "./run-questions.ts";
 
 afterEach(() => vi.useRealTimers());
 

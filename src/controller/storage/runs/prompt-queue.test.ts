@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { stagedFile, temporaryRuns } from "#test/runs.ts";
+import { QUEUE_HOLD_MS, QueuedPromptRefused } from "./prompt-queue.ts";
 import type { Run } from "./run.ts";
-import { QUEUE_HOLD_MS, QueuedPromptRefused } from "./run-queue.ts";
 import type { StagedAttachment } from "./staged-attachment.ts";
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ["Date"] }));

@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import type { DatabaseSync } from "node:sqlite";
+import type { QueueIntent } from "#shared/product/conversation.ts";
+import type { Database } from "../database.ts";
+import type { Run } from "./run.ts";
+import { RUN_COLUMNS, toRun } from "./run.ts";
+import { IS_LIVE, IS_MAIN_RUN, IS_NO_ASIDE } from "./run-kinds.ts";
+import { rowsAsArrays, runExists, selectRunIds, selectRuns } from "./run-rows.ts";
+
+/** A run with what its record leaves out. */
+export type ConversationRow = {
+  run: Run;
+  engineId: string | null;
+  model: string | null;
+  queueIntent: QueueIntent | null;
+};
+
+/** Finds runs by their id and by their thread. */
+export class RunFinder {
+  readonly #sqlite: DatabaseSync;
+
+  constructor({ sqlite }: Database) {
+    this.#sqlite = sqlite;
+  }
+
+  get(id: string): Run {
+    const run = this.find(id);
+    if (!run) throw new Error("Run not found.");
+    return run;
+  }
+
+  find(id: string): Run | null {
+    return selectRuns(this.#sqlite, "id = ?", id)[0] ?? null;
+  }
+
+  newId(): string {
+    return randomUUID();
+  }
+
+  /** The thread's main runs, oldest first. */
+  listForThread(threadId: string): Run[] {
+    return selectRuns(this.#sqlite, `thread_id = ? AND ${IS_MAIN_RUN}`, threadId);
+  }
+
+  /** Every run of the thread, oldest first. */
+  listAllForThread(threadId: string): Run[] {
+    return selectRuns(this.#sqlite, "thread_id = ?", threadId);
+  }
+
+  /** Every run of the thread, newest first. */
+  listForConversation(threadId: string): ConversationRow[] {
+    return rowsAsArrays(
+      this.#sqlite,
+      `SELECT engine_id, model, queue_intent, ${RUN_COLUMNS} FROM runs
+       WHERE thread_id = ? ORDER BY submitted_at DESC, rowid DESC`,
+      threadId,
+    ).map(
+      ([engineId, model, queueIntent, ...run]) =>
+        ({ run: toRun(run), engineId, model, queueIntent }) as ConversationRow,
+    );
+  }
+
+  /** The thread's live runs of every kind, oldest first. */
+  liveIds(threadId: string): string[] {
+    return selectRunIds(this.#sqlite, `thread_id = ? AND ${IS_LIVE}`, threadId);
+  }
+
+  /** Whether anything but an aside is live in the thread, so that a new prompt has to queue. */
+  hasActive(threadId: string): boolean {
+    return runExists(this.#sqlite, `thread_id = ? AND ${IS_LIVE} AND ${IS_NO_ASIDE}`, threadId);
+  }
+
+  /** Whether a run besides the given one, asides left out, may be writing to the thread's files. */
+  hasWorkingBesides(threadId: string, runId: string): boolean {
+    const isWorking = "status IN ('preparing', 'running')";
+    return runExists(this.#sqlite, `thread_id = ? AND id <> ? AND ${isWorking} AND ${IS_NO_ASIDE}`, threadId, runId);
+  }
+}

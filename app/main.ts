@@ -3,10 +3,10 @@ import "#shared/schemas-without-evaluation.ts";
 import { createApp } from "vue";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import "#kit/styles.css";
-import App from "./product/shell/app.vue";
-import { isFirstRun } from "./product/shell/first-run.ts";
-import { installLocalHost } from "./product/shell/host/install.ts";
-import { createAppRouter } from "./product/shell/router.ts";
+import App from "./product/app.vue";
+import { isFirstRun } from "./product/first-run.ts";
+import { installLocalHost } from "./product/install.ts";
+import { createAppRouter } from "./product/router.ts";
 
 declare global {
   interface Window {

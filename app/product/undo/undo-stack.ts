@@ -1,5 +1,5 @@
-import { onMac } from "../shell/chrome/key-names.ts";
-import { isTextEditing } from "../shell/chrome/key-targets.ts";
+import { onMac } from "../shell/base/key-names.ts";
+import { isTextEditing } from "../shell/base/key-targets.ts";
 
 type Undo = { run(): unknown };
 

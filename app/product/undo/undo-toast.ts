@@ -1,5 +1,5 @@
 import { toast } from "#kit/toast.ts";
-import { failureMessage } from "../shell/status/failure-message.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
 import { offerUndo } from "./undo-stack.ts";
 import UndoToast from "./undo-toast.vue";
 

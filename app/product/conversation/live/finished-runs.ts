@@ -1,7 +1,7 @@
 import { shallowReactive } from "vue";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import { createBatchLoader } from "../store/batch-loader.ts";
 import type { ChatStore } from "../store/chat.ts";
 

@@ -1,4 +1,4 @@
-import { isConversationStreamError } from "../../shell/connection/live-stream.ts";
+import { isConversationStreamError } from "../../shell/base/connection/live-stream.ts";
 
 type LiveReaderOptions<Item> = {
   open(signal: AbortSignal): AsyncIterable<Item>;

@@ -2,8 +2,8 @@ import { computed, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue
 import type { ConversationLoadReply } from "#ipc/conversation.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { ProductConversation } from "#shared/product/conversation.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
-import { failureMessage } from "../../shell/status/failure-message.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import { useStaleDataRetry } from "./stale-data-retry.ts";
 
 type LoadErrorKind = Extract<ConversationLoadReply, { ok: false }>["error"]["kind"];

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { effectScope, nextTick, ref, shallowRef } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
-import { ConversationStreamError } from "../../shell/connection/live-stream.ts";
+import { ConversationStreamError } from "../../shell/base/connection/live-stream.ts";
 import { useThreadLiveSync } from "./thread-live-sync.ts";
 
 const run = "00000000-0000-4000-8000-000000000001";

@@ -1,7 +1,7 @@
 import { computed, onScopeDispose, type Ref, watch } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import { LiveReader } from "./live-reader.ts";
 import { type SyncReason, startSyncTriggers } from "./sync-triggers.ts";
 

@@ -3,8 +3,8 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { streamedText } from "#test/recorded-runs.ts";
 import { type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
-import { openLiveStream } from "../../shell/connection/live-stream.ts";
-import type { ThreadFeedItem } from "../../shell/conversation/conversation-client.ts";
+import { openLiveStream } from "../../shell/base/connection/live-stream.ts";
+import type { ThreadFeedItem } from "../../shell/services/conversation/conversation-client.ts";
 import { type ChatStore, useChatStore } from "../store/chat.ts";
 import { createThreadStream, type ThreadStream } from "./thread-stream.ts";
 

@@ -2,7 +2,7 @@ import { shallowRef } from "vue";
 import { project } from "#shared/events/reducer.ts";
 import { type TarnEvent, TRANSIENT_EVENT_KINDS } from "#shared/events/tarn-event.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
-import type { ConversationClient, ThreadFeedItem } from "../../shell/conversation/conversation-client.ts";
+import type { ConversationClient, ThreadFeedItem } from "../../shell/services/conversation/conversation-client.ts";
 import type { ChatStore } from "../store/chat.ts";
 import { LiveReader } from "./live-reader.ts";
 

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed, type EffectScope, effectScope, ref, shallowReactive, shallowRef } from "vue";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
-import type { RunRequest } from "../../shell/conversation/submission.ts";
-import { OperationFailure } from "../../shell/host/call-operation.ts";
-import { type Availability, READY } from "../../shell/status/availability.ts";
+import { OperationFailure } from "../../shell/base/call-operation.ts";
+import { type Availability, READY } from "../../shell/base/status/availability.ts";
+import type { RunRequest } from "../../shell/services/conversation/submission.ts";
 import { type SubmitInterceptor, useFollowupSubmission } from "./followup-submission.ts";
 
 const scopes: EffectScope[] = [];

@@ -2,11 +2,11 @@ import { computed, nextTick, onScopeDispose, type Ref, ref, shallowReadonly, sha
 import type { OperationReply } from "#ipc/operations.ts";
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
-import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
-import type { RunRequest } from "../../shell/conversation/submission.ts";
-import { OperationFailure } from "../../shell/host/call-operation.ts";
-import type { TranscriptScroll } from "../../thread/transcript-scroll.ts";
+import { OperationFailure } from "../../shell/base/call-operation.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
+import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import type { RunRequest } from "../../shell/services/conversation/submission.ts";
+import type { TranscriptScroll } from "../transcript-scroll.ts";
 import { effectiveQueueIntent } from "./queue-intent.ts";
 
 /** A prompt for a thread that exists. */

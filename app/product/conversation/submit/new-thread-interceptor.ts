@@ -1,6 +1,6 @@
 import type { Ref } from "vue";
 import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
-import type { SavedSubmission } from "../prompt-storage/saved-submission.ts";
+import type { SavedSubmission } from "../../shell/services/prompt-storage/saved-submission.ts";
 import type { FollowupPrompt, SubmitInterceptor } from "./followup-submission.ts";
 
 type NewThreadInterceptorOptions = {

@@ -2,7 +2,7 @@ import { createPinia } from "pinia";
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed, ref } from "vue";
 import type { QuestionAsk } from "#shared/events/asks.ts";
-import { READY } from "../../shell/status/availability.ts";
+import { READY } from "../../shell/base/status/availability.ts";
 import { type ChatStore, useChatStore } from "../store/chat.ts";
 import { useRunAnswers } from "./run-answers.ts";
 

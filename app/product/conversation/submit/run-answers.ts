@@ -1,8 +1,8 @@
 import { computed, type Ref } from "vue";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
-import { type Availability, READY } from "../../shell/status/availability.ts";
+import { type Availability, READY } from "../../shell/base/status/availability.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import type { ChatStore } from "../store/chat.ts";
 
 /** Whether the person can answer now. While an answer is sent, no other can follow. */

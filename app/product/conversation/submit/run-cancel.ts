@@ -1,7 +1,7 @@
 import { useEventListener } from "@vueuse/core";
 import { computed, type Ref, ref, shallowReactive, watch } from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
-import type { ConversationClient } from "../../shell/conversation/conversation-client.ts";
+import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import type { ChatStore } from "../store/chat.ts";
 
 type RunCancelOptions = {

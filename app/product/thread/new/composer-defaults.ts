@@ -3,7 +3,7 @@ import type { ConversationPreferencesPatch } from "#ipc/app.ts";
 import type { ModelSpeed, ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
-import type { ProductServices } from "../../shell/host/local-services.ts";
+import type { ProductServices } from "../../shell/services/host/local-services.ts";
 
 type DefaultsOptions = {
   /** What the person chooses here is what the next new thread starts with. */

@@ -2,7 +2,7 @@ import type { ClassifierStatus } from "#ipc/classifier.ts";
 import type { ProviderDetail, ProviderStatus, RuntimeStatus } from "#ipc/provider.ts";
 import type { Tone } from "#kit/tones.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
-import { providerDetails } from "../../shell/providers/provider-details.ts";
+import { providerDetails } from "../../shell/services/providers/provider-details.ts";
 
 export type Reading = {
   name: string;

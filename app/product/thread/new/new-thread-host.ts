@@ -1,7 +1,7 @@
 import { inject } from "vue";
-import { controllerConnectionKey } from "../../shell/connection/controller-connection.ts";
-import { callOperation } from "../../shell/host/call-operation.ts";
-import { useProductServices } from "../../shell/host/product-services.ts";
+import { callOperation } from "../../shell/base/call-operation.ts";
+import { controllerConnectionKey } from "../../shell/base/connection/controller-connection.ts";
+import { useProductServices } from "../../shell/services/host/product-services.ts";
 import { createFolderService } from "./folder/folder-service.ts";
 
 export type NewThreadHost = ReturnType<typeof useNewThreadHost>;

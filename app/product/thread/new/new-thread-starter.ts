@@ -1,15 +1,15 @@
 import { ref } from "vue";
+import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import type { ProductServices } from "../../shell/services/host/local-services.ts";
 import {
   type PromptRecords,
   recordKey,
   usePromptStorage,
   windowPromptRecords,
-} from "../../conversation/prompt-storage/prompt-storage.ts";
-import type { SavedSubmission } from "../../conversation/prompt-storage/saved-submission.ts";
-import { startRequest } from "../../conversation/prompt-storage/submission-recovery.ts";
-import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
-import type { ProductServices } from "../../shell/host/local-services.ts";
-import type { StartRequest, StartResult } from "../../shell/threads/thread-starts.ts";
+} from "../../shell/services/prompt-storage/prompt-storage.ts";
+import type { SavedSubmission } from "../../shell/services/prompt-storage/saved-submission.ts";
+import { startRequest } from "../../shell/services/prompt-storage/submission-recovery.ts";
+import type { StartRequest, StartResult } from "../../shell/services/threads/thread-starts.ts";
 
 type StarterOptions = {
   scopeKey: () => string | null;

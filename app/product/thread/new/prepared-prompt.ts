@@ -1,13 +1,13 @@
 import { nextTick, onScopeDispose, readonly, ref } from "vue";
-import type { PromptInputContext } from "../../conversation/composer/input/prompt-input-context.ts";
 import {
   type EarlierPrompt,
   type LoadAttachment,
   loadEarlierFiles,
   REUSE_FAILED,
   writeEarlierPrompt,
-} from "../../conversation/prompt-storage/earlier-prompt.ts";
-import { failureMessage } from "../../shell/status/failure-message.ts";
+} from "../../conversation/composer/earlier-prompt.ts";
+import type { PromptInputContext } from "../../conversation/composer/input/prompt-input-context.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 
 export type PreparedPrompt = EarlierPrompt & {
   /** It is sent as soon as it stands in the composer. */

@@ -1,9 +1,9 @@
 import { type Ref, readonly, ref } from "vue";
 import { toast } from "#kit/toast.ts";
-import type { ComposerPrompt } from "../../shell/conversation/run-intent.ts";
-import type { ProductServices } from "../../shell/host/local-services.ts";
-import { failureMessage } from "../../shell/status/failure-message.ts";
-import type { ProjectOption } from "../../shell/threads/project-options.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import type { ProductServices } from "../../shell/services/host/local-services.ts";
+import type { ProjectOption } from "../../shell/services/threads/project-options.ts";
 import type { NewThreadHost } from "./new-thread-host.ts";
 import { type LostStart, takeLostThreadId } from "./new-thread-prompt.ts";
 import type { NewThread, NewThreadStarter } from "./new-thread-starter.ts";

@@ -1,6 +1,6 @@
 import { useIntervalFn } from "@vueuse/core";
 import { computed, type MaybeRefOrGetter, ref, toValue, watch } from "vue";
-import type { PageHead } from "../../shell/panes/pane-context.ts";
+import type { PageHead } from "../../shell/base/pane-context.ts";
 
 const FRAME_MS = 180;
 const COLOUR = "#1c4f63";

@@ -1,5 +1,5 @@
 import type { Ref } from "vue";
-import { useThreadPane } from "../../../shell/panes/pane-context.ts";
+import { useThreadPane } from "../../../shell/base/pane-context.ts";
 
 /**
  * Whether what the person drops or pastes somewhere in the window is for the calling composer. Thread pages stay

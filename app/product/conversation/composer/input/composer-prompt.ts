@@ -1,5 +1,5 @@
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
-import type { ComposerPrompt } from "../../../shell/conversation/run-intent.ts";
+import type { ComposerPrompt } from "../../../shell/services/conversation/run-intent.ts";
 import { mediaTypeFromFileName } from "./media-types.ts";
 import { type PromptFile, textToSend } from "./prompt-files.ts";
 import type { PromptSubmission } from "./prompt-input-context.ts";

@@ -5,7 +5,7 @@ import {
   LOCAL_PROJECT_NAME_MAX,
   type LocalProject,
 } from "#ipc/projects.ts";
-import { failureMessage } from "../../../shell/status/failure-message.ts";
+import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import type { FolderService } from "./folder-service.ts";
 
 /** The project whose history moves to another folder. */

@@ -1,6 +1,6 @@
 import type { FolderPreflight, FolderSelection, LocalProject, ProjectBranches } from "#ipc/projects.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
-import { callOperation } from "../../../shell/host/call-operation.ts";
+import { callOperation } from "../../../shell/base/call-operation.ts";
 
 export type FolderService = ReturnType<typeof createFolderService>;
 

@@ -1,0 +1,42 @@
+import type { AttachmentContent } from "#shared/product/prompt-attachments.ts";
+import { type PromptFile, remapAttachmentMarkers, storedPromptFiles } from "./input/prompt-files.ts";
+import type { PromptInputContext } from "./input/prompt-input-context.ts";
+
+/** A prompt that a run was given before. Its files are still with the controller. */
+export type EarlierPrompt = { runId: string; prompt: string; attachments: readonly { id: string }[] };
+
+export type LoadAttachment = (
+  reference: { queryId: string; attachmentId: string },
+  options: { signal: AbortSignal },
+) => Promise<AttachmentContent>;
+
+export const NOT_REUSABLE = "One or more attachments could not be reused.";
+export const REUSE_FAILED = "Could not reuse this prompt.";
+
+/** Fetches the files of an earlier prompt, and gives up as soon as the signal says so. */
+export async function loadEarlierFiles(
+  { runId, attachments }: EarlierPrompt,
+  load: LoadAttachment,
+  signal: AbortSignal,
+): Promise<PromptFile[]> {
+  const givenUp = Promise.withResolvers<never>();
+  const giveUp = () => givenUp.reject(signal.reason);
+  signal.addEventListener("abort", giveUp, { once: true });
+  try {
+    const loading = attachments.map(({ id }) => load({ queryId: runId, attachmentId: id }, { signal }));
+    const contents = await Promise.race([Promise.all(loading), givenUp.promise]);
+    return storedPromptFiles({ text: "", attachments: contents }).files;
+  } finally {
+    signal.removeEventListener("abort", giveUp);
+  }
+}
+
+/** Writes an earlier prompt with its files into a composer; a composer that does not take them all stays without. */
+export function writeEarlierPrompt(composer: PromptInputContext, prompt: string, files: readonly PromptFile[]): void {
+  const added = composer.addFiles(files.map(({ file }) => file!));
+  if (added.length < files.length) {
+    for (const { id } of added) composer.removeFile(id);
+    throw new Error(NOT_REUSABLE);
+  }
+  composer.setTextInput(remapAttachmentMarkers(prompt, files, added));
+}

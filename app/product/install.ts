@@ -1,0 +1,54 @@
+import { createPinia } from "pinia";
+import type { App } from "vue";
+import type { Router } from "vue-router";
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import type { AppearanceOptions } from "./shell/base/appearance/appearance.ts";
+import { controllerConnectionKey, createControllerStatus } from "./shell/base/connection/controller-connection.ts";
+import { installShellLayout } from "./shell/base/shell-layout.ts";
+import { createRepositorySettings, repositorySettingsKey } from "./shell/base/status/repository-settings.ts";
+import { createRunQueue, runQueueKey } from "./shell/frame/run-queue/run-queue.ts";
+import { createWindowService, windowServiceKey } from "./shell/frame/tabs/window-service.ts";
+import { createUpdateService, updateServiceKey } from "./shell/frame/update/update-service.ts";
+import { createLocalServices } from "./shell/services/host/local-services.ts";
+import { installProductServices } from "./shell/services/host/product-services.ts";
+import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
+
+export type HostOptions = { router: Router; bridge: WindowBridge; appearance: AppearanceOptions };
+
+/** Installs everything that the window's components reach by injection; they never touch the bridge themselves. */
+export function installLocalHost(app: App, { router, bridge: raw, appearance }: HostOptions) {
+  app.use(createPinia());
+  app.use(router);
+  installShellLayout(app);
+
+  const connection = createControllerStatus(raw);
+  app.provide(controllerConnectionKey, connection);
+  const { bridge } = connection;
+
+  const services = createLocalServices({ connection, router, appearance });
+  installProductServices(app, services);
+
+  app.provide(repositorySettingsKey, createRepositorySettings(bridge));
+  app.provide(windowServiceKey, createWindowService(bridge));
+  app.provide(updateServiceKey, createUpdateService(bridge));
+  const providerStatus = createProviderStatusStore({
+    bridge,
+    onChange: (check) => void services.readiness.refresh(check),
+  });
+  app.provide(providerStatusKey, providerStatus);
+  app.provide(runQueueKey, createRunQueue(bridge));
+
+  const forget = connection.onRecovered(() => {
+    void services.refreshAfterRecovery();
+    void providerStatus.refresh(false);
+  });
+  connection.start();
+  // It answers once the controller is there; after a failure the recovery asks again.
+  services.identity.refresh().catch(() => {});
+  app.onUnmount(() => {
+    forget();
+    connection.stop();
+    providerStatus.dispose();
+  });
+  return { services };
+}

@@ -1,0 +1,49 @@
+import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
+import { leadFirstRun } from "./first-run.ts";
+import { DEFAULT_SETTINGS_SECTION } from "./shell/base/navigation/settings-sections.ts";
+import NotFoundPage from "./shell/base/states/not-found-page.vue";
+import NewThreadPage from "./thread/new/new-thread-page.vue";
+import ThreadPage from "./thread/thread-page.vue";
+
+declare module "vue-router" {
+  interface RouteMeta {
+    /** It tells that the window has no such page. Menus leave out what leads there. */
+    absent?: true;
+  }
+}
+
+type RouterOptions = {
+  /** Whether the person starts the application for the first time. */
+  firstRun?: () => Promise<boolean>;
+};
+
+/** Decides which page a window shows. */
+export function createAppRouter(
+  history: RouterHistory = createWebHashHistory(),
+  { firstRun }: RouterOptions = {},
+): Router {
+  const router = createRouter({
+    history,
+    routes: [
+      { path: "/", redirect: "/new" },
+      { path: "/new", name: "new-thread", component: NewThreadPage },
+      // Each thread's pane shows it.
+      { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
+      { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
+      {
+        path: "/settings/conversation",
+        redirect: ({ query, hash }) => ({ path: "/settings/thread-defaults", query, hash }),
+      },
+      {
+        path: "/feature/:id",
+        name: "cloud-only",
+        component: NotFoundPage,
+        props: { cloudOnly: true },
+        meta: { absent: true },
+      },
+      { path: "/:pathMatch(.*)*", name: "not-found", component: NotFoundPage, meta: { absent: true } },
+    ],
+  });
+  if (firstRun && router.hasRoute("ai-setup")) leadFirstRun(router, firstRun);
+  return router;
+}

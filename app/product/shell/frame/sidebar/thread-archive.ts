@@ -1,0 +1,69 @@
+import { ref, shallowRef } from "vue";
+import { toast } from "#kit/toast.ts";
+import { showUndoToast } from "../../../undo/undo-toast.ts";
+import { failureMessage } from "../../base/status/failure-message.ts";
+import type { ThreadSummary } from "../../base/thread-summary.ts";
+import type { ArchiveService } from "../../services/threads/archive-service.ts";
+
+type ArchivedThread = Pick<ThreadSummary, "id" | "title">;
+
+/** Archives listed threads, after a question where that stops a run, and restores them. Without a service nothing happens. */
+export function useThreadArchive(service: ArchiveService | undefined, refresh: () => Promise<unknown>) {
+  const archivingIds = ref(new Set<string>());
+  /** The thread whose runs the person has to give up first. */
+  const asking = shallowRef<(ArchivedThread & { liveRunCount: number }) | null>(null);
+
+  async function change(
+    thread: ArchivedThread,
+    work: (service: ArchiveService) => Promise<void>,
+    failure: string,
+  ): Promise<void> {
+    if (!service || archivingIds.value.has(thread.id)) return;
+    archivingIds.value.add(thread.id);
+    try {
+      await work(service);
+      await refresh();
+    } catch (error) {
+      toast.error(failure, { description: failureMessage(error, "") });
+    } finally {
+      archivingIds.value.delete(thread.id);
+    }
+  }
+
+  function archive(thread: ArchivedThread, { confirmed = false } = {}): Promise<void> {
+    const work = async (service: ArchiveService) => {
+      const { requiresConfirmation, liveRunCount } = await service.archive(thread.id, {
+        confirmRunCancellation: confirmed,
+      });
+      asking.value = requiresConfirmation ? { ...thread, liveRunCount } : null;
+      if (requiresConfirmation) return;
+      // Stopped runs don't come back, so there is nothing to undo.
+      if (liveRunCount > 0) toast.success("Thread archived", { description: thread.title });
+      else showUndoToast("Thread archived", () => undo(service.unarchive(thread.id)), { description: thread.title });
+    };
+    return change(thread, work, "Could not archive thread");
+  }
+
+  function restore(thread: ArchivedThread): Promise<void> {
+    const work = async (service: ArchiveService) => {
+      await service.unarchive(thread.id);
+      showUndoToast("Thread restored", () => undo(archiveAgain(service, thread.id)), { description: thread.title });
+    };
+    return change(thread, work, "Could not restore thread");
+  }
+
+  async function archiveAgain(service: ArchiveService, threadId: string): Promise<void> {
+    const { requiresConfirmation } = await service.archive(threadId);
+    if (!requiresConfirmation) return;
+    throw new Error(
+      "A run started or a pull request opened since the restore. Archive it from the thread menu to confirm.",
+    );
+  }
+
+  async function undo(change: Promise<unknown>): Promise<void> {
+    await change;
+    await refresh();
+  }
+
+  return { archivingIds, asking, archive, restore };
+}

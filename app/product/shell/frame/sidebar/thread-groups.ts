@@ -1,0 +1,41 @@
+import type { ThreadSummary } from "../../base/thread-summary.ts";
+
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+
+const labels = ["Needs you", "Pinned", "Today", "Yesterday", "Last week", "Last month", "Older"] as const;
+type Label = (typeof labels)[number];
+
+export type ThreadGroup = { label: Label; threads: ThreadSummary[] };
+
+/** The threads under what they have in common. First comes what waits for the person, then what they pinned. */
+export function groupThreads(threads: readonly ThreadSummary[], now: Date): ThreadGroup[] {
+  const groups = Map.groupBy(threads, (thread) => groupOf(thread, now));
+  return labels.flatMap((label) => {
+    const members = groups.get(label);
+    return members ? [{ label, threads: members }] : [];
+  });
+}
+
+function groupOf({ boardState, isPinned, updatedAt }: ThreadSummary, now: Date): Label {
+  if (boardState === "waiting-on-you") return "Needs you";
+  if (isPinned) return "Pinned";
+  // Rounded, since a day on which clocks change has 23 or 25 hours.
+  const days = Math.round((startOfDay(now) - startOfDay(updatedAt)) / DAY);
+  if (days <= 0) return "Today";
+  if (days === 1) return "Yesterday";
+  if (days <= 7) return "Last week";
+  return days <= 30 ? "Last month" : "Older";
+}
+
+function startOfDay(date: Date): number {
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
+}
+
+/** How long ago that was, in the fewest characters: now, 2m, 3h, 4d. */
+export function shortAge(date: Date, now: Date): string {
+  const age = now.getTime() - date.getTime();
+  if (age < 60_000) return "now";
+  if (age < HOUR) return `${Math.floor(age / 60_000)}m`;
+  return age < DAY ? `${Math.floor(age / HOUR)}h` : `${Math.floor(age / DAY)}d`;
+}

@@ -1,0 +1,238 @@
+import { computed, onScopeDispose, readonly, ref, shallowReadonly, shallowRef, watch } from "vue";
+import type { Router } from "vue-router";
+import type { ActivityTick } from "#ipc/streams.ts";
+import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
+import type { ThreadSummary } from "../../base/thread-summary.ts";
+import {
+  closeTab,
+  moveTab,
+  NO_TABS,
+  normalizeTabSelection,
+  placeTab,
+  type SplitSide,
+  selectTab,
+  type TabSelection,
+} from "./tab-selection.ts";
+
+const STORAGE_KEY = "tarn-local:thread-tabs:v1";
+
+type TabThread = Pick<ThreadSummary, "title" | "boardState" | "archivedAt">;
+
+/** Where tabs learn what became of their threads. */
+export type TabThreads = {
+  /** Null when there is no such thread. */
+  get(threadId: string): Promise<TabThread | null>;
+  changes(listener: (tick: ActivityTick) => void): () => void;
+};
+
+export type ThreadTab = { id: string; title: string; status: ThreadBoardState | undefined };
+
+export type ThreadTabsOptions = {
+  /** The person closed the last tab. */
+  onLastTabClosed?: () => void;
+  /** Whether this window is still starting a thread, which the controller then may not know yet. */
+  isStarting?: (threadId: string) => boolean;
+};
+
+export type ThreadTabs = ReturnType<typeof createThreadTabs>;
+
+/** The thread tabs of one window. They follow the router, and take it along when the person turns to another tab. */
+export function createThreadTabs(
+  router: Router,
+  threads: TabThreads,
+  storage: Promise<Storage | null>,
+  { onLastTabClosed, isStarting = () => false }: ThreadTabsOptions = {},
+) {
+  const selection = shallowRef(NO_TABS);
+  const ready = ref(false);
+  const error = ref("");
+  /** The last answer about each thread; null when it was missing. */
+  const known = shallowRef<ReadonlyMap<string, TabThread | null>>(new Map());
+  let store: Storage | null = null;
+  let disposed = false;
+  let newestSync = 0;
+
+  const route = router.currentRoute;
+  const routedThread = () => (route.value.name === "thread" ? String(route.value.params["threadId"]) : null);
+  const isOpen = (thread: TabThread | null | undefined) => Boolean(thread && !thread.archivedAt);
+  /** The same tabs, turned to what the route shows. */
+  const followed = (from: TabSelection): TabSelection => {
+    const threadId = routedThread();
+    // A thread that was archived can be looked at, but has no tab.
+    const hasTab = threadId !== null && (!known.value.has(threadId) || isOpen(known.value.get(threadId)));
+    return hasTab ? selectTab(from, threadId) : { ...from, active: null, split: null };
+  };
+
+  function showActive(): void {
+    const { active } = selection.value;
+    router.push(active === null ? "/new" : threadPath(active));
+  }
+
+  function remember(answers: Iterable<readonly [string, TabThread | null]>): void {
+    known.value = new Map([...known.value, ...answers]);
+  }
+
+  /** Asks for threads all at once. One that could not be read is left out: it may well exist. */
+  async function read(ids: readonly string[]): Promise<Map<string, TabThread | null>> {
+    const answers = await Promise.allSettled(ids.map((id) => threads.get(id)));
+    return new Map(
+      ids.flatMap((id, index) => {
+        const answer = answers[index]!;
+        if (answer.status === "rejected" || (answer.value === null && isStarting(id))) return [];
+        return [[id, answer.value]];
+      }),
+    );
+  }
+
+  function close(threadId: string): void {
+    const before = selection.value;
+    selection.value = closeTab(before, threadId);
+    if (selection.value.active !== before.active) showActive();
+  }
+
+  function followRoute(): void {
+    if ("only" in route.value.query) {
+      // A torn-off window begins with its one thread.
+      selection.value = followed(NO_TABS);
+      router.replace(route.value.path);
+      return;
+    }
+    selection.value = followed(selection.value);
+    if (ready.value) sync();
+  }
+
+  /** Learns what the threads of the tabs are called, where they stand, and which of them are gone. */
+  async function sync(): Promise<void> {
+    const number = ++newestSync;
+    const routed = routedThread();
+    const answers = await read([...new Set([...selection.value.tabs, ...(routed === null ? [] : [routed])])]);
+    if (disposed || number !== newestSync) return;
+
+    const before = known.value;
+    remember(answers);
+    for (const [id, thread] of answers) {
+      const isRouted = id === routedThread();
+      if (isOpen(thread)) {
+        if (isRouted && !selection.value.tabs.includes(id)) selection.value = selectTab(selection.value, id);
+      } else if (isOpen(before.get(id))) {
+        close(id);
+      } else {
+        const rest = closeTab(selection.value, id);
+        selection.value = isRouted ? { ...rest, active: null, split: null } : rest;
+      }
+    }
+  }
+
+  async function restore(): Promise<void> {
+    await router.isReady();
+    const startedAt = route.value.fullPath;
+    store = await storage;
+    if (disposed) return;
+    const stored = normalizeTabSelection(readStored(store));
+    const answers = await read(stored.tabs);
+    if (disposed) return;
+
+    remember(answers);
+    const kept = stored.tabs.filter((id) => !answers.has(id) || isOpen(answers.get(id)));
+    const restored = withoutUnread(normalizeTabSelection(stored, kept), (id) => answers.has(id));
+    // What the person opened in the meantime joins the tabs of last time.
+    const all = { ...restored, tabs: [...new Set([...restored.tabs, ...selection.value.tabs])] };
+
+    const resumes = route.value.name === "new-thread" && route.value.fullPath === startedAt;
+    selection.value = resumes ? all : followed(all);
+    ready.value = true;
+    if (resumes && all.active !== null) await router.replace(threadPath(all.active));
+    sync();
+  }
+
+  function write(): void {
+    if (!ready.value || !store) return;
+    try {
+      store.setItem(STORAGE_KEY, JSON.stringify(selection.value));
+      error.value = "";
+    } catch {
+      error.value = "Open tabs could not be saved on this device.";
+    }
+  }
+
+  watch(() => route.value.fullPath, followRoute, { immediate: true });
+  watch([selection, ready], write, { flush: "sync" });
+  // Other ticks only tell what a run is doing.
+  const unsubscribe = threads.changes((tick) => tick.kind === "change" && ready.value && sync());
+  onScopeDispose(() => {
+    disposed = true;
+    unsubscribe();
+  });
+  restore();
+
+  /** Changes the selection, then goes where it leads. */
+  function turn(next: TabSelection): void {
+    selection.value = next;
+    showActive();
+  }
+
+  return {
+    selection: shallowReadonly(selection),
+    /** The tabs of last time are back. */
+    ready: readonly(ready),
+    /** Why tabs are not kept, or empty. */
+    error: readonly(error),
+    tabs: computed((): ThreadTab[] =>
+      selection.value.tabs.map((id) => {
+        const thread = known.value.get(id);
+        return { id, title: thread?.title || "New thread", status: thread?.boardState };
+      }),
+    ),
+
+    /** Makes a thread the active tab. */
+    select: (threadId: string) => turn(selectTab(selection.value, threadId)),
+
+    close(threadId: string): void {
+      const wasTab = selection.value.tabs.includes(threadId);
+      close(threadId);
+      if (wasTab && selection.value.tabs.length === 0) onLastTabClosed?.();
+    },
+
+    move(threadId: string, index: number): void {
+      selection.value = moveTab(selection.value, threadId, index);
+    },
+
+    /** Shows a thread beside the active tab. */
+    split(threadId: string): void {
+      const { active, split } = selection.value;
+      if (threadId === active) return;
+      turn(placeTab(selection.value, threadId, split?.[1] === active ? "left" : "right"));
+    },
+
+    /** Shows the active tab alone. */
+    unsplit(): void {
+      selection.value = { ...selection.value, split: null };
+    },
+
+    /** Shows a thread on one side, beside the one that is there. */
+    place: (threadId: string, side: SplitSide) => turn(placeTab(selection.value, threadId, side)),
+
+    /** Makes a thread the active tab, at an index of the strip. */
+    insert: (threadId: string, index: number) => turn(moveTab(selectTab(selection.value, threadId), threadId, index)),
+
+    newThread(): void {
+      router.push("/new");
+    },
+  };
+}
+
+const threadPath = (threadId: string) => `/thread/${encodeURIComponent(threadId)}`;
+
+function readStored(store: Storage | null): unknown {
+  try {
+    return JSON.parse(store?.getItem(STORAGE_KEY) ?? "null");
+  } catch {
+    return null;
+  }
+}
+
+/** A thread that could not be read keeps its tab, but is not what the window opens on. */
+function withoutUnread({ tabs, active, split }: TabSelection, isRead: (threadId: string) => boolean): TabSelection {
+  const shown = active !== null && isRead(active) ? active : null;
+  return { tabs, active: shown, split: shown !== null && split?.every(isRead) ? split : null };
+}

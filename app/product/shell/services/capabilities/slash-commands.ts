@@ -1,0 +1,59 @@
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { callOperation } from "../../base/call-operation.ts";
+
+/** A command that the person can write in place of a prompt's text. */
+export type SlashCommand = {
+  /** What follows the `/`. */
+  slug: string;
+  title: string;
+  description: string;
+  category: string;
+  argumentHint: string;
+} & ({ source: "skill"; skillSlug: string } | { source: "saved-prompt"; prompt: string });
+
+/** The commands that the person's skills and saved prompts give. */
+export async function listSlashCommands(
+  bridge: WindowBridge,
+  options?: { signal?: AbortSignal | undefined },
+): Promise<SlashCommand[]> {
+  const [skills, prompts] = await Promise.all([
+    callOperation(bridge, "skills.list", {}, options),
+    callOperation(bridge, "savedPrompts.list", {}, options),
+  ]);
+  const ofSkills = skills
+    .filter(({ enabled }) => enabled)
+    .map(
+      ({ slug, name, description }): SlashCommand => ({
+        slug,
+        title: name,
+        description,
+        source: "skill",
+        category: "Skills",
+        argumentHint: "[instructions]",
+        skillSlug: slug,
+      }),
+    );
+  const ofPrompts = prompts.map(
+    ({ name, prompt }): SlashCommand => ({
+      slug: commandSlug(name),
+      title: name,
+      description: prompt.trim().split("\n", 1)[0]!,
+      source: "saved-prompt",
+      category: "Saved prompts",
+      argumentHint: "[additions]",
+      prompt,
+    }),
+  );
+  // A name without a letter that can be typed after "/" makes no command.
+  return [...ofSkills, ...ofPrompts.filter(({ slug }) => slug)];
+}
+
+/** A name as one word that can follow the `/`. */
+function commandSlug(name: string): string {
+  return name
+    .trim()
+    .toLowerCase()
+    .replace(/[^a-z0-9:_-]+/g, "-")
+    .replace(/-{2,}/g, "-")
+    .replace(/^[-:]+|[-:]+$/g, "");
+}

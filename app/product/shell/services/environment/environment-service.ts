@@ -1,0 +1,39 @@
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { callOperation } from "../../base/call-operation.ts";
+import type { EnvironmentCard } from "./environment-cards.ts";
+import { type AppAction, type CallOptions, createEnvironmentClient, requireReady } from "./environment-client.ts";
+import { environmentView } from "./environment-view.ts";
+import { logLinesOf } from "./logs-view.ts";
+import { isLoopbackAddress } from "./loopback-address.ts";
+
+type Target = Pick<EnvironmentCard, "kind" | "name">;
+
+/** Shows and steers the apps of a thread's sandbox for its Environment pane. */
+export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke">) {
+  const client = createEnvironmentClient(bridge);
+  return {
+    read: async (threadId: string, options?: CallOptions) => environmentView(await client.status(threadId, options)),
+
+    async control(threadId: string, target: Target, action: AppAction): Promise<void> {
+      if (target.kind !== "app") throw new Error("This environment does not expose service or setup controls.");
+      requireReady(await client[action](threadId, target.name));
+    },
+
+    async logs(threadId: string, target: Target, options?: CallOptions): Promise<string[]> {
+      return logLinesOf(requireReady(await client.status(threadId, { ...options, logLines: 100 })), target);
+    },
+
+    /** Opens an app in the person's browser. */
+    async openExternal(url: string): Promise<void> {
+      if (!isLoopbackAddress(url)) {
+        throw new Error("Only apps on this computer’s loopback address can be opened from Environment.");
+      }
+      await callOperation(bridge, "app.openExternal", { url });
+    },
+
+    async startEnvironment(threadId: string): Promise<void> {
+      const { state } = await client.activate(threadId);
+      if (state === "none") throw new Error("This thread has no workspace yet. Its first run makes one.");
+    },
+  };
+}

@@ -1,0 +1,47 @@
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import type { WorkspaceEntryInput, WorkspaceUploadInput, WorkspaceWriteInput } from "#ipc/workspace.ts";
+import { callOperation } from "../../base/call-operation.ts";
+
+type CallOptions = { signal?: AbortSignal | undefined };
+
+/** Reads the files that a thread works on, and what changed in them. Paths are within its workspace. */
+export function createWorkspaceFilesClient(bridge: Pick<WindowBridge, "invoke">) {
+  return {
+    listDir: (threadId: string, dirPath = "", options?: CallOptions) =>
+      callOperation(bridge, "workspace.listDir", { threadId, dirPath }, options),
+    readFile: (threadId: string, filePath: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.readFile", { threadId, filePath }, options),
+    search: (threadId: string, query: string, filesOnly = false, options?: CallOptions) =>
+      callOperation(bridge, "workspace.search", { threadId, query, filesOnly }, options),
+    changes: (threadId: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.changes", { threadId }, options),
+    diffFile: (threadId: string, path: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.diffFile", { threadId, path }, options),
+  };
+}
+
+export type WorkspaceFilesService = ReturnType<typeof createWorkspaceFilesService>;
+
+/** Reads and changes the files that a thread works on. Paths are within its workspace. */
+export function createWorkspaceFilesService(bridge: Pick<WindowBridge, "invoke">) {
+  const { listDir, readFile, search } = createWorkspaceFilesClient(bridge);
+  return {
+    /** Where the page loads an image, video, sound or PDF from. */
+    previewUrl: (threadId: string, filePath: string) =>
+      `/api/workspace/file-preview?${new URLSearchParams({ threadId, filePath })}`,
+
+    listDir,
+    readFile,
+    search: (threadId: string, query: string, options: CallOptions & { filesOnly?: boolean | undefined } = {}) =>
+      search(threadId, query, options.filesOnly, options),
+    searchText: (threadId: string, query: string, options?: CallOptions) =>
+      callOperation(bridge, "workspace.searchText", { threadId, query }, options),
+
+    writeFile: (threadId: string, request: WorkspaceWriteInput) =>
+      callOperation(bridge, "workspace.writeFile", { threadId, ...request }),
+    entryOperation: (threadId: string, request: WorkspaceEntryInput) =>
+      callOperation(bridge, "workspace.entryOperation", { threadId, ...request }),
+    uploadFile: (threadId: string, request: WorkspaceUploadInput) =>
+      callOperation(bridge, "workspace.uploadFile", { threadId, ...request }),
+  };
+}

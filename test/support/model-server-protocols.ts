@@ -106,7 +106,14 @@ const openAiResponses: Protocol = {
     const output = [
       ...(reasoning ? [{ type: "reasoning", id: id("rs"), summary: [{ type: "summary_text", text: reasoning }] }] : []),
       ...(text
-        ? [{ type: "message", id: id("msg"), role: "assistant", content: [{ type: "output_text", text }] }]
+        ? [
+            {
+              type: "message",
+              id: id("msg"),
+              role: "assistant",
+              content: [{ type: "output_text", text, annotations: [] }],
+            },
+          ]
         : []),
       ...calls.map(({ name, namespace, input, script }) => {
         const call = { id: id("fc"), call_id: id("call"), name, namespace };

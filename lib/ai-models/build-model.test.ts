@@ -1,0 +1,119 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import type { ModelServer } from "#test/model-server.ts";
+import { modelServer } from "#test/model-server.ts";
+import { buildModel } from "./build-model.ts";
+import { withHeadersTimeout } from "./model-fetch.ts";
+import { verifyApiKey } from "./verify-api-key.ts";
+
+const KEY = "sk-made-up-0123456789-abcdefghij";
+
+const prompt = [{ role: "user" as const, content: [{ type: "text" as const, text: "Hello?" }] }];
+
+async function ask({ url }: ModelServer, provider: Parameters<typeof buildModel>[0]["provider"], path = "/v1") {
+  const model = await buildModel({
+    provider,
+    modelId: "scripted",
+    credential: { apiKey: KEY, baseUrl: url + path },
+    env: {},
+  });
+  return model.doGenerate({ prompt });
+}
+
+test.each([
+  ["anthropic", "/v1/messages", "x-api-key", KEY],
+  ["openai", "/v1/responses", "authorization", `Bearer ${KEY}`],
+  ["meta", "/v1/responses", "authorization", `Bearer ${KEY}`],
+  ["groq", "/v1/chat/completions", "authorization", `Bearer ${KEY}`],
+  ["openrouter", "/v1/chat/completions", "authorization", `Bearer ${KEY}`],
+  ["fireworks-ai", "/v1/chat/completions", "authorization", `Bearer ${KEY}`],
+  ["custom-openai", "/v1/chat/completions", "authorization", `Bearer ${KEY}`],
+] as const)("a model of %s answers at %s", async (provider, path, header, sent) => {
+  const server = await modelServer([{ text: "Hello.", usage: { input: 10, cached: 4, output: 3 } }]);
+  const { content, usage } = await ask(server, provider);
+  expect(content).toEqual([expect.objectContaining({ type: "text", text: "Hello." })]);
+  expect(usage).toMatchObject({ inputTokens: { total: 10, cacheRead: 4 }, outputTokens: { total: 3 } });
+  expect(server.prompts).toMatchObject([{ path, headers: { [header]: sent }, body: { model: "scripted" } }]);
+});
+
+test.each([
+  ["google", "/v1/models/scripted:generateContent", "x-goog-api-key", KEY],
+  ["amazon-bedrock", "/v1/model/scripted/converse", "authorization", `Bearer ${KEY}`],
+  ["vercel", "/v1/language-model", "authorization", `Bearer ${KEY}`],
+] as const)("a model of %s is asked at %s", async (provider, path, header, sent) => {
+  const server = await modelServer([]);
+  await expect(ask(server, provider)).rejects.toThrow();
+  expect(server.requests).toMatchObject([{ path, headers: { [header]: sent } }]);
+});
+
+test("a local server gets no key, and a server without an address is refused", async () => {
+  const server = await modelServer([{ text: "Hello." }]);
+  const local = { provider: "custom-openai", modelId: "scripted", env: {} } as const;
+  await (await buildModel({ ...local, credential: { baseUrl: `${server.url}/v1` } })).doGenerate({ prompt });
+  expect(server.prompts[0]!.headers).not.toHaveProperty("authorization");
+  await expect(buildModel({ ...local, credential: { apiKey: KEY } })).rejects.toThrow("base URL");
+});
+
+test("Cerebras gets one system message and reasoning by its own name for the model that wants it so", async () => {
+  const server = await modelServer([{ text: "1" }, { text: "2" }]);
+  for (const modelId of ["qwen-3.8-27b", "gpt-oss-120b"]) {
+    const credential = { apiKey: KEY, baseUrl: `${server.url}/v1` };
+    const model = await buildModel({ provider: "cerebras", modelId, credential, env: {} });
+    await model.doGenerate({
+      prompt: [
+        { role: "system", content: "First." },
+        { role: "system", content: "Second." },
+        ...prompt,
+        { role: "assistant", content: [{ type: "reasoning", text: "Hm." }] },
+        ...prompt,
+      ],
+    });
+  }
+  const [qwen, other] = server.prompts.map(({ body }) => body.messages);
+  expect(qwen.map(({ role }: { role: string }) => role)).toEqual(["system", "user", "assistant", "user"]);
+  expect(qwen[0].content).toBe("First.\n\nSecond.");
+  expect(qwen[2]).toMatchObject({ reasoning: "Hm." });
+  expect(other).toHaveLength(5);
+});
+
+test("a provider that never begins to answer is given up, and the caller's own stop stays its own", async () => {
+  const silent = createServer(() => {}).listen(0, "127.0.0.1");
+  onTestFinished(() => silent.closeAllConnections());
+  onTestFinished(() => void silent.close());
+  await expect.poll(() => silent.listening).toBe(true);
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`;
+  const lines: string[] = [];
+  const impatient = withHeadersTimeout(fetch, { ms: 20, log: (line) => lines.push(line) });
+  await expect(impatient(url)).rejects.toMatchObject({ code: "PROVIDER_HEADERS_TIMEOUT" });
+  expect(lines).toEqual(["Model provider sent no response headers within 0s"]);
+  await expect(withHeadersTimeout(fetch)(url, { signal: AbortSignal.timeout(20) })).rejects.toThrow("timeout");
+});
+
+test("trying a key costs one small request, and no outcome repeats the key", async () => {
+  const server = await modelServer([
+    { text: "OK", usage: { input: 12, cached: 2, output: 1 } },
+    { error: { status: 401, message: `Incorrect API key provided: ${KEY.slice(0, 12)}***` } },
+  ]);
+  const credential = { provider: "custom-openai", value: KEY, baseUrl: `${server.url}/v1` } as const;
+  const signal = new AbortController().signal;
+  expect(await verifyApiKey(credential, signal)).toMatchObject({
+    kind: "done",
+    usage: { inputTokens: 10, outputTokens: 1, cacheRead: 2, cacheCreate: 0 },
+    result: { ok: true, modelTried: "scripted" },
+  });
+  const refused = await verifyApiKey(credential, signal);
+  expect(refused).toMatchObject({ kind: "error", result: { ok: false } });
+  expect(refused.result.message).toBe("Incorrect API key provided: [redacted key]*** (status 401)");
+});
+
+test.each([
+  ["elevenlabs", {}],
+  ["custom-openai", { "/v1/models": { data: [] } }],
+] as const)("a key of %s without a model to ask is not tried", async (provider, facts) => {
+  const server = await modelServer([], facts);
+  const credential = { provider, value: KEY, baseUrl: `${server.url}/v1` };
+  const outcome = await verifyApiKey(credential, new AbortController().signal);
+  expect(outcome).toMatchObject({ kind: "skipped", result: { ok: false, modelTried: "(none)" } });
+  expect(server.prompts).toEqual([]);
+});

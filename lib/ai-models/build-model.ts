@@ -1,0 +1,74 @@
+import type { FetchFunction } from "@ai-sdk/provider-utils";
+import type { LanguageModel } from "ai";
+import type { Log } from "#lib/log.ts";
+import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
+import type { Environment, ModelCredential } from "./endpoints.ts";
+import { baseUrlOf, decodeBedrockCredential, settledCredential } from "./endpoints.ts";
+import { devModelFetch } from "./model-call-log.ts";
+import { cerebrasQwenFetch, withHeadersTimeout, withoutKeyInErrors } from "./model-fetch.ts";
+
+/** A model that can be called, alone or through the functions of `ai`. */
+export type ModelClient = Extract<LanguageModel, { specificationVersion: "v4" }>;
+
+/** A model may think this long without a word, and a local server reads a long prompt as long. */
+const SILENCE_MS = 30 * 60_000;
+
+export type ModelOptions = {
+  provider: ChatProvider;
+  modelId: string;
+  /** Without a key for a local server. */
+  credential: Partial<ModelCredential>;
+  runId?: string;
+  log?: Log;
+  env?: Environment;
+};
+
+/**
+ * Makes the client of a model. Fails where the provider has no address. Only the library of this provider is loaded,
+ * which counts when an engine starts.
+ */
+export async function buildModel(options: ModelOptions): Promise<ModelClient> {
+  const { provider, modelId, env = process.env } = options;
+  // The libraries write what they would change in a request to the output, which here belongs to frames.
+  globalThis.AI_SDK_LOG_WARNINGS = false;
+  const { apiKey, baseUrl } = settledCredential(provider, { apiKey: "", ...options.credential }, env);
+  const baseURL = baseUrlOf(provider, { baseUrl });
+  const settings = { apiKey, baseURL: baseURL!, fetch: await modelFetch(options, apiKey) };
+  switch (provider) {
+    case "anthropic":
+      return (await import("@ai-sdk/anthropic")).createAnthropic(settings)(modelId);
+    case "openai":
+    case "meta":
+      return (await import("@ai-sdk/openai")).createOpenAI(settings).responses(modelId);
+    case "google":
+      return (await import("@ai-sdk/google")).createGoogle(settings)(modelId);
+    case "groq":
+      return (await import("@ai-sdk/groq")).createGroq(settings)(modelId);
+    case "openrouter": {
+      const { createOpenRouter } = await import("@openrouter/ai-sdk-provider");
+      return createOpenRouter({ ...settings, compatibility: "strict", appName: "Tarn" }).chat(modelId);
+    }
+    case "amazon-bedrock": {
+      const { createAmazonBedrock } = await import("@ai-sdk/amazon-bedrock");
+      const decoded = decodeBedrockCredential(apiKey);
+      return createAmazonBedrock({ ...settings, ...decoded })(modelId);
+    }
+    case "vercel":
+      return (await import("ai")).createGateway(settings)(modelId);
+    case "custom-openai":
+      if (!baseURL) throw new Error("The key for an OpenAI-compatible server needs the server’s base URL.");
+  }
+  const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
+  return createOpenAICompatible({ ...settings, name: provider, includeUsage: true }).chatModel(modelId);
+}
+
+async function modelFetch({ provider, runId, log, env }: ModelOptions, apiKey: string): Promise<FetchFunction> {
+  const { Agent, fetch } = await import("undici");
+  const dispatcher = new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS });
+  const patient = ((input: string, init: object) => fetch(input, { ...init, dispatcher })) as unknown as FetchFunction;
+  const logged = devModelFetch(patient, { label: provider, apiKey, ...(runId && { runId }), ...(env && { env }) });
+  const safe = withoutKeyInErrors(logged, apiKey);
+  if (provider === "custom-openai") return safe;
+  const inTime = withHeadersTimeout(safe, { log });
+  return provider === "cerebras" ? cerebrasQwenFetch(inTime) : inTime;
+}

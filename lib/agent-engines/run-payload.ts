@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { CHAT_PROVIDERS } from "#shared/engines/provider-catalog.ts";
 import { runModeSchema } from "#shared/product/conversation.ts";
 
 /** A turn of the thread that came before. An API model gets its native form where there is one. */
@@ -20,6 +21,17 @@ const mcpServerSchema = z.looseObject({
   type: z.literal("local"),
   command: z.array(z.string()).min(1),
   environment: z.record(z.string(), z.string()).optional(),
+  /** The tools that it has, where that is known before it starts. */
+  toolCatalog: z
+    .array(
+      z.looseObject({
+        name: z.string(),
+        description: z.string().optional(),
+        inputSchema: z.looseObject({}),
+        annotations: z.looseObject({ readOnlyHint: z.boolean().optional() }).optional(),
+      }),
+    )
+    .optional(),
 });
 export type McpServerEntry = z.infer<typeof mcpServerSchema>;
 
@@ -32,6 +44,26 @@ const roleDescriptorSchema = z.looseObject({
   provider: z.string().optional(),
 });
 export type RoleDescriptor = z.infer<typeof roleDescriptorSchema>;
+
+/** What is known of an API or local model. */
+const modelRowSchema = z.looseObject({
+  provider: z.enum(CHAT_PROVIDERS),
+  modelId: z.string(),
+  contextWindow: z.number().nullish(),
+  metadata: z
+    .looseObject({
+      capabilities: z.looseObject({ input: z.looseObject({ image: z.boolean().optional() }).optional() }).optional(),
+      limit: z.looseObject({ output: z.number().nullish() }).optional(),
+    })
+    .default({}),
+});
+
+/** What pays for the model: a key of the person, or nobody because it runs on this machine. */
+const credentialSchema = z.discriminatedUnion("kind", [
+  z.object({ kind: z.literal("api-key"), apiKey: z.string(), baseUrl: z.string().optional() }),
+  z.object({ kind: z.literal("desktop-local"), provider: z.string(), label: z.string() }),
+]);
+export type RunCredential = z.infer<typeof credentialSchema>;
 
 const engineInputSchema = z.looseObject({
   queryId: z.string(),
@@ -82,7 +114,12 @@ const engineInputSchema = z.looseObject({
       toolResult: z.object({ toolCallId: z.string(), toolName: z.string(), answer: z.string() }).optional(),
     })
     .optional(),
-  reasoning: z.looseObject({}).optional(),
+  reasoning: z
+    .looseObject({
+      /** For the model client, by provider. */
+      providerOptions: z.record(z.string(), z.record(z.string(), z.json())).optional(),
+    })
+    .optional(),
 });
 export type EngineInput = z.infer<typeof engineInputSchema>;
 
@@ -96,9 +133,9 @@ export const runPayloadSchema = z.looseObject({
   claudePermissionPolicy: z.string().optional(),
   engineSeqBase: z.number().optional(),
   /** Of a run on an API or local model. */
-  modelRow: z.looseObject({}).nullish(),
+  modelRow: modelRowSchema.nullish(),
   askUser: z.boolean().optional(),
-  credential: z.looseObject({ kind: z.string() }).optional(),
+  credential: credentialSchema.optional(),
   /** Holds the answers to this run's questions. */
   answerPath: z.string(),
 });

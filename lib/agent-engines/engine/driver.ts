@@ -1,4 +1,5 @@
 import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
+import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ContextMessage, EngineInput, McpServerEntry } from "../run-payload.ts";
 import type { PromptImage } from "./prompt-image.ts";
@@ -12,6 +13,8 @@ export type Turn = {
   reasoning?: EngineInput["reasoning"];
   /** Whole and final. */
   systemPrompt: string;
+  /** The same for turns whose prompts begin the same. */
+  promptCacheKey: string | undefined;
   /** What was said before, oldest first. */
   history: ContextMessage[];
   /** With its small texts, and where its other files lie. */
@@ -23,6 +26,7 @@ export type Turn = {
   resume: EngineInput["resume"];
   steering: Steering;
   emit(event: TarnEvent): void;
+  log: Log;
   /** Writes what the turn used into the usage ledger. */
   record(usage: RelayedUsage): void;
   /** Keeps the conversation so far for the process that goes on after a pause. An agent keeps its own instead. */

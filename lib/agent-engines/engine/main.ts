@@ -17,15 +17,18 @@ process.on("SIGTERM", () => {
   }
 });
 
-try {
+async function main(): Promise<void> {
   const payload = await readPayload(process.stdin);
-  if (payload) {
-    run = new Run({ payload, frames, environment: setVariables(process.env), log: engineLog });
-    await run.lead();
-  } else frames.fail("INCOMPLETE_PAYLOAD", "Tarnwick closed while it handed this run over. Send the prompt again.");
-} catch (error) {
-  engineLog("The run failed.", error);
-  frames.fail("ENGINE_FAILED", error instanceof Error ? error.message : String(error));
+  if (!payload)
+    return frames.fail("INCOMPLETE_PAYLOAD", "Tarnwick closed while it handed this run over. Send the prompt again.");
+  run = new Run({ payload, frames, environment: setVariables(process.env), log: engineLog });
+  await run.lead();
 }
-// Whatever a library left open is not to hold the process.
-process.exit();
+
+main()
+  .catch((error: unknown) => {
+    engineLog("The run failed.", error);
+    frames.fail("ENGINE_FAILED", error instanceof Error ? error.message : String(error));
+  })
+  // Whatever a library left open is not to hold the process.
+  .finally(() => process.exit());

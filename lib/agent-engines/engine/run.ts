@@ -48,9 +48,9 @@ export class Run {
 
   /** Leads the run until its end is told. */
   async lead(): Promise<void> {
-    const { payload, frames } = this.#options;
+    const { payload, environment, frames } = this.#options;
     try {
-      const lead = driverOf(payload);
+      const lead = driverOf(payload, environment);
       frames.end(await lead(await this.#turn(), this.#stop.signal));
     } catch (error) {
       if (!frames.isEnded) throw error;
@@ -69,6 +69,11 @@ export class Run {
   async #turn(): Promise<Turn> {
     const { payload, frames, environment, log } = this.#options;
     const { input } = payload;
+    const answered = input.resume?.toolResult;
+    if (answered) {
+      const data = { id: answered.toolCallId, ok: true, result: answered.answer, elapsedMs: 0 };
+      frames.event({ kind: "tool.result", data });
+    }
     const emit = frames.event.bind(frames);
     const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId: input.queryId }) : null;
     const place = await openPlace(payload, environment);
@@ -79,6 +84,7 @@ export class Run {
       model: input.model,
       reasoning: input.reasoning,
       systemPrompt: input.systemPrompt,
+      promptCacheKey: input.promptCacheKey,
       history: input.contextMessages,
       prompt: { text: input.prompt, images: [] },
       tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
@@ -88,6 +94,7 @@ export class Run {
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: false, emit, log })
         : NO_STEERING,
       emit,
+      log,
       record: (usage) => frames.record(usage, input.queryId),
       remember: (messages) => {
         this.#conversation = messages;

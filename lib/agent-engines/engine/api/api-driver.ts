@@ -1,0 +1,142 @@
+import type { ModelMessage } from "ai";
+import { type RunResult, runResultSchema } from "#shared/events/run-result.ts";
+import type { Environment } from "../../account-environment.ts";
+import type { RunPayload } from "../../run-payload.ts";
+import type { Driver, Turn, TurnEnd } from "../driver.ts";
+import type { ClaimedPrompt } from "../steering.ts";
+import { askModel, type ModelAnswer } from "./ask-model.ts";
+import { answerMessages, beginConversation, userMessage } from "./conversation.ts";
+import { mcpTools } from "./mcp-tools.ts";
+import { type ModelTool, modelTool } from "./model-tool.ts";
+import { type RunModel, runModel } from "./run-model.ts";
+import { runOpenCalls } from "./tool-calls.ts";
+import { UsageAccount } from "./usage-account.ts";
+
+/** A model that has not come to an end by then goes in circles. */
+const MAX_STEPS = 200;
+
+/** Leads a turn on a model that only answers: its tools run here. */
+export function apiDriver(payload: RunPayload, environment: Environment): Driver {
+  return async (turn, signal) => {
+    await using ending = new AsyncDisposableStack();
+    const model = await runModel(payload, environment, turn.log);
+    const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, { ending, log: turn.log }))];
+    return new ApiTurn(model, turn, new Map(tools.map((tool) => [tool.name, tool])), signal).lead();
+  };
+}
+
+class ApiTurn {
+  readonly #model: RunModel;
+  readonly #turn: Turn;
+  readonly #tools: ReadonlyMap<string, ModelTool>;
+  readonly #signal: AbortSignal;
+  readonly #usage: UsageAccount;
+  readonly #messages: ModelMessage[];
+  readonly #startedAt = performance.now();
+  /** Claimed, and not yet part of the conversation. */
+  readonly #prompts: ClaimedPrompt[] = [];
+  #failedToolCalls = 0;
+  #cut = new AbortController();
+
+  constructor(model: RunModel, turn: Turn, tools: ReadonlyMap<string, ModelTool>, signal: AbortSignal) {
+    this.#model = model;
+    this.#turn = {
+      ...turn,
+      emit: (event) => {
+        if (event.kind === "tool.result" && !event.data.ok) this.#failedToolCalls++;
+        turn.emit(event);
+      },
+    };
+    this.#tools = tools;
+    this.#signal = signal;
+    this.#usage = new UsageAccount(turn);
+    this.#messages = beginConversation(turn);
+    turn.remember(this.#messages);
+  }
+
+  async lead(): Promise<TurnEnd> {
+    const stopListening = this.#turn.steering.onWaiting((isUrgent) => {
+      if (isUrgent) this.#interrupt();
+    });
+    try {
+      return await this.#lead();
+    } finally {
+      stopListening();
+    }
+  }
+
+  async #lead(): Promise<TurnEnd> {
+    let answer: ModelAnswer | null = null;
+    for (let steps = 0; ; steps++) {
+      const ranTools = await this.#runTools();
+      this.#prompts.push(...(await this.#turn.steering.claim()));
+      if (answer && !ranTools && this.#prompts.length === 0) return this.#end(answer, steps);
+      if (answer && steps === MAX_STEPS) return this.#end({ ...answer, finishReason: "step-cap" }, steps);
+      answer = await this.#ask();
+    }
+  }
+
+  async #runTools(): Promise<boolean> {
+    const signal = AbortSignal.any([this.#signal, this.#newCut()]);
+    const ran = await runOpenCalls(this.#messages, { tools: this.#tools, emit: this.#turn.emit, signal });
+    this.#signal.throwIfAborted();
+    return ran;
+  }
+
+  async #ask(): Promise<ModelAnswer> {
+    const prompts = this.#prompts.splice(0);
+    this.#messages.push(...prompts.map(userMessage));
+    const answer = await askModel({
+      model: this.#model,
+      turn: this.#turn,
+      messages: this.#messages,
+      tools: this.#tools,
+      usage: this.#usage,
+      signal: this.#signal,
+      cut: this.#newCut(),
+      onRead: () => {
+        for (const prompt of prompts.splice(0)) this.#turn.steering.delivered(prompt);
+      },
+    });
+    if (answer.message) this.#messages.push(...answerMessages(answer.message));
+    return answer;
+  }
+
+  /** Stops what goes on for a prompt that the person wants taken at once. */
+  async #interrupt(): Promise<void> {
+    const prompts = await this.#turn.steering.claim();
+    this.#prompts.push(...prompts);
+    if (prompts.length > 0) this.#cut.abort(new Error("The person sent a message, so this was stopped."));
+  }
+
+  #newCut(): AbortSignal {
+    this.#cut = new AbortController();
+    return this.#cut.signal;
+  }
+
+  #end({ text, finishReason, providerReason, responseId, resolvedModel }: ModelAnswer, steps: number): TurnEnd {
+    const { contextTokens, firstRequestTokens, total: usage, accounting: usageAccounting } = this.#usage;
+    const result: RunResult = {
+      outcome: "done",
+      stopReason: runResultSchema.shape.stopReason.safeParse(finishReason).data ?? "other",
+      finalMessage: text,
+      usage,
+      usageAccounting,
+      elapsedMs: Math.round(performance.now() - this.#startedAt),
+      model: this.#turn.model,
+      cost: 0,
+      contextWindow: this.#model.contextWindow ?? undefined,
+      contextTokens,
+      firstRequestTokens,
+      failedToolCalls: this.#failedToolCalls,
+      providerDetails: {
+        provider: this.#model.provider,
+        responseId,
+        resolvedModel,
+        stopReason: providerReason ?? null,
+        numTurns: steps,
+      },
+    };
+    return { kind: "done", data: { result } };
+  }
+}

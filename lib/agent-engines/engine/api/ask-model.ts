@@ -1,0 +1,133 @@
+import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, type ToolSet } from "ai";
+import { sleep } from "#shared/waiting.ts";
+import type { Turn } from "../driver.ts";
+import { AnswerWriter } from "./answer-writer.ts";
+import type { ModelTool } from "./model-tool.ts";
+import { retryDelay } from "./retry.ts";
+import type { RunModel } from "./run-model.ts";
+import type { UsageAccount } from "./usage-account.ts";
+
+/** Marks where providers are to keep a prompt that begins the same again. Each reads its own mark. */
+const KEEP_IN_CACHE = {
+  anthropic: { cacheControl: { type: "ephemeral" } },
+  bedrock: { cachePoint: { type: "default" } },
+  openrouter: { cacheControl: { type: "ephemeral" } },
+};
+
+export type ModelQuestion = {
+  model: RunModel;
+  turn: Turn;
+  messages: ModelMessage[];
+  tools: ReadonlyMap<string, ModelTool>;
+  usage: UsageAccount;
+  signal: AbortSignal;
+  /** Stops the answer, but not the turn: what it said so far stays. */
+  cut: AbortSignal;
+  /** Called when the model begins to answer, so that it has read everything. */
+  onRead(): void;
+};
+
+export type ModelAnswer = {
+  /** Null when the model said nothing. */
+  message: AssistantModelMessage | null;
+  text: string;
+  /** Why it ended, in the client's words and in the provider's. Null for one that was cut. */
+  finishReason: string | null;
+  providerReason?: string | undefined;
+  responseId?: string | undefined;
+  resolvedModel?: string | undefined;
+};
+
+/** Asks the model for the next step. A request that fails is sent again as long as that may help. */
+export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
+  const { turn, model, usage, signal, cut } = question;
+  const writer = new AnswerWriter(turn.emit);
+  const call = usage.begin();
+  for (let failures = 1; ; failures++) {
+    try {
+      return await streamAnswer(question, writer, call);
+    } catch (error) {
+      signal.throwIfAborted();
+      if (cut.aborted) {
+        usage.end(call, "incomplete");
+        return cutAnswer(writer);
+      }
+      const delay = retryDelay(error, failures);
+      if (delay === null) {
+        usage.end(call, "failed");
+        throw new Error(failureOf(error, model));
+      }
+      writer.retract("The connection to the model broke, so it begins this answer again.");
+      const retryAt = Math.round(Date.now() + delay);
+      turn.emit({ kind: "rate-limit", data: { retryAt, attempt: failures, message: failureOf(error, model) } });
+      await sleep(delay, AbortSignal.any([signal, cut]));
+    }
+  }
+}
+
+async function streamAnswer(
+  { model, turn, messages, tools, usage, signal, cut, onRead }: ModelQuestion,
+  writer: AnswerWriter,
+  call: ReturnType<UsageAccount["begin"]>,
+): Promise<ModelAnswer> {
+  const answer = streamText({
+    model: model.client,
+    instructions: { role: "system", content: turn.systemPrompt, providerOptions: KEEP_IN_CACHE },
+    messages: markLast(messages),
+    tools: offered(tools),
+    maxRetries: 0,
+    ...(model.maxOutputTokens && { maxOutputTokens: model.maxOutputTokens }),
+    providerOptions: providerOptionsOf(turn),
+    abortSignal: AbortSignal.any([signal, cut]),
+    // It comes out of the stream as well.
+    onError() {},
+  });
+  let end: Omit<ModelAnswer, "message" | "text"> = { finishReason: null };
+  for await (const part of answer.stream) {
+    if (part.type === "error") throw part.error;
+    if (part.type === "abort") throw new Error("The answer was cut.");
+    if (part.type === "start-step") onRead();
+    writer.take(part);
+    if (part.type !== "finish-step") continue;
+    usage.complete(call, part.usage);
+    const { id: responseId, modelId: resolvedModel } = part.response;
+    end = { finishReason: part.finishReason, providerReason: part.rawFinishReason, responseId, resolvedModel };
+  }
+  writer.end();
+  const message = (await answer.responseMessages).find(({ role }) => role === "assistant");
+  return { message: (message as AssistantModelMessage | undefined) ?? null, text: writer.text, ...end };
+}
+
+function providerOptionsOf({
+  promptCacheKey,
+  reasoning,
+}: Turn): NonNullable<Parameters<typeof streamText>[0]["providerOptions"]> {
+  const { openai, ...others } = reasoning?.providerOptions ?? {};
+  // Without it the provider keeps the person's code.
+  return { ...others, openai: { store: false, ...(promptCacheKey && { promptCacheKey }), ...openai } };
+}
+
+function failureOf(error: unknown, { label }: RunModel): string {
+  return `${label}: ${error instanceof Error ? error.message : String(error)}`;
+}
+
+function cutAnswer(writer: AnswerWriter): ModelAnswer {
+  writer.end();
+  const { text } = writer;
+  return { message: text ? { role: "assistant", content: text } : null, text, finishReason: null };
+}
+
+/** The next request begins with all of this one. */
+function markLast(messages: ModelMessage[]): ModelMessage[] {
+  const last = messages.at(-1)!;
+  return [...messages.slice(0, -1), { ...last, providerOptions: { ...last.providerOptions, ...KEEP_IN_CACHE } }];
+}
+
+function offered(tools: ReadonlyMap<string, ModelTool>): ToolSet {
+  return Object.fromEntries(
+    [...tools].map(([name, { description, inputSchema }]) => [
+      name,
+      { description, inputSchema: jsonSchema(inputSchema) },
+    ]),
+  );
+}

@@ -1,0 +1,66 @@
+import type { AssistantModelMessage, ModelMessage, ToolCallPart, ToolResultPart } from "ai";
+import type { ContextMessage } from "../../run-payload.ts";
+import type { Turn } from "../driver.ts";
+import type { PromptImage } from "../prompt-image.ts";
+import type { ToolOutcome } from "../tool.ts";
+
+/** The conversation with which a turn begins, or goes on after a question that paused it. */
+export function beginConversation({ history, prompt, resume }: Turn): ModelMessage[] {
+  if (resume) return resumedConversation(resume);
+  return [...history.flatMap(toModelMessages), userMessage(prompt)];
+}
+
+/** A message of the history, in the model client's own form where it has one. */
+export function toModelMessages({ role, text, messages }: ContextMessage): ModelMessage[] {
+  return messages?.length ? (messages as ModelMessage[]) : [{ role, content: text }];
+}
+
+export function userMessage({ text, images }: { text: string; images: PromptImage[] }): ModelMessage {
+  if (images.length === 0) return { role: "user", content: text };
+  const files = images.map(({ mediaType, base64 }) => ({ type: "file" as const, mediaType, data: base64 }));
+  return { role: "user", content: [{ type: "text", text }, ...files] };
+}
+
+export function toolResult({ toolCallId, toolName }: ToolCallPart, { ok, content }: ToolOutcome): ToolResultPart {
+  const texts = content.flatMap((part) => (part.type === "text" ? part.text : []));
+  const result = { type: "tool-result" as const, toolCallId, toolName };
+  if (!ok) return { ...result, output: { type: "error-text", value: texts.join("\n") } };
+  if (texts.length === content.length) return { ...result, output: { type: "text", value: texts.join("\n") } };
+  const value = content.map((part) =>
+    part.type === "text"
+      ? part
+      : { type: "file" as const, mediaType: part.mediaType, data: { type: "data" as const, data: part.base64 } },
+  );
+  return { ...result, output: { type: "content", value } };
+}
+
+/**
+ * The tool calls of the latest answer that have no result yet, and the list that takes their results. It lies in the
+ * message after the answer, which `answerMessages` adds.
+ */
+export function openCalls(messages: ModelMessage[]): { calls: ToolCallPart[]; results: ToolResultPart[] } {
+  const at = messages.findLastIndex(({ role }) => role === "assistant");
+  const following = messages[at + 1];
+  if (following?.role !== "tool") return { calls: [], results: [] };
+  const results = following.content as ToolResultPart[];
+  const known = new Set(results.map(({ toolCallId }) => toolCallId));
+  const { content } = messages[at] as AssistantModelMessage;
+  const calls = typeof content === "string" ? [] : content.filter((part) => part.type === "tool-call");
+  return { calls: calls.filter((call) => !call.providerExecuted && !known.has(call.toolCallId)), results };
+}
+
+/** A model's answer as the conversation keeps it, with the place for the results of its tool calls. */
+export function answerMessages(answer: AssistantModelMessage): ModelMessage[] {
+  const calls = typeof answer.content === "object" && answer.content.some(({ type }) => type === "tool-call");
+  return calls ? [answer, { role: "tool", content: [] }] : [answer];
+}
+
+function resumedConversation({ messages, toolResult: answered }: NonNullable<Turn["resume"]>): ModelMessage[] {
+  // The last two are for a model that never saw the question as its own call.
+  const prior = messages.slice(0, -2) as ModelMessage[];
+  const { calls, results } = openCalls(prior);
+  const call = calls.find(({ toolCallId }) => toolCallId === answered?.toolCallId);
+  if (!call || !answered) return messages as ModelMessage[];
+  results.push(toolResult(call, { ok: true, content: [{ type: "text", text: answered.answer }] }));
+  return prior;
+}

@@ -1,0 +1,63 @@
+import type { ModelMessage, ToolCallPart, ToolResultPart } from "ai";
+import { type ToolName, toolNameSchema } from "#shared/events/tools.ts";
+import { failedCall, textOfOutcome } from "../call-tool.ts";
+import type { Turn } from "../driver.ts";
+import type { ToolOutcome } from "../tool.ts";
+import { openCalls, toolResult } from "./conversation.ts";
+import type { ModelTool } from "./model-tool.ts";
+
+type ToolCalls = { tools: ReadonlyMap<string, ModelTool>; emit: Turn["emit"]; signal: AbortSignal };
+
+/**
+ * Runs the tool calls that the model waits for: those that only read side by side, the others one after another.
+ * Tells whether there was any.
+ */
+export async function runOpenCalls(messages: ModelMessage[], run: ToolCalls): Promise<boolean> {
+  const { calls, results } = openCalls(messages);
+  for (const group of groupCalls(calls, run.tools))
+    results.push(...(await Promise.all(group.map((call) => runCall(call, run)))));
+  return calls.length > 0;
+}
+
+function groupCalls(calls: ToolCallPart[], tools: ToolCalls["tools"]): ToolCallPart[][] {
+  const groups: ToolCallPart[][] = [];
+  let isOpen = false;
+  for (const call of calls) {
+    const changes = tools.get(call.toolName)?.changes ?? false;
+    if (isOpen && !changes) groups.at(-1)!.push(call);
+    else groups.push([call]);
+    isOpen = !changes;
+  }
+  return groups;
+}
+
+async function runCall(call: ToolCallPart, { tools, emit, signal }: ToolCalls): Promise<ToolResultPart> {
+  const { toolCallId: id, toolName, input } = call;
+  const startedAt = Date.now();
+  const args = typeof input === "object" && input !== null ? (input as Record<string, unknown>) : { input };
+  emit({ kind: "tool.call", data: { id, ...eventName(toolName), args, startedAt } });
+  const tool = tools.get(toolName);
+  let outcome: ToolOutcome;
+  if (signal.aborted) outcome = failedCall(messageOf(signal.reason));
+  else if (!tool) outcome = failedCall(`There is no tool ${toolName}.`);
+  else outcome = await tool.call(input, { id, signal, emit });
+  const elapsedMs = Date.now() - startedAt;
+  emit({ kind: "tool.result", data: { id, elapsedMs, ...eventResult(outcome) } });
+  return toolResult(call, outcome);
+}
+
+/** How run events name a tool. */
+function eventName(name: string): { name: ToolName; originalName?: string } {
+  const known = toolNameSchema.safeParse(name).data;
+  return known ? { name: known } : { name: "Fallback", originalName: name };
+}
+
+function eventResult(outcome: ToolOutcome): { ok: boolean; result?: unknown; error?: string } {
+  const text = textOfOutcome(outcome);
+  const result = outcome.result ?? text;
+  return outcome.ok
+    ? { ok: true, result }
+    : { ok: false, error: text, ...(outcome.result !== undefined && { result }) };
+}
+
+const messageOf = (reason: unknown) => (reason instanceof Error ? reason.message : String(reason));

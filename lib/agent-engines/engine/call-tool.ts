@@ -1,0 +1,29 @@
+import { z } from "zod";
+import type { EngineTool, ToolOutcome, ToolUse } from "./tool.ts";
+
+/** The arguments of a tool as models and agents read them: a JSON schema. */
+export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
+  return z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+}
+
+/** Runs a tool with what the model wrote as its arguments. What goes wrong is told to the model. */
+export async function callTool(tool: EngineTool, args: unknown, use: ToolUse): Promise<ToolOutcome> {
+  const { data: input, error } = tool.input.safeParse(args);
+  if (error) return failedCall(`These arguments do not fit ${tool.name}:\n${z.prettifyError(error)}`);
+  try {
+    const outcome = await tool.run(input, use);
+    if (outcome.media) use.emit({ kind: "tool.media", data: { id: use.id, result: outcome.media } });
+    return outcome;
+  } catch (failure) {
+    return failedCall(failure instanceof Error ? failure.message : String(failure));
+  }
+}
+
+export function failedCall(message: string): ToolOutcome {
+  return { ok: false, content: [{ type: "text", text: message }] };
+}
+
+/** What the model reads of an outcome, without its pictures. */
+export function textOfOutcome({ content }: ToolOutcome): string {
+  return content.flatMap((part) => (part.type === "text" ? part.text : [])).join("\n");
+}

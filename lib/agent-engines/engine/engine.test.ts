@@ -1,0 +1,136 @@
+import { expect, test } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { engineRuns, resumeAfter } from "#test/engine-runs.ts";
+import { modelServer } from "#test/model-server.ts";
+import { waitingPrompts } from "#test/waiting-prompts.ts";
+
+const said = (events: TarnEvent[]) =>
+  events.flatMap((event) => (event.kind === "message.part" && event.data.final ? event.data.text : []));
+const kinds = (events: TarnEvent[]) =>
+  events.flatMap(({ kind }) => (kind.startsWith("message.part") || kind === "usage" ? [] : kind)).join(" ");
+const ask = { tool: "AskUser", input: { prompt: "Red or blue?", options: ["Red", "Blue"] } };
+
+test("a model works with tools until it is done, and its run tells everything", async () => {
+  const model = await modelServer([
+    { reasoning: "Let me look.", text: "I look.", tools: [{ tool: "Read", input: { path: "a.txt" } }] },
+    { tools: [{ tool: "Read" }, { tool: "Fly" }] },
+    { text: "It says hello.", usage: { input: 50, cached: 40, output: 7 } },
+  ]);
+  const { start } = await engineRuns(model);
+  const { events, last, log, markers } = await (await start()).end();
+  expect(log).toBe("");
+  expect(kinds(events)).toBe("tool.call tool.result tool.call tool.call tool.result tool.result done");
+  expect(said(events)).toEqual(["Let me look.", "I look.", "It says hello."]);
+  expect(last).toMatchObject({
+    kind: "done",
+    data: {
+      result: {
+        outcome: "done",
+        stopReason: "stop",
+        finalMessage: "It says hello.",
+        usage: { inputTokens: 30, cacheRead: 40, outputTokens: 17 },
+        contextTokens: 50,
+        firstRequestTokens: 10,
+        failedToolCalls: 2,
+      },
+    },
+  });
+  expect(markers).toHaveLength(6);
+  expect(markers.at(-1)).toMatchObject({ usage: { kind: "modelCall", payload: { status: "complete", revision: 2 } } });
+});
+
+test("a question waits for its answer, and the next one for its turn", async () => {
+  const model = await modelServer([{ tools: [ask, { ...ask, input: { prompt: "Sure?" } }] }, { text: "Fine." }]);
+  const { start } = await engineRuns(model);
+  const run = await start();
+  const { token, ...question } = await run.next("question.ask");
+  expect(question).toEqual(ask.input);
+  await run.answer(token, "Blue");
+  expect(await run.next("question.answered")).toMatchObject({ token, answer: "Blue" });
+  await run.answer((await run.next("question.ask")).token, "Yes");
+  const { events } = await run.end();
+  const asked = "tool.call question.ask question.answered tool.result";
+  expect(kinds(events)).toBe(`${asked} ${asked} done`);
+  expect(model.prompts[1]!.body.messages.slice(-2)).toMatchObject([{ content: "Blue" }, { content: "Yes" }]);
+});
+
+test("a run that stops while it asks goes on with the answer, in another process", async () => {
+  const calls = [{ tool: "Read", input: { path: "a.txt" } }, ask, { tool: "Read", input: { path: "b.txt" } }];
+  const model = await modelServer([{ text: "Let me ask.", tools: calls }, { text: "Blue it is." }]);
+  const { start } = await engineRuns(model);
+  const first = await start();
+  const { token } = await first.next("question.ask");
+  await first.cancel();
+  const { last: pause, events: before } = await first.end();
+  expect(pause).toMatchObject({ __suspend__: true, checkpoint: { ask: { token, toolName: "AskUser" } } });
+  expect(kinds(before)).toBe("tool.call tool.result tool.call question.ask");
+
+  const resume = resumeAfter(pause, "Blue");
+  const { events } = await (await start({ runId: first.runId, generation: 2, input: { resume } })).end();
+  expect(kinds(events)).toBe("tool.result tool.call tool.result done");
+  expect(events[0]!.data).toMatchObject({ ok: true, result: "Blue" });
+  const { messages } = model.prompts[1]!.body;
+  expect(messages.map(({ role }: { role: string }) => role).join(" ")).toBe("system user assistant tool tool tool");
+  expect(messages.at(-2)).toMatchObject({ content: "Blue" });
+});
+
+test("prompts that wait are taken at the next step, and the one that may not wait stops the answer", async () => {
+  const { prompts, localChannel } = await waitingPrompts({ runId: "p1", prompt: "Also check b." });
+  const rest = Promise.withResolvers<void>();
+  const model = await modelServer([
+    { text: "I write a long answer.", restUntil: rest.promise },
+    { text: "Short, then." },
+    { text: "Never asked for." },
+  ]);
+  const { start } = await engineRuns(model);
+  const run = await start({ input: { localChannel } });
+  expect(await run.next("prompt.injected")).toMatchObject({ runId: "p1", text: "Also check b." });
+  await run.next("message.part");
+  prompts.push({ runId: "p2", prompt: "Be brief." });
+  await run.signal("steer-now:p2");
+  const { events, last } = await run.end();
+  rest.resolve();
+  expect(last).toMatchObject({ data: { result: { finalMessage: "Short, then." } } });
+  expect(kinds(events)).toBe("prompt.injected prompt.injected done");
+  const [first, second] = model.prompts.map(({ body }) => body.messages.slice(1));
+  expect(first).toMatchObject([{ content: "Do it." }, { content: "Also check b." }]);
+  expect(second.slice(2)).toMatchObject([{ role: "assistant", content: "I" }, { content: "Be brief." }]);
+});
+
+test("a cancelled run ends at once, with what it used", async () => {
+  const model = await modelServer([
+    { tools: [{ tool: "Read", input: { path: "a" } }] },
+    { until: new Promise(() => {}) },
+  ]);
+  const { start } = await engineRuns(model);
+  const run = await start();
+  await run.next("tool.result");
+  await expect.poll(() => model.prompts).toHaveLength(2);
+  await run.cancel();
+  const { last } = await run.end();
+  expect(last).toMatchObject({ kind: "error", data: { code: "CANCELLED", usage: { inputTokens: 10 } } });
+});
+
+test("a provider that fails for a while is asked again, and takes back what it began", async () => {
+  const soon = { "retry-after": "0" };
+  const model = await modelServer([
+    { error: { status: 429, message: "Too many requests" }, headers: soon },
+    { error: { status: 500 }, headers: soon },
+    { error: {} },
+    { text: "Here." },
+  ]);
+  const { start } = await engineRuns(model);
+  const { events, last } = await (await start()).end();
+  expect(kinds(events)).toBe("rate-limit rate-limit rate-limit done");
+  expect(events[0]!.data).toMatchObject({ attempt: 1, message: "Ollama: Too many requests" });
+  expect(last).toMatchObject({ data: { result: { usageAccounting: { status: "complete", startedCalls: 1 } } } });
+});
+
+test("a request that the provider refuses ends the run with its reason", async () => {
+  const model = await modelServer([{ error: { status: 400, message: "No such model" } }]);
+  const { start } = await engineRuns(model);
+  expect((await (await start()).end()).last).toMatchObject({
+    kind: "error",
+    data: { message: "Ollama: No such model" },
+  });
+});

@@ -75,14 +75,11 @@ test.each([
   expect(buildEngineEnvironment({ ...bare, engineId: "api:custom-openai//marlow/qwen" })["PATH"]).toBe(SYSTEM_PATH);
 });
 
-test("an agent's commands see neither its keys nor the engine's settings", () => {
+test("an agent's commands see neither model keys, whoever has them, nor the engine's settings", () => {
   const engine = buildEngineEnvironment({ ...input, engineId: "claude-code:opus" });
   const { HOME, USER, LOGNAME, LANG, CODEX_HOME, CLAUDE_CONFIG_DIR, PATH } = engine;
   const inherited = { HOME, USER, LOGNAME, LANG, CODEX_HOME, CLAUDE_CONFIG_DIR, PATH };
   expect(commandEnvironment(engine)).toEqual(inherited);
-  expect(commandEnvironment(engine, { PATH: "/nvm/bin", OPENAI_API_KEY: "sk-own" })).toEqual({
-    ...inherited,
-    PATH: "/nvm/bin",
-    OPENAI_API_KEY: "sk-own",
-  });
+  const shell = { PATH: "/nvm/bin", STRIPE_KEY: "own", OPENAI_API_KEY: "sk-own", ANTHROPIC_API_KEY: "sk-ant-own" };
+  expect(commandEnvironment(engine, shell)).toEqual({ ...inherited, PATH: "/nvm/bin", STRIPE_KEY: "own" });
 });

@@ -24,3 +24,14 @@ export const PROVIDER_ENV_KEYS = {
   vercel: "AI_GATEWAY_API_KEY",
   elevenlabs: "ELEVENLABS_API_KEY",
 } as const satisfies Partial<Record<Provider, string>>;
+
+const MODEL_KEYS = new Set<string>([...CLAUDE_CODE_API_KEY_VARIABLES, ...Object.values(PROVIDER_ENV_KEYS)]);
+
+export function isModelKey(variable: string): boolean {
+  return MODEL_KEYS.has(variable);
+}
+
+/** Whether the variable holds a secret, going by what such variables are called. */
+export function isSecret(variable: string): boolean {
+  return isModelKey(variable) || /_(?:KEY|TOKEN|SECRET|PASSWORD|PASSWD|CREDENTIALS?)(?:_|$)/i.test(variable);
+}

@@ -10,8 +10,8 @@ import type { AttachmentSummary } from "./storage/attachments.ts";
 import type { Project } from "./storage/projects.ts";
 import type { RunArtifact } from "./storage/run-artifacts.ts";
 import type { Run } from "./storage/runs/run.ts";
-import { CONTEXTUAL_ASK_BOT_SLUG } from "./storage/runs/run-kinds.ts";
 import type { ConversationRow } from "./storage/runs/run-finder.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG } from "./storage/runs/run-kinds.ts";
 import type { Thread } from "./storage/threads/thread.ts";
 
 /** A conversation as the controller answers it to main. */

@@ -7,14 +7,14 @@ import { AutomationRuns } from "./automation-runs.ts";
 async function open() {
   const stores = await temporaryThreads();
   const admission = new Admission({ closeDatabase: () => {}, log: () => {} });
-  const goals = { acceptPrompt: vi.fn(), resumeWithRun: vi.fn(), pursuing: vi.fn(() => true) };
+  const goals = { resumeWithRun: vi.fn(), pursuing: vi.fn(() => true) };
   const notifyAccepted = vi.fn();
   return {
     ...stores,
     admission,
     goals,
     notifyAccepted,
-    automation: new AutomationRuns({ ...stores, admission, goals, notifyAccepted }),
+    automation: new AutomationRuns({ ...stores, admission, goals, listeners: { notifyAccepted } }),
   };
 }
 
@@ -52,7 +52,7 @@ test("a goal is resumed with the thread's last model, or nothing is stored", asy
 
   const run = runs.get(automation.resumeGoalRun(threadId, false));
   expect(run).toMatchObject({ intent: { engineId: "codex/fast", mode: "implementing" }, promptOrigin: "manual" });
-  expect(goals.resumeWithRun).toHaveBeenLastCalledWith(threadId, run.id);
+  expect(goals.resumeWithRun).toHaveBeenLastCalledWith(threadId, run.id, false);
 });
 
 test("a wake-up runs once, as the thread's latest prompt ran, and only while its fire is its own", async () => {

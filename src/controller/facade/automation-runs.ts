@@ -2,13 +2,14 @@ import { runIntentSchema } from "#ipc/runs.ts";
 import { wakeupRunMode } from "#lib/thread-wakeups/run-mode.ts";
 import type { Database } from "../storage/database.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
+import type { LocalGoals } from "../storage/goals/goals.ts";
 import { goalContinuationRunId } from "../storage/runs/derived-run-ids.ts";
 import type { GithubFollowUp } from "../storage/runs/github-follow-ups.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
-import type { GoalSteps } from "./goal-steps.ts";
+import type { Listeners } from "./listeners.ts";
 
 /** The next turn of a standing goal. */
 export type GoalTurn = {
@@ -36,8 +37,8 @@ type AutomationRunsOptions = {
   database: Database;
   runs: Runs;
   threads: Threads;
-  goals: GoalSteps;
-  notifyAccepted(threadId: string): void;
+  goals: Pick<LocalGoals, "pursuing" | "resumeWithRun">;
+  listeners: Pick<Listeners, "notifyAccepted">;
 };
 
 /**
@@ -53,7 +54,7 @@ export class AutomationRuns {
 
   /** Takes the thread's stopped goal up again with a run. `busy` tells that a stage holds the thread. */
   resumeGoalRun(threadId: string, busy: boolean): string {
-    const { admission, database, goals, notifyAccepted, runs } = this.#options;
+    const { admission, database, goals, listeners, runs } = this.#options;
     admission.assertOpen();
     const engineId = this.#latestEngineId(threadId);
     if (!engineId) throw new GoalConflict("Choose a model and submit /goal resume to continue.");
@@ -63,9 +64,9 @@ export class AutomationRuns {
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
     database.transaction(() => {
       runs.insert(runId, threadId, intent);
-      goals.resumeWithRun(threadId, runId);
+      goals.resumeWithRun(threadId, runId, false);
     });
-    notifyAccepted(threadId);
+    listeners.notifyAccepted(threadId);
     return runId;
   }
 
@@ -105,7 +106,7 @@ export class AutomationRuns {
 
   /** Accepts the answer to an event of the thread's pull request. */
   submitGithubFollowUp({ threadId, prompt, githubContext }: GithubFollowUp & { threadId: string }): string {
-    const { admission, database, notifyAccepted, runs, threads } = this.#options;
+    const { admission, database, listeners, runs, threads } = this.#options;
     admission.assertOpen();
     const runId = runs.newId();
     const selection = threads.starterChoices(threadId)?.modelSelection;
@@ -113,15 +114,15 @@ export class AutomationRuns {
     const engineId = this.#latestEngineId(threadId) ?? selected;
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
     database.transaction(() => runs.insertGithubFollowUp(runId, threadId, intent, githubContext));
-    notifyAccepted(threadId);
+    listeners.notifyAccepted(threadId);
     return runId;
   }
 
   #accept(threadId: string, store: () => AcceptedRun | null): string | null {
-    const { database, notifyAccepted } = this.#options;
+    const { database, listeners } = this.#options;
     const accepted = database.transaction(store);
     if (!accepted) return null;
-    if (!accepted.replay) notifyAccepted(threadId);
+    if (!accepted.replay) listeners.notifyAccepted(threadId);
     return accepted.run.id;
   }
 

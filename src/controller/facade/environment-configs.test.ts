@@ -40,7 +40,7 @@ async function configured(files: Record<string, string> = {}) {
     settings,
     workspaces,
     claims: new SourceClaims(projects),
-    store,
+    environmentConfigs: store,
   });
 
   /** A complete copy for a new thread. */

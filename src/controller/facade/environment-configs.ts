@@ -29,7 +29,7 @@ type EnvironmentConfigsOptions = {
   settings: Settings;
   workspaces: Workspaces;
   claims: SourceClaims;
-  store: ProjectEnvironmentConfigs;
+  environmentConfigs: ProjectEnvironmentConfigs;
 };
 
 /** Finds the apps files that hold for projects and for threads' copies of them. */
@@ -44,13 +44,13 @@ export class EnvironmentConfigs {
 
   async projectEnvironmentConfig(projectId: string): Promise<EnvironmentConfigResolution> {
     const root = await this.#grantedFolder(projectId);
-    const { projects, store } = this.#options;
+    const { environmentConfigs: store, projects } = this.#options;
     return store.resolve({ projectId, root, repoDirs: projects.get(projectId).repoDirs });
   }
 
   /** What a copy runs. Reads that follow one another closely share a result while nothing changed that it rests on. */
   async workspaceEnvironmentConfig(workspaceId: string): Promise<EnvironmentConfigResolution> {
-    const { projects, store, workspaces } = this.#options;
+    const { environmentConfigs: store, projects, workspaces } = this.#options;
     const workspace = workspaces.get(workspaceId);
     const { projectId } = workspace;
     const { id, hostPath, revision, device, inode } = projects.grant(projectId);
@@ -85,7 +85,7 @@ export class EnvironmentConfigs {
 
   /** Tells the person what the project's apps file declares. */
   projectAppsYaml(projectId: string): Promise<ProjectAppsYaml> {
-    const { admission, claims, projects, store } = this.#options;
+    const { admission, claims, environmentConfigs: store, projects } = this.#options;
     return admission.admit(() =>
       claims.run([projects.get(projectId).grant.hostPath], async () => {
         // A stored one needs no folder.
@@ -114,7 +114,7 @@ export class EnvironmentConfigs {
   }
 
   async #importCopy(workspace: Workspace): Promise<number> {
-    const { log, store } = this.#options;
+    const { environmentConfigs: store, log } = this.#options;
     const { id, projectId, hostPath } = workspace;
     const { configs } = await this.#resolve(workspace);
     let imported = 0;
@@ -136,7 +136,7 @@ export class EnvironmentConfigs {
     const { id: workspaceId, projectId } = workspace;
     const root = await this.#grantedFolder(projectId);
     const repoDirs = this.workspaceRepoDirs(workspace);
-    return this.#options.store.resolve({ projectId, workspaceId, root, repoDirs });
+    return this.#options.environmentConfigs.resolve({ projectId, workspaceId, root, repoDirs });
   }
 
   /** The project's folder, or null when it can't be read for any reason: stored configs hold without it. */

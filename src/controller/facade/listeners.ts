@@ -1,15 +1,17 @@
 import type { Log } from "../log.ts";
 
+type Listener<Event extends unknown[]> = (...event: Event) => unknown;
+
 /** The one listener of an event: a later listener takes the place of an earlier one. */
 class ListenerSlot<Event extends unknown[]> {
   readonly #log: Log;
-  #listener: ((...event: Event) => unknown) | null = null;
+  #listener: Listener<Event> | null = null;
 
   constructor(log: Log) {
     this.#log = log;
   }
 
-  set(listener: (...event: Event) => unknown): void {
+  set(listener: Listener<Event>): void {
     this.#listener = listener;
   }
 
@@ -26,19 +28,56 @@ class ListenerSlot<Event extends unknown[]> {
   }
 }
 
-/** What the run side hears of the facade's operations. */
+/** A thread that is to get its copy, and the branch that it starts from. */
+export type FirstCopy = { id: string; projectId: string; baseBranch: string | null };
+
+/** What the run side hears of the controller's operations. */
 export class Listeners {
-  readonly runAccepted: ListenerSlot<[threadId: string]>;
-  readonly threadChanged: ListenerSlot<[threadId: string]>;
-  readonly projectGranted: ListenerSlot<[projectId: string]>;
-  readonly tarnPosted: ListenerSlot<[]>;
-  readonly beforeFirstCopy: ListenerSlot<[thread: { id: string; projectId: string; baseBranch: string | null }]>;
+  readonly #runAccepted: ListenerSlot<[threadId: string]>;
+  readonly #threadChanged: ListenerSlot<[threadId: string]>;
+  readonly #projectGranted: ListenerSlot<[projectId: string]>;
+  readonly #beforeFirstCopy: ListenerSlot<[thread: FirstCopy]>;
 
   constructor(log: Log) {
-    this.runAccepted = new ListenerSlot(log);
-    this.threadChanged = new ListenerSlot(log);
-    this.projectGranted = new ListenerSlot(log);
-    this.tarnPosted = new ListenerSlot(log);
-    this.beforeFirstCopy = new ListenerSlot(log);
+    this.#runAccepted = new ListenerSlot(log);
+    this.#threadChanged = new ListenerSlot(log);
+    this.#projectGranted = new ListenerSlot(log);
+    this.#beforeFirstCopy = new ListenerSlot(log);
+  }
+
+  onRunAccepted(listener: Listener<[threadId: string]>): void {
+    this.#runAccepted.set(listener);
+  }
+
+  /** Tells that a run was accepted and its acceptance is stored. */
+  notifyAccepted(threadId: string): void {
+    void this.#runAccepted.tell("Starting an accepted run failed.", threadId);
+  }
+
+  onThreadChanged(listener: Listener<[threadId: string]>): void {
+    this.#threadChanged.set(listener);
+  }
+
+  /** Tells that a thread changed in a way that its lists show. */
+  notifyChanged(threadId: string): void {
+    void this.#threadChanged.tell("Announcing a thread change failed.", threadId);
+  }
+
+  onProjectGranted(listener: Listener<[projectId: string]>): void {
+    this.#projectGranted.set(listener);
+  }
+
+  /** Tells that a project has a folder, another one, or other repositories in it. `failure` is what a failure is logged as. */
+  notifyGranted(projectId: string, failure: string): void {
+    void this.#projectGranted.tell(failure, projectId);
+  }
+
+  /** Sets who is waited for before a thread's first copy is made. */
+  onBeforeFirstCopy(listener: Listener<[thread: FirstCopy]>): void {
+    this.#beforeFirstCopy.set(listener);
+  }
+
+  notifyBeforeFirstCopy(thread: FirstCopy): Promise<void> {
+    return this.#beforeFirstCopy.tell("Fetching before a thread's first copy failed.", thread);
   }
 }

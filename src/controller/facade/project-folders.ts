@@ -31,7 +31,7 @@ type ProjectFoldersOptions = {
   database: Database;
   projects: Projects;
   claims: SourceClaims;
-  listeners: Pick<Listeners, "projectGranted">;
+  listeners: Pick<Listeners, "notifyGranted">;
 };
 
 /** Looks at folders that the person chose and connects them with their projects. Its callers are admitted. */
@@ -64,7 +64,7 @@ export class ProjectFolders {
         repoDirs === undefined
           ? this.recordDetectedRepoDirs(id, detectedRepoDirs(await detectFolderLayout(root)), { announce: false })
           : projects.setRepoDirs(id, repoDirs, repoDirs?.length ? "template" : "detected");
-      void listeners.projectGranted.tell("Announcing a granted folder failed.", id);
+      listeners.notifyGranted(id, "Announcing a granted folder failed.");
       return project;
     });
   }
@@ -93,7 +93,7 @@ export class ProjectFolders {
       if (projects.usage(projectId).liveRunCount > 0)
         throw new ProjectRefused("Stop this project’s runs before reconnecting its folder.");
       const project = projects.reconnect(projectId, { root, source, remoteHost }, identity, detectedRepoDirs(layout));
-      void listeners.projectGranted.tell("Announcing a reconnected folder failed.", projectId);
+      listeners.notifyGranted(projectId, "Announcing a reconnected folder failed.");
       return project;
     });
   }
@@ -109,7 +109,7 @@ export class ProjectFolders {
     if (projects.repoDirsSource(projectId) === "template") return before;
     const project = projects.setRepoDirs(projectId, dirs, "detected");
     if (announce && JSON.stringify(project.repoDirs) !== JSON.stringify(before.repoDirs))
-      void listeners.projectGranted.tell("Announcing repository folders failed.", projectId);
+      listeners.notifyGranted(projectId, "Announcing repository folders failed.");
     return project;
   }
 

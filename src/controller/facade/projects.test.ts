@@ -30,7 +30,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
   const admission = new Admission({ closeDatabase() {}, log });
   const listeners = new Listeners(log);
   const granted = vi.fn();
-  listeners.projectGranted.set(granted);
+  listeners.onProjectGranted(granted);
   const claims = new SourceClaims(projects);
   const folders = new ProjectFolders({ database, projects, claims, listeners });
   const notifyChanged = vi.fn();
@@ -42,7 +42,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
     claims,
     folders,
     templates,
-    notifyChanged,
+    listeners: { notifyChanged },
   });
   return {
     claims,
@@ -80,7 +80,7 @@ test("a folder stays one project, however often and by whichever path it is chos
   });
   expect(granted.mock.calls).toEqual([[project.id]]);
 
-  listeners.projectGranted.set(() => {
+  listeners.onProjectGranted(() => {
     throw new Error("Busy.");
   });
   expect(await facade.grantFolder(folder, { includeUntracked: true, name: "My shop" })).toMatchObject({

@@ -12,6 +12,7 @@ import { inspectRepository } from "../workspace/inspect.ts";
 import { detectFolderLayout } from "../workspace/layout.ts";
 import type { FolderLayout } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
+import type { Listeners } from "./listeners.ts";
 import type { FolderChoices, ProjectFolders, ReviewedFolder } from "./project-folders.ts";
 import type { ProjectTemplates } from "./project-templates.ts";
 import type { SourceClaims } from "./source-claims.ts";
@@ -26,7 +27,7 @@ type ProjectsFacadeOptions = {
   claims: SourceClaims;
   folders: ProjectFolders;
   templates: ProjectTemplates;
-  notifyChanged(threadId: string): void;
+  listeners: Pick<Listeners, "notifyChanged">;
 };
 
 /** The operations on projects and their folders. */
@@ -157,7 +158,7 @@ export class ProjectsFacade {
       const starter = { threadId: randomUUID(), projectId, title: project.name, kind: "template" } as const;
       return { project, thread: threads.createStarter(starter).thread };
     });
-    this.#options.notifyChanged(made.thread.id);
+    this.#options.listeners.notifyChanged(made.thread.id);
     return made;
   }
 

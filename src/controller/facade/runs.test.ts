@@ -16,7 +16,7 @@ async function open(starter: Partial<SandboxStarter> = {}) {
   const controller = await temporaryController();
   const project = await addProject(controller.database, await temporaryFolder());
   const threadId = randomUUID();
-  await controller.operations.threads.createSandboxStarter({
+  await controller.createSandboxStarter({
     threadId,
     projectId: project.id,
     modelSelection: { kind: "model", engineId: "codex/fast", reasoningLevel: "high" },
@@ -115,17 +115,15 @@ test("a prompt's file comes back as it was sent, or not at all", async () => {
   const { controller, submit } = await open();
   const { run } = await submit({}, { attachments: [note] });
   const [file] = controller.attachments.summaries([run.id]).get(run.id)!;
-  expect(await controller.operations.runs.runAttachment(run.id, file!.id)).toEqual({
+  expect(await controller.runAttachment(run.id, file!.id)).toEqual({
     id: file!.id,
     byteSize: 2,
     ...note,
   });
-  expect(await controller.operations.runs.getRun(run.id)).toEqual(run);
+  expect(await controller.getRun(run.id)).toEqual(run);
 
   await writeFile(join(controller.database.dataDir, "attachments", run.id, file!.id), "ho");
-  await expect(controller.operations.runs.runAttachment(run.id, file!.id)).rejects.toThrow(
-    "The stored copy of note.txt is damaged.",
-  );
-  await expect(controller.operations.runs.runAttachment(run.id, randomUUID())).rejects.toThrow("Attachment not found.");
-  await expect(controller.operations.runs.getRun(randomUUID())).rejects.toThrow("Run not found.");
+  await expect(controller.runAttachment(run.id, file!.id)).rejects.toThrow("The stored copy of note.txt is damaged.");
+  await expect(controller.runAttachment(run.id, randomUUID())).rejects.toThrow("Attachment not found.");
+  await expect(controller.getRun(randomUUID())).rejects.toThrow("Run not found.");
 });

@@ -4,12 +4,14 @@ import type { ModelSelection } from "#shared/product/model-selection.ts";
 import { checked } from "../checked.ts";
 import type { AttachmentFile, RunAttachments } from "../storage/attachments.ts";
 import type { Database } from "../storage/database.ts";
+import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
-import type { GoalSteps } from "./goal-steps.ts";
+import { acceptGoalPrompt } from "./goal-prompts.ts";
+import type { Listeners } from "./listeners.ts";
 import { withAttachments } from "./with-attachments.ts";
 
 /** A prompt for a thread. The id of its run makes sending it again harmless. */
@@ -31,9 +33,8 @@ type RunsFacadeOptions = {
   runs: Runs;
   threads: Threads;
   attachments: RunAttachments;
-  goals: GoalSteps;
-  notifyAccepted(threadId: string): void;
-  notifyChanged(threadId: string): void;
+  goals: LocalGoals;
+  listeners: Listeners;
 };
 
 /** The person's prompts to threads that exist, and what is read of a run. */
@@ -46,7 +47,7 @@ export class RunsFacade {
 
   /** Accepts a prompt, or finds the run that the same request made before. */
   submitRun({ runId, threadId, intent: request, attachments, runSettings }: Submission): Promise<AcceptedRun> {
-    const { admission, attachments: files, database, goals, notifyAccepted, runs, threads } = this.#options;
+    const { admission, attachments: files, database, goals, listeners, runs, threads } = this.#options;
     return admission.admit(async () => {
       const asked = checked(runIntentSchema, request);
       const intent = withSelectedModel(asked, threads.starterChoices(threadId)?.modelSelection);
@@ -56,13 +57,13 @@ export class RunsFacade {
           const stored = runs.insert(runId, threadId, intent, staged);
           // A repeated request must not undo what came after the first one.
           if (stored.replay) return stored;
-          goals.acceptPrompt(threadId, runId, intent.prompt);
+          acceptGoalPrompt(goals, threadId, runId, intent.prompt);
           if (settings !== undefined) threads.setRunSettings(threadId, settings);
           threads.nameUntitled(threadId, intent.prompt);
           return stored;
         }),
       );
-      notifyAccepted(threadId);
+      listeners.notifyAccepted(threadId);
       return accepted;
     });
   }
@@ -75,13 +76,13 @@ export class RunsFacade {
     attachments,
     contextualFollowupOfRunId,
   }: SideQuestion): Promise<AcceptedRun> {
-    const { admission, attachments: files, notifyChanged, runs } = this.#options;
+    const { admission, attachments: files, listeners, runs } = this.#options;
     return admission.admit(async () => {
       const intent = checked(runIntentSchema, request);
       const accepted = await withAttachments(files, runId, attachments, (staged) =>
         runs.acceptContextualAsk({ runId, threadId, intent, attachments: staged, contextualFollowupOfRunId }),
       );
-      if (!accepted.replay) notifyChanged(threadId);
+      if (!accepted.replay) listeners.notifyChanged(threadId);
       return accepted;
     });
   }

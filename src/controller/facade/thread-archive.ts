@@ -4,6 +4,7 @@ import type { Runs } from "../storage/runs/runs.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
+import type { Listeners } from "./listeners.ts";
 
 /** Stops a run. One that works may end only a while after this has. */
 export type CancelRun = (runId: string) => Promise<unknown>;
@@ -16,7 +17,7 @@ type ThreadArchiveOptions = {
   log: Log;
   runs: Runs;
   threads: Threads;
-  notifyChanged(threadId: string): void;
+  listeners: Pick<Listeners, "notifyChanged">;
 };
 
 /** Archives threads and brings them back. Nothing goes on in an archived thread. */
@@ -31,7 +32,7 @@ export class ThreadArchive {
 
   /** Archives the thread and stops its runs, or restores it. Without `cancel` a thread with live runs stays as it is. */
   async setArchived(threadId: string, value: boolean, cancel?: CancelRun): Promise<Thread> {
-    const { notifyChanged, runs, threads } = this.#options;
+    const { listeners, runs, threads } = this.#options;
     if (value && !cancel && runs.liveIds(threadId).length > 0) {
       throw new Error(
         "This thread has a run in progress and runs cannot be stopped right now. Restart Tarnwick, then archive it.",
@@ -41,7 +42,7 @@ export class ThreadArchive {
     if (value && cancel) this.#stopping.set(threadId, { cancel, told: new Set() });
     else this.#stopping.delete(threadId);
     await this.#stopRuns(threadId);
-    notifyChanged(threadId);
+    listeners.notifyChanged(threadId);
     return thread;
   }
 
@@ -68,7 +69,7 @@ export class ThreadArchive {
 
   /** Stops the thread's runs, oldest first, until none is left that was not told to. */
   async #stopRuns(threadId: string): Promise<void> {
-    const { notifyChanged, runs, threads } = this.#options;
+    const { listeners, runs, threads } = this.#options;
     const stopping = this.#stopping.get(threadId);
     if (!stopping) return;
     const { cancel, told } = stopping;
@@ -84,7 +85,7 @@ export class ThreadArchive {
       // No thread stays archived with a live run.
       this.#stopping.delete(threadId);
       threads.setArchived(threadId, false);
-      notifyChanged(threadId);
+      listeners.notifyChanged(threadId);
       throw error;
     }
   }

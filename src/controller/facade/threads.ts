@@ -11,6 +11,7 @@ import { checked } from "../checked.ts";
 import type { ConversationSources } from "../load-conversation.ts";
 import { loadConversation } from "../load-conversation.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
+import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { Projects } from "../storage/projects.ts";
 import { localRunContext } from "../storage/run-context.ts";
 import type { Runs } from "../storage/runs/runs.ts";
@@ -22,7 +23,8 @@ import { checkedStartDir } from "../workspace/directory.ts";
 import type { Admission } from "./admission.ts";
 import type { DeliverySources } from "./delivery-availability.ts";
 import { deliveryAvailability } from "./delivery-availability.ts";
-import type { GoalSteps } from "./goal-steps.ts";
+import { acceptGoalPrompt } from "./goal-prompts.ts";
+import type { Listeners } from "./listeners.ts";
 import type { CancelRun, ThreadArchive } from "./thread-archive.ts";
 import { withAttachments } from "./with-attachments.ts";
 
@@ -39,11 +41,10 @@ type ThreadsFacadeOptions = ConversationSources & {
   runs: Runs;
   threads: Threads;
   attachments: RunAttachments;
-  goals: GoalSteps;
+  goals: LocalGoals;
   deliverySources: DeliverySources;
   archive: ThreadArchive;
-  notifyAccepted(threadId: string): void;
-  notifyChanged(threadId: string): void;
+  listeners: Listeners;
 };
 
 /** The operations on threads. Whoever lists threads hears of a change once it is stored. */
@@ -56,7 +57,7 @@ export class ThreadsFacade {
 
   /** Starts a thread with its first run, or finds what the same request started before. */
   startThread({ attachments, runSettings, ...request }: ThreadStart) {
-    return this.#admit(async ({ attachments: files, goals, notifyAccepted, projects, runs, threads }) => {
+    return this.#admit(async ({ attachments: files, goals, listeners, projects, runs, threads }) => {
       const start = checked(threadStartRequest, request);
       // A repeated start is answered even when the folder is gone by now.
       if (start.startDir && !threads.findStart(start.threadId)) {
@@ -70,10 +71,10 @@ export class ThreadsFacade {
           attachments: staged,
           firstRunId,
           runSettings: settings,
-          accepted: (threadId, runId, prompt) => goals.acceptPrompt(threadId, runId, prompt),
+          accepted: (threadId, runId, prompt) => acceptGoalPrompt(goals, threadId, runId, prompt),
         }),
       );
-      notifyAccepted(started.thread.id);
+      listeners.notifyAccepted(started.thread.id);
       return started;
     });
   }
@@ -172,7 +173,7 @@ export class ThreadsFacade {
   ): Promise<Result> {
     return this.#admit(async (options) => {
       const result = await action(options);
-      options.notifyChanged(threadId);
+      options.listeners.notifyChanged(threadId);
       return result;
     });
   }

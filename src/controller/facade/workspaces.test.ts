@@ -18,7 +18,7 @@ async function withProject(options: ControllerOptions = {}) {
   await mkdir(folder);
   await writeFile(join(folder, "main.ts"), "");
   await writeFile(join(folder, ".env"), "KEY=1");
-  const project = await controller.operations.projects.grantFolder(folder);
+  const project = await controller.grantFolder(folder);
   return { controller, folder, project, start: () => startThread(controller, project.id) };
 }
 
@@ -73,7 +73,7 @@ test("a copy that the close cut off is made again after the next start", async (
 
   const next = await Controller.open(controller.database.dataDir);
   try {
-    expect(await next.operations.workspaces.getWorkspace(threadId)).toMatchObject({
+    expect(await next.getWorkspace(threadId)).toMatchObject({
       status: "error",
       error: "Tarnwick closed while copying the folder. The source was not changed; it will be copied again.",
     });
@@ -104,9 +104,7 @@ test("local files come into a copy again before each run, and a failure of that 
 
 test("a copy goes to the folder that it came from, and to no other", async () => {
   const { controller, folder, project, start } = await withProject();
-  await controller.operations.projects.setDefaultProject(
-    (await controller.operations.projects.grantFolder(await temporaryFolder())).id,
-  );
+  await controller.setDefaultProject((await controller.grantFolder(await temporaryFolder())).id);
   const threadId = await start();
   const deliver = () => controller.deliveryOperation(threadId, ({ root, source }) => ({ root, source }));
   await expect(deliver()).rejects.toThrow("This thread has no copy of its folder yet.");
@@ -121,15 +119,15 @@ test("a copy goes to the folder that it came from, and to no other", async () =>
   await expect(deliver()).rejects.toThrow("Something else is at this path now.");
   await expect(controller.prepareWorkspace(threadId)).rejects.toThrow(REPLACED);
 
-  const { identity } = await controller.operations.projects.inspectFolder(folder);
+  const { identity } = await controller.inspectFolder(folder);
   for (const id of controller.runs.liveIds(threadId)) controller.runs.transition(id, "cancelled");
-  await controller.operations.projects.reconnectProject(project.id, folder, identity!);
+  await controller.reconnectProject(project.id, folder, identity!);
   await expect(deliver()).rejects.toThrow("The folder at this path is not the one this thread was copied from.");
-  expect(await controller.operations.delivery.applyPlan(threadId)).toMatchObject({
+  expect(await controller.applyPlan(threadId)).toMatchObject({
     folder: { state: "replaced" },
     entries: [{ path: "main.ts", category: "folder-missing" }],
   });
-  await controller.operations.projects.removeProject(project.id);
+  await controller.removeProject(project.id);
   await expect(deliver()).rejects.toThrow("This folder was removed from Tarnwick. Open it again to compare with it.");
 });
 

@@ -35,7 +35,7 @@ type WorkspacesFacadeOptions = {
   workspaces: Workspaces;
   prebuiltSources: PrebuiltSources;
   claims: SourceClaims;
-  listeners: Pick<Listeners, "beforeFirstCopy">;
+  listeners: Pick<Listeners, "notifyBeforeFirstCopy">;
   copyHooks: CopyHooks | undefined;
   folders: Pick<ProjectFolders, "recordDetectedRepoDirs">;
 };
@@ -65,8 +65,7 @@ export class WorkspacesFacade {
         if (workspace?.status === "prepared" && isSameGrant(current, grant)) return workspace;
       }
       // Not under the claim, where a slow remote would hold up everyone else who needs the folder.
-      if (workspaces.forThread(threadId)?.status !== "prepared")
-        await listeners.beforeFirstCopy.tell("Fetching before a thread's first copy failed.", thread);
+      if (workspaces.forThread(threadId)?.status !== "prepared") await listeners.notifyBeforeFirstCopy(thread);
       return claims.run([grant.hostPath], () => this.#prepareUnderClaim(thread, grant, hooks));
     });
   }

@@ -13,7 +13,7 @@ const chosenPath = z.string().min(1).max(4_096);
 export const projectOperations = {
   reconnectProject: entry(
     project.extend({ path: chosenPath, expected: z.strictObject({ device: z.string(), inode: z.string() }) }),
-    ({ operations }, { projectId, path, expected }) => operations.projects.reconnectProject(projectId, path, expected),
+    (controller, { projectId, path, expected }) => controller.reconnectProject(projectId, path, expected),
   ),
   grantFolder: entry(
     z.strictObject({
@@ -21,41 +21,32 @@ export const projectOperations = {
       includeUntracked: z.boolean().optional(),
       name: projects["projects.choose"].request.shape.name,
     }),
-    ({ operations }, { path, ...choices }) => operations.projects.grantFolder(path, choices),
+    (controller, { path, ...choices }) => controller.grantFolder(path, choices),
   ),
-  projectBranches: entry(project, ({ operations }, { projectId }) => operations.projects.projectBranches(projectId)),
-  listProjects: entry(noInput, ({ operations }) => operations.projects.listProjects()),
-  getProject: entry(project, ({ operations }, { projectId }) => operations.projects.getProject(projectId)),
-  inspectProject: entry(project, ({ operations }, { projectId }) => operations.projects.inspectProject(projectId)),
-  inspectFolder: entry(z.strictObject({ path: chosenPath }), ({ operations }, { path }) =>
-    operations.projects.inspectFolder(path),
-  ),
-  assertProjectGrant: entry(project, ({ operations }, { projectId }) =>
-    operations.projects.assertProjectGrant(projectId),
-  ),
-  projectDetails: entry(noInput, ({ operations }) => operations.projects.projectDetails()),
-  projectAppsYaml: entry(project, ({ operations }, { projectId }) =>
-    operations.environmentConfigs.projectAppsYaml(projectId),
-  ),
+  projectBranches: entry(project, (controller, { projectId }) => controller.projectBranches(projectId)),
+  listProjects: entry(noInput, (controller) => controller.listProjects()),
+  getProject: entry(project, (controller, { projectId }) => controller.getProject(projectId)),
+  inspectProject: entry(project, (controller, { projectId }) => controller.inspectProject(projectId)),
+  inspectFolder: entry(z.strictObject({ path: chosenPath }), (controller, { path }) => controller.inspectFolder(path)),
+  assertProjectGrant: entry(project, (controller, { projectId }) => controller.assertProjectGrant(projectId)),
+  projectDetails: entry(noInput, (controller) => controller.projectDetails()),
+  projectAppsYaml: entry(project, (controller, { projectId }) => controller.projectAppsYaml(projectId)),
   renameProject: entry(
     // Loose, since white space around a name does not count; the store has the rule and its sentence.
     project.extend({ name: z.string().max(4 * LOCAL_PROJECT_NAME_MAX) }),
-    ({ operations }, { projectId, name }) => operations.projects.renameProject(projectId, name),
+    (controller, { projectId, name }) => controller.renameProject(projectId, name),
   ),
-  setDefaultProject: entry(project, ({ operations }, { projectId }) =>
-    operations.projects.setDefaultProject(projectId),
-  ),
+  setDefaultProject: entry(project, (controller, { projectId }) => controller.setDefaultProject(projectId)),
   setProjectIncludeUntracked: entry(
     projects["projects.setIncludeUntracked"].request,
-    ({ operations }, { projectId, includeUntracked }) =>
-      operations.projects.setProjectIncludeUntracked(projectId, includeUntracked),
+    (controller, { projectId, includeUntracked }) => controller.setProjectIncludeUntracked(projectId, includeUntracked),
   ),
-  removeProject: entry(project, ({ operations }, { projectId }) => operations.projects.removeProject(projectId)),
-  listTemplates: entry(noInput, ({ operations }) => operations.projects.listTemplates()),
+  removeProject: entry(project, (controller, { projectId }) => controller.removeProject(projectId)),
+  listTemplates: entry(noInput, (controller) => controller.listTemplates()),
   createProjectFromTemplate: entry(
     templates["templates.use"].request.extend({ parentPath: chosenPath }),
-    async ({ operations }, { templateId, parentPath }, execution) => {
-      const made = await operations.projects.createProjectFromTemplate(templateId, parentPath);
+    async (controller, { templateId, parentPath }, execution) => {
+      const made = await controller.createProjectFromTemplate(templateId, parentPath);
       if (execution) startStarter(execution, made.thread.id);
       return made;
     },

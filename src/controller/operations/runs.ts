@@ -17,8 +17,8 @@ export const runOperations = {
     }),
     (controller, submission) => controller.submitRun(submission),
   ),
-  runAttachment: entry(runs["runs.attachment"].request, ({ operations }, { runId, attachmentId }) =>
-    operations.runs.runAttachment(runId, attachmentId),
+  runAttachment: entry(runs["runs.attachment"].request, (controller, { runId, attachmentId }) =>
+    controller.runAttachment(runId, attachmentId),
   ),
-  getRun: entry(z.strictObject({ runId: uuidSchema }), ({ operations }, { runId }) => operations.runs.getRun(runId)),
+  getRun: entry(z.strictObject({ runId: uuidSchema }), (controller, { runId }) => controller.getRun(runId)),
 } satisfies OperationEntries;

@@ -13,36 +13,27 @@ export const threadOperations = {
   // The facade takes it apart before it checks it.
   startThread: entry(z.looseObject({}), (controller, request) => controller.startThread(request)),
   starterChoices: entry(thread, (controller, { threadId }) => controller.threads.starterChoices(threadId)),
-  findThreadStart: entry(thread, ({ operations }, { threadId }) => operations.threads.findThreadStart(threadId)),
-  getThread: entry(thread, ({ operations }, { threadId }) => operations.threads.getThread(threadId)),
-  listThreads: entry(threads["threads.list"].request, ({ operations }, { projectId }) =>
-    operations.threads.listThreads(projectId),
+  findThreadStart: entry(thread, (controller, { threadId }) => controller.findThreadStart(threadId)),
+  getThread: entry(thread, (controller, { threadId }) => controller.getThread(threadId)),
+  listThreads: entry(threads["threads.list"].request, (controller, { projectId }) => controller.listThreads(projectId)),
+  loadConversation: entry(thread, (controller, { threadId }) => controller.loadConversation(threadId)),
+  threadRunContext: entry(thread, (controller, { threadId }) => controller.runContext(threadId)),
+  threadSettings: entry(localThreadSettingsTarget, (controller, target) => controller.threadSettings(target)),
+  updateThreadSettings: entry(threads["threads.updateSettings"].request, (controller, { threadId, patch }) =>
+    controller.updateThreadSettings(threadId, patch),
   ),
-  loadConversation: entry(thread, ({ operations }, { threadId }) => operations.threads.loadConversation(threadId)),
-  threadRunContext: entry(thread, ({ operations }, { threadId }) => operations.threads.runContext(threadId)),
-  threadSettings: entry(localThreadSettingsTarget, ({ operations }, target) =>
-    operations.threads.threadSettings(target),
+  setThreadMode: entry(thread.extend({ mode: threadModeSettingSchema.nullable() }), (controller, { threadId, mode }) =>
+    controller.setThreadMode(threadId, mode),
   ),
-  updateThreadSettings: entry(threads["threads.updateSettings"].request, ({ operations }, { threadId, patch }) =>
-    operations.threads.updateThreadSettings(threadId, patch),
+  renameThread: entry(threads["threads.rename"].request, (controller, { threadId, title }) =>
+    controller.renameThread(threadId, title),
   ),
-  setThreadMode: entry(
-    thread.extend({ mode: threadModeSettingSchema.nullable() }),
-    ({ operations }, { threadId, mode }) => operations.threads.setThreadMode(threadId, mode),
+  forkThread: entry(threads["threads.fork"].request, (controller, fork) => controller.forkThread(fork)),
+  dismissThreadAttention: entry(thread.extend({ runId: uuidSchema }), (controller, { threadId, runId }) =>
+    controller.dismissThreadAttention(threadId, runId),
   ),
-  renameThread: entry(threads["threads.rename"].request, ({ operations }, { threadId, title }) =>
-    operations.threads.renameThread(threadId, title),
-  ),
-  forkThread: entry(threads["threads.fork"].request, ({ operations }, fork) => operations.threads.forkThread(fork)),
-  dismissThreadAttention: entry(thread.extend({ runId: uuidSchema }), ({ operations }, { threadId, runId }) =>
-    operations.threads.dismissThreadAttention(threadId, runId),
-  ),
-  setThreadStarred: entry(mark, ({ operations }, { threadId, value }) =>
-    operations.threads.setThreadStarred(threadId, value),
-  ),
-  setThreadPinned: entry(mark, ({ operations }, { threadId, value }) =>
-    operations.threads.setThreadPinned(threadId, value),
-  ),
+  setThreadStarred: entry(mark, (controller, { threadId, value }) => controller.setThreadStarred(threadId, value)),
+  setThreadPinned: entry(mark, (controller, { threadId, value }) => controller.setThreadPinned(threadId, value)),
   setThreadArchived: entry(mark, (controller, { threadId, value }, execution) =>
     controller.setThreadArchived(threadId, value, execution ? (runId) => execution.cancelRun(runId) : undefined),
   ),

@@ -8,7 +8,7 @@ const thread = z.strictObject({ threadId: uuidSchema });
 
 export const workspaceOperations = {
   prepareWorkspace: entry(thread, (controller, { threadId }) => controller.prepareWorkspace(threadId)),
-  getWorkspace: entry(thread, ({ operations }, { threadId }) => operations.workspaces.getWorkspace(threadId)),
+  getWorkspace: entry(thread, (controller, { threadId }) => controller.getWorkspace(threadId)),
   workspaceWriteFile: entry(workspace["workspace.writeFile"].request, ({ files }, { threadId, ...input }) =>
     files.writeFile(threadId, input),
   ),
@@ -37,5 +37,5 @@ export const workspaceOperations = {
   workspaceDiffFile: entry(workspace["workspace.diffFile"].request, ({ files }, { threadId, path }) =>
     files.diffFile(threadId, path),
   ),
-  workspaceApplyPlan: entry(thread, ({ operations }, { threadId }) => operations.delivery.applyPlan(threadId)),
+  workspaceApplyPlan: entry(thread, (controller, { threadId }) => controller.applyPlan(threadId)),
 } satisfies OperationEntries;

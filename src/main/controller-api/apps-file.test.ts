@@ -18,7 +18,7 @@ test("a window learns what a project runs, and a copy keeps the apps file that a
   );
 
   const earlier = await Controller.open(dataDir);
-  const { id: projectId } = await earlier.operations.projects.grantFolder(folder);
+  const { id: projectId } = await earlier.grantFolder(folder);
   const { thread } = await earlier.startThread({ threadId: randomUUID(), projectId, intent: { prompt: "Go" } });
   const { id: workspaceId, hostPath } = await earlier.prepareWorkspace(thread.id);
   await writeFile(join(hostPath, "apps.yml"), "apps: {mine: {}}");

@@ -1,9 +1,9 @@
 import { z } from "zod";
-import type { Projects } from "../storage/projects.ts";
-import type { Settings } from "../storage/settings.ts";
-import type { Threads } from "../storage/threads/threads.ts";
-import type { PlaceSources } from "../workspace/places.ts";
-import type { Workspaces } from "../workspace/workspaces.ts";
+import type { Projects } from "./storage/projects.ts";
+import type { Settings } from "./storage/settings.ts";
+import type { Threads } from "./storage/threads/threads.ts";
+import type { PlaceSources } from "./workspace/places.ts";
+import type { Workspaces } from "./workspace/workspaces.ts";
 
 const shellAccessSchema = z.enum(["workspace", "network", "full"]);
 /** The person's choice for one folder: it does not pass to another one that the project is moved to. */

@@ -5,26 +5,9 @@ import { ActiveGoalExists } from "../storage/goals/goal.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 
 /**
- * What accepting a run does to its thread's standing goal. The steps join the transaction that stores the run, and undo
- * it by throwing.
+ * Sets or resumes the goal that a new prompt asks for; a prompt without a `/goal` command changes nothing. It joins the
+ * transaction that stores the run, and undoes it by throwing. Never call it for a repeated request.
  */
-export type GoalSteps = {
-  /** Carries out the `/goal` command of a new prompt; a prompt without one changes nothing. */
-  acceptPrompt(threadId: string, runId: string, prompt: string): void;
-  /** Takes the thread's stopped goal up again with this run. */
-  resumeWithRun(threadId: string, runId: string): void;
-  pursuing(goalId: string): boolean;
-};
-
-export function goalSteps(goals: LocalGoals): GoalSteps {
-  return {
-    acceptPrompt: (threadId, runId, prompt) => acceptGoalPrompt(goals, threadId, runId, prompt),
-    resumeWithRun: (threadId, runId) => void goals.resumeWithRun(threadId, runId, false),
-    pursuing: (goalId) => goals.pursuing(goalId),
-  };
-}
-
-/** Sets or resumes the goal that a new prompt asks for. Never call it for a repeated request. */
 export function acceptGoalPrompt(goals: LocalGoals, threadId: string, runId: string, prompt: string): void {
   const slashCommand = parseGoalSlashCommand(prompt);
   if (!slashCommand) return;

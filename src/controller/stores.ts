@@ -1,0 +1,63 @@
+import { join } from "node:path";
+import type { Log } from "./log.ts";
+import { placeSources as placeSourcesOf } from "./place-sources.ts";
+import { PriceCatalog } from "./pricing/catalog.ts";
+import { RunPricing } from "./pricing/run-costs.ts";
+import { DeviceSpend } from "./pricing/spend.ts";
+import { DeviceUsage, Usage } from "./pricing/usage.ts";
+import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
+import type { Database } from "./storage/database.ts";
+import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
+import { LocalGoals } from "./storage/goals/goals.ts";
+import { Notifications } from "./storage/notifications.ts";
+import { Projects } from "./storage/projects.ts";
+import { RunArtifacts } from "./storage/run-artifacts.ts";
+import { Runs } from "./storage/runs/runs.ts";
+import { SavedPrompts } from "./storage/saved-prompts.ts";
+import { Settings } from "./storage/settings.ts";
+import { Threads } from "./storage/threads/threads.ts";
+import { LocalTodos } from "./storage/todos.ts";
+import { WorkspaceFileService } from "./workspace/files.ts";
+import { recordedPlace } from "./workspace/places.ts";
+import { PrebuiltSources } from "./workspace/prebuilt-sources.ts";
+import { Workspaces } from "./workspace/workspaces.ts";
+
+/** Everything that keeps state over the one database, in the order in which the stores need each other. */
+export function openStores(database: Database, log: Log) {
+  const settings = new Settings(database);
+  const projects = new Projects(database);
+  const runs = new Runs(database, insertAttachmentRows);
+  const threads = new Threads({ database, settings, projects, runs });
+  const workspaces = new Workspaces(database);
+  /** What is on record about where threads work. */
+  const placeSources = placeSourcesOf({ threads, projects, workspaces, settings });
+  const prices = new PriceCatalog({ settings, log });
+  return {
+    database,
+    settings,
+    projects,
+    runs,
+    threads,
+    workspaces,
+    placeSources,
+    prices,
+    environmentConfigs: new ProjectEnvironmentConfigs(database),
+    prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
+    files: new WorkspaceFileService(
+      (threadId) => workspaces.forThread(threadId),
+      (threadId) => recordedPlace(placeSources, threadId),
+    ),
+    usage: new Usage(database),
+    deviceUsage: new DeviceUsage(database),
+    pricing: new RunPricing({ database, catalog: prices }),
+    spend: new DeviceSpend({ database, settings, catalog: prices }),
+    artifacts: new RunArtifacts(database),
+    attachments: new RunAttachments(database, log),
+    goals: new LocalGoals(database),
+    savedPrompts: new SavedPrompts(database),
+    todos: new LocalTodos(database, log),
+    notifications: new Notifications(database),
+  };
+}
+
+export type Stores = ReturnType<typeof openStores>;

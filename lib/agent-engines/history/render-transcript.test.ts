@@ -1,0 +1,73 @@
+import { expect, test } from "vitest";
+import { project } from "#shared/events/reducer.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { ToolCall } from "#shared/events/tools.ts";
+import { transcriptHistoryEntries } from "./history-entries.ts";
+import { renderTranscriptAsAssistantText, renderTranscriptAsModelMessages } from "./render-transcript.ts";
+import { retainedHistoryReads } from "./tool-replay.ts";
+
+const said = (partId: string, text: string): TarnEvent => ({
+  kind: "message.part",
+  data: { partId, type: "text", text, final: true },
+});
+
+function called(name: ToolCall["name"], id: string, args: ToolCall["args"], end: { result?: unknown; error?: string }) {
+  const ok = end.error === undefined;
+  return [
+    { kind: "tool.call", data: { id, name, args, startedAt: 1 } },
+    { kind: "tool.result", data: { id, ok, elapsedMs: 1, ...end } },
+  ] satisfies TarnEvent[];
+}
+
+const RUN = "0f0e0d0c-1111-2222-3333-444444444444";
+const long = "x".repeat(601);
+
+test("a run is replayed as messages in which calls and results stay together", () => {
+  const state = project([
+    said("p1", " I look. "),
+    ...called("Bash", "call:1", { command: "ls" }, { result: long }),
+    ...called("Write", "2", { path: "a.md", content: "secret" }, { result: "written" }),
+    said("p2", "Done."),
+    { kind: "prompt.injected", data: { runId: "r2", text: "And the tests?", ts: 2 } },
+  ]);
+  const messages = renderTranscriptAsModelMessages(state, RUN, { runId: RUN });
+  expect(messages.map(({ role, content }) => `${role} ${content.length}`)).toEqual([
+    "assistant 3",
+    "tool 2",
+    "assistant 1",
+    "user 1",
+  ]);
+  const [, tools] = messages;
+  expect(tools!.content[0]).toMatchObject({ toolCallId: "0f0e0d0c-call_1", toolName: "Bash" });
+  expect(JSON.stringify(tools)).toContain(
+    `history_read({\\"runId\\":\\"${RUN}\\",\\"entryKey\\":\\"tool:call:1:0\\"})`,
+  );
+  expect(JSON.stringify(messages)).not.toContain("secret");
+
+  expect(renderTranscriptAsAssistantText(state, {})).toBe(
+    `I look.\n↳ Bash ls → ${"x".repeat(600)}… (+1 chars)\n↳ Write a.md\nDone.\n(user added mid-turn: And the tests?)`,
+  );
+});
+
+test("the latest file reads keep their contents", () => {
+  const reads = Array.from({ length: 6 }, (_, index) =>
+    called("Read", `${index}`, { path: `${index}` }, { result: "y".repeat(30_000) }),
+  );
+  const state = project(reads.flat());
+  const kept = [...retainedHistoryReads([state])].map(({ call }) => call.id);
+  expect(kept).toEqual(["3", "4", "5"]);
+});
+
+test("a run's entries for search hold its texts in pieces, and no media", () => {
+  const state = project([
+    ...called("Fallback", "t".repeat(200), { url: "x" }, { result: { screenshotJpegB64: "abc", title: "Shop" } }),
+  ]);
+  const entries = transcriptHistoryEntries("", state, "z".repeat(70_000));
+  expect(entries.map(({ key, text }) => [key.replace(/^[0-9a-f]{64}/, "hash"), text.length])).toEqual([
+    ["hash:0", expect.any(Number)],
+    ["final:0", 32_000],
+    ["final:1", 32_000],
+    ["final:2", 6_000],
+  ]);
+  expect(entries[0]!.text).toContain("screenshotJpegB64: [media in original transcript]\ntitle: Shop");
+});

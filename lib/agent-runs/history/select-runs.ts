@@ -1,0 +1,68 @@
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
+import type { ContextHandoff } from "#lib/agent-engines/history/context-handoff.ts";
+import type { PinCandidate } from "#lib/agent-engines/history/pinned-prompts.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+
+/** An earlier run as it is replayed. */
+export type HistoryRun = {
+  id: string;
+  prompt: string;
+  events: readonly TarnEvent[];
+  attachments?: readonly ModelAttachment[];
+  /** The files of the prompts that the run took in while it worked. */
+  injected?: readonly { runId: string; attachments: readonly ModelAttachment[] }[];
+  /** What it committed, for a run that left no answer. */
+  commitSummary?: string;
+};
+
+/** Where a run began a fresh context window. */
+export type StoredBoundary = {
+  id: string;
+  runId: string;
+  handoff: ContextHandoff;
+  /** The calls with which it did so: the run is replayed from them on. */
+  batchToolCallIds: readonly string[];
+  createdAt: string;
+  startedAt: string;
+};
+
+/** The summary of a thread's older runs. */
+export type StoredSeed = {
+  text: string;
+  /** The oldest run that it does not cover. */
+  tailStartRunId: string;
+  createdAt: string;
+  anchorStartedAt: string;
+};
+
+/** What stands for the runs that are not replayed. */
+export type HistoryContext = {
+  boundary?: StoredBoundary | undefined;
+  seed?: StoredSeed | undefined;
+  pinCandidates: readonly PinCandidate[];
+  annotation?: string | undefined;
+};
+
+/** Chooses which of a thread's finished runs, oldest first, are replayed, and what stands for the others. */
+export function selectLocalHistoryRuns<Run extends { id: string; prompt: string }>(
+  finished: readonly Run[],
+  stored: { boundary?: StoredBoundary | undefined; seed?: StoredSeed | undefined },
+  { fetchCap }: { fetchCap: number },
+): { runs: Run[]; context: HistoryContext } {
+  const placeOf = (runId: string | undefined) => finished.findIndex(({ id }) => id === runId);
+  const boundaryAt = placeOf(stored.boundary?.runId);
+  const boundary = boundaryAt < 0 ? undefined : stored.boundary;
+  const chosen = chooseHistorySeed(stored.seed, boundary);
+  const seedAt = placeOf(chosen?.tailStartRunId);
+  const seed = seedAt < 0 ? undefined : chosen;
+
+  const runs = finished.slice(Math.max(boundaryAt, seedAt, 0)).slice(-fetchCap);
+  const pinCandidates = finished.slice(Math.max(boundaryAt, 0)).map(({ id, prompt }) => ({ runId: id, prompt }));
+  return { runs, context: { boundary, seed, pinCandidates } };
+}
+
+/** A summary that is older than the latest fresh window says nothing that the window's notes do not. */
+function chooseHistorySeed(seed: StoredSeed | undefined, boundary: StoredBoundary | undefined): StoredSeed | undefined {
+  if (!seed || !boundary) return seed;
+  return seed.createdAt > boundary.createdAt && seed.anchorStartedAt >= boundary.startedAt ? seed : undefined;
+}

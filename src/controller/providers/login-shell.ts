@@ -1,0 +1,80 @@
+import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { userInfo } from "node:os";
+import { isAbsolute } from "node:path";
+import {
+  type Environment,
+  providerAccountEnvironment,
+  type SourceEnvironment,
+} from "#lib/agent-engines/account-environment.ts";
+
+const CACHE_MS = 60_000;
+const TIMEOUT_MS = 10_000;
+const MAX_OUTPUT = 4 * 1_024 * 1_024;
+
+/** Start-up files print greetings, so marks tell where the variables begin and end. */
+const PRINT_VARIABLES = `printf %s "$TARN_SHELL_MARK"; /usr/bin/env -0; printf %s "$TARN_SHELL_MARK"`;
+
+let latest: { key: string; at: number; answer: Promise<Environment> } | null = null;
+
+/**
+ * The wanted variables that the person's login shell has. Windows are not started from a shell, so what people set in
+ * its start-up files is nowhere else. Never fails: without a shell there are none.
+ */
+export function readLoginShellVariables(names: readonly string[], source: SourceEnvironment): Promise<Environment> {
+  const shell = [source["SHELL"], accountShell()].find((path) => path && isAbsolute(path)) ?? "/bin/zsh";
+  const key = `${shell}\0${names.join(",")}`;
+  const now = Date.now();
+  if (latest?.key !== key || now - latest.at >= CACHE_MS) latest = { key, at: now, answer: read(shell, names, source) };
+  return latest.answer;
+}
+
+async function read(shell: string, names: readonly string[], source: SourceEnvironment): Promise<Environment> {
+  const mark = `__tarn_${randomUUID()}__`;
+  // Among the variables is the mark's own, so the end is told by what stands before it.
+  const end = `\0${mark}`;
+  const output = await outputOf(shell, end, {
+    ...providerAccountEnvironment("api", source),
+    SHELL: shell,
+    TERM: "dumb",
+    PATH: "/usr/bin:/bin:/usr/sbin:/sbin",
+    TARN_SHELL_MARK: mark,
+  });
+  if (!output.includes(end)) return {};
+  const printed = output.slice(output.indexOf(mark) + mark.length, output.lastIndexOf(end));
+  const variables = printed.split("\0").map((entry) => /^([^=]+)=(.+)$/s.exec(entry)?.slice(1) ?? []);
+  return Object.fromEntries(variables.filter(([name]) => name && names.includes(name)));
+}
+
+/** What the shell prints until `end`, or until it has taken too long. A program that it left behind is not waited for. */
+async function outputOf(shell: string, end: string, env: Environment): Promise<string> {
+  let output = "";
+  // In a session of its own an interactive shell cannot take the terminal from whoever started this process.
+  const child = spawn(shell, ["-ilc", PRINT_VARIABLES], { env, stdio: ["ignore", "pipe", "ignore"], detached: true });
+  const stop = () => {
+    child.kill("SIGKILL");
+    child.stdout.destroy();
+  };
+  const deadline = setTimeout(stop, TIMEOUT_MS);
+  child.once("error", stop);
+  try {
+    for await (const chunk of child.stdout.setEncoding("utf8")) {
+      output += chunk;
+      if (output.includes(end) || output.length > MAX_OUTPUT) break;
+    }
+  } catch {
+    // It was stopped. What it printed before counts.
+  } finally {
+    clearTimeout(deadline);
+    stop();
+  }
+  return output;
+}
+
+function accountShell(): string | null {
+  try {
+    return userInfo().shell;
+  } catch {
+    return null; // The system does not know the account.
+  }
+}

@@ -1,0 +1,238 @@
+import type { LocalModelOption, ModelAvailability, ModelPrice, ProviderDetail, ProviderUsage } from "#ipc/provider.ts";
+import { MODEL_OPTIONS_MAX } from "#ipc/provider.ts";
+import type { ProviderId } from "#shared/engines/engine-id.ts";
+import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { Log } from "../log.ts";
+import { quietLog } from "../log.ts";
+import type { Settings } from "../storage/settings.ts";
+import { ModelCache } from "./model-cache.ts";
+import type { ModelNames } from "./model-names.ts";
+import { NO_MODEL_NAMES, nameModelOption } from "./model-names.ts";
+import type { ProviderCheck, ProviderModel, ProviderModule, ProviderRuntime } from "./provider-module.ts";
+import type { SubscriptionProvider } from "./subscription-usage.ts";
+import { SubscriptionUsage, usageUnavailable } from "./subscription-usage.ts";
+
+/** How long a provider that was ready counts as ready. */
+const READY_MAX_AGE_MS = 5 * 60_000;
+/** How long an agent that was ready may run on while it is looked at again: a sign-out shows in the run itself. */
+const READY_REVALIDATE_MS = 30 * 60_000;
+const CLOSE_TIMEOUT_MS = 3_000;
+
+type CheckedProvider = ProviderCheck & { checkedAt: number };
+
+/** Whether a run may start on a model, and what its engine then needs to know. */
+export type ProviderGate =
+  | { ok: true; provider: ProviderId; option: ProviderModel; runtime: ProviderRuntime }
+  | { ok: false; provider: ProviderId | null; message: string };
+
+export type ProviderRegistryOptions = {
+  settings: Pick<Settings, "get" | "set">;
+  modules: Readonly<Record<ProviderId, ProviderModule>>;
+  names?: ModelNames;
+  /** What a model costs, where that is known. */
+  price?(option: LocalModelOption): ModelPrice | undefined;
+  log?: Log;
+  now?(): number;
+  usageTimeoutMs?: number;
+};
+
+/** Knows whether each provider can run models now, and which. */
+export class ProviderRegistry {
+  readonly #options: ProviderRegistryOptions;
+  readonly #cache: ModelCache;
+  readonly #usage: SubscriptionUsage;
+  readonly #log: Log;
+  readonly #now: () => number;
+  readonly #latest = new Map<ProviderId, CheckedProvider>();
+  readonly #checks = new Map<ProviderId, Promise<CheckedProvider>>();
+  #closed = false;
+
+  constructor(options: ProviderRegistryOptions) {
+    this.#options = options;
+    this.#log = quietLog(options.log);
+    this.#now = options.now ?? Date.now;
+    this.#cache = new ModelCache(options.settings, this.#log);
+    this.#usage = new SubscriptionUsage({ now: this.#now, timeoutMs: options.usageTimeoutMs });
+  }
+
+  /** Looks at a provider now. Whoever asks meanwhile gets the same answer. Never fails. */
+  check(id: ProviderId): Promise<CheckedProvider> {
+    const running = this.#checks.get(id);
+    if (running) return running;
+    if (hasSubscription(id)) this.#usage.forget(id);
+    const check = this.#check(id).finally(() => this.#checks.delete(id));
+    this.#checks.set(id, check);
+    return check;
+  }
+
+  async #check(id: ProviderId): Promise<CheckedProvider> {
+    const result = await this.#ask(id);
+    const entry = { ...result, checkedAt: this.#now() };
+    this.#latest.set(id, entry);
+    if (entry.status.models.length > 0) this.#cache.remember(id, entry.status.models);
+    return entry;
+  }
+
+  async #ask(id: ProviderId): Promise<ProviderCheck> {
+    try {
+      return await this.#options.modules[id].check();
+    } catch (error) {
+      this.#log(`The ${id} check failed.`, error);
+      return {
+        status: {
+          provider: id,
+          state: "error",
+          message: "The check failed. Try again.",
+          recovery: ["check"],
+          models: [],
+        },
+        runtime: {},
+      };
+    }
+  }
+
+  /** A provider's status: as it is last known, or after a new look. */
+  async status(id: ProviderId, { check = false }: { check?: boolean } = {}): Promise<ProviderDetail> {
+    return check ? this.#present(await this.check(id)) : this.#known(id);
+  }
+
+  /** Every provider's status. */
+  async all(options?: { check?: boolean }): Promise<Record<ProviderId, ProviderDetail>> {
+    const details = await Promise.all(PROVIDER_IDS.map(async (id) => [id, await this.status(id, options)] as const));
+    return Object.fromEntries(details) as Record<ProviderId, ProviderDetail>;
+  }
+
+  #known(id: ProviderId): ProviderDetail {
+    const entry = this.#latest.get(id);
+    if (entry) return this.#present(entry);
+    if (!this.#closed) void this.check(id);
+    const loading = { stale: true, availability: { state: "loading" } } as const;
+    return {
+      provider: id,
+      state: "checking",
+      message: "Checking…",
+      checkedAt: null,
+      recovery: [],
+      models: this.#cache.list(id).map((model) => this.#shown({ ...model, ...loading })),
+    };
+  }
+
+  /** Adds the models that the provider had before, each with the reason why it cannot be used now. */
+  #present({ status, checkedAt }: CheckedProvider): ProviderDetail {
+    const availability = whyNotUsable(status);
+    const isReady = status.state === "ready";
+    const listed = status.models.map((model) =>
+      isReady || model.availability.state !== "ready" ? model : { ...model, availability },
+    );
+    const values = new Set(listed.map(({ value }) => value));
+    const gone = this.#cache.list(status.provider).filter(({ value }) => !values.has(value));
+    const models = [...listed, ...gone.map((model) => ({ ...model, stale: true, availability }))];
+    return { ...status, checkedAt, models: models.slice(0, MODEL_OPTIONS_MAX).map((model) => this.#shown(model)) };
+  }
+
+  /** A model as a picker shows it, with its name and its price. */
+  #shown(model: ProviderModel): LocalModelOption {
+    const { names = NO_MODEL_NAMES, price } = this.#options;
+    const { cliModel: _, ...option } = this.#orElse(
+      () => nameModelOption(model, names),
+      model,
+      "Could not name a model; it keeps its id.",
+    );
+    if (!price) return option;
+    const { price: _old, ...unpriced } = option;
+    const cost = this.#orElse(() => price(unpriced), undefined, "Could not price a model; it shows no price.");
+    return cost ? { ...unpriced, price: cost } : unpriced;
+  }
+
+  #orElse<Value>(read: () => Value, otherwise: Value, complaint: string): Value {
+    try {
+      return read();
+    } catch (error) {
+      this.#log(complaint, error);
+      return otherwise;
+    }
+  }
+
+  /** The version that a provider last told, or null. */
+  version(id: ProviderId): string | null {
+    return this.#latest.get(id)?.status.version ?? null;
+  }
+
+  /** The model of an engine id as its provider lists it now, or null when no provider does. */
+  resolve(engineId: string): LocalModelOption | null {
+    const id = providerOfEngine(engineId);
+    return (id && this.#known(id).models.find(({ value }) => value === engineId)) ?? null;
+  }
+
+  /** Whether a run may start on a model now. What is not known, or not well, is looked at first. */
+  async gate(engineId: string): Promise<ProviderGate> {
+    const provider = providerOfEngine(engineId);
+    if (!provider) return { ok: false, provider, message: "This model is not available in Tarnwick." };
+    const known = this.#latest.get(provider);
+    const entry = known && this.#mayTrust(known, engineId) ? known : await this.check(provider);
+    const { status, runtime } = entry;
+    if (status.state !== "ready") return { ok: false, provider, message: status.message };
+    const option = usableModel(entry, engineId);
+    if (option) return { ok: true, provider, option, runtime };
+    const listed = this.resolve(engineId)?.availability;
+    const message = listed?.state === "unavailable" ? listed.message : "This model is not available on this Mac.";
+    return { ok: false, provider, message };
+  }
+
+  #mayTrust(entry: CheckedProvider, engineId: string): boolean {
+    const { provider, state } = entry.status;
+    if (state !== "ready" || !usableModel(entry, engineId)) return false;
+    const age = this.#now() - entry.checkedAt;
+    if (age < READY_MAX_AGE_MS) return true;
+    if (!hasSubscription(provider) || age >= READY_REVALIDATE_MS) return false;
+    if (!this.#closed) void this.check(provider);
+    return true;
+  }
+
+  /** How much of a subscription is used. Never fails. */
+  async usage(id: SubscriptionProvider): Promise<ProviderUsage> {
+    const entry = this.#latest.get(id);
+    const module = this.#options.modules[id];
+    if (this.#closed || this.#checks.has(id) || entry?.status.state !== "ready" || !module.usage)
+      return usageUnavailable(id);
+    return this.#usage.read(id, async (signal) => module.usage!(entry.runtime, signal));
+  }
+
+  /** Ends all reads of usage, and waits a while for the checks that go on. */
+  async close(timeoutMs: number = CLOSE_TIMEOUT_MS): Promise<void> {
+    this.#closed = true;
+    this.#usage.forget("codex");
+    this.#usage.forget("claude");
+    await inTime(Promise.all(this.#checks.values()), timeoutMs, () => {});
+  }
+}
+
+const hasSubscription = (id: ProviderId) => id === "codex" || id === "claude";
+
+function usableModel({ status }: CheckedProvider, engineId: string): ProviderModel | undefined {
+  return status.models.find(({ value, availability }) => value === engineId && availability.state === "ready");
+}
+
+/** Why a model that the provider does not offer now cannot be used. */
+function whyNotUsable({ provider, state, message, recovery }: ProviderCheck["status"]): ModelAvailability {
+  const [action] = recovery;
+  if (state !== "ready") {
+    const reason = state === "not-running" ? "offline" : state === "error" ? "error" : "setup-required";
+    return { state: "unavailable", reason, message, ...(action && { recovery: action }) };
+  }
+  const unavailable = { state: "unavailable", reason: "setup-required" } as const;
+  if (provider === "ollama")
+    return {
+      ...unavailable,
+      message: "This model is not in Ollama on this Mac anymore. Pull it again, or pick another model.",
+      recovery: "pull",
+    };
+  if (provider === "marlow")
+    return {
+      ...unavailable,
+      message: "Marlow is serving a different model. Serve this model again or pick another.",
+      recovery: "check",
+    };
+  return { ...unavailable, message: "This model is no longer offered by your account. Pick another model." };
+}

@@ -69,7 +69,10 @@ const engineInputSchema = z.looseObject({
   queryId: z.string(),
   threadId: z.string(),
   prompt: z.string(),
-  attachments: z.array(z.looseObject({})).optional(),
+  /** The files sent with the prompt, as data URLs. */
+  attachments: z
+    .array(z.object({ filename: z.string(), mediaType: z.string(), byteSize: z.number(), url: z.string() }))
+    .optional(),
   executionDevice: z.object({ installationId: z.string() }).optional(),
   /** Nobody is there to answer a question. */
   omitAskUser: z.boolean().optional(),

@@ -4,7 +4,7 @@ const VISION_MODEL_RE =
 
 /** Whether a model takes images. */
 export function resolveVisionCapability(
-  metadata: { capabilities?: { input?: { image?: boolean | undefined } } } | null | undefined,
+  metadata: { capabilities?: { input?: { image?: boolean | undefined } | undefined } | undefined } | null | undefined,
   modelId: string,
 ): boolean {
   return metadata?.capabilities?.input?.image ?? VISION_MODEL_RE.test(modelId);

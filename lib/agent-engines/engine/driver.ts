@@ -1,5 +1,6 @@
 import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
 import type { Log } from "#lib/log.ts";
+import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ContextMessage, EngineInput, McpServerEntry } from "../run-payload.ts";
 import type { PromptImage } from "./prompt-image.ts";
@@ -8,6 +9,7 @@ import type { EngineTool } from "./tool.ts";
 
 /** One turn of an agent or model: the run's own, or a worker's. */
 export type Turn = {
+  runId: string;
   engineId: string;
   model: string;
   reasoning?: EngineInput["reasoning"];
@@ -39,8 +41,17 @@ export type StopReason = "cancelled" | "paused";
 /** How a turn ended. It is the last thing that is written of a run. */
 export type TurnEnd = Extract<TarnEvent, { kind: "done" | "error" }>;
 
-/**
- * Leads a turn to its end. Once the signal aborts, with a `StopReason`, it ends all that it started and settles; nobody
- * looks at what it gives then. What it throws ends the run as an error with that message.
- */
-export type Driver = (turn: Turn, signal: AbortSignal) => Promise<TurnEnd>;
+/** Something that the engine itself wants to know of the model. */
+export type HelperQuestion = { instructions: string; prompt: string };
+export type HelperAnswer = { text: string; tokens: TokenUsage };
+
+/** An agent or a model that a run works with. */
+export interface Driver {
+  /**
+   * Leads a turn to its end. Once the signal aborts, with a `StopReason`, it ends all that it started and settles;
+   * nobody looks at what it gives then. What it throws ends the run as an error with that message.
+   */
+  lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd>;
+  /** Answers in one go, without tools. */
+  answer(question: HelperQuestion, signal: AbortSignal): Promise<HelperAnswer>;
+}

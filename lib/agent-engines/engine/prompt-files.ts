@@ -46,6 +46,8 @@ export async function promptWithFiles(
 
 function listOf(files: { attachment: ModelAttachment; path: string }[]): string {
   if (files.length === 0) return "";
-  const lines = files.map(({ attachment: { mediaType, byteSize }, path }) => `- ${path} (${mediaType}, ${byteSize} bytes)`);
+  const lines = files.map(
+    ({ attachment: { mediaType, byteSize }, path }) => `- ${path} (${mediaType}, ${byteSize} bytes)`,
+  );
   return `<run-input-files>\n${lines.join("\n")}\n</run-input-files>\n\n`;
 }

@@ -1,15 +1,19 @@
+import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 import type { Log } from "#lib/log.ts";
 import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
-import type { RunPayload } from "../run-payload.ts";
+import type { McpServerEntry, RunPayload } from "../run-payload.ts";
 import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
+import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
 import type { StopReason, Turn } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
+import { foldHistory } from "./fold-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
 import { openPlace } from "./place-of-run.ts";
+import { promptWithFiles } from "./prompt-files.ts";
 import { Questions } from "./questions.ts";
 import { RunningWork } from "./running-work.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
@@ -48,11 +52,19 @@ export class Run {
 
   /** Leads the run until its end is told. */
   async lead(): Promise<void> {
-    const { payload, environment, frames } = this.#options;
+    const { payload, environment, frames, log } = this.#options;
+    const { signal } = this.#stop;
     try {
-      const lead = driverOf(payload, environment);
-      frames.end(await lead(await this.#turn(), this.#stop.signal));
+      const driver = driverOf(payload, environment, log);
+      const turn = await this.#turn();
+      // A run that goes on after a question has its history already.
+      if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
+      const folded = await foldHistory(turn.history, { driver, turn, signal });
+      const manifest = contextManifest(payload, turn, folded);
+      turn.record({ kind: "contextManifest", writeId: "contextManifest", payload: manifest });
+      frames.end(await driver.lead({ ...turn, history: folded.history }, signal));
     } catch (error) {
+      // Whatever a stopped run still does not manage is nobody's concern.
       if (!frames.isEnded) throw error;
     } finally {
       await inTime(this.#ending.disposeAsync(), MAX_ENDING_MS, () => {});
@@ -68,34 +80,38 @@ export class Run {
 
   async #turn(): Promise<Turn> {
     const { payload, frames, environment, log } = this.#options;
-    const { input } = payload;
-    const answered = input.resume?.toolResult;
-    if (answered) {
-      const data = { id: answered.toolCallId, ok: true, result: answered.answer, elapsedMs: 0 };
-      frames.event({ kind: "tool.result", data });
+    const { engineId, input, modelRow } = payload;
+    const { queryId: runId, resume } = input;
+    if (resume?.toolResult) {
+      const { toolCallId: id, answer: result } = resume.toolResult;
+      frames.event({ kind: "tool.result", data: { id, ok: true, result, elapsedMs: 0 } });
     }
     const emit = frames.event.bind(frames);
-    const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId: input.queryId }) : null;
+    const seesImages = !modelRow || resolveVisionCapability(modelRow.metadata, modelRow.modelId);
+    const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId }) : null;
     const place = await openPlace(payload, environment);
-    const toolRun = { payload, place, environment, channel, work: this.#work, ending: this.#ending, log };
-    const tools: EngineTool[] = await toolsFor(toolRun);
+    const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, log };
+    const tools: EngineTool[] = await toolsFor(run);
     return {
-      engineId: payload.engineId,
+      runId,
+      engineId,
       model: input.model,
       reasoning: input.reasoning,
       systemPrompt: input.systemPrompt,
       promptCacheKey: input.promptCacheKey,
       history: input.contextMessages,
-      prompt: { text: input.prompt, images: [] },
+      prompt: await promptWithFiles(input, { place, seesImages }),
       tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
-      mcpServers: input.mcp?.api.servers ?? {},
-      resume: input.resume,
+      mcpServers: Object.fromEntries(
+        Object.entries(input.mcp?.api.servers ?? {}).map(([name, server]) => [name, onThisRuntime(server)]),
+      ),
+      resume,
       steering: channel
-        ? new RunSteering({ answers: this.#answers, channel, supportsImages: false, emit, log })
+        ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })
         : NO_STEERING,
       emit,
       log,
-      record: (usage) => frames.record(usage, input.queryId),
+      record: (usage) => frames.record(usage, runId),
       remember: (messages) => {
         this.#conversation = messages;
       },
@@ -121,4 +137,9 @@ export class Run {
   #abort(reason: StopReason): void {
     this.#stop.abort(reason);
   }
+}
+
+/** These servers are scripts, and a packaged application has no other runtime for them than its own. */
+function onThisRuntime(server: McpServerEntry): McpServerEntry {
+  return { ...server, command: [process.execPath, ...server.command.slice(1)] };
 }

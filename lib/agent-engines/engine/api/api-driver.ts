@@ -1,31 +1,56 @@
-import type { ModelMessage } from "ai";
+import { generateText, type ModelMessage } from "ai";
+import type { Log } from "#lib/log.ts";
 import { type RunResult, runResultSchema } from "#shared/events/run-result.ts";
+import { estimateTokens } from "#shared/product/token-estimate.ts";
 import type { Environment } from "../../account-environment.ts";
 import type { RunPayload } from "../../run-payload.ts";
-import type { Driver, Turn, TurnEnd } from "../driver.ts";
+import type { Driver, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
 import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
+import { compact, estimateSize } from "./compaction.ts";
 import { answerMessages, beginConversation, userMessage } from "./conversation.ts";
 import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
 import { type RunModel, runModel } from "./run-model.ts";
 import { runOpenCalls } from "./tool-calls.ts";
-import { UsageAccount } from "./usage-account.ts";
+import { tokensOf, UsageAccount } from "./usage-account.ts";
 
 /** A model that has not come to an end by then goes in circles. */
 const MAX_STEPS = 200;
 
-/** Leads a turn on a model that only answers: its tools run here. */
-export function apiDriver(payload: RunPayload, environment: Environment): Driver {
-  return async (turn, signal) => {
+/** Works with a model that only answers: its tools run here. */
+export class ApiDriver implements Driver {
+  readonly #model: Promise<RunModel>;
+
+  constructor(payload: RunPayload, environment: Environment, log: Log) {
+    this.#model = runModel(payload, environment, log);
+    this.#model.catch(() => {}); // Whoever needs it hears of it.
+  }
+
+  async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
     await using ending = new AsyncDisposableStack();
-    const model = await runModel(payload, environment, turn.log);
     const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, { ending, log: turn.log }))];
-    return new ApiTurn(model, turn, new Map(tools.map((tool) => [tool.name, tool])), signal).lead();
-  };
+    const byName = new Map(tools.map((tool) => [tool.name, tool]));
+    return new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
+  }
+
+  async answer({ instructions, prompt }: HelperQuestion, abortSignal: AbortSignal): Promise<HelperAnswer> {
+    const { client: model } = await this.#model;
+    const { text, usage } = await generateText({ model, instructions, prompt, abortSignal });
+    return { text, tokens: tokensOf(usage) };
+  }
 }
 
+type ApiTurnOptions = {
+  driver: Driver;
+  model: RunModel;
+  turn: Turn;
+  tools: ReadonlyMap<string, ModelTool>;
+  signal: AbortSignal;
+};
+
 class ApiTurn {
+  readonly #driver: Driver;
   readonly #model: RunModel;
   readonly #turn: Turn;
   readonly #tools: ReadonlyMap<string, ModelTool>;
@@ -37,8 +62,11 @@ class ApiTurn {
   readonly #prompts: ClaimedPrompt[] = [];
   #failedToolCalls = 0;
   #cut = new AbortController();
+  /** The tokens that the provider counted, and how many messages they were. */
+  #known: { tokens: number; count: number } | null = null;
 
-  constructor(model: RunModel, turn: Turn, tools: ReadonlyMap<string, ModelTool>, signal: AbortSignal) {
+  constructor({ driver, model, turn, tools, signal }: ApiTurnOptions) {
+    this.#driver = driver;
     this.#model = model;
     this.#turn = {
       ...turn,
@@ -86,6 +114,7 @@ class ApiTurn {
   async #ask(): Promise<ModelAnswer> {
     const prompts = this.#prompts.splice(0);
     this.#messages.push(...prompts.map(userMessage));
+    await this.#makeRoom();
     const answer = await askModel({
       model: this.#model,
       turn: this.#turn,
@@ -98,8 +127,35 @@ class ApiTurn {
         for (const prompt of prompts.splice(0)) this.#turn.steering.delivered(prompt);
       },
     });
-    if (answer.message) this.#messages.push(...answerMessages(answer.message));
+    if (!answer.message) return answer;
+    this.#messages.push(...answerMessages(answer.message));
+    const { conversationTokens: tokens } = this.#usage;
+    if (answer.finishReason && tokens > 0) this.#known = { tokens, count: this.#messages.indexOf(answer.message) + 1 };
     return answer;
+  }
+
+  /** Folds the older part of the conversation when the next request would fill too much of the context window. */
+  async #makeRoom(): Promise<void> {
+    const { inputBudget } = this.#model;
+    if (inputBudget === null) return;
+    const fromTokens = this.#size();
+    if (fromTokens <= inputBudget) return;
+    await compact(this.#messages, {
+      driver: this.#driver,
+      turn: this.#turn,
+      signal: this.#signal,
+      fromTokens,
+      inputBudget,
+      runId: this.#turn.runId,
+    });
+    this.#known = null;
+  }
+
+  /** About how many tokens the next request takes. */
+  #size(): number {
+    if (this.#known) return this.#known.tokens + estimateSize(this.#messages.slice(this.#known.count));
+    const fixed = this.#turn.systemPrompt + JSON.stringify([...this.#tools.values()]);
+    return estimateTokens(fixed) + estimateSize(this.#messages);
   }
 
   /** Stops what goes on for a prompt that the person wants taken at once. */

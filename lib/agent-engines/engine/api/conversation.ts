@@ -5,14 +5,26 @@ import type { PromptImage } from "../prompt-image.ts";
 import type { ToolOutcome } from "../tool.ts";
 
 /** The conversation with which a turn begins, or goes on after a question that paused it. */
-export function beginConversation({ history, prompt, resume }: Turn): ModelMessage[] {
+export function beginConversation({ runId, history, prompt, resume }: Turn): ModelMessage[] {
   if (resume) return resumedConversation(resume);
-  return [...history.flatMap(toModelMessages), userMessage(prompt)];
+  return [...history.flatMap(toModelMessages), ofRun(runId, userMessage(prompt))];
+}
+
+/** The run that a message comes from: an earlier one of the thread, or this one for its prompt. */
+export function runOf({ providerOptions }: ModelMessage): string | undefined {
+  return providerOptions?.["tarnwick"]?.["runId"] as string | undefined;
+}
+
+/** Notes the run where no provider looks, and where it outlasts a pause. */
+function ofRun(runId: string | undefined, message: ModelMessage): ModelMessage {
+  if (!runId) return message;
+  return { ...message, providerOptions: { ...message.providerOptions, tarnwick: { runId } } };
 }
 
 /** A message of the history, in the model client's own form where it has one. */
-export function toModelMessages({ role, text, messages }: ContextMessage): ModelMessage[] {
-  return messages?.length ? (messages as ModelMessage[]) : [{ role, content: text }];
+function toModelMessages({ role, text, messages, runId }: ContextMessage): ModelMessage[] {
+  const own: ModelMessage[] = messages?.length ? (messages as ModelMessage[]) : [{ role, content: text }];
+  return own.map((message) => ofRun(runId, message));
 }
 
 export function userMessage({ text, images }: { text: string; images: PromptImage[] }): ModelMessage {

@@ -6,9 +6,7 @@ import { MARLOW_BASE_URL, marlowModelId } from "#shared/engines/marlow-model.ts"
 import { type ChatProvider, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
 import type { Environment } from "../../account-environment.ts";
 import type { RunPayload } from "../../run-payload.ts";
-
-/** How much of its context window a model may fill before the conversation is folded. The rest is for its answer. */
-const INPUT_SHARE = 0.8;
+import { inputBudget } from "../input-budget.ts";
 
 /** The model that leads a run on an API key or on this machine. */
 export type RunModel = {
@@ -30,7 +28,7 @@ export async function runModel(payload: RunPayload, environment: Environment, lo
   if (!modelRow || !credential) throw new Error("This model is not ready.");
   const { provider, contextWindow = null, metadata } = modelRow;
   const hasKey = credential.kind === "api-key";
-  const inputBudget = contextWindow && Math.floor(contextWindow * INPUT_SHARE);
+  const budget = contextWindow && inputBudget(contextWindow);
   const longestAnswer = metadata.limit?.output;
   return {
     client: await buildModel({
@@ -43,11 +41,11 @@ export async function runModel(payload: RunPayload, environment: Environment, lo
     provider,
     label: hasKey ? PROVIDER_LABELS[provider] : credential.label,
     contextWindow,
-    inputBudget,
+    inputBudget: budget,
     // Its client asks for short answers from models that it does not know yet.
     maxOutputTokens:
       provider === "anthropic" && longestAnswer && contextWindow
-        ? Math.min(longestAnswer, contextWindow - inputBudget!)
+        ? Math.min(longestAnswer, contextWindow - budget!)
         : null,
   };
 }

@@ -14,6 +14,8 @@ export class UsageAccount {
   /** The size of the first and of the latest prompt, once a request told it. */
   firstRequestTokens: number | undefined;
   contextTokens: number | undefined;
+  /** The latest prompt with its answer. */
+  conversationTokens = 0;
 
   constructor(turn: Turn) {
     this.#turn = turn;
@@ -48,6 +50,7 @@ export class UsageAccount {
     this.#completed++;
     this.contextTokens = tokens.inputTokens + tokens.cacheRead + tokens.cacheCreate;
     this.firstRequestTokens ??= this.contextTokens;
+    this.conversationTokens = this.contextTokens + tokens.outputTokens;
     this.#record(call, "complete", tokens);
     const { total, accounting, contextTokens } = this;
     this.#turn.emit({ kind: "usage", data: { ...total, usageAccounting: accounting, contextTokens } });
@@ -61,7 +64,7 @@ export class UsageAccount {
   }
 }
 
-function tokensOf({ inputTokens = 0, outputTokens = 0, inputTokenDetails }: LanguageModelUsage): TokenUsage {
+export function tokensOf({ inputTokens = 0, outputTokens = 0, inputTokenDetails }: LanguageModelUsage): TokenUsage {
   const { cacheReadTokens: cacheRead = 0, cacheWriteTokens: cacheCreate = 0 } = inputTokenDetails;
   return { inputTokens: Math.max(0, inputTokens - cacheRead - cacheCreate), outputTokens, cacheRead, cacheCreate };
 }

@@ -1,0 +1,57 @@
+import { randomUUID } from "node:crypto";
+import { type HistoryMessage, SUMMARY_PREFIX, summarizeDroppedSlice } from "#lib/ai-models/history-compression.ts";
+import { parseSummary } from "../summary/parse-summary.ts";
+import { SUMMARIZER_INSTRUCTIONS, summaryPrompt } from "../summary/summary-prompt.ts";
+import type { Driver, Turn } from "./driver.ts";
+
+export type SummarizeOptions = {
+  driver: Pick<Driver, "answer">;
+  turn: Pick<Turn, "engineId" | "model" | "emit" | "record">;
+  signal: AbortSignal;
+  /** The size of the conversation before, and without the slice. */
+  fromTokens: number;
+  keptTokens: number;
+  targetTokens: number;
+  /** The oldest run that stays in the conversation as it was. */
+  tailStartRunId: string | null;
+};
+
+/** Gives the message that takes the place of a slice of the conversation, or null when it goes without one. */
+export async function summarize(slice: HistoryMessage[], options: SummarizeOptions): Promise<HistoryMessage | null> {
+  const { driver, turn, signal, fromTokens, keptTokens, targetTokens, tailStartRunId } = options;
+  const { engineId, model } = turn;
+  const startedAt = performance.now();
+  turn.emit({ kind: "summarization.start", data: { fromTokens, toTokens: keptTokens + targetTokens } });
+  let reason: string | undefined;
+  const message = await summarizeDroppedSlice({
+    slice,
+    targetTokens,
+    onError: (failure) => {
+      reason = failure;
+    },
+    summarize: async (request) => {
+      const question = { instructions: SUMMARIZER_INSTRUCTIONS, prompt: summaryPrompt(request) };
+      const { text, tokens } = await driver.answer(question, signal);
+      const call = { callId: randomUUID(), revision: 1, status: "complete", role: "summarizer" };
+      turn.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
+      return text;
+    },
+  });
+  signal.throwIfAborted();
+  const summary = message?.text.slice(SUMMARY_PREFIX.length);
+  const structured = summary === undefined ? undefined : parseSummary(summary);
+  const outcome = {
+    turns: slice.length,
+    fromTokens,
+    toTokens: keptTokens + Math.ceil((message?.text.length ?? 0) / 4),
+    model,
+    elapsedMs: Math.round(performance.now() - startedAt),
+  };
+  if (!message) turn.emit({ kind: "summarization.end", data: { ...outcome, summarized: false, reason } });
+  else {
+    turn.emit({ kind: "summarization.end", data: { ...outcome, summarized: true, summary, structured } });
+    const payload = { tailStartRunId, text: summary, structured };
+    turn.record({ kind: "compactionSummary", writeId: randomUUID(), payload });
+  }
+  return message;
+}

@@ -1,6 +1,7 @@
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { ParentChannel } from "#platform/types.ts";
 import type { Controller } from "./controller.ts";
+import { sentenceOf } from "./sentence-of.ts";
 import type { StartExecution } from "./worker.ts";
 import { startWorker } from "./worker.ts";
 
@@ -15,7 +16,7 @@ export async function runController(
   try {
     controller = await startWorker(channel, dataDir, startExecution && { startExecution });
   } catch (error) {
-    const reason = error instanceof Error ? error.message : "Unknown error";
+    const reason = sentenceOf(error, "Unknown error");
     // The open channel would keep the process alive, and main waiting.
     process.stderr.write(`Local controller startup failed: ${reason}\n`, () => process.exit(1));
   }

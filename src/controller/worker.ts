@@ -12,6 +12,7 @@ import type { HostChannel } from "./host-channel.ts";
 import { createHostChannel } from "./host-channel.ts";
 import { logToStandardError } from "./log.ts";
 import { run } from "./operations/run.ts";
+import { sentenceOf } from "./sentence-of.ts";
 
 /** Builds and starts the run side, or fails by throwing. */
 export type StartExecution = (controller: Controller, host: Pick<HostChannel, "showNotification">) => Execution;
@@ -142,7 +143,7 @@ class MessageLoop {
     } catch (error) {
       return {
         ok: false,
-        error: error instanceof Error ? error.message : "Backup shutdown failed.",
+        error: sentenceOf(error, "Backup shutdown failed."),
         acceptance: this.#closed ? "unknown" : "rejected",
       };
     }

@@ -1,5 +1,6 @@
 import { dirname, relative } from "node:path";
 import type { Log } from "../log.ts";
+import { sentenceOf } from "../sentence-of.ts";
 import type { Database } from "../storage/database.ts";
 import type { FolderGrant } from "../storage/folder-grants.ts";
 import type { Projects } from "../storage/projects.ts";
@@ -86,7 +87,7 @@ export class WorkspacesFacade {
     try {
       return await this.#copy(thread, workspace, grant);
     } catch (error) {
-      workspaces.markError(id, (error instanceof Error && error.message) || "Workspace preparation failed.");
+      workspaces.markError(id, sentenceOf(error, "Workspace preparation failed."));
       throw error;
     }
   }

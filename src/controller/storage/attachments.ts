@@ -2,7 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { SQLInputValue } from "node:sqlite";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import type { Log } from "../log.ts";
@@ -10,6 +10,7 @@ import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "..
 import type { NormalizedAttachment } from "./attachment-input.ts";
 import { AttachmentRefused, normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
 import { base64DataUrl } from "./base64-data-url.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import type { ModelAttachment } from "./docx-text.ts";
 import { materializeAttachmentForModel } from "./docx-text.ts";
@@ -42,7 +43,7 @@ export const insertAttachmentRows: InsertAttachmentRows = ({ sqlite }, runId, st
  */
 export class RunAttachments {
   readonly #dataDir: string;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #log: Log;
 
   constructor({ dataDir, sqlite }: Database, log: Log) {

@@ -3,8 +3,8 @@ import { lstatSync } from "node:fs";
 import { chmod, realpath } from "node:fs/promises";
 import { uptime } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
-import { DatabaseSync } from "node:sqlite";
 import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../workspace/paths.ts";
+import { Connection } from "./connection.ts";
 import { backUpBeforeMigration } from "./migration-backup.ts";
 import { hasColumn } from "./migrations/columns.ts";
 import { migrations } from "./migrations/list.ts";
@@ -17,12 +17,12 @@ const BUSY_TIMEOUT_MS = 5000;
 /** The controller's database. Every store works on this one connection; one live process owns a data directory. */
 export class Database {
   readonly dataDir: string;
-  readonly sqlite: DatabaseSync;
+  readonly sqlite: Connection;
   /** What this handle wrote into the owner row, or null before that. */
   #ownerToken: string | null = null;
   #closed = false;
 
-  private constructor(dataDir: string, sqlite: DatabaseSync) {
+  private constructor(dataDir: string, sqlite: Connection) {
     this.dataDir = dataDir;
     this.sqlite = sqlite;
   }
@@ -40,7 +40,7 @@ export class Database {
     const file = await lstatIfPresent(path);
     if (file && (!file.isFile() || file.nlink !== 1)) throw new Error("The local database must be an ordinary file.");
 
-    const sqlite = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS });
+    const sqlite = new Connection(path, { timeout: BUSY_TIMEOUT_MS });
     const database = new Database(directory, sqlite);
     try {
       sqlite.exec(`
@@ -144,7 +144,7 @@ async function ensureBackupsFolder(directory: string): Promise<string> {
 }
 
 /** Called under the write lock and before anything is written, so that nobody else can become the owner meanwhile. */
-function hasLiveOwner(sqlite: DatabaseSync, path: string): boolean {
+function hasLiveOwner(sqlite: Connection, path: string): boolean {
   if (!hasColumn(sqlite, "controller_owner", "pid")) return false;
   const owner = sqlite.prepare("SELECT pid FROM controller_owner WHERE id = 1").get();
   return owner !== undefined && writtenSinceBoot(path) && isAlive(owner["pid"] as number);
@@ -173,7 +173,7 @@ function isAlive(pid: number): boolean {
   }
 }
 
-function migrate(sqlite: DatabaseSync, from: number): void {
+function migrate(sqlite: Connection, from: number): void {
   for (const { version, up } of migrations) {
     if (version <= from) continue;
     up(sqlite);

@@ -1,11 +1,11 @@
 import { hash } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { appsYamlPath, parseAppsYamlDocument, readWorkspaceAppsYaml } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { readFolderBaseline } from "../workspace/apps-files.ts";
 import { mapRepositories } from "../workspace/layout.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 
 export type EnvironmentConfigRequest = {
@@ -44,7 +44,7 @@ export type EnvironmentConfigResolution = {
 /** Keeps the apps files of projects and those that threads' copies have in their place, and finds which ones hold. */
 export class ProjectEnvironmentConfigs {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(database: Database) {
     this.#database = database;

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, closeSync, fsyncSync, openSync } from "node:fs";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
+import { Connection } from "./connection.ts";
 
 /**
  * Copies the database into the folder and checks the copy. The caller holds the write lock, so that the copy is exactly
@@ -10,12 +10,12 @@ import { DatabaseSync } from "node:sqlite";
 export function backUpBeforeMigration(databasePath: string, folder: string, version: number): void {
   const copyPath = join(folder, `local-v${version}-${randomUUID()}.sqlite`);
   {
-    using database = new DatabaseSync(databasePath, { readOnly: true });
+    using database = new Connection(databasePath, { readOnly: true });
     database.prepare("VACUUM INTO ?").run(copyPath);
   }
   chmodSync(copyPath, 0o600);
   {
-    using copy = new DatabaseSync(copyPath, { readOnly: true });
+    using copy = new Connection(copyPath, { readOnly: true });
     if (copy.prepare("PRAGMA integrity_check").get()?.["integrity_check"] !== "ok")
       throw new Error("Pre-migration backup integrity check failed. Existing data was retained.");
   }

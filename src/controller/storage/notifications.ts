@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import type { LocalInbox, LocalNotification } from "#ipc/notifications.ts";
 import { localNotificationSchema } from "#ipc/notifications.ts";
 import { cutText } from "#shared/cut-text.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 
 /** How long a read notification is kept; mentions stay. */
@@ -37,7 +37,7 @@ export type ReadTarget = { ids: readonly string[] } | { all: true } | { subject:
  */
 export class Notifications {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #now: () => number;
   /** Until when each subject counts as being viewed. */
   readonly #viewedUntil = new Map<string, number>();

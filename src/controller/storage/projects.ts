@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
-import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { SQLInputValue } from "node:sqlite";
 import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX } from "#ipc/projects.ts";
 import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
 import type { SourceRoot } from "../workspace/git.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import type { FolderGrant, FolderIdentity, FolderState } from "./folder-grants.ts";
 import { assertFolderGranted, folderState } from "./folder-grants.ts";
@@ -52,7 +53,7 @@ export type ProjectUsage = {
 /** The projects and, for each, the folder that the person granted. */
 export class Projects {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #settings: Settings;
 
   constructor(database: Database) {

@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import { z } from "zod";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 
 /** What a thread's main run says the work came to. */
@@ -30,7 +30,7 @@ export type RunArtifact = { kind: string; payload: unknown; updatedAt: string };
 /** One JSON value for each run and kind. */
 export class RunArtifacts {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(database: Database) {
     this.#database = database;

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import { z } from "zod";
 import type { LocalSavedPrompt } from "#ipc/saved-prompts.ts";
 import { SAVED_PROMPT_LIMIT, SAVED_PROMPT_TEXT_MAX, savedPromptName } from "#ipc/saved-prompts.ts";
 import { checked } from "../checked.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 
 const newPrompt = z.strictObject({
@@ -16,7 +16,7 @@ const COLUMNS = "id, name, prompt, created_at AS createdAt, updated_at AS update
 
 /** The prompts that the person keeps under a name, to run them again. */
 export class SavedPrompts {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
     this.#sqlite = sqlite;

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import type { TodoItem, TodoScope } from "#ipc/todos.ts";
 import { TODO_TEXT_MAX } from "#ipc/todos.ts";
 import type { AttachmentContent } from "#shared/product/prompt-attachments.ts";
 import type { Log } from "../log.ts";
 import { base64DataUrl } from "./base64-data-url.ts";
+import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { preparedTodoFiles } from "./todo-files.ts";
 import { TodoRefused } from "./todo-refused.ts";
@@ -23,7 +23,7 @@ export type NewTodo = {
 /** Each project's todo list. The files of a todo lie in the database beside it. */
 export class LocalTodos {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #log: Log;
 
   constructor(database: Database, log: Log) {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { cutText } from "#shared/cut-text.ts";
 import type { Log } from "../../log.ts";
+import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CopySetup } from "./copy-setup.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";
@@ -218,7 +219,7 @@ export class RunDrive {
     if (working.stopped && !control.quit) return;
     // It was only about to go on, and still can.
     if (control.quit && runs.suspendCheckpoint(run.id)) return;
-    const message = error instanceof Error ? error.message : "";
+    const message = sentenceOf(error, "");
     steps.fail(message || "Failed.");
     if (control.quit) return ends.finishWithout(run.id, isStarted ? QUIT : QUIT_BEFORE_START);
     if (error instanceof Cancelled || control.cancelRequested)

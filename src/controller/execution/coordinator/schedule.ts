@@ -1,4 +1,5 @@
 import type { Log } from "../../log.ts";
+import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import { WorkQueueStopped } from "../work-queue.ts";
@@ -101,7 +102,7 @@ export class RunSchedule {
     } catch (error) {
       if (error instanceof WorkQueueStopped) return;
       log("Could not admit a run.", error);
-      const message = (error instanceof Error && error.message) || "The run could not start.";
+      const message = sentenceOf(error, "The run could not start.");
       await ends.finishWithout(id, { status: "error", code: "LOCAL_NOT_STARTED", message });
     } finally {
       this.#waiting.delete(id);

@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { GoalConflict } from "../goal-conflict.ts";
 import type { Criterion, Evidence, WholeGoal } from "./goal.ts";
@@ -31,7 +31,7 @@ type GoalCriteriaOptions = { database: Database; rows: GoalRows; finder: GoalFin
 /** The criteria of goals, which the agent marks done and a check or the person judges. */
 export class GoalCriteria {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #rows: GoalRows;
   readonly #finder: GoalFinder;
   readonly #states: GoalStates;

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Criterion, WholeGoal } from "./goal.ts";
 import type { GoalRows } from "./goal-rows.ts";
@@ -6,7 +6,7 @@ import { IS_LIVE_GOAL } from "./goal-rows.ts";
 
 /** Finds goals, and what they have cost. */
 export class GoalFinder {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #rows: GoalRows;
 
   constructor({ database, rows }: { database: Database; rows: GoalRows }) {

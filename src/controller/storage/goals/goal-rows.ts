@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { SQLInputValue } from "node:sqlite";
 import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Criterion, Goal, WholeGoal } from "./goal.ts";
 import { CRITERION_COLUMNS, GOAL_COLUMNS, toCriterion, toGoal } from "./goal.ts";
@@ -14,7 +15,7 @@ export const IS_STOPPED_GOAL = "state IN ('paused','budget_limited')";
  * changes nothing.
  */
 export class GoalRows {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
     this.#sqlite = sqlite;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { GoalConflict } from "../goal-conflict.ts";
 import type { Goal, GoalState, WholeGoal } from "./goal.ts";
@@ -22,7 +22,7 @@ export type NewGoal = {
 /** How goals begin, move along their states and end. */
 export class GoalStates {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #rows: GoalRows;
 
   constructor({ database, rows }: { database: Database; rows: GoalRows }) {

@@ -1,11 +1,11 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { GoalRows } from "./goal-rows.ts";
 
 /** The turns that a goal has taken, and whether they still lead anywhere. */
 export class GoalTurns {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #rows: GoalRows;
 
   constructor({ database, rows }: { database: Database; rows: GoalRows }) {

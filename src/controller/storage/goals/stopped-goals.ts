@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { GoalDraftCriteria } from "#lib/goals/goal-command.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { GoalConflict } from "../goal-conflict.ts";
 import { IS_LIVE } from "../runs/run-kinds.ts";
@@ -23,7 +23,7 @@ type StoppedGoalsOptions = { database: Database; rows: GoalRows; finder: GoalFin
 /** A stopped goal is edited and taken up again, while nothing else works on its thread. */
 export class StoppedGoals {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #rows: GoalRows;
   readonly #finder: GoalFinder;
   readonly #states: GoalStates;

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import { hasColumn } from "./columns.ts";
 
 /** What follows the thread and the repository folder in each table's primary key. */
@@ -13,7 +13,7 @@ const KEY_SUFFIXES = {
  * Keys what a thread delivers by repository folder too. SQLite cannot change a primary key, so each table is built
  * anew from its own stored statement, which keeps the columns that were added to it since.
  */
-export function deliveryRepoKeys(sqlite: DatabaseSync): void {
+export function deliveryRepoKeys(sqlite: Connection): void {
   for (const [table, keySuffix] of Object.entries(KEY_SUFFIXES)) {
     if (hasColumn(sqlite, table, "repo_dir")) continue;
     const stored = sqlite.prepare("SELECT sql FROM sqlite_master WHERE type = 'table' AND name = ?").get(table);

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import { columns, hasColumn } from "./columns.ts";
 import { deliveryRepoKeys } from "./delivery-repo-keys.ts";
 import { renameEngine } from "./model-settings.ts";
@@ -20,11 +20,11 @@ import * as wiki from "./tables/wiki.ts";
 
 export interface Migration {
   readonly version: number;
-  readonly up: (sqlite: DatabaseSync) => void;
+  readonly up: (sqlite: Connection) => void;
 }
 
 /** SQL to execute, or an action for what SQL alone cannot say. */
-type Step = string | ((sqlite: DatabaseSync) => void);
+type Step = string | ((sqlite: Connection) => void);
 
 function migration(version: number, ...steps: Step[]): Migration {
   return {

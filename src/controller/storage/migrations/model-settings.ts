@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 
 const modelFields = new Set(["engineId", "aiModelId", "modelId", "reviewerModelId", "guideModel", "delegateModel"]);
 const modelMaps = new Set(["roleModels", "codeReviewModels"]);
@@ -29,7 +29,7 @@ export function migrateModelSettings(value: unknown, from: string, to: string, p
 }
 
 /** Renames an engine wherever the database keeps its id. */
-export function renameEngine(sqlite: DatabaseSync, from: string, to: string): void {
+export function renameEngine(sqlite: Connection, from: string, to: string): void {
   sqlite.prepare("UPDATE api_credentials SET engine = ? WHERE engine = ?").run(to, from);
   const read = sqlite.prepare("SELECT json FROM settings WHERE key = ? AND instr(json, ?) > 0");
   const write = sqlite.prepare("UPDATE settings SET json = ? WHERE key = ?");

@@ -1,8 +1,8 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { RunIntent } from "#ipc/runs.ts";
 import { runIntentSchema } from "#ipc/runs.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { requestHash } from "../canonical-json.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Task } from "./child-runs.ts";
 import type { AcceptedRun, NewRuns } from "./new-runs.ts";
@@ -19,7 +19,7 @@ export class ContextualAskRefused extends Refusal {}
 /** The runs beside a thread's work, such as the person's side questions. They wait for nothing and hold up nothing. */
 export class Asides {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #newRuns: NewRuns;
 
   constructor({ database, newRuns }: { database: Database; newRuns: NewRuns }) {

@@ -1,7 +1,7 @@
-import type { DatabaseSync } from "node:sqlite";
 import { runIntentSchema } from "#ipc/runs.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { requestHash } from "../canonical-json.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { NewRuns } from "./new-runs.ts";
 import type { Run } from "./run.ts";
@@ -19,7 +19,7 @@ type ChildRunsOptions = { database: Database; finder: RunFinder; newRuns: NewRun
 /** The runs under a main run: stages, such as a review, and the workers that it dispatched. */
 export class ChildRuns {
   readonly #options: ChildRunsOptions;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(options: ChildRunsOptions) {
     this.#options = options;

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_FREE } from "./prompt-queue.ts";
 import type { RunFinder } from "./run-finder.ts";
@@ -19,7 +19,7 @@ type CurrentWorkOptions = { database: Database; finder: RunFinder; listeners: Re
 /** The waiting prompts that a working run takes into its turn, and their way back when its model never saw them. */
 export class CurrentWork {
   readonly #options: CurrentWorkOptions;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(options: CurrentWorkOptions) {
     this.#options = options;

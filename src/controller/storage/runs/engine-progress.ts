@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 
 /** What an engine sent when it paused on a question, and needs again to go on. The store reads no more of it than this. */
@@ -12,7 +12,7 @@ export type SuspendCheckpoint = {
 /** How far a run's engine came, so that another process or another engine can go on from there. */
 export class EngineProgress {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(database: Database) {
     this.#database = database;

@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { RunIntent } from "#ipc/runs.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { changeIntent, IS_FREE } from "./prompt-queue.ts";
 import type { PromptRuns } from "./prompt-runs.ts";
@@ -16,7 +16,7 @@ type GithubFollowUpsOptions = { database: Database; finder: RunFinder; prompts: 
 /** The prompts that answer what happens to a thread's pull requests. */
 export class GithubFollowUps {
   readonly #options: GithubFollowUpsOptions;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(options: GithubFollowUpsOptions) {
     this.#options = options;

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import type { RunIntent } from "#ipc/runs.ts";
 import { runIntentSchema } from "#ipc/runs.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { canonicalJson } from "../canonical-json.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
@@ -27,7 +27,7 @@ export class QueuedPromptRefused extends Refusal {}
  */
 export class PromptQueue {
   readonly #database: Database;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #finder: RunFinder;
 
   constructor({ database, finder }: { database: Database; finder: RunFinder }) {
@@ -127,7 +127,7 @@ export class PromptQueue {
 
 /** Changes what a waiting run asks for. Its request hash stays, so that a retry of its submission still finds it. */
 export function changeIntent(
-  sqlite: DatabaseSync,
+  sqlite: Connection,
   { id, intent: current }: Run,
   change: Partial<Pick<RunIntent, "prompt" | "queueIntent">>,
 ): void {

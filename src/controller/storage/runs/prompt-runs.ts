@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { RunIntent } from "#ipc/runs.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { AcceptedRun, NewRuns } from "./new-runs.ts";
 import { hashWithFiles } from "./new-runs.ts";
@@ -9,7 +9,7 @@ import type { StagedAttachment } from "./staged-attachment.ts";
 
 /** Accepts the prompts of a thread: the person's, and those that the system writes. Callers hold the transaction. */
 export class PromptRuns {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #finder: RunFinder;
   readonly #newRuns: NewRuns;
 

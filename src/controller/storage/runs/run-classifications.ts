@@ -1,9 +1,9 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 
 /** What prompts and responses were classified as, and which responses the person has dealt with. */
 export class RunClassifications {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
     this.#sqlite = sqlite;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { DatabaseSync } from "node:sqlite";
 import type { QueueIntent } from "#shared/product/conversation.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Run } from "./run.ts";
 import { RUN_COLUMNS, toRun } from "./run.ts";
@@ -17,7 +17,7 @@ export type ConversationRow = {
 
 /** Finds runs by their id and by their thread. */
 export class RunFinder {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
     this.#sqlite = sqlite;

@@ -1,14 +1,14 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import { questionAskSchema } from "#shared/events/asks.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 
 /**
  * Marks a running run as waiting on the person when the event is a question or a permission request. Whoever stores the
  * event calls this in the same transaction.
  */
-export function parkOnAsk(sqlite: DatabaseSync, runId: string, event: TarnEvent): void {
+export function parkOnAsk(sqlite: Connection, runId: string, event: TarnEvent): void {
   if (event.kind !== "question.ask" && event.kind !== "permission.ask") return;
   sqlite
     .prepare("UPDATE runs SET pending_attention = ?, pending_attention_token = ? WHERE id = ? AND status = 'running'")
@@ -17,7 +17,7 @@ export function parkOnAsk(sqlite: DatabaseSync, runId: string, event: TarnEvent)
 
 /** What a working run asks the person. */
 export class RunQuestions {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
     this.#sqlite = sqlite;

@@ -1,5 +1,5 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { RunStatus } from "#ipc/runs.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
@@ -26,7 +26,7 @@ type RunStatusesOptions = { database: Database; finder: RunFinder; listeners: Ru
 /** Moves runs along their statuses. The workers of a main run end with it. */
 export class RunStatuses {
   readonly #options: RunStatusesOptions;
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
 
   constructor(options: RunStatusesOptions) {
     this.#options = options;

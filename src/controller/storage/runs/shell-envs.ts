@@ -1,6 +1,6 @@
-import type { DatabaseSync } from "node:sqlite";
 import type { ShellEnv } from "#shared/product/shell-env.ts";
 import { shellEnvSchema } from "#shared/product/shell-env.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Run } from "./run.ts";
 
@@ -8,7 +8,7 @@ const REMEMBERED_SHELL_ENVS = 200;
 
 /** The shell environments with which prompts were sent. Whole ones may hold secrets, so they are never stored. */
 export class ShellEnvs {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   /** The whole environments of the latest prompts. */
   readonly #remembered = new Map<string, ShellEnv>();
 

@@ -1,8 +1,9 @@
-import type { DatabaseSync, SQLInputValue } from "node:sqlite";
+import type { SQLInputValue } from "node:sqlite";
 import type { LocalThreadSettings } from "#shared/product/delivery-settings.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { isDefaultRunSettings } from "#shared/product/run-settings.ts";
 import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { Thread } from "./thread.ts";
 import { changeThread } from "./thread.ts";
@@ -10,7 +11,7 @@ import type { ThreadFinder } from "./thread-finder.ts";
 
 /** How a thread works and delivers, and the marks that the person gives it. */
 export class ThreadSettings {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #finder: ThreadFinder;
 
   constructor({ database, finder }: { database: Database; finder: ThreadFinder }) {

@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import type { StarterChoices } from "./starter-choices.ts";
@@ -11,7 +11,7 @@ import { onOneLine, titleFromPrompt } from "./titles.ts";
  * the person's, which only the person changes.
  */
 export class ThreadTitles {
-  readonly #sqlite: DatabaseSync;
+  readonly #sqlite: Connection;
   readonly #choices: StarterChoices;
 
   constructor({ database, choices }: { database: Database; choices: StarterChoices }) {

@@ -1,10 +1,11 @@
-import type { DatabaseSync, SQLInputValue, SQLOutputValue } from "node:sqlite";
+import type { SQLInputValue, SQLOutputValue } from "node:sqlite";
 import type { FolderSourceChoice } from "#ipc/threads.ts";
 import type { LocalThreadSettings } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS, localThreadSettingsSchema } from "#shared/product/delivery-settings.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { WorkspacePlace } from "#shared/product/workspace-place.ts";
+import type { Connection } from "../connection.ts";
 
 /** A thread of the person's, or the hidden one in which a bot takes its turn. Times are ISO-8601 text. */
 export type Thread = {
@@ -52,18 +53,13 @@ export function toThread(row: Record<string, SQLOutputValue>): Thread {
   } as Thread;
 }
 
-export function findThread(sqlite: DatabaseSync, id: string): Thread | null {
+export function findThread(sqlite: Connection, id: string): Thread | null {
   const row = sqlite.prepare(`SELECT ${THREAD_COLUMNS} FROM threads WHERE id = ?`).get(id);
   return row ? toThread(row) : null;
 }
 
 /** Changes a thread and gives it as it is then. */
-export function changeThread(
-  sqlite: DatabaseSync,
-  id: string,
-  assignments: string,
-  ...values: SQLInputValue[]
-): Thread {
+export function changeThread(sqlite: Connection, id: string, assignments: string, ...values: SQLInputValue[]): Thread {
   const row = sqlite
     .prepare(`UPDATE threads SET ${assignments} WHERE id = ? RETURNING ${THREAD_COLUMNS}`)
     .get(...values, id);

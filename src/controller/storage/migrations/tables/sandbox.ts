@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../../connection.ts";
 import { addColumnIfMissing } from "../columns.ts";
 
 export const sandboxes = `
@@ -45,7 +45,7 @@ const sandboxSecrets = `
 `;
 
 /** Two entries of the list create this table, so it must come out the same from either. */
-export function sandboxSecretsTable(sqlite: DatabaseSync): void {
+export function sandboxSecretsTable(sqlite: Connection): void {
   sqlite.exec(sandboxSecrets);
   addColumnIfMissing(sqlite, "sandbox_secrets", "repo", "TEXT NOT NULL DEFAULT '.'");
   // Without a thread or an app a secret counts for all of them: two such nulls are one place.

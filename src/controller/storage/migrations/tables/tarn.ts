@@ -1,4 +1,4 @@
-import type { DatabaseSync } from "node:sqlite";
+import type { Connection } from "../../connection.ts";
 import { hasColumn } from "../columns.ts";
 
 export const tarnScopes = `
@@ -129,7 +129,7 @@ export const tarnWorkerReads = `
 `;
 
 /** Records what started each turn. */
-export function tarnTurnOrigins(sqlite: DatabaseSync): void {
+export function tarnTurnOrigins(sqlite: Connection): void {
   if (hasColumn(sqlite, "tarn_turns", "origin")) return;
   // Turns from before that answer no person's post were started by a worker's report.
   sqlite.exec(`

@@ -1,0 +1,90 @@
+import type { HostToolAvailability } from "#lib/agent-engines/host-tools.ts";
+import type { HistoryContext, HistoryRun } from "#lib/agent-runs/history/select-runs.ts";
+import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
+import type { PromptGoal } from "#lib/agent-runs/run-sections/goal-section.ts";
+import type { PromptOrigin } from "#lib/agent-runs/run-sections/thread-run-context.ts";
+import type { ModelRow } from "#lib/ai-models/model-row.ts";
+import type { McpConfig } from "#lib/mcp/thread-mcp-config.ts";
+import type { PreviewPromptContext } from "#shared/preview-browser.ts";
+import type { ReasoningLevel } from "#shared/product/model-effort.ts";
+import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
+import type { TargetFolder } from "./environment-text.ts";
+
+/** Where the run works: the person's own folder, or the container of the thread's copy. */
+export type RunTarget =
+  ({ place: "directory"; shellEnv?: Record<string, string> } & TargetFolder) | { place: "sandbox"; container: string };
+
+/** The run's access to its thread's tools, and what these tell of the thread. */
+export type ThreadMcp = {
+  serverUrl: string;
+  token: string;
+  /** Holds the built server script. */
+  scriptsDir: string;
+  latestRecap?: string | undefined;
+  github?: boolean;
+  promptOrigin?: PromptOrigin | undefined;
+  latestHumanPrompt?: { runId: string; prompt: string } | undefined;
+  goal?: PromptGoal | undefined;
+};
+
+/** The API key of an API model; it is held for the payload only. */
+export type ApiRun = { row: ModelRow; credential: { kind: "api-key"; apiKey: string; baseUrl?: string } };
+
+/** How the thread's apps and services stand. */
+export type AppsFacts = {
+  apps: readonly { status: string; hostUrl?: string | null | undefined }[];
+  services: readonly { kind: string | null }[];
+};
+
+/** Everything that is known of a run when its engine's work is put together. */
+export type PreparationInput = {
+  runId: string;
+  threadId: string;
+  installationId: string;
+  intent: {
+    engineId?: string | null | undefined;
+    prompt: string;
+    mode?: string | undefined;
+    reasoningLevel?: ReasoningLevel | undefined;
+    previewContext?: PreviewPromptContext | undefined;
+  };
+  threadMode?: string | null | undefined;
+  /** Already decided: it wins over the intent. */
+  mode?: string | undefined;
+  modeSource?: string | undefined;
+  target: RunTarget;
+  roles: Pick<RunRoles, "input">;
+
+  localModel?: { contextWindow: number; vision: boolean } | undefined;
+  apiModel?: ApiRun | undefined;
+  prior?: readonly HistoryRun[] | undefined;
+  historyContext?: HistoryContext | undefined;
+  attachments?: readonly object[] | undefined;
+  resume?: object | undefined;
+
+  /** Nobody can answer questions. */
+  unattended?: boolean | undefined;
+  /** The agent that the run speaks as, if it is no ordinary run. */
+  botSlug?: string | undefined;
+  runSettings?: ThreadRunSettings | null | undefined;
+  /** Delivery waits for explicit requests. */
+  manualGit?: boolean | undefined;
+  /** False when nothing is to be committed after the run. */
+  autoCommit?: boolean | undefined;
+  /** The thread's copy has the repository from which workers cut their work trees. */
+  gitIntegration?: boolean | undefined;
+  /** Which repositories the workspace holds. */
+  workspaceContext?: string | undefined;
+  hostTools?: HostToolAvailability | undefined;
+
+  threadMcp?: ThreadMcp | undefined;
+  connectedMcp?: McpConfig | undefined;
+  apps?: AppsFacts | undefined;
+  /** What the prompt says of the thread's apps, given the names of the run's tools. */
+  appsPrompt?: ((tools: readonly string[]) => string) | undefined;
+  skills?: readonly { slug: string; files: unknown }[] | undefined;
+  /** What the prompt says of skills to a run that can load them. */
+  skillToolsNote?: string | undefined;
+  /** What the speaking agent remembers, or how a run keeps what is worth remembering. */
+  memory?: ((tools: readonly string[]) => string) | undefined;
+};

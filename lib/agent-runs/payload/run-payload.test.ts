@@ -1,0 +1,122 @@
+import { expect, test } from "vitest";
+import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { PreparationInput } from "./preparation.ts";
+import { buildRunPayload } from "./run-payload.ts";
+
+const inFolder: PreparationInput = {
+  runId: "r1",
+  threadId: "t1",
+  installationId: "i1",
+  intent: { engineId: "claude-code:sonnet", prompt: "/goal Sell shoes", reasoningLevel: "high" },
+  target: { place: "directory", path: "/shop", cwd: "/shop", shellEnv: {} },
+  roles: { input: {} },
+};
+const threadMcp = { serverUrl: "http://127.0.0.1:1", token: "twtm_key", scriptsDir: "/app", latestRecap: "We began." };
+const inContainer: PreparationInput = {
+  ...inFolder,
+  intent: { engineId: "codex:gpt-5.5", prompt: "Go", mode: "asking" },
+  target: { place: "sandbox", container: "c1" },
+  threadMcp,
+  apps: {
+    apps: [
+      { status: "up", hostUrl: "https://a.test" },
+      { status: "exited", hostUrl: "x" },
+    ],
+    services: [],
+  },
+  skills: [{ slug: "draw", files: {} }],
+};
+const onOllama: PreparationInput = {
+  ...inFolder,
+  intent: { engineId: "api:custom-openai/qwen3:8b", prompt: "Go", mode: "dreaming" },
+  localModel: { contextWindow: 32_768, vision: true },
+  unattended: true,
+};
+
+test("an agent in the person's folder gets what it needs to work there, and nothing of other runs", () => {
+  const { payload, ...rest } = buildRunPayload(inFolder);
+  expect(rest).toEqual({ family: "claude-code", model: "sonnet", mode: "implementing" });
+  const { systemPrompt, workerContext, ...input } = payload.input;
+  expect({ ...payload, input }).toEqual({
+    engineId: "claude-code:sonnet",
+    input: {
+      queryId: "r1",
+      threadId: "t1",
+      prompt: "Standing goal for this thread (set with /goal):\n\nSell shoes",
+      executionDevice: { installationId: "i1" },
+      model: "sonnet",
+      mode: "implementing",
+      modeSource: "user_picked",
+      contextMessages: [],
+      threadHistoryLoaded: true,
+      workspaceContainerCwd: "/shop",
+      workspaceHostPath: "/shop",
+      hostShellAccess: "workspace",
+      promptCacheKey: "thread:t1",
+      localPreviews: { origins: [] },
+      reasoning: expect.objectContaining({ effective: "high", resolution: "explicit" }),
+    },
+    fork: { local: true },
+    suspendOnAsk: true,
+    claudePermissionPolicy: "allowlist",
+    engineSeqBase: 0,
+    modelRow: null,
+    askUser: true,
+  });
+  expect(systemPrompt).toContain("Your tools run directly in the person's folder, `/shop`.");
+  expect(workerContext).toMatch(/^Environment facts \(Tarn Local\):\n- Your tools run directly/);
+});
+
+test("a run in a container reaches its thread's tools and its apps", () => {
+  const { input, fork } = buildRunPayload(inContainer).payload;
+  expect(fork).toEqual({ container: "c1" });
+  expect(input).toMatchObject({
+    workspaceContainerCwd: "/workspace",
+    localChannel: { serverUrl: "http://127.0.0.1:1", token: "twtm_key" },
+    sandboxContext: { token: "twtm_key" },
+    localPreviews: { origins: ["https://a.test"] },
+    mcp: { api: { names: ["Thread"] } },
+  });
+  expect(input.contextMessages.at(-1)).toMatchObject({
+    source: "thread-recap",
+    text: expect.stringContaining("We began."),
+  });
+  expect(input.systemPrompt).not.toContain("twtm_key");
+});
+
+test("a local model is described, and asks nobody where nobody answers", () => {
+  const { payload, mode } = buildRunPayload(onOllama);
+  expect(mode).toBe("implementing");
+  expect(payload).toMatchObject({
+    suspendOnAsk: false,
+    modelRow: { modelId: "qwen3:8b", contextWindow: 32_768, metadata: { capabilities: { input: { image: true } } } },
+    credential: { kind: "desktop-local", provider: "custom-openai", label: "Ollama" },
+    input: { omitAskUser: true },
+  });
+  expect(payload).not.toHaveProperty("askUser");
+});
+
+test("what is built is what an engine reads, and the same input gives the same text", () => {
+  const answer: TarnEvent = { kind: "message.part", data: { partId: "p", type: "text", text: "ok", final: true } };
+  for (const input of [inFolder, inContainer, onOllama]) {
+    const prior = [{ id: "r0", prompt: "Before", events: [answer] }];
+    const { payload } = buildRunPayload({ ...input, prior });
+    expect(runPayloadSchema.parse({ ...payload, answerPath: "/a" }).input.contextMessages[0]?.text).toBe("Before");
+    expect(buildRunPayload({ ...input, prior }).payload.input.systemPrompt).toBe(payload.input.systemPrompt);
+    expect(payload.input.systemPrompt).not.toMatch(/undefined|\[object|\n\n\n|<!-- slot|\[\[[a-z_]+\]\]/);
+  }
+});
+
+test.each([
+  [null, "Choose a model for this run."],
+  ["api:custom-openai/", "This model is not available in Tarn Local."],
+  ["mock:anything", "This model is not available in Tarn Local."],
+  ["api:custom-openai/qwen3:8b", "This local model is not ready on this Mac."],
+  [
+    "codex:0f0e0d0c-1111-4222-8333-444444444444/gpt-5.5",
+    "This Codex model belongs to a Tarn Desktop machine, not this app.",
+  ],
+])("a run on %s is refused: %s", (engineId, message) => {
+  expect(() => buildRunPayload({ ...inFolder, intent: { prompt: "", engineId } })).toThrow(message);
+});

@@ -1,0 +1,163 @@
+import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
+import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
+import { buildLocalModelRow, type ModelRow } from "#lib/ai-models/model-row.ts";
+import { isSpecialist } from "#lib/bots/specialist-personas.ts";
+import { goalPromptForModel } from "#lib/goals/slash-command.ts";
+import { localThreadMcpConfig, type McpConfig, mergeMcpConfigs } from "#lib/mcp/thread-mcp-config.ts";
+import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
+import { marlowModelId } from "#shared/engines/marlow-model.ts";
+import { given } from "#shared/events/given.ts";
+import type { RunMode } from "#shared/product/conversation.ts";
+import { type LocalEngine, localRunMode, resolveLocalEngine } from "./engine.ts";
+import { localWorkerContext } from "./environment-text.ts";
+import type { PreparationInput, RunTarget } from "./preparation.ts";
+import { buildLocalSystemPrompt, COORDINATOR_BOT, containerFacts, hasSkillTools } from "./system-prompt.ts";
+
+/** The apps that a capture browser may open. */
+const PREVIEWED = ["up", "starting", "unhealthy"];
+
+/** All but the place of the answers, which the engine's host adds. */
+type EnginePayload = Pick<
+  RunPayload,
+  | "engineId"
+  | "input"
+  | "fork"
+  | "suspendOnAsk"
+  | "claudePermissionPolicy"
+  | "engineSeqBase"
+  | "modelRow"
+  | "askUser"
+  | "credential"
+>;
+
+export type PreparedPayload = {
+  payload: EnginePayload;
+  family: LocalEngine["family"];
+  model: string;
+  mode: RunMode;
+};
+
+/** Puts together the one record that a run's engine gets. Fails with a sentence for the person. */
+export function buildRunPayload(input: PreparationInput): PreparedPayload {
+  const engine = resolveLocalEngine(input.intent.engineId);
+  const { family, model, engineId } = engine;
+  const mode = localRunMode({ mode: input.mode ?? input.intent.mode }, input.threadMode);
+  const modeSource = input.modeSource ?? "user_picked";
+  const modelRow = family === "api" ? rowOf(input, model) : null;
+
+  const history = buildLocalHistory(input.prior ?? [], {
+    visionCapable: modelRow?.metadata.capabilities?.input?.image ?? false,
+    context: input.historyContext,
+  });
+  const { systemPrompt, surface, recapContext } = buildLocalSystemPrompt(input, engine, {
+    mode,
+    modeSource,
+    historyTexts: history.map(({ text }) => text),
+  });
+  const recaps = recapContext.map((text) => ({
+    role: "assistant" as const,
+    text,
+    runId: input.runId,
+    source: "thread-recap",
+  }));
+  const unattended = surface.questionChannel === "unattended";
+  const { threadMcp, attachments, target } = input;
+  const folder = target.place === "directory" ? target : null;
+  const channel = threadMcp && { serverUrl: threadMcp.serverUrl, token: threadMcp.token };
+  const reasoning = localLeadReasoning({ engineId, reasoningLevel: input.intent.reasoningLevel });
+  const { fork, workspace } = engineTarget(target);
+
+  const engineInput = given({
+    queryId: input.runId,
+    threadId: input.threadId,
+    prompt: goalPromptForModel(input.intent.prompt),
+    attachments: attachments?.length ? [...attachments] : undefined,
+    executionDevice: { installationId: input.installationId },
+    omitAskUser: unattended || undefined,
+    model,
+    mode,
+    modeSource,
+    systemPrompt,
+    manualGit: input.manualGit || undefined,
+    contextMessages: [...history, ...recaps],
+    threadHistoryLoaded: true,
+    ...workspace,
+    promptCacheKey: `thread:${input.threadId}`,
+    localPreviews: { origins: previewOrigins(input) },
+    localChannel: channel,
+    sandboxContext: input.apps ? channel : undefined,
+    mcp: runMcp(input, mode, hasSkillTools(engine, input)),
+    librarySkills: family === "api" ? input.skills?.map(({ slug, files }) => ({ slug, files })) : undefined,
+    workerContext:
+      family === "api" ? undefined : localWorkerContext(containerFacts(input), input.workspaceContext, folder),
+    ...input.roles.input,
+    resume: input.resume,
+    reasoning: reasoning.resolution === "explicit" ? reasoning : undefined,
+  });
+  const payload = given({
+    engineId,
+    input: engineInput as RunPayload["input"],
+    fork,
+    suspendOnAsk: !unattended && !input.botSlug,
+    claudePermissionPolicy: "allowlist",
+    engineSeqBase: 0,
+    modelRow,
+    askUser: (family === "claude-code" && surface.questionChannel === "AskUser") || undefined,
+    credential: modelRow ? credentialOf(input, engineId) : undefined,
+  });
+  return { payload: payload as EnginePayload, family, model, mode };
+}
+
+function rowOf({ apiModel, localModel }: PreparationInput, model: string): ModelRow {
+  if (apiModel) return apiModel.row;
+  if (!localModel) throw new Error("This local model is not ready on this Mac.");
+  return buildLocalModelRow({ model, ...localModel });
+}
+
+function credentialOf({ apiModel }: PreparationInput, engineId: string) {
+  const label = marlowModelId(engineId) === null ? "Ollama" : "Marlow";
+  return apiModel?.credential ?? { kind: "desktop-local", provider: "custom-openai", label };
+}
+
+/** Says where the engine's tools work. */
+export function engineTarget(target: RunTarget) {
+  if (target.place === "sandbox")
+    return { fork: { container: target.container }, workspace: { workspaceContainerCwd: "/workspace" } };
+  const { path, cwd, shellAccess = "workspace", shellEnv } = target;
+  return {
+    fork: { local: true as const },
+    workspace: {
+      workspaceContainerCwd: path,
+      workspaceHostPath: path,
+      hostShellAccess: shellAccess,
+      workspaceStartDir: cwd && cwd !== path ? cwd : undefined,
+      env: shellEnv && Object.keys(shellEnv).length > 0 ? shellEnv : undefined,
+    },
+  };
+}
+
+function previewOrigins({ apps }: PreparationInput): string[] {
+  return (apps?.apps ?? []).flatMap(({ status, hostUrl }) => (hostUrl && PREVIEWED.includes(status) ? [hostUrl] : []));
+}
+
+/** The servers that the run starts. Connected ones are reached through the thread's own, so it needs that first. */
+function runMcp(input: PreparationInput, mode: RunMode, skillTools: boolean): McpConfig | undefined {
+  const { threadMcp, botSlug } = input;
+  if (!threadMcp) return undefined;
+  const coordinator = botSlug === COORDINATOR_BOT;
+  const specialist = isSpecialist(botSlug);
+  const thread = localThreadMcpConfig({
+    runId: input.runId,
+    mode,
+    serverUrl: threadMcp.serverUrl,
+    token: threadMcp.token,
+    scriptsDir: threadMcp.scriptsDir,
+    sandbox: input.target.place === "sandbox",
+    skillTools,
+    github: threadMcp.github ?? false,
+    coordinator,
+    forum: coordinator ? undefined : specialist ? "specialist" : "notes",
+    aside: coordinator || specialist ? undefined : botSlug,
+  });
+  return mergeMcpConfigs(input.connectedMcp, thread);
+}

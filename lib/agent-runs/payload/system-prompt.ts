@@ -1,0 +1,131 @@
+import { localRunToolNames } from "#lib/agent-engines/run-tool-names.ts";
+import { localRunSettings } from "#lib/agent-runs/run-roles.ts";
+import { assembleRunSystemPrompt, buildRunBasePrompt } from "#lib/agent-runs/run-sections/run-prompt.ts";
+import {
+  resolveThreadRunContext,
+  type ThreadRunContextSource,
+} from "#lib/agent-runs/run-sections/thread-run-context.ts";
+import { deriveLocalSurface, type RunSurface } from "#lib/agent-runs/run-surface.ts";
+import { appendBrevityClosingNote } from "#lib/agent-runs/system-prompt/brevity.ts";
+import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
+import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
+import { isSpecialist } from "#lib/bots/specialist-personas.ts";
+import { LOCAL_GITHUB_TOOLS, LOCAL_SKILL_TOOLS, LOCAL_THREAD_TOOLS, localAppTools } from "#lib/mcp/thread-tools.ts";
+import type { RunMode } from "#shared/product/conversation.ts";
+import type { LocalEngine } from "./engine.ts";
+import {
+  type ContainerFacts,
+  containerEnvironmentPrompt,
+  directoryEnvironmentPrompt,
+  manualGitPrompt,
+  previewPrompt,
+} from "./environment-text.ts";
+import type { PreparationInput } from "./preparation.ts";
+
+/** The bot of a turn in which the application's own agent leads. */
+export const COORDINATOR_BOT = "project_lead";
+
+export type LocalSystemPrompt = {
+  systemPrompt: string;
+  surface: RunSurface;
+  /** The engine's own tools, then those of the thread. */
+  tools: string[];
+  /** What the run gets as messages, since it is no instruction. */
+  recapContext: string[];
+};
+
+/** Whether the run gets the thread's tools for skills. */
+export function hasSkillTools({ family }: Pick<LocalEngine, "family">, input: PreparationInput): boolean {
+  return family !== "api" && Boolean(input.threadMcp) && Boolean(input.skills?.length);
+}
+
+/** The run's whole instructions. The same input gives the same text, byte for byte: providers keep it per thread. */
+export function buildLocalSystemPrompt(
+  input: PreparationInput,
+  engine: LocalEngine,
+  { mode, modeSource, historyTexts }: { mode: RunMode; modeSource: string; historyTexts: readonly string[] },
+): LocalSystemPrompt {
+  const { target, threadMcp, botSlug, apps } = input;
+  const { family } = engine;
+  const folder = target.place === "directory" ? target : null;
+  const interactive = !input.unattended && botSlug !== COORDINATOR_BOT && !isSpecialist(botSlug);
+  const withSkills = hasSkillTools(engine, input);
+
+  const engineTools = localRunToolNames(family, mode, modeSource, {
+    askUser: interactive,
+    sandbox: Boolean(threadMcp && apps),
+    host: folder ? (input.hostTools ?? { symbolSearch: false, structuralEdit: false }) : undefined,
+  });
+  const mcpTools = threadMcp
+    ? [
+        ...LOCAL_THREAD_TOOLS,
+        ...localAppTools(mode, !folder),
+        ...(withSkills ? LOCAL_SKILL_TOOLS : []),
+        ...(threadMcp.github ? LOCAL_GITHUB_TOOLS : []),
+      ]
+    : [];
+  const surface = deriveLocalSurface(family, mode, engineTools, mcpTools, interactive);
+  if (input.manualGit || input.autoCommit === false) surface.commit = false;
+
+  const settings = localRunSettings(input.runSettings);
+  const basePrompt = buildRunBasePrompt({
+    persona: (isSpecialist(botSlug) && getHardcodedSystemBotPrompt(botSlug)) || BOT_PERSONA,
+    mode,
+    modeSource,
+    settings,
+    family,
+    threadMcpPresent: mcpTools.length > 0,
+    surface,
+  });
+  const recapContext: string[] = [];
+  const threadRunContext = resolveThreadRunContext(contextSource(input), {
+    log: () => {},
+    onRecap: (text) => recapContext.push(text),
+  });
+  const assembled = assembleRunSystemPrompt({
+    basePrompt,
+    questionChannel: surface.questionChannel,
+    ...(mcpTools.length > 0 && {
+      mcpServerNames: [...(input.connectedMcp?.api.names ?? []), "Thread"],
+      mcpThreadTools: mcpTools,
+    }),
+    previewPrompt: engineTools.includes("BrowserPreview") ? previewPrompt(input.intent.previewContext) : "",
+    mode,
+    conditionalTexts: [input.intent.prompt, ...historyTexts],
+    workspaceActive: !folder,
+    threadRunContext,
+  });
+
+  const tools = [...engineTools, ...mcpTools];
+  const appsPrompt = input.appsPrompt?.(tools) ?? "";
+  const environment = folder
+    ? directoryEnvironmentPrompt(folder)
+    : containerEnvironmentPrompt({ ...containerFacts(input), declaredApps: Boolean(appsPrompt && apps) });
+  const sections = [
+    assembled,
+    environment,
+    input.manualGit ? manualGitPrompt(Boolean(folder)) : "",
+    input.workspaceContext,
+    appsPrompt,
+    input.memory?.(tools),
+  ];
+  const prompt = appendBrevityClosingNote(sections.filter(Boolean).join("\n\n"), runBrevity(settings));
+  const systemPrompt = withSkills && input.skillToolsNote ? `${prompt}\n\n${input.skillToolsNote}` : prompt;
+  return { systemPrompt, surface, tools, recapContext };
+}
+
+/** What holds of the container, for the run and its workers. */
+export function containerFacts({ gitIntegration = false, apps }: PreparationInput): ContainerFacts {
+  const declaredApps = apps ? apps.apps.length > 0 || apps.services.some(({ kind }) => kind !== null) : false;
+  return { gitIntegration, declaredApps };
+}
+
+/** Without the thread's tools a run neither keeps a recap nor works towards a goal. */
+function contextSource({ threadMcp, botSlug }: PreparationInput): ThreadRunContextSource {
+  return {
+    runOrigin: () => threadMcp && { status: "streaming", botSlug, promptOrigin: threadMcp.promptOrigin },
+    latestRecap: () => threadMcp?.latestRecap,
+    latestHumanPrompt: () => threadMcp?.latestHumanPrompt,
+    goal: () => threadMcp?.goal,
+  };
+}

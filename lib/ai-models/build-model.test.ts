@@ -1,8 +1,11 @@
+import { readFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ModelServer } from "#test/model-server.ts";
 import { modelServer } from "#test/model-server.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { buildModel } from "./build-model.ts";
 import { withHeadersTimeout } from "./model-fetch.ts";
 import { verifyApiKey } from "./verify-api-key.ts";
@@ -88,6 +91,29 @@ test("a provider that never begins to answer is given up, and the caller's own s
   await expect(impatient(url)).rejects.toMatchObject({ code: "PROVIDER_HEADERS_TIMEOUT" });
   expect(lines).toEqual(["Model provider sent no response headers within 0s"]);
   await expect(withHeadersTimeout(fetch)(url, { signal: AbortSignal.timeout(20) })).rejects.toThrow("timeout");
+});
+
+test("developers can read the calls of models, without their keys", async () => {
+  const server = await modelServer([{ text: `You are ${KEY}.` }]);
+  const file = join(await temporaryFolder(), "logs/calls.jsonl");
+  const model = await buildModel({
+    provider: "groq",
+    modelId: "scripted",
+    credential: { apiKey: KEY, baseUrl: `${server.url}/v1` },
+    runId: "run-1",
+    env: { TARN_LOG_MODEL_CALLS: "1", TARN_MODEL_LOG_FILE: file },
+  });
+  await model.doGenerate({ prompt });
+  await vi.waitFor(async () => {
+    const line = await readFile(file, "utf8");
+    expect(JSON.parse(line)).toMatchObject({
+      runId: "run-1",
+      label: "groq",
+      status: 200,
+      request: { model: "scripted" },
+    });
+    expect(line).toContain("You are [redacted key].");
+  });
 });
 
 test("trying a key costs one small request, and no outcome repeats the key", async () => {

@@ -17,7 +17,7 @@ const FIRST_ORDER = 300;
 const PULL = "ollama pull <model>";
 
 type OllamaProviderOptions = {
-  /** Tells the engines where Ollama answers. */
+  /** Written for the engines: it tells where Ollama answers. */
   localAiFile: string;
   env: Readonly<Record<string, string | undefined>>;
   baseUrl?: string;
@@ -68,7 +68,7 @@ export class OllamaProvider implements ProviderModule {
         recovery: [],
         models: options,
       },
-      runtime: { localAiFile: this.#options.localAiFile, localModels: localModels(usable) },
+      runtime: { localAiFile: await this.#writeLocalAiFile(), localModels: localModels(usable) },
     };
   }
 
@@ -95,8 +95,8 @@ export class OllamaProvider implements ProviderModule {
     await promisify(execFile)("open", ["-a", "Ollama"], { timeout: START_TIMEOUT_MS, env });
   }
 
-  /** Writes the file that tells engines where Ollama answers, and gives its path. */
-  async ensureLocalAiFile(): Promise<string> {
+  /** Engines read from this file where Ollama answers. */
+  async #writeLocalAiFile(): Promise<string> {
     const { localAiFile, baseUrl } = this.#options;
     await replaceFile(localAiFile, `${JSON.stringify({ baseUrl }, null, 2)}\n`);
     return localAiFile;

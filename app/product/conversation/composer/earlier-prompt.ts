@@ -1,4 +1,5 @@
 import type { AttachmentContent } from "#shared/product/prompt-attachments.ts";
+import { unlessAborted } from "#shared/waiting.ts";
 import { type PromptFile, remapAttachmentMarkers, storedPromptFiles } from "./input/prompt-files.ts";
 import type { PromptInputContext } from "./input/prompt-input-context.ts";
 
@@ -19,16 +20,11 @@ export async function loadEarlierFiles(
   load: LoadAttachment,
   signal: AbortSignal,
 ): Promise<PromptFile[]> {
-  const givenUp = Promise.withResolvers<never>();
-  const giveUp = () => givenUp.reject(signal.reason);
-  signal.addEventListener("abort", giveUp, { once: true });
-  try {
-    const loading = attachments.map(({ id }) => load({ queryId: runId, attachmentId: id }, { signal }));
-    const contents = await Promise.race([Promise.all(loading), givenUp.promise]);
-    return storedPromptFiles({ text: "", attachments: contents }).files;
-  } finally {
-    signal.removeEventListener("abort", giveUp);
-  }
+  const loading = attachments.map(({ id }) => load({ queryId: runId, attachmentId: id }, { signal }));
+  const contents = await unlessAborted(Promise.all(loading), signal, () => {
+    throw signal.reason;
+  });
+  return storedPromptFiles({ text: "", attachments: contents }).files;
 }
 
 /** Writes an earlier prompt with its files into a composer; a composer that does not take them all stays without. */

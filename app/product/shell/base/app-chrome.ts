@@ -1,6 +1,7 @@
 import { type Component, computed, type Ref, readonly, ref, shallowReadonly, shallowRef } from "vue";
 import type { StreamItem } from "#ipc/streams.ts";
 import type { IconName } from "#kit/icons.ts";
+import { Emitter } from "#shared/emitter.ts";
 import type { ThreadSummary } from "./thread-summary.ts";
 
 /** An action that the page on screen lends to the command palette. */
@@ -33,7 +34,7 @@ export function createAppChrome() {
   const providers = shallowRef<ReadonlyMap<string, PaletteCommandProvider>>(new Map());
   const sidebarThreads = shallowRef<readonly ThreadSummary[]>([]);
   const sidebarThreadsSettled = ref(false);
-  const activityListeners = new Set<(activity: ThreadActivity) => void>();
+  const threadActivity = new Emitter<[activity: ThreadActivity]>();
   let refreshSidebar: (() => Promise<void>) | null = null;
 
   return {
@@ -77,10 +78,7 @@ export function createAppChrome() {
     refreshSidebarThreads: (): Promise<void> => refreshSidebar?.() ?? Promise.resolve(),
 
     /** Calls the listener with every change of the thread directory; returns its removal. */
-    onThreadActivity(listener: (activity: ThreadActivity) => void): () => void {
-      activityListeners.add(listener);
-      return () => activityListeners.delete(listener);
-    },
+    onThreadActivity: (listener: (activity: ThreadActivity) => void): (() => void) => threadActivity.on(listener),
 
     /** The writing side, for the sidebar alone. */
     shell: {
@@ -93,9 +91,7 @@ export function createAppChrome() {
       setSidebarRefresh(refresh: (() => Promise<void>) | null): void {
         refreshSidebar = refresh;
       },
-      emitThreadActivity(activity: ThreadActivity): void {
-        for (const listener of [...activityListeners]) listener(activity);
-      },
+      emitThreadActivity: (activity: ThreadActivity): void => threadActivity.tell(activity),
     },
   };
 }

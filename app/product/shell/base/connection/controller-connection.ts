@@ -3,6 +3,7 @@ import type { ControllerStatus } from "#ipc/controller-status.ts";
 import type { StreamHandlers } from "#ipc/stream-client.ts";
 import type { StreamItem, StreamSpec } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { Emitter } from "#shared/emitter.ts";
 import { callOperation } from "../call-operation.ts";
 import { plainCopy } from "./plain-copy.ts";
 
@@ -30,8 +31,9 @@ export function createControllerStatus(
   { pollMs = 1_000 }: { pollMs?: number } = {},
 ): ControllerConnection {
   const status = ref<ControllerStatus>({ state: "starting", generation: 0, attempt: 0, canRetry: false });
-  const recoveryHandlers = new Set<() => void>();
-  const openStreams = new Set<() => void>();
+  const recoveries = new Emitter<[]>();
+  /** The streams that are open, or opening. */
+  const openStreams = new Emitter<[]>();
   let lastConnected = 0;
   let restarted = false;
   let reading: Promise<void> | null = null;
@@ -45,8 +47,8 @@ export function createControllerStatus(
     lastConnected = next.generation;
     if (!isRestart) return;
     restarted = true;
-    for (const fail of [...openStreams]) fail();
-    for (const recover of [...recoveryHandlers]) recover();
+    openStreams.tell();
+    recoveries.tell();
   }
 
   function refresh(): Promise<void> {
@@ -72,7 +74,7 @@ export function createControllerStatus(
     let reader: { close(): void } | undefined;
     const close = () => {
       live = false;
-      openStreams.delete(failOnRestart);
+      forget();
       reader?.close();
     };
     const ending = (tell: () => void) => {
@@ -82,7 +84,7 @@ export function createControllerStatus(
     };
     const failOnRestart = () =>
       ending(() => handlers.onError({ kind: "transient", message: "The local controller restarted. Reconnecting…" }));
-    openStreams.add(failOnRestart);
+    const forget = openStreams.on(failOnRestart);
     try {
       reader = await bridge.openStream(plainCopy(spec), {
         onItem: (item) => live && handlers.onItem(item),
@@ -107,10 +109,7 @@ export function createControllerStatus(
     bridge: { invoke: (operation, request) => bridge.invoke(operation, plainCopy(request)), openStream },
     refresh,
     retry: async () => apply(await callOperation(bridge, "app.controller.retry")),
-    onRecovered(handler) {
-      recoveryHandlers.add(handler);
-      return () => recoveryHandlers.delete(handler);
-    },
+    onRecovered: (handler) => recoveries.on(handler),
     start() {
       if (!stopped) return;
       stopped = false;

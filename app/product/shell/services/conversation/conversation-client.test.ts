@@ -2,11 +2,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { shallowRef } from "vue";
 import type { PreviewPromptContext } from "#shared/preview-browser.ts";
 import type { ManualModelSelection } from "#shared/product/model-selection.ts";
+import { sleep } from "#shared/waiting.ts";
 import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
 import { type Availability, READY } from "../../base/status/availability.ts";
 import { type ConversationOptions, openConversation } from "./conversation-client.ts";
 import { createRetrySleep } from "./retry-sleep.ts";
-import { sleep } from "./sleep.ts";
 import type { RunRequest } from "./submission.ts";
 
 beforeEach(() => vi.useFakeTimers());

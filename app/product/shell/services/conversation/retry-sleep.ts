@@ -1,5 +1,5 @@
+import { sleep } from "#shared/waiting.ts";
 import type { ControllerConnection } from "../../base/connection/controller-connection.ts";
-import { sleep } from "./sleep.ts";
 
 /**
  * Waits before a retry, and on until the controller is back: main refuses changes while it restarts, and a refusal would

@@ -1,6 +1,7 @@
 import { clamp } from "@vueuse/core";
 import type { EnvironmentApp, EnvironmentStatus } from "#ipc/environment.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { Emitter } from "#shared/emitter.ts";
 import { ENVIRONMENT_LIMITS } from "#shared/sandbox/environment-limits.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import { failureMessage } from "../../base/status/failure-message.ts";
@@ -31,7 +32,7 @@ export type PreviewService = ReturnType<typeof createPreviewService>;
 
 /** What a thread's listeners share. */
 type Subscription = {
-  listeners: Set<PreviewListener>;
+  states: Emitter<[state: PreviewState]>;
   timer?: ReturnType<typeof setTimeout> | undefined;
   reading?: AbortController | undefined;
   /** The environment was asked to start, which happens once. */
@@ -91,7 +92,7 @@ export function createPreviewService(
     const subscription = subscriptions.get(threadId);
     if (!subscription) return;
     halt(subscription);
-    for (const listener of [...subscription.listeners]) listener(state);
+    subscription.states.tell(state);
     // A listener may have been the last to leave, or have asked for a new read, which goes on by itself.
     if (subscriptions.get(threadId) !== subscription || subscription.reading) return;
     subscription.timer = setTimeout(() => void read(threadId, subscription), isStarting(state) ? fastMs : slowMs);
@@ -119,13 +120,13 @@ export function createPreviewService(
 
     /** Tells every new state of a thread's apps until the returned function is called. */
     subscribe(threadId: string, listener: PreviewListener): () => void {
-      const subscription = subscriptions.get(threadId) ?? { listeners: new Set(), started: false };
+      const subscription = subscriptions.get(threadId) ?? { states: new Emitter(), started: false };
       subscriptions.set(threadId, subscription);
-      subscription.listeners.add(listener);
+      const remove = subscription.states.on(listener);
       void read(threadId, subscription);
       return () => {
-        subscription.listeners.delete(listener);
-        if (subscription.listeners.size > 0 || subscriptions.get(threadId) !== subscription) return;
+        remove();
+        if (subscription.states.size > 0 || subscriptions.get(threadId) !== subscription) return;
         halt(subscription);
         subscriptions.delete(threadId);
       };

@@ -1,3 +1,5 @@
+import { inTime } from "#shared/waiting.ts";
+
 const NAME = "tarn-local-prompts";
 const VERSION = 1;
 const STORE = "submissions";
@@ -57,15 +59,12 @@ async function run<Result>(
         transaction = current;
       }),
   );
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const timeout = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new PromptStorageError("timeout", mode)), TIMEOUT);
-  });
   try {
-    return await Promise.race([answer, timeout]);
+    return await inTime(answer, TIMEOUT, () => {
+      throw new PromptStorageError("timeout", mode);
+    });
   } finally {
     isOver = true;
-    clearTimeout(timer);
     (transaction as IDBTransaction | null)?.abort();
     opening.then(
       (database) => database.close(),

@@ -1,26 +1,23 @@
+import { inTime, unlessAborted } from "#shared/waiting.ts";
+
 const REQUEST_TIMEOUT_MS = 15_000;
+
+const giveUp = (): never => {
+  throw new Error("Attachment request cancelled or timed out");
+};
 
 /** Runs a request for attachments, and gives it up when `signal` aborts or 15 seconds have passed. */
 export async function withAttachmentTimeout<Result>(
   operation: (signal: AbortSignal) => Promise<Result>,
   signal?: AbortSignal,
 ): Promise<Result> {
-  const request = new AbortController();
-  const givenUp = Promise.withResolvers<never>();
-  const giveUp = () => {
-    // Before the abort, so that the operation's own error about it comes second.
-    givenUp.reject(new Error("Attachment request cancelled or timed out"));
-    request.abort();
-  };
-  const timer = setTimeout(giveUp, REQUEST_TIMEOUT_MS);
-  signal?.addEventListener("abort", giveUp);
-  if (signal?.aborted) giveUp();
+  const over = new AbortController();
+  const request = signal ? AbortSignal.any([over.signal, signal]) : over.signal;
   // A turn later, so that a request given up at once is never sent.
-  const result = Promise.resolve().then(() => (request.signal.aborted ? givenUp.promise : operation(request.signal)));
+  const result = Promise.resolve().then(() => (request.aborted ? giveUp() : operation(request)));
   try {
-    return await Promise.race([givenUp.promise, result]);
+    return await inTime(unlessAborted(result, request, giveUp), REQUEST_TIMEOUT_MS, giveUp);
   } finally {
-    clearTimeout(timer);
-    signal?.removeEventListener("abort", giveUp);
+    over.abort();
   }
 }

@@ -1,4 +1,5 @@
 import type { LocalRunAttachment } from "#ipc/artifacts.ts";
+import { Emitter } from "#shared/emitter.ts";
 import { withAttachmentTimeout } from "./attachment-timeout.ts";
 
 /** How many runs one call may ask about. */
@@ -19,7 +20,7 @@ type Entry = PromiseWithResolvers<LocalRunAttachment[]> & {
 };
 
 type LoaderState = {
-  listeners: Set<(runId: string) => void>;
+  changes: Emitter<[runId: string]>;
   entries: Map<string, Entry>;
   /** Not sent yet, in the order in which they were asked. */
   pending: Entry[];
@@ -29,7 +30,7 @@ type LoaderState = {
 const states = new WeakMap<object, LoaderState>();
 
 function stateOf(service: object): LoaderState {
-  const state = states.get(service) ?? { listeners: new Set(), entries: new Map(), pending: [] };
+  const state = states.get(service) ?? { changes: new Emitter(), entries: new Map(), pending: [] };
   states.set(service, state);
   return state;
 }
@@ -37,7 +38,7 @@ function stateOf(service: object): LoaderState {
 /** Gathers what many run cards ask in one turn into few calls, and shares each answer for a moment. */
 export function createProducedAttachmentsLoader(service: object, fetchProduced: FetchProduced) {
   const state = stateOf(service);
-  const { listeners, entries } = state;
+  const { changes, entries } = state;
 
   const forget = (entry: Entry) => {
     if (entries.get(entry.runId) === entry) entries.delete(entry.runId);
@@ -106,13 +107,10 @@ export function createProducedAttachmentsLoader(service: object, fetchProduced: 
     notifyChanged(runId: string): void {
       const entry = entries.get(runId);
       if (entry && !isAwaited(entry)) forget(entry);
-      for (const listener of listeners) listener(runId);
+      changes.tell(runId);
     },
     /** Answers how to stop listening. */
-    onChange(listener: (runId: string) => void): () => void {
-      listeners.add(listener);
-      return () => void listeners.delete(listener);
-    },
+    onChange: (listener: (runId: string) => void): (() => void) => changes.on(listener),
   };
 }
 

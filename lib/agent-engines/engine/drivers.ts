@@ -2,16 +2,18 @@ import type { Log } from "#lib/log.ts";
 import { type EngineFamily, runEngineFamily } from "#shared/engines/engine-id.ts";
 import type { Environment } from "../account-environment.ts";
 import type { RunPayload } from "../run-payload.ts";
-import { ApiDriver } from "./api/api-driver.ts";
 import type { Driver } from "./driver.ts";
 
 type DriverClass = new (payload: RunPayload, environment: Environment, log: Log) => Driver;
 
-const drivers: Partial<Record<EngineFamily, DriverClass>> = { api: ApiDriver };
+/** Each is loaded by itself: an agent's run needs none of the model clients, and starts sooner without them. */
+const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
+  api: async () => (await import("./api/api-driver.ts")).ApiDriver,
+};
 
 /** Who leads the run. */
-export function driverOf(payload: RunPayload, environment: Environment, log: Log): Driver {
-  const Driver = drivers[runEngineFamily(payload.engineId)];
-  if (!Driver) throw new Error("This model is not available in Tarnwick.");
-  return new Driver(payload, environment, log);
+export async function driverOf(payload: RunPayload, environment: Environment, log: Log): Promise<Driver> {
+  const load = drivers[runEngineFamily(payload.engineId)];
+  if (!load) throw new Error("This model is not available in Tarnwick.");
+  return new (await load())(payload, environment, log);
 }

@@ -1,9 +1,12 @@
+import type { ControllerStartupFailure } from "#ipc/controller-status.ts";
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { ParentChannel } from "#platform/types.ts";
 import type { Controller } from "./controller.ts";
 import { sentenceOf } from "./sentence-of.ts";
 import type { StartExecution } from "./worker.ts";
 import { startWorker } from "./worker.ts";
+
+const REASON_MS = 200;
 
 /** Makes this process the controller, for as long as main needs it. Without a run side it serves everything but runs. */
 export async function runController(
@@ -17,8 +20,10 @@ export async function runController(
     controller = await startWorker(channel, dataDir, startExecution && { startExecution });
   } catch (error) {
     const reason = sentenceOf(error, "Unknown error");
-    // The open channel would keep the process alive, and main waiting.
-    process.stderr.write(`Local controller startup failed: ${reason}\n`, () => process.exit(1));
+    process.stderr.write(`Local controller startup failed: ${reason}\n`);
+    channel.post({ startupFailed: reason } satisfies ControllerStartupFailure);
+    // The open channel would keep the process alive, and main waiting. It gets a moment to carry the reason.
+    setTimeout(() => process.exit(1), REASON_MS);
   }
 }
 

@@ -74,10 +74,14 @@ test("a controller that cannot open its data says why and ends, although main st
     serialization: "advanced",
     stdio: ["ignore", "ignore", "pipe", "ipc"],
   });
-  const [errors, [code]] = await Promise.all([text(second.stderr!), once(second, "exit")]);
-  expect(errors).toContain(
-    "Local controller startup failed: Another live controller owns this local app storage. Close it before opening again.\n",
-  );
+  const [errors, [message], [code]] = await Promise.all([
+    text(second.stderr!),
+    once(second, "message"),
+    once(second, "exit"),
+  ]);
+  const reason = "Another live controller owns this local app storage. Close it before opening again.";
+  expect(errors).toContain(`Local controller startup failed: ${reason}\n`);
+  expect(message).toEqual({ startupFailed: reason });
   expect(code).toBe(1);
 });
 

@@ -3,13 +3,15 @@ import { z } from "zod";
 const DISK_FULL = "The disk is full. Free some space, then try again.";
 const READ_ONLY = "The disk is read-only. Make it writable, then try again.";
 
-/** What the system calls it, and the low byte of what SQLite does. */
+/** By what the system and SQLite call them. */
 const DISK_PROBLEMS: Record<string | number, string> = {
   ENOSPC: DISK_FULL,
   EDQUOT: DISK_FULL,
-  13: DISK_FULL,
   EROFS: READ_ONLY,
+  13: DISK_FULL,
   8: READ_ONLY,
+  // No room for the file that lies beside an open database.
+  4874: DISK_FULL,
 };
 
 /** What the person reads of a failure: its own message, and for a disk that takes nothing what they can do. */
@@ -18,5 +20,5 @@ export function sentenceOf(error: unknown, otherwise: string): string {
   if (error instanceof z.ZodError) return error.issues.map((issue) => issue.message).join(" ");
   if (!(error instanceof Error)) return otherwise;
   const { code = "", errcode = 0 } = error as { code?: string; errcode?: number };
-  return DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode & 0xff] ?? (error.message || otherwise);
+  return DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff] ?? (error.message || otherwise);
 }

@@ -120,6 +120,18 @@ describe("start", () => {
     expect(client.status).toEqual({ state: "disconnected", generation: 0, attempt: 3, canRetry: true });
     expect(log).toHaveBeenCalledWith("The local controller could not start.", new Error("no such program"));
   });
+
+  test("why a controller could not open its data is told until one could", async () => {
+    const { client, child } = startClient();
+    const problem = "The disk is full. Free some space, then try again.";
+    child().say({ startupFailed: problem });
+    child().exit(1);
+    expect(client.status).toMatchObject({ state: "recovering", problem });
+    await later(500);
+    expect(client.status).toMatchObject({ state: "recovering", problem });
+    child().say(READY);
+    expect(client.status).not.toHaveProperty("problem");
+  });
 });
 
 describe("restart", () => {

@@ -1,6 +1,6 @@
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import type { ControllerStatus } from "#ipc/controller-status.ts";
-import { controllerStartupMessageSchema } from "#ipc/controller-status.ts";
+import { controllerStartupFailureSchema, controllerStartupMessageSchema } from "#ipc/controller-status.ts";
 import type { OsNotification } from "#ipc/host-messages.ts";
 import { hostEventMessage, isHostEventShape, isHostRequestShape } from "#ipc/host-messages.ts";
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
@@ -53,6 +53,8 @@ export class WorkerClient {
   #hostEventHandler: ((notification: OsNotification) => void) | null = null;
 
   #state: ControllerStatus["state"] = "starting";
+  /** Why the last start failed, as far as the controller told it. */
+  #problem: string | undefined;
   /** Null while no controller process runs. */
   #run: Run | null = null;
   #generation = 0;
@@ -78,6 +80,7 @@ export class WorkerClient {
       generation: this.#generation,
       attempt: this.#attempts,
       canRetry: this.#state === "disconnected" && !this.#run && !this.#suspended,
+      ...(this.#problem && { problem: this.#problem }),
     };
   }
 
@@ -250,7 +253,13 @@ export class WorkerClient {
       run.deadline.progress(progress.data.startup);
       return true;
     }
+    const failure = controllerStartupFailureSchema.safeParse(message);
+    if (failure.success) {
+      this.#problem = failure.data.startupFailed;
+      return true;
+    }
     if (!readyMessage.safeParse(message).success) return false;
+    this.#problem = undefined;
     run.phase = "ready";
     run.deadline.clear();
     run.ready.resolve();

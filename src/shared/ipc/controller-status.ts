@@ -8,9 +8,15 @@ export const controllerStatusSchema = z.strictObject({
   /** Restarts used from the current budget. */
   attempt: z.int().min(0),
   canRetry: z.boolean(),
+  /** Why the last start failed, as a sentence for the person; absent once a controller runs. */
+  problem: z.string().optional(),
 });
 export type ControllerStatus = z.infer<typeof controllerStatusSchema>;
 
 /** Posted by the controller while it opens, so that main allows a migration its time. */
 export const controllerStartupMessageSchema = z.strictObject({ startup: z.enum(["migration", "starting"]) });
 export type ControllerStartup = z.infer<typeof controllerStartupMessageSchema>["startup"];
+
+/** Posted by a controller that could not open, right before it ends. */
+export const controllerStartupFailureSchema = z.strictObject({ startupFailed: z.string() });
+export type ControllerStartupFailure = z.infer<typeof controllerStartupFailureSchema>;

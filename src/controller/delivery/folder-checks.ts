@@ -1,4 +1,5 @@
-import { resolve } from "node:path";
+import { basename, dirname, resolve } from "node:path";
+import { gitDataOf, guardedEnvironment } from "../workspace/guarded-repository.ts";
 import { lstatIfPresent } from "../workspace/paths.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { gitOk } from "./git-writer.ts";
@@ -13,24 +14,33 @@ const MAX_LISTED = 20;
 
 /** The path of another worktree that has the branch checked out; null when none has. */
 export async function otherWorktree(git: GitWriter, root: string, branch: string): Promise<string | null> {
-  const call = { argv: ["worktree", "list", "--porcelain", "-z"], cwd: root, whole: true };
+  const env = await guardedEnvironment(root);
+  const call = { argv: ["worktree", "list", "--porcelain", "-z"], cwd: root, env, whole: true, unasked: true };
   let worktree = root;
   for (const field of gitOk(await git(call), "Checking worktrees").split("\0")) {
-    if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
+    if (field === `worktree ${env["GIT_COMMON_DIR"]}`) worktree = await mainWorktree(root);
+    else if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
     else if (field === `branch refs/heads/${branch}` && worktree !== root) return worktree;
   }
   return null;
 }
 
+/** Git takes the folder of its own data for the main worktree, and that is ours here. */
+async function mainWorktree(root: string): Promise<string> {
+  const { commonDir } = await gitDataOf(root);
+  return basename(commonDir) === ".git" ? dirname(commonDir) : commonDir;
+}
+
 /** Why nothing may be merged into the person's folder now, as a sentence; null when nothing is in the middle there. */
 export async function operationInProgress(git: GitWriter, root: string): Promise<string | null> {
+  const call = { cwd: root, env: await guardedEnvironment(root), unasked: true };
   for (const ref of IN_PROGRESS_REFS) {
-    const { exitCode } = await git({ argv: ["rev-parse", "-q", "--verify", ref], cwd: root });
+    const { exitCode } = await git({ ...call, argv: ["rev-parse", "-q", "--verify", ref] });
     if (exitCode === 0)
       return "A merge, rebase or cherry-pick is in progress in your folder. Finish or abort it, then try again.";
   }
   for (const name of REBASE_FOLDERS) {
-    const path = gitOk(await git({ argv: ["rev-parse", "--git-path", name], cwd: root }), "Checking your folder");
+    const path = gitOk(await git({ ...call, argv: ["rev-parse", "--git-path", name] }), "Checking your folder");
     if (await lstatIfPresent(resolve(root, path.trim())))
       return "A rebase is in progress in your folder. Finish or abort it, then try again.";
   }
@@ -46,6 +56,7 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
   const incoming = new Set(paths);
   const found = new Set<string>();
   const queue = [...asked];
+  const env = { ...(await guardedEnvironment(root)), GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" };
   while (queue.length > 0) {
     const argv = [
       "status",
@@ -54,14 +65,11 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
       "--untracked-files=all",
       "--ignored=matching",
       "--no-renames",
+      // Git would start another one in each submodule.
+      "--ignore-submodules=dirty",
       "--",
     ];
-    const call = {
-      argv: [...argv, ...queue.splice(0, PATHS_A_CALL)],
-      cwd: root,
-      env: { GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" },
-      whole: true,
-    };
+    const call = { argv: [...argv, ...queue.splice(0, PATHS_A_CALL)], cwd: root, env, whole: true, unasked: true };
     for (const record of gitOk(await git(call), "Checking your folder").split("\0")) {
       const path = record.slice(3).replace(/\/$/, "");
       if (path !== "" && (asked.has(path) || parentsOf(path).some((parent) => incoming.has(parent)))) found.add(path);

@@ -1,10 +1,7 @@
-import type { ChildProcessByStdio } from "node:child_process";
-import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { once } from "node:events";
 import { open, rm } from "node:fs/promises";
-import type { Readable } from "node:stream";
-import { isMissing, lstatIfPresent } from "../workspace/paths.ts";
+import { isSecret } from "#lib/agent-engines/key-variables.ts";
+import { GitProcess, KeptOutput } from "./git-process.ts";
 
 export type GitCall = {
   argv: readonly string[];
@@ -14,9 +11,18 @@ export type GitCall = {
   signal?: AbortSignal;
   /** Keep all of the output. What is parsed as a list must not end early without anyone noticing. */
   whole?: boolean;
+  /** What git reads from its standard input, which is closed otherwise. */
+  input?: string | Uint8Array;
+  /** In place of the writer's own. */
+  timeoutMs?: number;
+  /**
+   * The application does this by itself, and nothing of the person's hangs on it: git gets only what it needs of the
+   * environment, and ends when this process does.
+   */
+  unasked?: boolean;
 };
 
-export type GitFileCall = Omit<GitCall, "signal" | "whole">;
+export type GitFileCall = Pick<GitCall, "argv" | "cwd" | "env">;
 
 export type GitResult = {
   /** Null when git took too long and was stopped. */
@@ -54,11 +60,10 @@ export const GIT_WRITER_LIMITS = { timeoutMs: 300_000, outputBytes: 4_194_304 };
 
 const DETAIL_LENGTH = 600;
 
-/** What git and the hooks that it starts see: no leftover of another git, and nobody there to answer a question. */
+/** What git and the hooks that it starts see: no secret, no leftover of another git, and nobody to answer a question. */
 export function baseEnv(source: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const kept = Object.entries(source).filter(([name]) => !name.startsWith("GIT_") && name !== "SSH_ASKPASS");
   return {
-    ...Object.fromEntries(kept),
+    ...pick(source, (name) => !name.startsWith("GIT_") && name !== "SSH_ASKPASS" && !isSecret(name)),
     GIT_TERMINAL_PROMPT: "0",
     GIT_EDITOR: ":",
     GIT_SEQUENCE_EDITOR: ":",
@@ -66,6 +71,19 @@ export function baseEnv(source: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     GCM_INTERACTIVE: "never",
     LANGUAGE: "en",
   };
+}
+
+/** What git needs to find its programs and the person's settings, to reach a remote and to sign in there. */
+const NEEDED = new RegExp(
+  `^(?:${[
+    "PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LC_.+|__CF_USER_TEXT_ENCODING|DEVELOPER_DIR|XDG_.+",
+    "SSH_AUTH_SOCK|GNUPGHOME|KRB5CCNAME|DISPLAY|WAYLAND_DISPLAY|DBUS_SESSION_BUS_ADDRESS",
+    "SSL_CERT_FILE|SSL_CERT_DIR|CURL_CA_BUNDLE|(?:https?|all|no)_proxy|(?:HTTPS?|ALL|NO)_PROXY",
+  ].join("|")})$`,
+);
+
+function pick(source: NodeJS.ProcessEnv, isPicked: (name: string) => boolean): NodeJS.ProcessEnv {
+  return Object.fromEntries(Object.entries(source).filter(([name]) => isPicked(name)));
 }
 
 /** The output of a command that ended well; otherwise fails with what git said about it. */
@@ -83,7 +101,13 @@ export function createGitWriter({
   outputBytes = GIT_WRITER_LIMITS.outputBytes,
   env = process.env,
 }: GitWriterOptions = {}): GitWriter {
-  const start = (call: GitCall) => new RunningGit(call, { ...baseEnv(env), ...call.env }, timeoutMs);
+  const start = ({ unasked = false, ...call }: GitCall) =>
+    new GitProcess({
+      timeoutMs,
+      ...call,
+      env: { ...baseEnv(unasked ? pick(env, (name) => NEEDED.test(name)) : env), ...call.env },
+      endsWithThisProcess: unasked,
+    });
 
   async function run(call: GitCall): Promise<GitResult> {
     const { signal } = call;
@@ -144,86 +168,4 @@ export function createGitWriter({
 
 function abortError({ reason }: AbortSignal): Error {
   return reason instanceof Error ? reason : new DOMException("The operation was aborted.", "AbortError");
-}
-
-/** One git, which ends with all that it started. */
-class RunningGit {
-  readonly stdout: Readable;
-  readonly stderr: Readable;
-  /** The exit code, once both outputs have ended; null when the time was up. */
-  readonly ended: Promise<number | null>;
-  readonly #child: ChildProcessByStdio<null, Readable, Readable>;
-  readonly #timeoutMs: number;
-  #timedOut = false;
-
-  constructor({ argv, cwd }: GitCall, env: NodeJS.ProcessEnv, timeoutMs: number) {
-    this.#timeoutMs = timeoutMs;
-    this.#child = spawn("git", ["--no-pager", ...argv], {
-      cwd,
-      env,
-      stdio: ["ignore", "pipe", "pipe"],
-      // The leader of a group of its own, so that its hooks can be stopped with it.
-      detached: true,
-    });
-    this.stdout = this.#child.stdout;
-    this.stderr = this.#child.stderr;
-    this.ended = this.#end(cwd);
-  }
-
-  async #end(cwd: string): Promise<number | null> {
-    const timer = setTimeout(() => {
-      this.#timedOut = true;
-      this.stop();
-    }, this.#timeoutMs).unref();
-    try {
-      const [exitCode] = await once(this.#child, "close");
-      return this.#timedOut ? null : exitCode;
-    } catch (error) {
-      // A working directory that is gone gives the same error.
-      if (isMissing(error) && (await lstatIfPresent(cwd)))
-        throw new Error("Install Git to commit and merge this thread’s changes.", { cause: error });
-      throw error;
-    } finally {
-      clearTimeout(timer);
-    }
-  }
-
-  stop(): void {
-    try {
-      process.kill(-this.#child.pid!, "SIGKILL");
-    } catch {
-      // There is no such group; the child alone may still run.
-      this.#child.kill("SIGKILL");
-    }
-    // A program that left the group could hold the outputs open for ever.
-    this.stdout.destroy();
-    this.stderr.destroy();
-  }
-
-  /** What git reported, with the reason when it was stopped. */
-  errorText(stderr: KeptOutput): string {
-    if (!this.#timedOut) return stderr.text;
-    const seconds = Math.round(this.#timeoutMs / 1000);
-    return `${stderr.text}\nGit did not finish within ${seconds} s and was stopped.`.trim();
-  }
-}
-
-/** Reads an output to its end and keeps the beginning of it. */
-class KeptOutput {
-  readonly #pieces: Buffer[] = [];
-  #room: number;
-  cut = false;
-
-  constructor(output: Readable, limit: number) {
-    this.#room = limit;
-    output.on("data", (piece: Buffer) => {
-      if (piece.length > this.#room) this.cut = true;
-      if (this.#room > 0) this.#pieces.push(piece.subarray(0, this.#room));
-      this.#room = Math.max(0, this.#room - piece.length);
-    });
-  }
-
-  get text(): string {
-    return Buffer.concat(this.#pieces).toString();
-  }
 }

@@ -38,6 +38,8 @@ async function withClones(...names: string[]) {
 
 test("who asks at about the same time shares one fetch, and sees what a pull changed", async () => {
   const { fetches, folderRemotes, projectId } = await withClones("app");
+  // However slow the machine is.
+  vi.useFakeTimers({ toFake: ["Date"] });
   const states = async () => (await folderRemotes.status({ projectId, fetch: true })).repos.map(({ state }) => state);
   expect(await Promise.all([states(), states()])).toEqual([["behind"], ["behind"]]);
   expect(await folderRemotes.pull({ projectId })).toMatchObject({ repos: [{ status: "pulled", count: 1 }] });

@@ -1,6 +1,7 @@
 import type { FolderPull, FolderSync } from "#ipc/projects.ts";
 import { folderSyncSchema } from "#ipc/projects.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { inTime } from "#shared/waiting.ts";
 import type { Controller } from "../controller.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { fetchRepo, pullRepo, readFolderSync } from "../workspace/folder-sync.ts";
@@ -41,11 +42,8 @@ export class FolderRemotes {
   /** Fetches new commits before they are copied, unless that takes too long. Never fails: offline, the copy does without. */
   async beforeCopy({ projectId, baseBranch }: Branch): Promise<void> {
     if (this.#quit.signal.aborted) return;
-    const late = Promise.withResolvers<void>();
-    const timer = setTimeout(late.resolve, FOLDER_START_FETCH_MS);
     const fetched = this.#fetch(projectId, baseBranch, FOLDER_FETCH_INTERVAL_MS).catch(() => {});
-    await Promise.race([fetched, late.promise]);
-    clearTimeout(timer);
+    await inTime<unknown, void>(fetched, FOLDER_START_FETCH_MS, () => {});
   }
 
   /** Tells where each repository stands against its remote, as far as that was fetched, now if asked to. */

@@ -1,9 +1,9 @@
 import { mkdir, writeFile } from "node:fs/promises";
-import { devNull } from "node:os";
 import { join } from "node:path";
 import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
 import { git, repositoryLayout } from "./git.ts";
 import type { GitFile } from "./git-files.ts";
+import { NO_FOLDER_PROGRAMS } from "./guarded-repository.ts";
 
 /** As many as fit into one command. */
 const OBJECTS_AT_ONCE = 1_000;
@@ -31,28 +31,24 @@ export async function checkOutFiles({ repository, files, folder, signal }: Check
   const blobs = [...new Set([...files.values()].map(({ blob }) => blob))];
   const config = await settingsFor(repository, commonDir, blobs[0]!);
   await createRepository(folder, config, join(commonDir, "objects"));
+  const own = { GIT_DIR: join(folder, ".git"), GIT_WORK_TREE: folder };
   const run = async (what: string, argv: string[]) => {
-    const inert = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
-    gitOk(await runGit({ argv: [...inert, ...argv], cwd: folder, ...(signal && { signal }) }), what);
+    const env = { ...NO_FOLDER_PROGRAMS, ...own };
+    gitOk(await runGit({ argv, cwd: folder, env, unasked: true, ...(signal && { signal }) }), what);
   };
 
   // A partial clone lacks what was never checked out.
-  const found = await git(folder, ["cat-file", "--batch-check=%(objectname)"], { input: blobs.join("\n") });
+  const look = ["cat-file", "--batch-check=%(objectname)"];
+  const found = await git(folder, look, { env: own, input: blobs.join("\n") });
   const missing = [...found.matchAll(/^(\S+) missing$/gm)].map(([, blob]) => blob!);
   for (let start = 0; start < missing.length; start += OBJECTS_AT_ONCE) {
-    const options = [
-      "--quiet",
-      "--no-tags",
-      "--no-write-fetch-head",
-      "--no-auto-maintenance",
-      "--recurse-submodules=no",
-    ];
+    const options = ["--quiet", "--no-tags", "--no-write-fetch-head", "--recurse-submodules=no"];
     const objects = missing.slice(start, start + OBJECTS_AT_ONCE);
     await run("Fetching the files that Git does not have yet", ["fetch", ...options, "origin", ...objects]);
   }
 
   const entries = [...files].map(([path, { mode, blob }]) => `${mode.toString(8)} ${blob}\t${path}\0`);
-  await git(folder, ["update-index", "-z", "--index-info"], { input: entries.join("") });
+  await git(folder, ["update-index", "-z", "--index-info"], { env: own, input: entries.join("") });
   await run("Taking the files out of Git", ["checkout-index", "--all", "--force"]);
 }
 

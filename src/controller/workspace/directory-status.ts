@@ -1,4 +1,4 @@
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import type { ChangeStatus, DirectoryThreadStatus } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
 import { git } from "./git.ts";
@@ -51,21 +51,11 @@ export async function isInCheckout(folder: string): Promise<boolean> {
   return (await prefixInCheckout(folder)) !== null;
 }
 
-/**
- * The path of a folder in the checkout that it belongs to, empty or ending in "/"; null when there is none. A plain
- * folder is told without git, which may be missing on this machine.
- */
-async function prefixInCheckout(root: string): Promise<string | null> {
-  if (!(await liesUnderGitData(root))) return null;
+/** The path of a folder in the checkout that it belongs to, empty or ending in "/"; null when there is none. */
+export async function prefixInCheckout(root: string): Promise<string | null> {
   const output = await git(root, ["rev-parse", "--is-inside-work-tree", "--show-prefix"], { codes: [128] });
   const [, prefix] = /^true\n(.*)\n$/s.exec(output) ?? [];
   return prefix ?? null;
-}
-
-async function liesUnderGitData(folder: string): Promise<boolean> {
-  if (await lstatIfPresent(join(folder, ".git"))) return true;
-  const parent = dirname(folder);
-  return parent !== folder && liesUnderGitData(parent);
 }
 
 const HEADER = /^# branch\.(\S+) (.*)$/s;

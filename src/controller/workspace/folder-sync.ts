@@ -7,6 +7,7 @@ import type { BranchStanding } from "./branch-standing.ts";
 import { branchStanding, countBetween, remoteDefaultBranch } from "./branch-standing.ts";
 import { chooseSource, readRepository } from "./copy-source.ts";
 import { git as inspect } from "./git.ts";
+import { guardedEnvironment } from "./guarded-repository.ts";
 import { mapRepositories } from "./layout.ts";
 import type { RepoEntry } from "./records.ts";
 
@@ -41,8 +42,9 @@ export async function fetchRepo(
   if (toRemoteBranches.length === 0) return null;
   const exceptions = refspecs.filter((refspec) => refspec.startsWith("^"));
   // Without pruning nobody would notice that a branch is gone there.
-  const argv = ["fetch", "--prune", "--no-tags", "--refmap=", "--", remote, ...toRemoteBranches, ...exceptions];
-  const result = await git({ argv, cwd: path, signal });
+  const options = ["--prune", "--no-tags", "--no-recurse-submodules", "--refmap="];
+  const argv = ["fetch", ...options, "--", remote, ...toRemoteBranches, ...exceptions];
+  const result = await git({ argv, cwd: path, env: await guardedEnvironment(path), signal, unasked: true });
   const said = `${result.stderr}\n${result.stdout}`;
   const exit = classifyGitExit(result.exitCode, said);
   if (exit === "ok") return null;
@@ -141,11 +143,12 @@ function divergedSentence({ branch, upstream, ahead, behind }: BranchStanding): 
 /** Moves the branch to its upstream's commit. Answers why that was refused. */
 async function fastForward(git: GitWriter, path: string, standing: BranchStanding): Promise<string | null> {
   const [branch, from, to] = [standing.branch!, standing.commit!, standing.upstream!.commit];
+  const env = await guardedEnvironment(path);
   if (!standing.isCheckedOut) {
     const worktree = await otherWorktree(git, path, branch);
     if (worktree)
       return `${branch} is checked out in another worktree (${worktree}). Pull there or switch that worktree to another branch, then try again. Nothing was changed.`;
-    const { exitCode } = await git({ argv: ["update-ref", `refs/heads/${branch}`, to, from], cwd: path });
+    const { exitCode } = await git({ argv: ["update-ref", `refs/heads/${branch}`, to, from], cwd: path, env });
     return exitCode === 0 ? null : `${branch} changed before the pull landed. Pull again. Nothing was forced.`;
   }
 
@@ -156,7 +159,7 @@ async function fastForward(git: GitWriter, path: string, standing: BranchStandin
   if (inTheWay.length > 0) return obstructedSentence(inTheWay, { incoming: "the new commits", action: "pull" });
   // The person's changes are not in the way, so they must not be put aside for a moment either.
   const merge = ["merge", "--ff-only", "--no-autostash", "--no-edit", "--quiet", "--no-overwrite-ignore", to];
-  const result = await git({ argv: merge, cwd: path });
+  const result = await git({ argv: merge, cwd: path, env });
   return result.exitCode === 0 ? null : `Git did not fast-forward ${branch}: ${detail(result)}. Nothing was forced.`;
 }
 

@@ -1,7 +1,8 @@
 import { readdir } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
-import { git, originHost } from "./git.ts";
+import { git, originHost, repositoryLayout } from "./git.ts";
+import { NoOwnGitData } from "./git-data.ts";
 import { lookAt, mapConcurrent } from "./paths.ts";
 import type { Checkpoint, FolderLayout, RepoEntry } from "./records.ts";
 import { PLAIN_FOLDER } from "./records.ts";
@@ -59,13 +60,15 @@ async function describe(repo: FoundRepo): Promise<RepoEntry> {
   return { ...repo, writable: repo.kind === "git", branch, remoteHost };
 }
 
-/** False for broken Git data. Git would take the repository further up for it, and whoever reads this one gets told. */
+/** False for Git data that can't be used. Whoever reads the repository gets told. */
 async function isRepository(folder: string): Promise<boolean> {
-  const output = await git(folder, ["rev-parse", "--git-dir"], {
-    env: { GIT_CEILING_DIRECTORIES: dirname(folder) },
-    codes: [128],
-  });
-  return output !== "";
+  try {
+    await repositoryLayout(folder);
+    return true;
+  } catch (error) {
+    if (error instanceof NoOwnGitData) return false;
+    throw error;
+  }
 }
 
 async function checkedOutBranch(repository: string): Promise<string | null> {

@@ -1,6 +1,6 @@
 import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { gitScratch } from "./git-scratch.ts";
 
 /** A Git directory of our own, for looking at files whose own one must not be used. It has no settings and no history. */
 export type ThrowawayRepository = AsyncDisposable & {
@@ -11,7 +11,7 @@ export type ThrowawayRepository = AsyncDisposable & {
 };
 
 export async function throwawayRepository(): Promise<ThrowawayRepository> {
-  const { path, remove } = await mkdtempDisposable(join(tmpdir(), "tarnwick-git-"));
+  const { path, remove } = await mkdtempDisposable(join(gitScratch(), "repository-"));
   try {
     for (const folder of ["objects", "refs"]) await mkdir(join(path, folder));
     await writeFile(join(path, "HEAD"), "ref: refs/heads/main\n");

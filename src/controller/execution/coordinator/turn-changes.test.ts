@@ -1,5 +1,4 @@
 import { execFileSync } from "node:child_process";
-import { open, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRepository } from "#test/repository.ts";
@@ -9,10 +8,8 @@ import { TurnChanges } from "./turn-changes.ts";
 
 test("a run can end while Git hangs over its folder", async () => {
   const root = await createRepository(join(await temporaryFolder(), "app"), {});
-  const settings = join(root, ".git/config");
-  await rm(settings);
   // Whoever reads it waits for a writer.
-  execFileSync("mkfifo", [settings]);
+  execFileSync("mkfifo", [join(root, ".gitignore")]);
   const publish = vi.fn();
   const changes = new TurnChanges({ publish } as Partial<RunBus> as RunBus, () => {});
   changes.begin("r", root);
@@ -20,9 +17,4 @@ test("a run can end while Git hangs over its folder", async () => {
   await changes.forget("r");
   await measured;
   expect(publish).not.toHaveBeenCalled();
-
-  // That git reads on to its end.
-  await using _writer = await open(settings, "r+");
-  await rm(settings);
-  await writeFile(settings, "");
 });

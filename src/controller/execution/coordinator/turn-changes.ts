@@ -1,10 +1,12 @@
 import type { Log } from "../../log.ts";
 import type { RunBus } from "../run-bus.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
+import { TimedLanes } from "./timed-lanes.ts";
 import type { FileChange, WorkTreeSnapshot } from "./work-tree-snapshot.ts";
 import { changesSince, snapshotWorkTree } from "./work-tree-snapshot.ts";
 
-const TIME_LIMIT_MS = 10_000;
+/** When many runs begin at once, reading all their folders side by side would be too slow for each. */
+const READINGS = { lanes: 4, limitMs: 10_000 };
 
 type Turn = {
   stop: AbortController;
@@ -12,10 +14,14 @@ type Turn = {
   changes?: Promise<FileChange[] | null>;
 };
 
-/** Finds out what each run changes in its folder, from its first engine's start to its end. */
+/**
+ * Finds out what each run changes in its folder, from its first engine's start to its end. One whose folder cannot be
+ * read in time goes without the list.
+ */
 export class TurnChanges {
   readonly #bus: RunBus;
   readonly #log: Log;
+  readonly #readings = new TimedLanes(READINGS);
   readonly #turns = new Map<string, Turn>();
 
   constructor(bus: RunBus, log: Log) {
@@ -26,7 +32,8 @@ export class TurnChanges {
   /** Looks at the folder as it is. No engine may write there until `ready`. */
   begin(runId: string, root: string): void {
     const stop = new AbortController();
-    this.#turns.set(runId, { stop, baseline: inTime((signal) => snapshotWorkTree(root, signal), stop.signal) });
+    const baseline = this.#readings.run((signal) => snapshotWorkTree(root, signal), stop.signal);
+    this.#turns.set(runId, { stop, baseline });
   }
 
   async ready(runId: string): Promise<void> {
@@ -41,7 +48,9 @@ export class TurnChanges {
     const turn = this.#turns.get(runId);
     if (!turn) return;
     const { baseline, stop } = turn;
-    turn.changes ??= baseline.then((before) => before && inTime((signal) => changesSince(before, signal), stop.signal));
+    turn.changes ??= baseline.then(
+      (before) => before && this.#readings.run((signal) => changesSince(before, signal), stop.signal),
+    );
     const files = await turn.changes;
     try {
       if (files) await this.#bus.publish(runId, { kind: "file.changes", data: { files } });
@@ -69,17 +78,4 @@ export class TurnChanges {
   async forgetAll(): Promise<void> {
     await Promise.all([...this.#turns.keys()].map((runId) => this.forget(runId)));
   }
-}
-
-/** Null when it fails or takes too long: a run whose folder cannot be read goes without the list of its changes. */
-async function inTime<Result extends object>(
-  read: (signal: AbortSignal) => Promise<Result | null>,
-  stop: AbortSignal,
-): Promise<Result | null> {
-  const signal = AbortSignal.any([stop, AbortSignal.timeout(TIME_LIMIT_MS)]);
-  const reading = read(signal).catch(() => null);
-  const late = Promise.withResolvers<null>();
-  signal.addEventListener("abort", () => late.resolve(null));
-  // Git may hang where nothing stops it, on a folder of a server that is gone.
-  return Promise.race([reading, late.promise]);
 }

@@ -1,14 +1,10 @@
-import { execFile } from "node:child_process";
 import { cp, mkdir, writeFile } from "node:fs/promises";
-import { devNull } from "node:os";
 import { join } from "node:path";
-import { promisify } from "node:util";
 import type { TarnEventData } from "#shared/events/tarn-event.ts";
-import { baseEnv } from "../../delivery/git-writer.ts";
-import { isInCheckout } from "../../workspace/directory-status.ts";
+import { prefixInCheckout } from "../../workspace/directory-status.ts";
 import { git } from "../../workspace/git.ts";
+import { gitDataOf } from "../../workspace/guarded-repository.ts";
 import { isMissing } from "../../workspace/paths.ts";
-import type { ThrowawayRepository } from "../../workspace/throwaway-repository.ts";
 import { throwawayRepository } from "../../workspace/throwaway-repository.ts";
 
 export type FileChange = TarnEventData<"file.changes">["files"][number];
@@ -27,19 +23,18 @@ export type WorkTreeSnapshot = AsyncDisposable & {
 
 /** The folder's own Git data is only read, and no program that its settings name starts: an agent can write those. */
 export async function snapshotWorkTree(root: string, signal: AbortSignal): Promise<WorkTreeSnapshot | null> {
-  if (!(await isInCheckout(root))) return null;
-  const paths = ["index", "objects", "info/exclude"].flatMap((path) => ["--git-path", path]);
-  const answer = await git(root, ["rev-parse", "--show-toplevel", "--show-prefix", "--path-format=absolute", ...paths]);
-  const [top, prefix, index, objects, exclude] = answer.split("\n") as [string, string, string, string, string];
+  const prefix = await prefixInCheckout(root);
+  if (prefix === null) return null;
+  const { gitDir, commonDir } = await gitDataOf(root);
 
   const scratch = await throwawayRepository();
   try {
-    for (const folder of ["info", "objects/info"]) await mkdir(join(scratch.path, folder));
-    await writeFile(join(scratch.path, "objects/info/alternates"), `${objects}\n`);
-    await copyIfPresent(index, join(scratch.path, "index"));
-    await copyIfPresent(exclude, join(scratch.path, "info/exclude"));
-    const repository = new Repository(scratch, top, root);
+    await mkdir(join(scratch.path, "objects/info"));
+    await writeFile(join(scratch.path, "objects/info/alternates"), `${join(commonDir, "objects")}\n`);
+    await copyIfPresent(join(gitDir, "index"), join(scratch.path, "index"));
+    const repository = new Repository(scratch.path, root);
     const tree = await repository.writeTree(signal);
+    signal.throwIfAborted();
     return { root, prefix, tree, repository, [Symbol.asyncDispose]: () => scratch[Symbol.asyncDispose]() };
   } catch (error) {
     await scratch[Symbol.asyncDispose]();
@@ -55,21 +50,7 @@ export async function changesSince(
   const now = await repository.writeTree(signal);
   if (now === tree) return [];
   const diff = (format: string) =>
-    repository.git(
-      [
-        "diff-tree",
-        "-r",
-        "-z",
-        "--no-renames",
-        "--no-ext-diff",
-        "--no-textconv",
-        `--relative=${prefix}`,
-        format,
-        tree,
-        now,
-      ],
-      signal,
-    );
+    repository.git(["diff-tree", "-r", "-z", "--no-renames", `--relative=${prefix}`, format, tree, now], signal);
   const [statuses, counts] = await Promise.all([diff("--name-status"), diff("--numstat")]);
   const lines = new Map<string, { additions: number; deletions: number }>();
   // A binary file has a "-" for each count.
@@ -91,13 +72,13 @@ function statusPairs(output: string): { status: string; path: string }[] {
   return Array.from(output.matchAll(/([A-Z])\0([^\0]+)\0/g), ([, status, path]) => ({ status: status!, path: path! }));
 }
 
-/** The files of a folder, as a Git directory sees them that has no settings. */
+/** The files of a folder, with an index and a store of objects that are ours. */
 class Repository {
-  readonly #environment: NodeJS.ProcessEnv;
+  readonly #environment: Record<string, string>;
   readonly #root: string;
 
-  constructor(scratch: ThrowawayRepository, top: string, root: string) {
-    this.#environment = { ...baseEnv(process.env), ...scratch.environmentFor(top) };
+  constructor(scratch: string, root: string) {
+    this.#environment = { GIT_INDEX_FILE: join(scratch, "index"), GIT_OBJECT_DIRECTORY: join(scratch, "objects") };
     this.#root = root;
   }
 
@@ -130,20 +111,9 @@ class Repository {
     return (await this.git(["write-tree"], signal)).trim();
   }
 
-  async git(argv: readonly string[], signal: AbortSignal, input = ""): Promise<string> {
+  git(argv: readonly string[], signal: AbortSignal, input = ""): Promise<string> {
     // What is stored lives as long as the run, so that compressing it is not worth the time.
-    const settings = ["core.fsmonitor=false", `core.hooksPath=${devNull}`, "core.looseCompression=0"];
-    const running = promisify(execFile)("git", [...settings.flatMap((setting) => ["-c", setting]), ...argv], {
-      cwd: this.#root,
-      env: this.#environment,
-      signal,
-      killSignal: "SIGKILL",
-      maxBuffer: Number.POSITIVE_INFINITY,
-    });
-    // Git may end without reading all of its input; its exit code tells whether that is a failure.
-    running.child.stdin!.on("error", () => {});
-    running.child.stdin!.end(input);
-    return (await running).stdout;
+    return git(this.#root, ["-c", "core.looseCompression=0", ...argv], { env: this.#environment, signal, input });
   }
 }
 

@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import type { Environment } from "./account-environment.ts";
 
 const STDERR_TAIL = 8_000;
+/** How long a process may take to end, and its last words to arrive. */
 const PATIENCE_MS = 2_000;
 
 /** A running command-line agent. */
@@ -9,9 +10,9 @@ export type AgentProcess = {
   child: ChildProcessWithoutNullStreams;
   /** The end of what it wrote to its standard error. */
   stderrTail(): string;
-  /** Settles once the process is gone, or never came to be. */
+  /** Settles once the process is gone and all that it said was read, or when it never came to be. */
   ended: Promise<void>;
-  /** Ends the process, in the end by force, and waits for it. */
+  /** Ends the process, by force if need be, and waits for it. */
   end(): Promise<void>;
 };
 
@@ -20,7 +21,7 @@ export type AgentStart = {
   args: readonly string[];
   cwd: string;
   env: Environment;
-  /** Asks the process to end when it aborts. */
+  /** Ends the process when it aborts. */
   signal?: AbortSignal | undefined;
 };
 
@@ -31,22 +32,36 @@ export function startAgentProcess({ binary, args, cwd, env, signal }: AgentStart
     stderr = (stderr + text).slice(-STDERR_TAIL);
   });
   child.stdin.on("error", () => {}); // It reads no more, and its end tells why.
-  const stop = () => void child.kill();
+
+  let force: NodeJS.Timeout | undefined;
+  let silence: NodeJS.Timeout | undefined;
+  function stop(): void {
+    child.kill();
+    force ??= setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+  }
+  // A program that the agent started and left behind may hold its streams open.
+  child.on("exit", () => {
+    silence = setTimeout(() => {
+      child.stdout.destroy();
+      child.stderr.destroy();
+    }, PATIENCE_MS);
+  });
   const ended = new Promise<void>((resolve) => {
     child.on("close", () => resolve());
     child.on("error", () => {
-      // Without a process there is nothing to wait for.
       if (child.pid === undefined) resolve();
     });
-  }).finally(() => signal?.removeEventListener("abort", stop));
+  }).finally(() => {
+    clearTimeout(force);
+    clearTimeout(silence);
+    signal?.removeEventListener("abort", stop);
+  });
   if (signal?.aborted) stop();
   else signal?.addEventListener("abort", stop, { once: true });
 
   async function end(): Promise<void> {
-    stop();
-    const force = setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+    if (child.exitCode === null && child.signalCode === null) stop();
     await ended;
-    clearTimeout(force);
   }
   return { child, stderrTail: () => stderr.trim(), ended, end };
 }

@@ -41,9 +41,11 @@ export async function realAgents(modelUrl: string, signIns: AgentSignIns = {}): 
   const bin = await temporaryFolder();
   const signedIn = "loggedIn" in claude && claude.loggedIn === true;
   const provider = `model_providers.local={name="local",base_url="${modelUrl}/v1",wire_api="responses"}`;
+  // Signed in, Codex also asks there about the account.
+  const account = `chatgpt_base_url="${modelUrl}/backend-api/"`;
   const scripts = {
     codex: `[ "$1" = login ] && { echo ${quoted(codex ?? "Not logged in")} >&2; exit ${codex === null ? 1 : 0}; }
-exec ${quoted(installed("codex"))} "$@" -c model_provider=local -c ${quoted(provider)}`,
+exec ${quoted(installed("codex"))} "$@" -c model_provider=local -c ${quoted(provider)} -c ${quoted(account)}`,
     claude: `[ "$1" = auth ] && { echo ${quoted(JSON.stringify(claude))}; exit ${signedIn ? 0 : 1}; }
 export ANTHROPIC_BASE_URL=${quoted(modelUrl)} ANTHROPIC_API_KEY=made-up CLAUDE_CODE_MAX_RETRIES=1
 exec ${quoted(installed("claude"))} "$@"`,

@@ -13,6 +13,10 @@ export type ProviderRuntime = {
   binary?: string;
   /** The API key that the agent may run on, by its variables. */
   apiKeyEnv?: Record<string, string>;
+  /** Set when the agent runs on an API key, which has no plan. */
+  billing?: "api-key";
+  /** The plan that the agent is signed in with. */
+  subscriptionType?: string;
   /** Describes where the local Ollama server answers. */
   localAiFile?: string;
   /** What a local server says of its usable models, by their names. */

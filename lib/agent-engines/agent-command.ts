@@ -1,0 +1,41 @@
+import { execFile } from "node:child_process";
+import type { Environment } from "./account-environment.ts";
+
+const TIMEOUT_MS = 5_000;
+const MAX_OUTPUT = 1_048_576;
+
+export type CommandOutcome = {
+  /** It ended by itself, in time and without an error. */
+  ok: boolean;
+  stdout: string;
+  stderr: string;
+};
+
+export type AgentCommand = {
+  binary: string;
+  args: readonly string[];
+  env: Environment;
+  cwd?: string;
+  timeoutMs?: number;
+  maxOutput?: number;
+  signal?: AbortSignal;
+};
+
+/** Runs a short command of an agent's program. Never fails: what went wrong shows in the outcome. */
+export function runAgentCommand({
+  binary,
+  args,
+  maxOutput = MAX_OUTPUT,
+  timeoutMs = TIMEOUT_MS,
+  ...options
+}: AgentCommand) {
+  return new Promise<CommandOutcome>((resolve) => {
+    const child = execFile(
+      binary,
+      args,
+      { ...options, maxBuffer: maxOutput, timeout: timeoutMs, killSignal: "SIGKILL" },
+      (error, stdout, stderr) => resolve({ ok: error === null, stdout: stdout.trim(), stderr: stderr.trim() }),
+    );
+    child.stdin?.on("error", () => {}).end();
+  });
+}

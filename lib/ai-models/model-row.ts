@@ -1,5 +1,5 @@
 import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
-import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
+import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { ReasoningCapability } from "#shared/product/model-effort.ts";
 
 /** What the public catalog or a local server says of a model, as far as runs read it. */
@@ -26,15 +26,40 @@ export type ModelRow = {
   updatedAt: string;
 };
 
-const LOCAL_MODEL_PROVIDER = "custom-openai";
-
-export function localModelEngineId(model: string): string {
-  return LOCAL_MODEL_ENGINE_PREFIX + model;
+/** The row of a model that an API serves, on this machine or elsewhere. */
+export function buildModelRow({
+  provider,
+  modelId,
+  label = modelId,
+  contextWindow,
+  metadata,
+}: {
+  provider: string;
+  modelId: string;
+  label?: string;
+  contextWindow?: number | undefined;
+  metadata: ModelMetadata;
+}): ModelRow {
+  const now = new Date().toISOString();
+  return {
+    id: `${API_ENGINE_PREFIX}${provider}/${modelId}`,
+    engine: "api",
+    provider,
+    modelId,
+    label,
+    ...(contextWindow && { contextWindow }),
+    metadata,
+    reasoningCapability: reasoningCapabilityForModel({ provider, modelId, metadata }),
+    enabled: true,
+    lastSeenAt: now,
+    createdAt: now,
+    updatedAt: now,
+  };
 }
 
 /** The row of a model that a local server runs. */
 export function buildLocalModelRow({
-  model,
+  model: modelId,
   contextWindow,
   vision,
 }: {
@@ -42,27 +67,12 @@ export function buildLocalModelRow({
   contextWindow: number;
   vision: boolean;
 }): ModelRow {
-  const provider = LOCAL_MODEL_PROVIDER;
   const metadata = {
     source: "local-discovery",
     capabilities: { input: { image: vision } },
     limit: { context: contextWindow },
   };
-  const now = new Date().toISOString();
-  return {
-    id: localModelEngineId(model),
-    engine: "api",
-    provider,
-    modelId: model,
-    label: model,
-    contextWindow,
-    metadata,
-    reasoningCapability: reasoningCapabilityForModel({ provider, modelId: model, metadata }),
-    enabled: true,
-    lastSeenAt: now,
-    createdAt: now,
-    updatedAt: now,
-  };
+  return buildModelRow({ provider: "custom-openai", modelId, contextWindow, metadata });
 }
 
 /** A model's limits in tokens. Only whole, positive numbers count. */

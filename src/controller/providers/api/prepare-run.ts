@@ -2,7 +2,7 @@ import type { CatalogModel } from "#lib/ai-models/catalog-rules.ts";
 import type { ModelCredential } from "#lib/ai-models/endpoints.ts";
 import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import type { ModelRow } from "#lib/ai-models/model-row.ts";
-import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
+import { buildModelRow } from "#lib/ai-models/model-row.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import type { ApiKeys } from "../api-keys.ts";
 import { apiProviderName } from "./provider.ts";
@@ -34,23 +34,5 @@ export async function prepareApiRun(
   if (!key.ok) throw new Error(key.reason);
   const { apiKey, baseUrl } = key;
   const credential = settledCredential(provider, { apiKey, baseUrl: baseUrl ?? undefined }, env);
-  return { row: apiModelRow(engineId, listed), credential: { kind: "api-key", ...credential } };
-}
-
-function apiModelRow(id: string, { provider, modelId, label, contextWindow, metadata }: CatalogModel): ModelRow {
-  const now = new Date().toISOString();
-  return {
-    id,
-    engine: "api",
-    provider,
-    modelId,
-    label,
-    ...(contextWindow && { contextWindow }),
-    metadata,
-    reasoningCapability: reasoningCapabilityForModel({ provider, modelId, metadata }),
-    enabled: true,
-    lastSeenAt: now,
-    createdAt: now,
-    updatedAt: now,
-  };
+  return { row: buildModelRow(listed), credential: { kind: "api-key", ...credential } };
 }

@@ -12,6 +12,8 @@ const TOOLS = {
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,
   "a Docker engine": () => spawnSync("docker", ["info"], QUIETLY).status === 0,
+  "the right to mount a disk": () =>
+    process.platform === "linux" && spawnSync("unshare", ["--mount", "true"], QUIETLY).status === 0,
 };
 type Tool = keyof typeof TOOLS;
 

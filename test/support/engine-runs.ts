@@ -25,13 +25,16 @@ export type EngineRunStart = {
   generation?: number;
 };
 
+/** The engine program, as it stands in the sources. */
+export const ENGINE = {
+  engineDir:
+    process.env["ENGINE_CORE_DIR"] ?? fileURLToPath(new URL("../../lib/agent-engines/engine", import.meta.url)),
+  engineFile: process.env["ENGINE_CORE_DIR"] ? "engine.cjs" : "main.ts",
+};
+
 /** The real engine program under the real host, for the running test. Its runs work in a folder of their own. */
 export async function engineRuns(model: ModelServer) {
-  const { host, runsDir } = await scriptedEngines({
-    engineDir:
-      process.env["ENGINE_CORE_DIR"] ?? fileURLToPath(new URL("../../lib/agent-engines/engine", import.meta.url)),
-    engineFile: process.env["ENGINE_CORE_DIR"] ? "engine.cjs" : "main.ts",
-  });
+  const { host, runsDir } = await scriptedEngines(ENGINE);
   const folder = await temporaryFolder();
   const localAiFile = join(await temporaryFolder(), "local-ai.json");
   await writeFile(localAiFile, JSON.stringify({ baseUrl: `${model.url}/v1` }));

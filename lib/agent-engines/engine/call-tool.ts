@@ -10,12 +10,17 @@ export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
 export async function callTool(tool: EngineTool, args: unknown, use: ToolUse): Promise<ToolOutcome> {
   const { data: input, error } = tool.input.safeParse(args);
   if (error) return failedCall(`These arguments do not fit ${tool.name}:\n${z.prettifyError(error)}`);
+  const outcome = await outcomeOf(() => tool.run(input, use));
+  if (outcome.media) use.emit({ kind: "tool.media", data: { id: use.id, result: outcome.media } });
+  return outcome;
+}
+
+/** What the call gives, or its failure as the model reads it. */
+export async function outcomeOf(call: () => Promise<ToolOutcome>): Promise<ToolOutcome> {
   try {
-    const outcome = await tool.run(input, use);
-    if (outcome.media) use.emit({ kind: "tool.media", data: { id: use.id, result: outcome.media } });
-    return outcome;
-  } catch (failure) {
-    return failedCall(failure instanceof Error ? failure.message : String(failure));
+    return await call();
+  } catch (error) {
+    return failedCall(error instanceof Error ? error.message : String(error));
   }
 }
 

@@ -1,6 +1,9 @@
+import { spawnSync } from "node:child_process";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { engineRuns, resumeAfter } from "#test/engine-runs.ts";
+import { ENGINE, engineRuns, resumeAfter } from "#test/engine-runs.ts";
 import { modelServer } from "#test/model-server.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
 
@@ -35,8 +38,8 @@ test("a model works with tools until it is done, and its run tells everything", 
       },
     },
   });
-  expect(markers).toHaveLength(6);
-  expect(markers.at(-1)).toMatchObject({ usage: { kind: "modelCall", payload: { status: "complete", revision: 2 } } });
+  const calls = ["started", "complete"].map((status) => ({ usage: { kind: "modelCall", payload: { status } } }));
+  expect(markers).toMatchObject([{ usage: { kind: "contextManifest" } }, ...calls, ...calls, ...calls]);
 });
 
 test("a question waits for its answer, and the next one for its turn", async () => {
@@ -133,4 +136,64 @@ test("a request that the provider refuses ends the run with its reason", async (
     kind: "error",
     data: { message: "Ollama: No such model" },
   });
+});
+
+test("a conversation that grows too long goes on with a summary of its beginning", async () => {
+  const model = await modelServer([
+    { tools: [{ tool: "Read", input: { path: "a.txt" } }], usage: { input: 7_000 } },
+    { text: "## Goal\nTo read.\n## Next Steps\n- Read on" },
+    { text: "Read." },
+  ]);
+  const { start } = await engineRuns(model);
+  const modelRow = { provider: "custom-openai" as const, modelId: "scripted", contextWindow: 8_000 };
+  const contextMessages = [{ role: "user" as const, text: "Remember 8080.", runId: "r0", source: "thread-history" }];
+  const { events, markers } = await (await start({ payload: { modelRow }, input: { contextMessages } })).end();
+  expect(kinds(events)).toBe("tool.call tool.result summarization.start summarization.end done");
+  const summarized = events.find(({ kind }) => kind === "summarization.end")!.data;
+  expect(summarized).toMatchObject({ summarized: true, structured: { goal: "To read.", nextSteps: ["Read on"] } });
+  expect(markers).toContainEqual(
+    expect.objectContaining({ usage: expect.objectContaining({ kind: "compactionSummary" }) }),
+  );
+  expect(model.prompts[1]!.body.messages.at(-1).content).toContain("Remember 8080.");
+  const { messages } = model.prompts[2]!.body;
+  expect(messages.map(({ role }: { role: string }) => role).join(" ")).toBe("system user user assistant tool");
+  expect(messages[1].content).toMatch(/^\[earlier in conversation, summarized\]\n## Goal/);
+  expect(messages[2].content).toBe("Do it.");
+});
+
+test("turns that no longer fit into the history are summarized first, and without a summary they go", async () => {
+  const model = await modelServer([{ error: { status: 400, message: "Too long" } }, { text: "Yes." }]);
+  const { start } = await engineRuns(model);
+  const contextMessages = [
+    { role: "user" as const, text: "An old question", runId: "r0", source: "thread-history-overflow" },
+    { role: "user" as const, text: "A newer one", runId: "r1", source: "thread-history" },
+  ];
+  const { events, markers } = await (await start({ input: { contextMessages } })).end();
+  expect(events.find(({ kind }) => kind === "summarization.end")!.data).toMatchObject({
+    summarized: false,
+    reason: "summarizer error: Too long",
+  });
+  expect(model.prompts[1]!.body.messages.slice(1)).toMatchObject([{ content: "A newer one" }, { content: "Do it." }]);
+  expect(markers).toContainEqual(
+    expect.objectContaining({ usage: expect.objectContaining({ kind: "contextManifest" }) }),
+  );
+});
+
+test("the tools of the run's MCP servers are the model's as well", async () => {
+  const command = ["node", fileURLToPath(new URL("../../../test/support/greeting-server.ts", import.meta.url))];
+  const model = await modelServer([{ tools: [{ tool: "greet", input: { name: "Ada" } }] }, { text: "Done." }]);
+  const { start } = await engineRuns(model);
+  const servers = {
+    thread: { type: "local" as const, command, environment: { GREETER: "here" } },
+    broken: { type: "local" as const, command: ["node", "/nowhere.js"] },
+  };
+  const { events } = await (await start({ input: { mcp: { api: { servers, names: [] } } } })).end();
+  expect(events.find(({ kind }) => kind === "tool.call")!.data).toMatchObject({ originalName: "thread__greet" });
+  expect(events.find(({ kind }) => kind === "tool.result")!.data).toMatchObject({ result: "Hello Ada, from here." });
+});
+
+test("a payload that ends in the middle ends the run with the reason", async () => {
+  const program = join(ENGINE.engineDir, ENGINE.engineFile);
+  const { stdout } = spawnSync(process.execPath, [program], { input: '{"engineId":"api:' });
+  expect(JSON.parse(stdout.toString())).toMatchObject({ kind: "error", data: { code: "INCOMPLETE_PAYLOAD" } });
 });

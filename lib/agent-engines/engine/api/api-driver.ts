@@ -31,7 +31,7 @@ export class ApiDriver implements Driver {
     await using ending = new AsyncDisposableStack();
     const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, { ending, log: turn.log }))];
     const byName = new Map(tools.map((tool) => [tool.name, tool]));
-    return new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
+    return await new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
   }
 
   async answer({ instructions, prompt }: HelperQuestion, abortSignal: AbortSignal): Promise<HelperAnswer> {

@@ -31,7 +31,8 @@ export type CompactOptions = Omit<SummarizeOptions, "keptTokens" | "targetTokens
 /** Puts a summary in the place of the older part of a conversation that has become too long for its model. */
 export async function compact(messages: ModelMessage[], options: CompactOptions): Promise<void> {
   const { inputBudget, runId } = options;
-  const start = tailStart(messages, inputBudget * KEPT_SHARE);
+  // The provider may count more than the estimate does, and something has to go.
+  const start = tailStart(messages, Math.min(inputBudget * KEPT_SHARE, estimateSize(messages) / 2));
   const [older, tail] = [messages.slice(0, start), messages.slice(start)];
   // What the person asked stays in their words.
   const asked = older.filter((message) => runOf(message) === runId);

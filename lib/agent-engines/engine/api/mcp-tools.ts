@@ -3,6 +3,7 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
 import type { Log } from "#lib/log.ts";
 import type { McpServerEntry } from "../../run-payload.ts";
+import { outcomeOf } from "../call-tool.ts";
 import type { ToolContent, ToolOutcome } from "../tool.ts";
 import type { ModelTool } from "./model-tool.ts";
 
@@ -53,12 +54,13 @@ class McpServer implements AsyncDisposable {
       description,
       inputSchema,
       changes: annotations?.readOnlyHint !== true,
-      call: async (args, { signal }) => {
-        const client = await this.#connected();
-        const call = { name, arguments: args as Record<string, unknown> };
-        const options = { signal, timeout: MAX_CALL_MS, resetTimeoutOnProgress: true };
-        return toOutcome((await client.callTool(call, undefined, options)) as CallToolResult);
-      },
+      call: (args, { signal }) =>
+        outcomeOf(async () => {
+          const client = await this.#connected();
+          const call = { name, arguments: args as Record<string, unknown> };
+          const options = { signal, timeout: MAX_CALL_MS, resetTimeoutOnProgress: true };
+          return toOutcome((await client.callTool(call, undefined, options)) as CallToolResult);
+        }),
     };
   }
 

@@ -1,0 +1,71 @@
+import { contextHandoffSchema } from "#lib/agent-engines/history/context-handoff.ts";
+import type { StoredBoundary, StoredSeed } from "#lib/agent-runs/history/select-runs.ts";
+import type { Database } from "../database.ts";
+import { IS_ENDED } from "../runs/run-kinds.ts";
+
+const OF_FINISHED_RUNS = `run.thread_id = ? AND run.id <> ? AND run.parent_run_id IS NULL AND run.${IS_ENDED}`;
+const STARTED_AT = "ifnull(run.started_at, run.submitted_at)";
+
+/** Where the thread last began a fresh context window, apart from those of one run. */
+export function latestContextWindow(
+  { sqlite }: Database,
+  threadId: string,
+  excludeRunId = "",
+): StoredBoundary | undefined {
+  const row = sqlite
+    .prepare(
+      `SELECT entry.id, run_id AS runId, handoff_json AS handoff, batch_tool_call_ids_json AS batch,
+         created_at AS createdAt, ${STARTED_AT} AS startedAt
+       FROM thread_context_windows entry JOIN runs run ON run.id = run_id
+       WHERE ${OF_FINISHED_RUNS} ORDER BY created_at DESC, entry.id DESC LIMIT 1`,
+    )
+    .get(threadId, excludeRunId) as
+    | { id: string; runId: string; handoff: string; batch: string; createdAt: string; startedAt: string }
+    | undefined;
+  if (!row) return undefined;
+  const { handoff, batch, ...boundary } = row;
+  const checked = contextHandoffSchema.safeParse(JSON.parse(handoff)).data;
+  const batchToolCallIds: unknown = JSON.parse(batch);
+  if (!checked || !Array.isArray(batchToolCallIds)) return undefined;
+  return { ...boundary, handoff: checked, batchToolCallIds: batchToolCallIds.filter((id) => typeof id === "string") };
+}
+
+/** The latest summary of the thread's older runs, apart from those that one run made. */
+export function latestCompactionSummary(
+  { sqlite }: Database,
+  threadId: string,
+  excludeRunId = "",
+): StoredSeed | undefined {
+  const receipt = sqlite
+    .prepare(
+      `SELECT write_json ->> '$.payload.payload.text' AS text, created_at AS createdAt,
+         write_json ->> '$.payload.payload.tailStartRunId' AS tailStartRunId
+       FROM usage_receipts receipt JOIN runs run ON run.id = run_id
+       WHERE ${OF_FINISHED_RUNS} AND write_json ->> '$.kind' = 'direct'
+         AND write_json ->> '$.payload.kind' = 'compactionSummary'
+       ORDER BY ${STARTED_AT} DESC, receipt.rowid DESC LIMIT 1`,
+    )
+    .get(threadId, excludeRunId);
+  const { text, tailStartRunId, createdAt } = receipt ?? {};
+  if (typeof text !== "string" || typeof tailStartRunId !== "string") return undefined;
+  const anchor = sqlite
+    .prepare(`SELECT ${STARTED_AT} AS startedAt FROM runs run WHERE id = ? AND thread_id = ?`)
+    .get(tailStartRunId, threadId);
+  return (
+    anchor && { text, tailStartRunId, createdAt: createdAt as string, anchorStartedAt: anchor["startedAt"] as string }
+  );
+}
+
+/** The latest finished run of every thread, the latest first. */
+export function latestFinishedRuns({ sqlite }: Database): { threadId: string; runId: string }[] {
+  const finished = `parent_run_id IS NULL AND ${IS_ENDED}`;
+  return sqlite
+    .prepare(
+      `SELECT thread_id AS threadId, id AS runId FROM (
+         SELECT *, rowid AS place, row_number() OVER (PARTITION BY thread_id ORDER BY submitted_at DESC, rowid DESC) AS age
+         FROM runs WHERE ${finished}
+       ) WHERE age = 1 ORDER BY submitted_at DESC, place DESC`,
+    )
+    .all()
+    .map(({ threadId, runId }) => ({ threadId: threadId as string, runId: runId as string }));
+}

@@ -9,13 +9,13 @@ import { isSignInRefused, SIGN_IN_REFUSED, translateClaudeCodeMessage } from "..
 import { createClaudeCodeTranslateState } from "../claude-code/translate-state.ts";
 import { claudeUserMessage } from "../claude-code/user-message.ts";
 import { parseFields } from "../loose-json.ts";
-import { CliOneShotError, effortFor, inFolderOfItsOwn, type OneShotAnswer, type OneShotTurn } from "./one-shot-turn.ts";
+import { CliOneShotError, effortFor, haveTurn, type OneShotAnswer, type OneShotTurn } from "./one-shot-turn.ts";
 
 const EFFORTS = ["low", "medium", "high", "xhigh", "max"];
 
 /** Asks Claude Code for one answer, without any tools. */
 export function runClaudeCodeTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
-  return inFolderOfItsOwn(turn, "claude-code", async (folder, watchdog) => {
+  return haveTurn(turn, "claude-code", async (folder, watchdog) => {
     const promptFile = join(folder, "system-prompt.txt");
     const mcpFile = join(folder, "mcp.json");
     await writeFile(promptFile, turn.systemPrompt, { mode: 0o600 });

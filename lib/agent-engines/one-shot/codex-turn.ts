@@ -9,11 +9,11 @@ import { translateCodexMessage } from "../codex/translate.ts";
 import { type CodexTranslateState, createCodexTranslateState } from "../codex/translate-state.ts";
 import { fieldsOf, textOf } from "../loose-json.ts";
 import type { Watchdog } from "../watchdog.ts";
-import { CliOneShotError, effortFor, inFolderOfItsOwn, type OneShotAnswer, type OneShotTurn } from "./one-shot-turn.ts";
+import { CliOneShotError, effortFor, haveTurn, type OneShotAnswer, type OneShotTurn } from "./one-shot-turn.ts";
 
 /** Asks Codex for one answer, without any tools. */
 export function runCodexTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
-  return inFolderOfItsOwn(turn, "codex", async (folder, watchdog) => {
+  return haveTurn(turn, "codex", async (folder, watchdog) => {
     const env = turn.env ?? process.env;
     const home = await prepareIsolatedCodexHome(folder, env);
     const agent = startAgentProcess({

@@ -1,9 +1,7 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { SourceEnvironment } from "../account-environment.ts";
 import { fieldsOf, textOf } from "../loose-json.ts";
+import { inFolderOfItsOwn } from "../own-folder.ts";
 import { oneShotWatchdog, type Watchdog, type WatchdogReason } from "../watchdog.ts";
 
 export type OneShotTurn = {
@@ -34,25 +32,16 @@ export class CliOneShotError extends Error {
   }
 }
 
-/** Gives the turn a folder of its own and watches over it. Both are gone when it ends. */
-export async function inFolderOfItsOwn(
+/** Has the turn in a folder of its own, and watches over it. */
+export async function haveTurn(
   turn: OneShotTurn,
   agent: string,
   answer: (folder: string, watchdog: Watchdog) => Promise<OneShotAnswer>,
 ): Promise<OneShotAnswer> {
   const watchdog = oneShotWatchdog(turn);
-  if (watchdog.signal.aborted) {
-    watchdog.stop();
-    throw new Error(`${turn.label} turn was cancelled before it started`);
-  }
   try {
-    const folder = await mkdtemp(join(tmpdir(), `tarn-${agent}-${turn.label}-`));
-    try {
-      return await answer(folder, watchdog);
-    } finally {
-      // The agent may have left a file that cannot be removed; its answer counts all the same.
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
-    }
+    if (watchdog.signal.aborted) throw new Error(`${turn.label} turn was cancelled before it started`);
+    return await inFolderOfItsOwn(`${agent}-${turn.label}`, (folder) => answer(folder, watchdog));
   } finally {
     watchdog.stop();
   }

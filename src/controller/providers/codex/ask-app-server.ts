@@ -1,11 +1,9 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { SourceEnvironment } from "#lib/agent-engines/account-environment.ts";
 import { startAgentProcess } from "#lib/agent-engines/agent-process.ts";
 import { CodexAppServerRpc } from "#lib/agent-engines/codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
 import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
+import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
 
 const TIMEOUT_MS = 8_000;
 
@@ -24,24 +22,22 @@ export type AppServerQuestion = {
  * Asks a Codex that lives for this one question, in a home of its own. Fails with an `AppServerError` when Codex
  * refuses the question, and otherwise when it does not answer in time.
  */
-export async function askAppServer(question: AppServerQuestion): Promise<unknown> {
+export function askAppServer(question: AppServerQuestion): Promise<unknown> {
   const { binary, env, client, method, params, maxOutput = Number.POSITIVE_INFINITY, signal } = question;
-  const folder = await mkdtemp(join(tmpdir(), "tarn-codex-question-"));
-  try {
+  return inFolderOfItsOwn("codex-question", async (folder) => {
     const home = await prepareIsolatedCodexHome(folder, env);
-    const stop = new AbortController();
-    const deadline = AbortSignal.any([stop.signal, AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]);
+    const tooMuch = new AbortController();
     const agent = startAgentProcess({
       binary,
       args: ["app-server", "--stdio"],
       cwd: home,
       env: buildCodexEnvironment(binary, env, home),
-      signal: deadline,
+      signal: AbortSignal.any([tooMuch.signal, AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
     });
     let output = 0;
     agent.child.stdout.on("data", (bytes: Uint8Array) => {
       output += bytes.length;
-      if (output > maxOutput) stop.abort();
+      if (output > maxOutput) tooMuch.abort();
     });
     try {
       // The end of the process ends the requests.
@@ -52,7 +48,5 @@ export async function askAppServer(question: AppServerQuestion): Promise<unknown
     } finally {
       await agent.end();
     }
-  } finally {
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
-  }
+  });
 }

@@ -23,7 +23,11 @@ describeWith("Chromium", "the window", () => {
         );
         await page.addInitScript(() => {
           const { invoke } = window as unknown as { invoke: unknown };
-          Object.assign(window, { tarnLocal: { invoke, openStream: async () => ({ close() {} }) } });
+          const openStream = async (_spec: unknown, { onItem }: { onItem(item: unknown): void }) => {
+            window.addEventListener("thread-change", () => onItem({ at: 0, kind: "change" }));
+            return { close() {} };
+          };
+          Object.assign(window, { tarnLocal: { invoke, openStream } });
         });
       },
     });
@@ -107,6 +111,7 @@ describeWith("Chromium", "the window", () => {
       await isShut();
       await toggle.click();
       await page.setViewportSize({ width: 1_000, height: 700 });
+      await page.getByRole("button", { name: "Close sidebar" }).waitFor({ state: "detached" });
       await page.setViewportSize({ width: 760, height: 700 });
       await isShut();
     });
@@ -158,6 +163,7 @@ describeWith("Chromium", "the window", () => {
       return { ok: true };
     };
     bridge.answers["runQueue.status"] = () => ({ active: [run(1)], waiting });
+    await page.evaluate(() => window.dispatchEvent(new Event("thread-change")));
 
     const notice = page.getByRole("button", { name: "Show waiting runs" });
     await notice.click();

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { effectScope } from "vue";
 import type { RunQueueStatus } from "#ipc/run-queue.ts";
+import type { ActivityTick } from "#ipc/streams.ts";
+import { Emitter } from "#shared/emitter.ts";
 import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
 import { createRunQueue, useRunQueue } from "./run-queue.ts";
 
@@ -16,20 +18,43 @@ afterEach(() => vi.useRealTimers());
 function open(answers: Parameters<typeof scriptedBridge>[0]) {
   const bridge = scriptedBridge(answers);
   const scope = effectScope();
-  const queue = scope.run(() => useRunQueue(createRunQueue(bridge)))!;
-  return { bridge, scope, queue };
+  const ticks = new Emitter<[ActivityTick]>();
+  const queue = scope.run(() => useRunQueue(createRunQueue(bridge), { changes: (listener) => ticks.on(listener) }))!;
+  const tick = (kind: ActivityTick["kind"]) => ticks.tell({ at: 0, kind });
+  return { bridge, scope, queue, ticks, tick };
 }
 
-test("the queue is asked a second after each answer, and not once it is out of view", async () => {
-  const { bridge, scope, queue } = open({ "runQueue.status": () => status(1) });
-  await vi.advanceTimersByTimeAsync(0);
-  expect(queue.status.value?.waiting).toHaveLength(1);
-  bridge.answers["runQueue.status"] = () => fail("unavailable", "The controller restarts.");
-  await vi.advanceTimersByTimeAsync(2_000);
-  expect(queue.status.value?.waiting).toHaveLength(1);
+test("the queue is read again when threads change, and is left alone while nothing happens", async () => {
+  const { bridge, scope, queue, ticks, tick } = open({ "runQueue.status": () => status(1) });
+  const reads = () => bridge.requests("runQueue.status").length;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queue.status.value).toEqual(status(1));
+  expect(reads()).toBe(1);
+
+  bridge.answers["runQueue.status"] = () => status(1, 2);
+  tick("activity");
+  for (let change = 0; change < 5; change++) tick("change");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(queue.status.value).toEqual(status(1, 2));
+  expect(reads()).toBe(2);
+
+  tick("change");
   scope.stop();
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(bridge.requests("runQueue.status")).toHaveLength(3);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(reads()).toBe(2);
+  expect(ticks.size).toBe(0);
+});
+
+test("a question that fails leaves the last answer standing, and is asked again", async () => {
+  const { bridge, queue, tick } = open({ "runQueue.status": () => status(1) });
+  await vi.advanceTimersByTimeAsync(0);
+  bridge.answers["runQueue.status"] = () => fail("unavailable", "The controller restarts.");
+  tick("change");
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(queue.status.value).toEqual(status(1));
+  bridge.answers["runQueue.status"] = () => status(2);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(queue.status.value).toEqual(status(2));
 });
 
 test("a cancelled run leaves at once, whatever an earlier question answers late", async () => {

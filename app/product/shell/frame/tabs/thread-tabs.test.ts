@@ -13,6 +13,8 @@ let stored: Map<string, string>;
 /** What the controller answers: a thread, null where there is none, an error while it does not answer. */
 let answers: Record<string, Thread | Error>;
 let tick: (tick?: Partial<ActivityTick>) => Promise<void>;
+/** The threads that were asked for since this was emptied. */
+let asked: string[];
 
 const thread = (title: string): Thread => ({ title, boardState: "done", archivedAt: null });
 const archived = (title: string): Thread => ({ title, boardState: "done", archivedAt: new Date(0) });
@@ -32,6 +34,7 @@ beforeEach(() => {
   scope = effectScope();
   stored = new Map();
   answers = { a: thread("Ants"), b: thread("Bees"), c: thread("Crabs") };
+  asked = [];
 });
 afterEach(() => scope.stop());
 
@@ -43,6 +46,7 @@ async function open(path: string, options: ThreadTabsOptions = {}, storage?: Pro
   };
   const threads: TabThreads = {
     async get(id) {
+      asked.push(id);
       const answer = answers[id] ?? null;
       if (answer instanceof Error) throw answer;
       return answer;
@@ -174,6 +178,26 @@ describe("a change on the device", () => {
     answers["b"] = thread("Bees");
     await tick();
     expect(tabs.selection.value).toEqual({ tabs: ["a", "b"], active: "b", split: null });
+  });
+
+  test("is looked up for the thread that changed alone, and for all when it names none", async () => {
+    answers["b"] = new Error("The controller is starting.");
+    stored.set(KEY, JSON.stringify({ tabs: ["a", "b", "c"], active: null, split: null }));
+    await open("/thread/a");
+    const asks = async (change: Partial<ActivityTick>, ...ids: string[]) => {
+      asked = [];
+      await tick(change);
+      expect(asked.toSorted()).toEqual(ids);
+    };
+    answers["b"] = thread("Bees");
+    await asks({ threadId: "c" }, "b", "c");
+    await asks({ threadId: "c" }, "c");
+    await asks({ threadId: "x" });
+    await asks({}, "a", "b", "c");
+    asked = [];
+    await router.push("/thread/c");
+    await settled();
+    expect(asked).toEqual([]);
   });
 
   test("keeps a thread that is still being started, and one that could not be read", async () => {

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, readonly, ref, shallowReadonly, shallowRef, w
 import type { Router } from "vue-router";
 import type { ActivityTick } from "#ipc/streams.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
+import { joinRefreshes } from "../../base/joined-refresh.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import {
   closeTab,
@@ -50,7 +51,9 @@ export function createThreadTabs(
   const known = shallowRef<ReadonlyMap<string, TabThread | null>>(new Map());
   let store: Storage | null = null;
   let disposed = false;
-  let newestSync = 0;
+  /** Threads to read again; `undefined` stands for all. */
+  const outdated = new Set<string | undefined>();
+  const readOutdated = joinRefreshes(sync);
 
   const route = router.currentRoute;
   const routedThread = () => (route.value.name === "thread" ? String(route.value.params["threadId"]) : null);
@@ -98,16 +101,21 @@ export function createThreadTabs(
       return;
     }
     selection.value = followed(selection.value);
-    if (ready.value) sync();
+    const routed = routedThread();
+    if (routed !== null && !isOpen(known.value.get(routed))) outdated.add(routed);
+    if (ready.value) void readOutdated();
   }
 
-  /** Learns what the threads of the tabs are called, where they stand, and which of them are gone. */
+  /** Learns what became of threads since they were read: how they are called, where they stand, whether they are gone. */
   async function sync(): Promise<void> {
-    const number = ++newestSync;
     const routed = routedThread();
-    const answers = await read([...new Set([...selection.value.tabs, ...(routed === null ? [] : [routed])])]);
-    if (disposed || number !== newestSync) return;
+    const shown = new Set([...selection.value.tabs, ...(routed === null ? [] : [routed])]);
+    const ids = [...shown].filter((id) => outdated.has(undefined) || outdated.has(id));
+    outdated.clear();
+    const answers = await read(ids);
+    if (disposed) return;
 
+    for (const id of ids) if (!answers.has(id)) outdated.add(id);
     const before = known.value;
     remember(answers);
     for (const [id, thread] of answers) {
@@ -142,7 +150,8 @@ export function createThreadTabs(
     selection.value = resumes ? all : followed(all);
     ready.value = true;
     if (resumes && all.active !== null) await router.replace(threadPath(all.active));
-    sync();
+    for (const id of all.tabs) if (!answers.has(id)) outdated.add(id);
+    void readOutdated();
   }
 
   function write(): void {
@@ -157,8 +166,11 @@ export function createThreadTabs(
 
   watch(() => route.value.fullPath, followRoute, { immediate: true });
   watch([selection, ready], write, { flush: "sync" });
-  // Other ticks only tell what a run is doing.
-  const unsubscribe = threads.changes((tick) => tick.kind === "change" && ready.value && sync());
+  const unsubscribe = threads.changes(({ kind, threadId }) => {
+    if (kind !== "change") return; // other ticks only tell what a run is doing
+    outdated.add(threadId);
+    if (ready.value) void readOutdated();
+  });
   onScopeDispose(() => {
     disposed = true;
     unsubscribe();

@@ -22,6 +22,8 @@ export type FolderChoices = {
   name?: string | undefined;
   /** The repositories that a template made the folder of. Absent, they are detected. */
   repoDirs?: readonly string[] | null | undefined;
+  /** Writes what else belongs to the project, in the transaction that grants its folder. */
+  granted?: ((project: Project) => void) | undefined;
 };
 
 /** What the person reviewed before they chose the folder for a project. */
@@ -49,22 +51,26 @@ export class ProjectFolders {
   }
 
   /** Makes the folder a project, or finds the one that it belongs to and shows it again. */
-  async grant(path: string, { includeUntracked, name, repoDirs }: FolderChoices = {}): Promise<Project> {
-    const { claims, listeners, projects } = this.#options;
+  async grant(path: string, { includeUntracked, name, repoDirs, granted }: FolderChoices = {}): Promise<Project> {
+    const { claims, database, listeners, projects } = this.#options;
     const chosen = await realpath(path);
     return claims.run([chosen], async () => {
       const { root, source } = await sourceRoot(chosen);
       if (this.isInAppStorage(root)) throw new Error(IN_APP_STORAGE);
       const remoteHost = source === "git" ? await originHost(root) : null;
+      const detected = repoDirs === undefined ? detectedRepoDirs(await detectFolderLayout(root)) : null;
       const identity = await lstat(root, { bigint: true });
-      const { id } = projects.upsert({ root, source, remoteHost }, identity, { includeUntracked });
-      if (name !== undefined) projects.rename(id, name);
-
-      const project =
-        repoDirs === undefined
-          ? this.recordDetectedRepoDirs(id, detectedRepoDirs(await detectFolderLayout(root)), { announce: false })
-          : projects.setRepoDirs(id, repoDirs, repoDirs?.length ? "template" : "detected");
-      listeners.notifyGranted(id, "Announcing a granted folder failed.");
+      const project = database.transaction(() => {
+        const { id } = projects.upsert({ root, source, remoteHost }, identity, { includeUntracked });
+        if (name !== undefined) projects.rename(id, name);
+        const complete =
+          repoDirs === undefined
+            ? this.recordDetectedRepoDirs(id, detected, { announce: false })
+            : projects.setRepoDirs(id, repoDirs, repoDirs?.length ? "template" : "detected");
+        granted?.(complete);
+        return complete;
+      });
+      listeners.notifyGranted(project.id, "Announcing a granted folder failed.");
       return project;
     });
   }

@@ -72,6 +72,8 @@ test("a folder stays one project, however often and by whichever path it is chos
   const link = join(await temporaryFolder(), "link");
   await symlink(folder, link);
 
+  await expect(facade.grantFolder(folder, { name: " " })).rejects.toThrow(ProjectRefused);
+  expect(await facade.listProjects()).toHaveLength(1);
   const project = await facade.grantFolder(link, { includeUntracked: false });
   expect(project).toMatchObject({
     name: "shop",

@@ -147,16 +147,20 @@ export class ProjectsFacade {
     templateId: string,
     parentPath: string,
   ): Promise<{ project: Project; thread: Thread }> {
-    const made = await this.#admit(async ({ admission, folders, log, projects, templates, threads }) => {
+    const made = await this.#admit(async ({ admission, folders, log, templates, threads }) => {
       const { root, name, repoDirs } = await templates.makeFolder(templateId, parentPath, {
         log,
         signal: admission.interrupt,
         isInAppStorage: (folder) => folders.isInAppStorage(folder),
       });
-      const { id: projectId } = await folders.grant(root, { repoDirs });
-      const project = projects.rename(projectId, name);
-      const starter = { threadId: randomUUID(), projectId, title: project.name, kind: "template" } as const;
-      return { project, thread: threads.createStarter(starter).thread };
+      const threadId = randomUUID();
+      const project = await folders.grant(root, {
+        name,
+        repoDirs,
+        granted: ({ id: projectId, name: title }) =>
+          void threads.createStarter({ threadId, projectId, title, kind: "template" }),
+      });
+      return { project, thread: threads.get(threadId) };
     });
     this.#options.listeners.notifyChanged(made.thread.id);
     return made;

@@ -77,9 +77,13 @@ export class Notifications {
 
   /** The newest notifications first. */
   list(limit = DEFAULT_LIMIT): LocalInbox {
-    this.#sqlite
-      .prepare("DELETE FROM notifications WHERE created_at < ? AND read_at IS NOT NULL AND kind <> ?")
-      .run(instant(this.#now() - READ_RETENTION_MS), OWN_READ_STATE_KIND);
+    try {
+      this.#sqlite
+        .prepare("DELETE FROM notifications WHERE created_at < ? AND read_at IS NOT NULL AND kind <> ?")
+        .run(instant(this.#now() - READ_RETENTION_MS), OWN_READ_STATE_KIND);
+    } catch {
+      // A full disk must not hide the inbox: a later look removes them.
+    }
     const rows = this.#sqlite
       .prepare(
         `SELECT id, title, body, subject, anchor, created_at AS createdAt, read_at AS readAt,

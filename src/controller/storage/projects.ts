@@ -126,7 +126,7 @@ export class Projects {
     { includeUntracked }: { includeUntracked?: boolean | undefined } = {},
   ): Project {
     const found = foundGrant(folder, identity);
-    return this.#database.transaction(() => {
+    return this.#database.atomically(() => {
       const atPath = this.findByPath(folder.root);
       const known = atPath ?? this.findByIdentity(identity);
       if (!known) return this.#add(found, includeUntracked ?? true);
@@ -150,7 +150,7 @@ export class Projects {
     detectedDirs: readonly string[] | null,
   ): Project {
     const found = foundGrant(folder, identity);
-    return this.#database.transaction(() => {
+    return this.#database.atomically(() => {
       const { grant } = this.#getShown(id);
       const owner = this.#sqlite
         .prepare("SELECT 1 FROM folder_grants WHERE project_id <> ? AND (host_path = ? OR (device = ? AND inode = ?))")
@@ -178,7 +178,7 @@ export class Projects {
   }
 
   setRepoDirs(id: string, dirs: readonly string[] | null, source: RepoDirsSource = "template"): Project {
-    return this.#database.transaction(() => {
+    return this.#database.atomically(() => {
       this.#writeRepoDirs(id, dirs, source);
       return this.get(id);
     });
@@ -193,7 +193,7 @@ export class Projects {
 
   /** Hides a project. Its threads stay, and so does its grant, by which opening the folder again brings it back. */
   remove(id: string): void {
-    this.#database.transaction(() => {
+    this.#database.atomically(() => {
       const project = this.get(id);
       if (project.removedAt) return;
       if (project.isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);

@@ -97,7 +97,7 @@ export class ThreadStarts {
   createStarter(request: StarterRequest): { thread: Thread; replay: boolean } {
     const { threadId, projectId, title, kind } = starterRequest.parse(request);
     const { database, finder } = this.#options;
-    return database.transaction(() => {
+    return database.atomically(() => {
       const earlier = findThread(database.sqlite, threadId);
       if (earlier?.starterKind === kind && earlier.projectId === projectId) return { thread: earlier, replay: true };
       this.#add({ id: threadId, projectId, title, starterKind: kind });

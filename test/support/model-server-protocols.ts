@@ -116,7 +116,7 @@ const openAiResponses: Protocol = {
           ]
         : []),
       ...calls.map(({ name, namespace, input, script }) => {
-        const call = { id: id("fc"), call_id: id("call"), name, namespace };
+        const call = { id: id("fc"), call_id: id("call"), name, namespace, status: "completed" };
         if (script) return { type: "custom_tool_call", ...call, input: script };
         return { type: "function_call", ...call, arguments: JSON.stringify(input) };
       }),
@@ -124,6 +124,7 @@ const openAiResponses: Protocol = {
     return {
       id: id("resp"),
       object: "response",
+      created_at: 0,
       status: "completed",
       model,
       output,

@@ -3,6 +3,7 @@ import type { Log } from "#lib/log.ts";
 import { type TarnEvent, tarnEventSchema } from "#shared/events/tarn-event.ts";
 import type { RelayedUsage } from "../usage-relay.ts";
 import type { TurnEnd } from "./driver.ts";
+import { StreamMerger } from "./stream-merger.ts";
 
 /** What the person asked last before the process paused, and what an API model needs to go on. */
 export type PauseCheckpoint = {
@@ -16,6 +17,7 @@ export class Frames {
   readonly #log: Log;
   readonly #startedAt = performance.now();
   #usage: Extract<TarnEvent, { kind: "usage" }>["data"] | null = null;
+  readonly #events = new StreamMerger((event) => this.#write(event));
   #isEnded = false;
 
   constructor({ output, log }: { output: number; log: Log }) {
@@ -33,7 +35,7 @@ export class Frames {
     const { data: checked, error } = tarnEventSchema.safeParse(event);
     if (!checked) return this.#log(`A ${event.kind} event is malformed at ${placesOf(error)}.`);
     if (checked.kind === "usage") this.#usage = checked.data;
-    this.#write(checked);
+    this.#events.take(checked);
   }
 
   record(usage: RelayedUsage, queryId: string): void {
@@ -46,6 +48,7 @@ export class Frames {
     const { data: checked, error } = tarnEventSchema.safeParse(end);
     if (!checked)
       return this.fail("ENGINE_FAILED", `The engine ended in a way that is malformed at ${placesOf(error)}.`);
+    this.#events.flush();
     this.#isEnded = true;
     this.#write(checked);
   }
@@ -60,6 +63,7 @@ export class Frames {
   /** Ends the process, but not the run: it goes on with the answer. */
   pause(checkpoint: PauseCheckpoint): void {
     if (this.#isEnded) return;
+    this.#events.flush();
     this.#isEnded = true;
     this.#write({ __suspend__: true, checkpoint });
   }

@@ -1,4 +1,5 @@
 import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, type ToolSet } from "ai";
+import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Turn } from "../driver.ts";
 import { AnswerWriter } from "./answer-writer.ts";
@@ -13,6 +14,8 @@ const KEEP_IN_CACHE = {
   bedrock: { cachePoint: { type: "default" } },
   openrouter: { cacheControl: { type: "ephemeral" } },
 };
+
+const MAX_REASON = 500;
 
 export type ModelQuestion = {
   model: RunModel;
@@ -108,7 +111,8 @@ function providerOptionsOf({
 }
 
 function failureOf(error: unknown, { label }: RunModel): string {
-  return `${label}: ${error instanceof Error ? error.message : String(error)}`;
+  // Some tell all that they got.
+  return `${label}: ${cutText(error instanceof Error ? error.message : String(error), MAX_REASON)}`;
 }
 
 function cutAnswer(writer: AnswerWriter): ModelAnswer {

@@ -1,5 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
+import { removeAbandonedScratch } from "../workspace/git-scratch.ts";
 import type { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { keepPricesFresh } from "./price-refresh.ts";
@@ -10,6 +11,7 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
   controller.registerCloser("execution", () => execution.close());
+  background.track(removeAbandonedScratch());
 
   try {
     runs.endOrphanedWorkers();

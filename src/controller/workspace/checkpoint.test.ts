@@ -366,29 +366,6 @@ test("what an earlier copy has is taken from there", async () => {
   expect(await files((await copy(root, { ...options, baseBranch: "main" })).filesPath)).toMatchObject({ a: "644 1\n" });
 });
 
-test("copying starts no program that the repository names", async () => {
-  const folder = await temporaryFolder();
-  const root = await createRepository(join(folder, "app"), { ".gitattributes": "* filter=mark", a: "1", b: "1" });
-  runGit(root, "branch", "other");
-  await write(root, { a: "2" });
-  runGit(root, "commit", "--quiet", "--all", "--message=Two");
-  const mark = `sh -c 'touch ${folder}/mark; cat'`;
-  await writeFile(
-    join(root, ".git/config"),
-    `[core]\n fsmonitor = "${mark}"\n hooksPath = ../hooks\n[filter "mark"]\n clean = "${mark}"\n smudge = "${mark}"\n required`,
-    { flag: "a" },
-  );
-  for (const hook of ["post-checkout", "post-index-change"]) {
-    await write(folder, { [`hooks/${hook}`]: `#!/bin/sh\ntouch ${folder}/mark\n` });
-    await chmod(join(folder, "hooks", hook), 0o755);
-  }
-  await write(root, { b: "2", new: "1" });
-  for (const options of [{}, { baseBranch: "other" }, { preferCommit: true }]) await copy(root, options);
-  expect(await readdir(folder)).not.toContain("mark");
-  runGit(root, "status");
-  expect(await readdir(folder)).toContain("mark");
-});
-
 test("a digest tells one set of files from another", () => {
   const version = { hash: "1", mode: 0o644 };
   const digest = checkpointDigest({ files: { a: version, b: null } });

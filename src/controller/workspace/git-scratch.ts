@@ -1,7 +1,12 @@
 import { existsSync, mkdtempSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { removeWithThisProcess } from "#lib/runtime/process-keeper.ts";
+import { stillRuns } from "#lib/runtime/still-runs.ts";
+import { lstatIfPresent } from "./paths.ts";
+
+const PREFIX = "tarnwick-git-";
 
 let folder: string | null = null;
 
@@ -9,8 +14,20 @@ let folder: string | null = null;
 export function gitScratch(): string {
   // A Mac clears away temporary folders that lie unused for days.
   if (!folder || !existsSync(folder)) {
-    folder = mkdtempSync(join(tmpdir(), `tarnwick-git-${process.pid}-`));
+    folder = mkdtempSync(join(tmpdir(), `${PREFIX}${process.pid}-`));
     removeWithThisProcess(folder);
   }
   return folder;
+}
+
+/** Removes the folders whose processes went down with the machine, since those may hold copies of the person's files. */
+export async function removeAbandonedScratch(): Promise<void> {
+  for (const name of await readdir(tmpdir())) {
+    const pid = Number(/^(\d+)-/.exec(name.replace(PREFIX, ""))?.[1]);
+    if (!name.startsWith(PREFIX) || !pid) continue;
+    const path = join(tmpdir(), name);
+    const found = await lstatIfPresent(path);
+    const isOurs = found?.isDirectory() && found.uid === process.getuid!();
+    if (isOurs && !(await stillRuns(pid, found.mtimeMs))) await rm(path, { recursive: true, force: true });
+  }
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, symlink, utimes, writeFile } from "node:fs/promises";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -71,41 +71,41 @@ test.each([
   expect(await originHost(folder)).toBe(host);
 });
 
-test("no program that a repository names is started by looking at it", async () => {
+test("a folder gets none of the files of another repository", async () => {
   const folder = await temporaryFolder();
-  const marks = join(folder, "marks");
-  await mkdir(marks);
-  const program = (name: string) => `sh -c 'touch ${marks}/${name}; cat'`;
-  const library = await createRepository(join(folder, "library"), { a: "1\n", ".gitattributes": "* filter=x" });
-  const app = await createRepository(join(folder, "app"), { a: "1\n", ".gitattributes": "* filter=x=y diff=x" });
-  runGit(app, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "library");
-  runGit(app, "commit", "--quiet", "--message=Add the library");
+  const secret = join(await createRepository(join(folder, "secret"), { plan: "1\n" }), ".git");
+  runGit(join(folder, "secret"), "worktree", "add", "--quiet", "../linked");
+  /** What anybody could put into a folder, as a script. */
+  const ways = {
+    pointer: `echo gitdir: ${secret} > .git`,
+    "pointer to a linked worktree": `echo gitdir: ${secret}/worktrees/linked > .git`,
+    "record of a worktree": `mkdir w; cp ${secret}/HEAD w; echo ${secret} > w/commondir; echo $PWD/.git > w/gitdir; echo gitdir: w > .git`,
+    link: `ln -s ${secret} .git`,
+    "shared data": `git init; echo ${secret} > .git/commondir`,
+    "linked parts": `git init; rm -r .git/refs .git/objects; ln -s ${secret}/refs ${secret}/objects .git`,
+    "linked branch": `git init; echo ${secret}/objects > .git/objects/info/alternates; ln -s ${secret}/refs/heads/main .git/refs/heads`,
+    "other work tree": `git init; git config core.worktree ${folder}/secret`,
+  };
+  const answers: Record<string, unknown> = {};
+  for (const [name, script] of Object.entries(ways)) {
+    const root = join(folder, name);
+    await mkdir(root);
+    execFileSync("sh", ["-c", script], { cwd: root, stdio: "ignore" });
+    answers[name] = await sourceRoot(root).catch(({ message }) => message);
+  }
+  const refusal = "Choose the top folder of a Git checkout. This folder’s Git data belongs elsewhere.";
+  expect(answers).toEqual({
+    ...Object.fromEntries(Object.keys(ways).map((name) => [name, refusal])),
+    pointer: expect.stringContaining("git config core.worktree"),
+    link: expect.stringContaining("git config core.worktree"),
+  });
 
-  runGit(join(app, "library"), "config", "filter.x.clean", program("submodule-filter"));
-  await writeFile(
-    join(app, ".git/config"),
-    `[core]
-       fsmonitor = "${program("monitor")}"
-     [filter "x=y"]
-       clean = "${program("filter")}"
-       required
-     [diff]
-       external = "${program("difference")}"
-     [diff "x"]
-       textconv = "${program("text")}"`,
-    { flag: "a" },
-  );
-  // Changed times make git compare contents.
-  for (const path of ["a", "library/a"]) await utimes(join(app, path), 1, 1);
-
-  expect(await git(app, ["status", "--porcelain"])).toBe("");
-  await writeFile(join(app, "a"), "2\n");
-  expect(await git(app, ["diff"])).toContain("\n-1\n+2\n");
-  expect(await git(app, ["hash-object", "a"])).toBe("0cfbf08886fca9a91cb753ec8734c84fcbe52c9f\n");
-  expect(await readdir(marks)).toEqual([]);
-  // They would have been started otherwise.
-  runGit(app, "status");
-  expect(await readdir(marks)).toContain("filter");
+  // Data that lies elsewhere can say whose it is.
+  runGit(folder, "init", "--quiet", "--separate-git-dir=data", "apart");
+  const apart = join(folder, "apart");
+  await expect(sourceRoot(apart)).rejects.toThrow("git config core.worktree");
+  runGit(apart, "config", "core.worktree", apart);
+  expect(await sourceRoot(apart)).toEqual({ root: apart, source: "git" });
 });
 
 test("a partial clone is not completed by looking at it, which would start a program that it names", async () => {

@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import type { GitData } from "./git-data.ts";
 import { NoOwnGitData } from "./git-data.ts";
 import { gitDataOf, inspectionEnvironment, NO_PROGRAMS } from "./guarded-repository.ts";
+import { indexForLargeFiles } from "./large-files.ts";
 import { lstatIfPresent } from "./paths.ts";
 import type { GitReading } from "./run-git.ts";
 import { readWithGit } from "./run-git.ts";
@@ -12,13 +13,12 @@ export type GitOptions = Pick<GitReading, "env" | "input" | "codes" | "timeoutMs
 /** An agent can make git wait for ever, with a pipe in the place of a file. */
 const TIMEOUT_MS = 30_000;
 /** Long enough to read the files of the largest folders. */
-const FILE_READING_TIMEOUT_MS = 300_000;
+const COMPARING_TIMEOUT_MS = 300_000;
 
-/** The commands that read files of the working tree, with what keeps them from starting a git in each submodule. */
-const FILE_READING_OPTIONS = new Map([
+/** The commands that compare files with what Git has, and what keeps them from starting a git in each submodule. */
+const COMPARING_OPTIONS = new Map([
   ["status", ["--ignore-submodules=dirty"]],
-  ["diff", ["--ignore-submodules=dirty"]],
-  ["hash-object", []],
+  ["diff", ["--ignore-submodules=dirty", "--no-ext-diff", "--no-textconv"]],
 ]);
 
 /** The exit code of git where there is none. */
@@ -37,14 +37,18 @@ export async function git(root: string, argv: readonly string[], options: GitOpt
     if (error instanceof NoOwnGitData && codes?.includes(NO_REPOSITORY)) return "";
     throw error;
   }
+  const call = { timeoutMs: TIMEOUT_MS, ...options, argv, cwd: root, env: { ...own, ...env } };
   const [command = "", ...rest] = argv;
-  const readingOptions = FILE_READING_OPTIONS.get(command);
-  return readWithGit({
-    timeoutMs: readingOptions ? FILE_READING_TIMEOUT_MS : TIMEOUT_MS,
-    ...options,
-    argv: [command, ...(readingOptions ?? []), ...rest],
-    cwd: root,
-    env: { ...own, ...env },
+  const comparingOptions = COMPARING_OPTIONS.get(command);
+  if (!comparingOptions) return readWithGit(call);
+
+  const data = env["GIT_DIR"] ? null : await gitDataOf(root);
+  await using largeFiles = data && (await indexForLargeFiles(data, (...reading) => git(data.root, ...reading)));
+  if (largeFiles) call.env["GIT_INDEX_FILE"] = join(largeFiles.path, "index");
+  return await readWithGit({
+    ...call,
+    argv: [command, ...comparingOptions, ...rest],
+    timeoutMs: options.timeoutMs ?? COMPARING_TIMEOUT_MS,
   });
 }
 

@@ -116,7 +116,7 @@ async function guardedRepository(folder: string): Promise<GuardedRepository> {
 async function guard(data: GitData, text: string): Promise<GuardedRepository> {
   assertOrdinary(data);
   // Not from its file, of which git would also read what it includes.
-  const list = ["config", "--file", "-", "-z", "--list"];
+  const list = ["config", "--no-includes", "--file", "-", "-z", "--list"];
   const limits = { cwd: gitScratch(), timeoutMs: TIMEOUT_MS };
   const all = parseSettings(
     await readWithGit({ ...limits, argv: list, input: text, env: { ...NO_PROGRAMS, GIT_DIR: devNull } }),
@@ -154,8 +154,11 @@ function assertOwnCheckout({ root, gitDir, commonDir }: GitData, settings: reado
   if (gitDir !== commonDir) return;
   if (isOn(settings, "core.bare")) throw new NoOwnGitData(BARE);
   const checkout = settings.findLast(({ name }) => name === "core.worktree")?.value;
-  const isOwn = checkout ? isSameFolder(resolve(gitDir, checkout), root) : gitDir === join(root, ".git");
-  if (!isOwn) throw new NoOwnGitData();
+  if (checkout && !isSameFolder(resolve(gitDir, checkout), root)) throw new NoOwnGitData();
+  if (!checkout && gitDir !== join(root, ".git"))
+    throw new NoOwnGitData(
+      `This folder’s Git data lies in ${gitDir}, which doesn’t name this folder. If it belongs here, run git config core.worktree "$PWD" in this folder, then try again.`,
+    );
 }
 
 /** What stands in the shared Git data of a repository, besides its settings and its hooks. */

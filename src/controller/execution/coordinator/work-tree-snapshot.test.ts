@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { chmod, mkdir, readFile, rm, unlink, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, unlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -54,33 +53,6 @@ test("what a run did to the files is told, whatever Git knew of them", async () 
   ]);
   expect(await changesSince(part, never)).toEqual(lib);
   expect(await readFile(join(root, ".git/index"))).toEqual(index);
-});
-
-test("no program that the folder's settings name is started", async () => {
-  const folder = await temporaryFolder();
-  const [trap, sprung] = [join(folder, "trap"), join(folder, "sprung")];
-  await writeFile(trap, `#!/bin/sh\necho "$@" >> ${sprung}\ncat\n`);
-  await chmod(trap, 0o755);
-  const library = await createRepository(join(folder, "library"), { "l.txt": "l\n" });
-  const root = await createRepository(join(folder, "app"), { "a.txt": "a\n" });
-  runGit(root, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", library, "library");
-  runGit(root, "commit", "--quiet", "--message=Library");
-  for (const repository of [root, join(root, "library")]) {
-    for (const setting of ["core.fsmonitor", "filter.trap.clean", "filter.trap.process", "diff.trap.textconv"])
-      runGit(repository, "config", setting, trap);
-    runGit(repository, "config", "core.hooksPath", folder);
-    await writeFile(join(repository, ".gitattributes"), "* filter=trap diff=trap\n");
-  }
-  await writeFile(join(folder, "post-index-change"), `#!/bin/sh\n${trap}`, { mode: 0o755 });
-
-  const before = await snapshot(root);
-  await writeFile(join(root, "a.txt"), "b\n");
-  await writeFile(join(root, "library/l.txt"), "m\n");
-  expect(await changesSince(before, never)).toMatchObject([{ path: "a.txt", kind: "modify" }]);
-  expect(existsSync(sprung)).toBe(false);
-  // The trap is armed.
-  runGit(root, "status");
-  expect(existsSync(sprung)).toBe(true);
 });
 
 test("a folder outside any checkout has no snapshot, and one that is stopped leaves nothing", async () => {

@@ -155,6 +155,17 @@ test("an owner row holds until its process is known to be gone", async () => {
   (await Database.open(dataDir)).close();
 });
 
+test("another program that got the id of a dead owner is no owner", async () => {
+  const dataDir = await dataDirectory();
+  const killed = await Database.open(dataDir);
+  onTestFinished(() => killed.close());
+  await expect(Database.open(dataDir)).rejects.toThrow(LIVE_OWNER);
+  const other = spawn("sleep", ["60"]);
+  onTestFinished(() => void other.kill("SIGKILL"));
+  killed.sqlite.exec(`UPDATE controller_owner SET pid = ${other.pid}`);
+  (await Database.open(dataDir)).close();
+});
+
 test("an owner goes down with its machine, whatever process has its id since", async () => {
   const root = await temporaryFolder();
   const database = await Database.open(join(root, "running"));

@@ -1,13 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync } from "node:fs";
 import { chmod, realpath } from "node:fs/promises";
-import { uptime } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../workspace/paths.ts";
 import { Connection } from "./connection.ts";
 import { backUpBeforeMigration } from "./migration-backup.ts";
-import { hasColumn } from "./migrations/columns.ts";
 import { migrations } from "./migrations/list.ts";
+import { isLiveOwner, newOwnerToken, recordedOwner } from "./ownership.ts";
 import { recoverInterruptedRestore } from "./restore-journal.ts";
 
 export const LOCAL_DATABASE_VERSION = migrations.at(-1)!.version;
@@ -49,12 +47,17 @@ export class Database {
         PRAGMA synchronous = FULL;
         PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
       `);
+      const last = recordedOwner(sqlite);
+      const gone = last && !(await isLiveOwner(last, path)) ? last.token : null;
+      const token = await newOwnerToken();
       const backups = file ? await ensureBackupsFolder(directory) : null;
       database.transaction(() => {
         const version = sqlite.prepare("PRAGMA user_version").get()!["user_version"] as number;
         if (version < 0 || version > LOCAL_DATABASE_VERSION)
           throw new Error("Unsupported local database version. Existing data was retained.");
-        if (hasLiveOwner(sqlite, path))
+        // Read again under the write lock: somebody else may have become the owner meanwhile.
+        const owner = recordedOwner(sqlite);
+        if (owner && owner.token !== gone)
           throw new Error("Another live controller owns this local app storage. Close it before opening again.");
         if (backups && version < LOCAL_DATABASE_VERSION) {
           onMigration?.();
@@ -62,10 +65,10 @@ export class Database {
         }
         migrate(sqlite, version);
         sqlite.prepare("INSERT OR IGNORE INTO installation (id, installation_id) VALUES (1, ?)").run(randomUUID());
-        database.#ownerToken = randomUUID();
         sqlite
           .prepare("INSERT OR REPLACE INTO controller_owner (id, token, pid) VALUES (1, ?, ?)")
-          .run(database.#ownerToken, process.pid);
+          .run(token, process.pid);
+        database.#ownerToken = token;
       });
       await syncDirectory(directory);
       return database;
@@ -141,36 +144,6 @@ async function ensureBackupsFolder(directory: string): Promise<string> {
   const folder = await ensureOwnedDirectory(dirname(directory), `${basename(directory)}-migration-backups`);
   await chmod(folder, 0o700);
   return folder;
-}
-
-/** Called under the write lock and before anything is written, so that nobody else can become the owner meanwhile. */
-function hasLiveOwner(sqlite: Connection, path: string): boolean {
-  if (!hasColumn(sqlite, "controller_owner", "pid")) return false;
-  const owner = sqlite.prepare("SELECT pid FROM controller_owner WHERE id = 1").get();
-  return owner !== undefined && writtenSinceBoot(path) && isAlive(owner["pid"] as number);
-}
-
-/** If not, the owner went down with the machine, whatever process has its id by now. */
-function writtenSinceBoot(path: string): boolean {
-  const bootedAt = Date.now() - uptime() * 1000;
-  return [path, `${path}-wal`].some((name) => {
-    const file = lstatSync(name, { throwIfNoEntry: false });
-    // Connecting makes an empty write-ahead log where none is left.
-    return file !== undefined && file.size > 0 && file.mtimeMs >= bootedAt;
-  });
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    const { code } = error as NodeJS.ErrnoException;
-    if (code === "ESRCH") return false;
-    // A process of another user holds the id.
-    if (code === "EPERM") return true;
-    throw error;
-  }
 }
 
 function migrate(sqlite: Connection, from: number): void {

@@ -1,5 +1,4 @@
-/** Reports what went wrong in the controller and reached no caller. Never throws. */
-export type Log = (message: string, error?: unknown) => void;
+import type { Log } from "#lib/log.ts";
 
 export const logToStandardError: Log = (message, error) => {
   const detail = error instanceof Error ? error.message : error;

@@ -1,4 +1,4 @@
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 
 /** The jobs of the run side that nobody waits for. */
 export class BackgroundWork {

@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
-import type { Log } from "../log.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
-import type { Log } from "../log.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { RunCoordinator } from "./coordinator/coordinator.ts";

@@ -1,5 +1,5 @@
 import { CONTROLLER_CLOSE_MS } from "#ipc/quit-budget.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 
 export const COPY_INTERRUPTED =
   "Tarnwick closed while copying the folder. The source was not changed; it will be copied again.";

@@ -1,8 +1,8 @@
 import type { ProjectAppsYaml } from "#ipc/projects.ts";
+import type { Log } from "#lib/log.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlFailure, AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { cutText } from "#shared/cut-text.ts";
-import type { Log } from "../log.ts";
 import type { EnvironmentConfigResolution, ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Settings } from "../storage/settings.ts";

@@ -1,4 +1,4 @@
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 
 type Listener<Event extends unknown[]> = (...event: Event) => unknown;
 

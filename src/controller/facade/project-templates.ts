@@ -1,5 +1,5 @@
 import type { LocalTemplate } from "#ipc/templates.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 
 /** Ready-made code that a new project can start from. */
 export type ProjectTemplates = {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ProjectBranches } from "#ipc/projects.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { FolderState } from "../storage/folder-grants.ts";
 import type { Project, Projects, ProjectUsage } from "../storage/projects.ts";
 import { DEFAULT_PROJECT_REMOVE_REFUSED, ProjectRefused } from "../storage/projects.ts";

@@ -1,4 +1,4 @@
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import { CostWrites } from "../pricing/cost-writes.ts";
 import type { Stores } from "../stores.ts";
 import { PublishedTemplates } from "../templates/published-templates.ts";

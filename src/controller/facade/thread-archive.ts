@@ -1,5 +1,5 @@
 import { setImmediate as otherWork } from "node:timers/promises";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";

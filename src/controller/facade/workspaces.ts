@@ -1,5 +1,5 @@
 import { dirname, relative } from "node:path";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import { sentenceOf } from "../sentence-of.ts";
 import type { Database } from "../storage/database.ts";
 import type { FolderGrant } from "../storage/folder-grants.ts";

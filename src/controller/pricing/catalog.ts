@@ -9,10 +9,10 @@ import {
   parseCatalogDocument,
 } from "#lib/ai-models/catalog-rules.ts";
 import { claudeAliasModel } from "#lib/ai-models/names.ts";
+import type { Log } from "#lib/log.ts";
 import { parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
 import { parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts";
-import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
 import type { Settings } from "../storage/settings.ts";
 

@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import type { Admission } from "../facade/admission.ts";
-import type { Log } from "../log.ts";
 import type { RunPricing } from "./run-costs.ts";
 import type { UsageWrite } from "./usage-write.ts";
 

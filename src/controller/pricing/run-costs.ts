@@ -1,7 +1,7 @@
 import type { RunStatus } from "#ipc/runs.ts";
+import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { RunCosts } from "../conversation-view.ts";
-import type { Log } from "../log.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_ABSORBED } from "../storage/runs/run-kinds.ts";
 import type { PriceCatalog } from "./catalog.ts";

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import type { ApiCredentialSummary, ApiCredentialTest } from "#ipc/ai-credentials.ts";
 import type { KeyOutcome, UnlockedCredential } from "#lib/ai-models/verify-api-key.ts";
+import type { Log } from "#lib/log.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { KeychainFunctions } from "../host-channel.ts";
-import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
 import type { DeviceUsage } from "../pricing/usage.ts";
 import type { ApiCredentialStore } from "./api-credential-store.ts";

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { localModelOptionSchema } from "#ipc/provider.ts";
+import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
-import type { Log } from "../log.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { ProviderModel } from "./provider-module.ts";
 

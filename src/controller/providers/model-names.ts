@@ -2,7 +2,7 @@ import { z } from "zod";
 import type { NamedModel } from "#lib/ai-models/catalog-rules.ts";
 import { claudeCatalogModelId } from "#lib/ai-models/catalog-rules.ts";
 import { claudeAliasModel, claudeModelLabel, ollamaModelName } from "#lib/ai-models/names.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { ProviderModel } from "./provider-module.ts";
 

@@ -1,9 +1,9 @@
 import type { LocalModelOption, ModelAvailability, ModelPrice, ProviderDetail, ProviderUsage } from "#ipc/provider.ts";
 import { MODEL_OPTIONS_MAX } from "#ipc/provider.ts";
+import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import { inTime } from "#shared/waiting.ts";
-import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
 import type { Settings } from "../storage/settings.ts";
 import { ModelCache } from "./model-cache.ts";

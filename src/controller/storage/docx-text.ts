@@ -1,6 +1,6 @@
 import { text } from "node:stream/consumers";
 import { fromBufferPromise } from "yauzl";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import { base64DataUrl, parseBase64DataUrl } from "./base64-data-url.ts";
 
 export const DOCX_MEDIA_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";

@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import { MAX_RUN_ATTACHMENT_BYTES } from "#shared/product/prompt-attachment-limits.ts";
-import type { Log } from "../log.ts";
 
 /** The longest edge, in pixels, that models make use of. */
 export const MODEL_IMAGE_MAX_EDGE = 1536;

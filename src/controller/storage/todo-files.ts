@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
-import type { Log } from "../log.ts";
 import type { NormalizedAttachment } from "./attachment-input.ts";
 import { normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
 import { preprocessImageForModel } from "./model-image.ts";

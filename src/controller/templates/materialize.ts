@@ -1,12 +1,12 @@
 import { lstat, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join } from "node:path";
+import type { Log } from "#lib/log.ts";
 import { BLANK_PROJECT_COMMIT, BLANK_PROJECT_FILES, BLANK_TEMPLATE } from "#lib/templates/blank-project.ts";
 import type { SeedRepo, SeedTemplate } from "#lib/templates/seed.ts";
 import { APPS_YAML_CANDIDATES } from "#sandbox/definition/workspace-apps-yaml.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
-import type { Log } from "../log.ts";
 import { ProjectRefused } from "../storage/projects.ts";
 import { isMissing, lstatIfPresent } from "../workspace/paths.ts";
 import { AS_TARN } from "./as-tarn.ts";

@@ -1,6 +1,6 @@
+import type { Log } from "#lib/log.ts";
 import type { SeedRepo, SeedTemplate } from "#lib/templates/seed.ts";
 import { parseAppsYaml } from "#sandbox/definition/parse-apps-yaml.ts";
-import type { Log } from "../log.ts";
 
 /** The apps files that a template brings for its repositories. One that declares nothing is left out. */
 export function templateAppsYaml({ name, repos }: SeedTemplate, log: Log): { repo: SeedRepo; text: string }[] {

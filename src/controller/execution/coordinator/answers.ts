@@ -1,8 +1,8 @@
 import type { RunAnswer } from "#ipc/runs.ts";
 import type { EngineAnswer } from "#lib/desktop-agent/engine-exchange.ts";
+import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { Refusal } from "#shared/refusal.ts";
-import type { Log } from "../../log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents } from "./run-events.ts";

@@ -1,6 +1,6 @@
 import { QUIT_ENGINE_DRAIN_MS, QUIT_KILL_SETTLE_MS, QUIT_RECORD_SETTLE_MS } from "#ipc/quit-budget.ts";
 import type { RunAnswer, RunStatus } from "#ipc/runs.ts";
-import type { Log } from "../../log.ts";
+import type { Log } from "#lib/log.ts";
 import { quietLog } from "../../log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { IS_LIVE, IS_WORKER } from "../../storage/runs/run-kinds.ts";

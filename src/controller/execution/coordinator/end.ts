@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { RunStatus } from "#ipc/runs.ts";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
-import type { Log } from "../../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents, TerminalEvent } from "./run-events.ts";

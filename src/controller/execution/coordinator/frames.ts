@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { EngineFrame } from "#lib/desktop-agent/engine-exchange.ts";
+import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { tarnEventSchema } from "#shared/events/tarn-event.ts";
-import type { Log } from "../../log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Answers } from "./answers.ts";
 import { QUIT } from "./end.ts";

@@ -1,4 +1,4 @@
-import type { Log } from "../../log.ts";
+import type { Log } from "#lib/log.ts";
 import { IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
 import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";

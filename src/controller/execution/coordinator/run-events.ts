@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import type { Log } from "../../log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { RunBus } from "../run-bus.ts";
 

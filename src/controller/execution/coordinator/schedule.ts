@@ -1,4 +1,4 @@
-import type { Log } from "../../log.ts";
+import type { Log } from "#lib/log.ts";
 import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { LocalWorkQueue, Release } from "../work-queue.ts";

@@ -1,4 +1,4 @@
-import type { Log } from "../../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { RunBus } from "../run-bus.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
 import { TimedLanes } from "./timed-lanes.ts";

@@ -1,7 +1,7 @@
 import type { HistoryEntry, HistoryRole } from "#lib/agent-engines/history/history-entries.ts";
 import { chunkHistoryEntry } from "#lib/agent-engines/history/history-entries.ts";
+import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
-import type { Log } from "../../log.ts";
 import type { RunAttachments } from "../attachments.ts";
 import type { Database } from "../database.ts";
 import { IS_ENDED } from "../runs/run-kinds.ts";

@@ -8,9 +8,7 @@ const LOOK_EVERY_MS = 250;
 export class Answers implements Disposable {
   readonly #path: string;
   readonly #known = new Set<string>();
-  readonly #arrived = new Emitter<[token: string, answer: EngineAnswer]>((error) => {
-    throw error;
-  });
+  readonly #arrived = new Emitter<[token: string, answer: EngineAnswer]>();
   readonly #timer: NodeJS.Timeout;
 
   constructor(path: string) {

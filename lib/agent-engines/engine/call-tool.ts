@@ -28,7 +28,7 @@ export function failedCall(message: string): ToolOutcome {
   return { ok: false, content: [{ type: "text", text: message }] };
 }
 
-/** What the model reads of an outcome, without its pictures. */
+/** What the model reads of an outcome. Pictures are only named. */
 export function textOfOutcome({ content }: ToolOutcome): string {
-  return content.flatMap((part) => (part.type === "text" ? part.text : [])).join("\n");
+  return content.map((part) => (part.type === "text" ? part.text : `[${part.mediaType}]`)).join("\n");
 }

@@ -116,17 +116,23 @@ test("a cancelled run ends at once, with what it used", async () => {
 
 test("a provider that fails for a while is asked again, and takes back what it began", async () => {
   const soon = { "retry-after": "0" };
+  const connection = Promise.withResolvers<void>();
   const model = await modelServer([
+    { text: "I begin and break.", restUntil: connection.promise },
     { error: { status: 429, message: "Too many requests" }, headers: soon },
     { error: { status: 500 }, headers: soon },
-    { error: {} },
     { text: "Here." },
   ]);
   const { start } = await engineRuns(model);
-  const { events, last } = await (await start()).end();
-  expect(kinds(events)).toBe("rate-limit rate-limit rate-limit done");
-  expect(events[0]!.data).toMatchObject({ attempt: 1, message: "Ollama: Too many requests" });
-  expect(last).toMatchObject({ data: { result: { usageAccounting: { status: "complete", startedCalls: 1 } } } });
+  const run = await start();
+  const { partId } = await run.next("message.part");
+  connection.reject(new Error("The connection breaks."));
+  const { events, last, log } = await run.end();
+  expect(log).toBe("");
+  expect(kinds(events)).toBe("transcript.retract rate-limit rate-limit rate-limit done");
+  expect(events.find(({ kind }) => kind === "transcript.retract")!.data).toMatchObject({ partIds: [partId] });
+  expect(events.findLast(({ kind }) => kind === "rate-limit")!.data).toMatchObject({ attempt: 3 });
+  expect(last).toMatchObject({ data: { result: { usageAccounting: { startedCalls: 2, completedCalls: 1 } } } });
 });
 
 test("a request that the provider refuses ends the run with its reason", async () => {

@@ -106,7 +106,8 @@ class ApiTurn {
 
   async #runTools(): Promise<boolean> {
     const signal = AbortSignal.any([this.#signal, this.#newCut()]);
-    const ran = await runOpenCalls(this.#messages, { tools: this.#tools, emit: this.#turn.emit, signal });
+    const { seesImages } = this.#model;
+    const ran = await runOpenCalls(this.#messages, { tools: this.#tools, seesImages, emit: this.#turn.emit, signal });
     this.#signal.throwIfAborted();
     return ran;
   }
@@ -173,7 +174,7 @@ class ApiTurn {
   #end({ text, finishReason, providerReason, responseId, resolvedModel }: ModelAnswer, steps: number): TurnEnd {
     const { contextTokens, firstRequestTokens, total: usage, accounting: usageAccounting } = this.#usage;
     const result: RunResult = {
-      outcome: "done",
+      outcome: finishReason === "error" ? "error" : "done",
       stopReason: runResultSchema.shape.stopReason.safeParse(finishReason).data ?? "other",
       finalMessage: text,
       usage,

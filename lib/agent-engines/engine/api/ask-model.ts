@@ -45,7 +45,7 @@ export type ModelAnswer = {
 export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
   const { turn, model, usage, signal, cut } = question;
   const writer = new AnswerWriter(turn.emit);
-  const call = usage.begin();
+  let call = usage.begin();
   for (let failures = 1; ; failures++) {
     try {
       return await streamAnswer(question, writer, call);
@@ -60,7 +60,11 @@ export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
         usage.end(call, "failed");
         throw new Error(failureOf(error, model));
       }
-      writer.retract("The connection to the model broke, so it begins this answer again.");
+      if (writer.retract("The connection to the model broke, so it begins this answer again.")) {
+        // What was sent so far is paid for, but nobody told how much it was.
+        usage.end(call, "incomplete");
+        call = usage.begin();
+      }
       const retryAt = Math.round(Date.now() + delay);
       turn.emit({ kind: "rate-limit", data: { retryAt, attempt: failures, message: failureOf(error, model) } });
       await sleep(delay, AbortSignal.any([signal, cut]));

@@ -1,5 +1,6 @@
 import type { AssistantModelMessage, ModelMessage, ToolCallPart, ToolResultPart } from "ai";
 import type { ContextMessage } from "../../run-payload.ts";
+import { textOfOutcome } from "../call-tool.ts";
 import type { Turn } from "../driver.ts";
 import type { PromptImage } from "../prompt-image.ts";
 import type { ToolOutcome } from "../tool.ts";
@@ -33,17 +34,9 @@ export function userMessage({ text, images }: { text: string; images: PromptImag
   return { role: "user", content: [{ type: "text", text }, ...files] };
 }
 
-export function toolResult({ toolCallId, toolName }: ToolCallPart, { ok, content }: ToolOutcome): ToolResultPart {
-  const texts = content.flatMap((part) => (part.type === "text" ? part.text : []));
-  const result = { type: "tool-result" as const, toolCallId, toolName };
-  if (!ok) return { ...result, output: { type: "error-text", value: texts.join("\n") } };
-  if (texts.length === content.length) return { ...result, output: { type: "text", value: texts.join("\n") } };
-  const value = content.map((part) =>
-    part.type === "text"
-      ? part
-      : { type: "file" as const, mediaType: part.mediaType, data: { type: "data" as const, data: part.base64 } },
-  );
-  return { ...result, output: { type: "content", value } };
+export function toolResult({ toolCallId, toolName }: ToolCallPart, outcome: ToolOutcome): ToolResultPart {
+  const output = { type: outcome.ok ? ("text" as const) : ("error-text" as const), value: textOfOutcome(outcome) };
+  return { type: "tool-result", toolCallId, toolName, output };
 }
 
 /**

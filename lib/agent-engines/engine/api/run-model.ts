@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { z } from "zod";
 import { buildModel, type ModelClient } from "#lib/ai-models/build-model.ts";
+import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 import type { Log } from "#lib/log.ts";
 import { MARLOW_BASE_URL, marlowModelId } from "#shared/engines/marlow-model.ts";
 import { type ChatProvider, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
@@ -14,6 +15,7 @@ export type RunModel = {
   provider: ChatProvider;
   /** What the person calls its provider. */
   label: string;
+  seesImages: boolean;
   contextWindow: number | null;
   /** The tokens that the conversation may fill. */
   inputBudget: number | null;
@@ -26,7 +28,7 @@ const localServerSchema = z.object({ baseUrl: z.string() });
 export async function runModel(payload: RunPayload, environment: Environment, log: Log): Promise<RunModel> {
   const { modelRow, credential, input } = payload;
   if (!modelRow || !credential) throw new Error("This model is not ready.");
-  const { provider, contextWindow = null, metadata } = modelRow;
+  const { provider, modelId, contextWindow = null, metadata } = modelRow;
   const hasKey = credential.kind === "api-key";
   const budget = contextWindow && inputBudget(contextWindow);
   const longestAnswer = metadata.limit?.output;
@@ -40,6 +42,7 @@ export async function runModel(payload: RunPayload, environment: Environment, lo
     }),
     provider,
     label: hasKey ? PROVIDER_LABELS[provider] : credential.label,
+    seesImages: resolveVisionCapability(metadata, modelId),
     contextWindow,
     inputBudget: budget,
     // Its client asks for short answers from models that it does not know yet.

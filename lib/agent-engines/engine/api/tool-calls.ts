@@ -1,12 +1,17 @@
-import type { ModelMessage, ToolCallPart, ToolResultPart } from "ai";
+import type { ModelMessage, ToolCallPart } from "ai";
 import { type ToolName, toolNameSchema } from "#shared/events/tools.ts";
 import { failedCall, textOfOutcome } from "../call-tool.ts";
 import type { Turn } from "../driver.ts";
 import type { ToolOutcome } from "../tool.ts";
-import { openCalls, toolResult } from "./conversation.ts";
+import { openCalls, toolResult, userMessage } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
 
-type ToolCalls = { tools: ReadonlyMap<string, ModelTool>; emit: Turn["emit"]; signal: AbortSignal };
+type ToolCalls = {
+  tools: ReadonlyMap<string, ModelTool>;
+  seesImages: boolean;
+  emit: Turn["emit"];
+  signal: AbortSignal;
+};
 
 /**
  * Runs the tool calls that the model waits for: those that only read side by side, the others one after another.
@@ -14,8 +19,16 @@ type ToolCalls = { tools: ReadonlyMap<string, ModelTool>; emit: Turn["emit"]; si
  */
 export async function runOpenCalls(messages: ModelMessage[], run: ToolCalls): Promise<boolean> {
   const { calls, results } = openCalls(messages);
-  for (const group of groupCalls(calls, run.tools))
-    results.push(...(await Promise.all(group.map((call) => runCall(call, run)))));
+  for (const group of groupCalls(calls, run.tools)) {
+    const outcomes = await Promise.all(group.map((call) => runCall(call, run)));
+    for (const [index, outcome] of outcomes.entries()) {
+      results.push(toolResult(group[index]!, outcome));
+      // Most providers take only text as a tool's result.
+      const images = outcome.content.filter((part) => part.type === "image");
+      if (images.length > 0 && run.seesImages)
+        messages.push(userMessage({ text: `[What ${group[index]!.toolName} shows]`, images }));
+    }
+  }
   return calls.length > 0;
 }
 
@@ -31,19 +44,18 @@ function groupCalls(calls: ToolCallPart[], tools: ToolCalls["tools"]): ToolCallP
   return groups;
 }
 
-async function runCall(call: ToolCallPart, { tools, emit, signal }: ToolCalls): Promise<ToolResultPart> {
-  const { toolCallId: id, toolName, input } = call;
+async function runCall({ toolCallId: id, toolName, input }: ToolCallPart, run: ToolCalls): Promise<ToolOutcome> {
+  const { emit, signal } = run;
   const startedAt = Date.now();
   const args = typeof input === "object" && input !== null ? (input as Record<string, unknown>) : { input };
   emit({ kind: "tool.call", data: { id, ...eventName(toolName), args, startedAt } });
-  const tool = tools.get(toolName);
+  const tool = run.tools.get(toolName);
   let outcome: ToolOutcome;
   if (signal.aborted) outcome = failedCall(messageOf(signal.reason));
   else if (!tool) outcome = failedCall(`There is no tool ${toolName}.`);
   else outcome = await tool.call(input, { id, signal, emit });
-  const elapsedMs = Date.now() - startedAt;
-  emit({ kind: "tool.result", data: { id, elapsedMs, ...eventResult(outcome) } });
-  return toolResult(call, outcome);
+  emit({ kind: "tool.result", data: { id, elapsedMs: Date.now() - startedAt, ...eventResult(outcome) } });
+  return outcome;
 }
 
 /** How run events name a tool. */

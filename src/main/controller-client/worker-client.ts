@@ -6,8 +6,8 @@ import { hostEventMessage, isHostEventShape, isHostRequestShape } from "#ipc/hos
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { WorkerMessage } from "#ipc/worker-messages.ts";
 import { readyMessage, workerReply } from "#ipc/worker-messages.ts";
+import type { Log } from "#lib/log.ts";
 import type { Child, Port } from "#platform/types.ts";
-import type { Log } from "../identity/log.ts";
 import type { HostHandler } from "./host-answers.ts";
 import { HostAnswers } from "./host-answers.ts";
 import { PendingReplies } from "./pending-replies.ts";

@@ -1,4 +1,4 @@
-export type Log = (message: string, error?: unknown) => void;
+import type { Log } from "#lib/log.ts";
 
 /** Writes one line to standard error, with the error's own message when there is one. */
 export const log: Log = (message, error) => {

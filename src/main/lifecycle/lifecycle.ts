@@ -1,4 +1,4 @@
-import type { Log } from "../identity/log.ts";
+import type { Log } from "#lib/log.ts";
 import { inTime } from "./in-time.ts";
 
 /** What a close of the controller leaves running: nothing at a quit, the agents' work at an update. */

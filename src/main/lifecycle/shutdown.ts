@@ -1,5 +1,5 @@
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
-import type { Log } from "../identity/log.ts";
+import type { Log } from "#lib/log.ts";
 import { inTime } from "./in-time.ts";
 
 /** Pages that do not hand over what they store must not keep the application from quitting. */

@@ -1,6 +1,6 @@
+import type { Log } from "#lib/log.ts";
 import type { Platform } from "#platform/types.ts";
 import { parseThreadLink, THREAD_LINK_SCHEME, threadLinkRoute } from "#shared/links/thread-link.ts";
-import type { Log } from "../identity/log.ts";
 
 export type ThreadLinkRouter = {
   /** Opens a thread link in a window; false when the address is none. */

@@ -1,5 +1,5 @@
+import type { Log } from "#lib/log.ts";
 import { isRendererOrigin } from "#shared/links/app-origin.ts";
-import type { Log } from "../identity/log.ts";
 import type { SandboxedFrames } from "../side-windows/sandboxed-frames.ts";
 import { type ArtifactApi, serveArtifact } from "./artifacts.ts";
 import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attachments.ts";

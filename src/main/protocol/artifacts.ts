@@ -1,6 +1,6 @@
 import { isArtifactHttpPath, isArtifactWritePath } from "#ipc/artifacts.ts";
+import type { Log } from "#lib/log.ts";
 import { LOCAL_APP_ORIGIN } from "#shared/links/app-origin.ts";
-import type { Log } from "../identity/log.ts";
 import { methodNotAllowed, notFound } from "./plain-answers.ts";
 
 /** A request for the controller, which serves artifacts and keeps their reviews. */

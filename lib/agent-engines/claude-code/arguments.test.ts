@@ -17,11 +17,11 @@ test("a run has our tools and no others", () => {
 
 test("the highest effort brings Claude Code's own workflows", () => {
   const args = run({ effort: "ultracode", permissionPolicy: "allowlist", mcpServers: ["a"], replayUserMessages: true });
-  const valueOf = (name: string) => args[args.indexOf(name) + 1];
+  const argumentOf = (name: string) => args[args.indexOf(name) + 1];
   expect(args).toContain("--replay-user-messages");
-  expect(valueOf("--input-format")).toBe("stream-json");
-  expect(valueOf("--allowedTools")).toBe("mcp__a__*,Workflow,TaskOutput,TaskStop");
-  expect(valueOf("--settings")).toBe('{"enableWorkflows":true,"ultracode":true,"workflowSizeGuideline":"small"}');
+  expect(argumentOf("--input-format")).toBe("stream-json");
+  expect(argumentOf("--allowedTools")).toBe("mcp__a__*,Workflow,TaskOutput,TaskStop");
+  expect(argumentOf("--settings")).toBe('{"enableWorkflows":true,"ultracode":true,"workflowSizeGuideline":"small"}');
 });
 
 test.each([

@@ -23,12 +23,15 @@ export type ClaudeCodeRun = {
   streamJsonInput?: boolean;
   replayUserMessages?: boolean;
   session?: ClaudeCodeSession | undefined;
+  /** Gives the model Claude Code's own search of the web. */
+  webSearch?: boolean;
 };
 
 /** Starts Claude Code for a run, without any of the person's own settings, tools and instructions. */
 export function buildClaudeCodeArgs(run: ClaudeCodeRun): string[] {
   const { model, effort, session } = run;
   const isUltracode = effort === ULTRACODE;
+  const ownTools = [...(isUltracode ? WORKFLOW_TOOLS : []), ...(run.webSearch ? ["WebSearch"] : [])];
   return [
     "-p",
     ...["--model", model],
@@ -38,10 +41,10 @@ export function buildClaudeCodeArgs(run: ClaudeCodeRun): string[] {
       : []),
     ...["--output-format", "stream-json", "--verbose", "--include-partial-messages"],
     ...["--append-system-prompt-file", run.promptFile],
-    ...["--tools", isUltracode ? WORKFLOW_TOOLS.join(",") : ""],
+    ...["--tools", ownTools.join(",")],
     ...(isUltracode ? ["--forward-subagent-text", "--settings", ULTRACODE_SETTINGS] : []),
     ...["--setting-sources", "", "--disable-slash-commands", "--strict-mcp-config", "--mcp-config", run.mcpFile],
-    ...permissionArgs(run, isUltracode),
+    ...permissionArgs(run, ownTools),
     ...(session ? sessionArgs(session) : ["--no-session-persistence"]),
   ];
 }
@@ -52,9 +55,9 @@ const ULTRACODE_SETTINGS = JSON.stringify({
   workflowSizeGuideline: "small",
 });
 
-function permissionArgs({ permissionPolicy, mcpServers = [] }: ClaudeCodeRun, isUltracode: boolean): string[] {
+function permissionArgs({ permissionPolicy, mcpServers = [] }: ClaudeCodeRun, ownTools: string[]): string[] {
   if (permissionPolicy !== "allowlist") return ["--permission-mode", "bypassPermissions"];
-  const allowed = [...mcpServers.map((name) => `mcp__${name}__*`), ...(isUltracode ? WORKFLOW_TOOLS : [])];
+  const allowed = [...mcpServers.map((name) => `mcp__${name}__*`), ...ownTools];
   return ["--permission-mode", "dontAsk", ...(allowed.length > 0 ? ["--allowedTools", allowed.join(",")] : [])];
 }
 

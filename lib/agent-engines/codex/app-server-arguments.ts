@@ -32,12 +32,17 @@ const SETTINGS = [
   "include_permissions_instructions=false",
 ];
 
-/** Starts the App Server for a turn in which the model has no tools but those that we offer. */
-export function buildCodexAppServerArgs(): string[] {
+/**
+ * Starts the App Server for a turn in which the model has no tools but those that we offer. `webSearch` adds Codex's
+ * own search of the web.
+ */
+export function buildCodexAppServerArgs({ webSearch = false } = {}): string[] {
+  // The last word on a setting counts.
+  const settings = webSearch ? [...SETTINGS, 'web_search="live"'] : SETTINGS;
   return [
     "app-server",
     "--stdio",
     ...DISABLED_FEATURES.flatMap((feature) => ["--disable", feature]),
-    ...SETTINGS.flatMap((setting) => ["-c", setting]),
+    ...settings.flatMap((setting) => ["-c", setting]),
   ];
 }

@@ -13,7 +13,7 @@ import { CliOneShotError, effortFor, haveTurn, type OneShotAnswer, type OneShotT
 
 const EFFORTS = ["low", "medium", "high", "xhigh", "max"];
 
-/** Asks Claude Code for one answer, without any tools. */
+/** Asks Claude Code for one answer. */
 export function runClaudeCodeTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
   return haveTurn(turn, "claude-code", async (folder, watchdog) => {
     const promptFile = join(folder, "system-prompt.txt");
@@ -31,6 +31,7 @@ export function runClaudeCodeTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
         // There is nothing to ask for, and root may not use the other policy.
         permissionPolicy: "allowlist",
         streamJsonInput: true,
+        webSearch: turn.webSearch ?? false,
       }),
       cwd: homedir(),
       // What it puts down goes with the folder.

@@ -11,14 +11,14 @@ import { fieldsOf, textOf } from "../loose-json.ts";
 import type { Watchdog } from "../watchdog.ts";
 import { CliOneShotError, effortFor, haveTurn, type OneShotAnswer, type OneShotTurn } from "./one-shot-turn.ts";
 
-/** Asks Codex for one answer, without any tools. */
+/** Asks Codex for one answer. */
 export function runCodexTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
   return haveTurn(turn, "codex", async (folder, watchdog) => {
     const env = turn.env ?? process.env;
     const home = await prepareIsolatedCodexHome(folder, env);
     const agent = startAgentProcess({
       binary: turn.binary,
-      args: buildCodexAppServerArgs(),
+      args: buildCodexAppServerArgs(turn),
       cwd: folder,
       env: buildCodexEnvironment(turn.binary, env, home),
       signal: watchdog.signal,

@@ -13,6 +13,8 @@ export type OneShotTurn = {
   input: string;
   /** What `resolveReasoning` gives. */
   reasoning?: object | undefined;
+  /** Lets the model search the web, with the agent's own tool. Of Codex's models only gpt-5.5 has it for sure. */
+  webSearch?: boolean;
   signal?: AbortSignal | undefined;
   limits: { silenceMs: number; maxWallMs: number };
   /** Names the caller's job in a word. */

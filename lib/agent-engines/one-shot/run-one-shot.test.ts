@@ -13,7 +13,7 @@ type Agent = keyof typeof MODELS;
 const BOTH: Agent[] = ["codex", "claude-code"];
 
 /** Asks the real agent, whose model answers from the script. */
-async function ask(cliEngine: Agent, steps: ModelStep[], signal?: AbortSignal) {
+async function ask(cliEngine: Agent, steps: ModelStep[], more: { signal?: AbortSignal; webSearch?: boolean } = {}) {
   const server = await modelServer(steps);
   const agents = await realAgents(server.url);
   const label = `ask-${crypto.randomUUID().slice(0, 8)}`;
@@ -25,7 +25,7 @@ async function ask(cliEngine: Agent, steps: ModelStep[], signal?: AbortSignal) {
     systemPrompt: "Answer in one word.",
     input: "Which colour has the sky?",
     reasoning: { providerOptions: { [cliEngine]: { effort: "low" } } },
-    signal,
+    ...more,
     limits: { silenceMs: 40_000, maxWallMs: 40_000 },
     label,
     stopMessage: (reason) => `stopped by ${reason}`,
@@ -63,12 +63,32 @@ describeWith("Codex and Claude Code", "a one-shot turn", () => {
 
   test.for(BOTH)("of %s ends with its caller, and leaves nothing behind", async (agent) => {
     const caller = new AbortController();
-    const { server, settled, leftFolders } = await ask(agent, [{ until: new Promise(() => {}) }], caller.signal);
+    const { signal } = caller;
+    const { server, settled, leftFolders } = await ask(agent, [{ until: new Promise(() => {}) }], { signal });
     await vi.waitFor(() => expect(server.prompts).toHaveLength(1));
     caller.abort();
 
     expect(await settled).toMatchObject({ error: { message: "stopped by parent" } });
     expect(leftFolders()).toEqual([]);
+  });
+
+  test("of Codex can search the web", async () => {
+    const { server, settled } = await ask("codex", [{ text: "Blue" }], { webSearch: true });
+    expect(await settled).toMatchObject({ value: { text: "Blue" } });
+    expect(server.prompts[0]!.body.tools).toContainEqual(expect.objectContaining({ type: "web_search" }));
+  });
+
+  test("of Claude Code can search the web", async () => {
+    const { settled } = await ask(
+      "claude-code",
+      [
+        { tools: [{ tool: "WebSearch", input: { query: "sky" } }] },
+        { text: "It is blue: example.com" },
+        { text: "Blue" },
+      ],
+      { webSearch: true },
+    );
+    expect(await settled).toMatchObject({ value: { text: "Blue" } });
   });
 
   test("of Claude Code does not try a refused sign-in again", async () => {

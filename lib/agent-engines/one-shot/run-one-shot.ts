@@ -2,7 +2,7 @@ import { runClaudeCodeTurn } from "./claude-code-turn.ts";
 import { runCodexTurn } from "./codex-turn.ts";
 import type { OneShotAnswer, OneShotTurn } from "./one-shot-turn.ts";
 
-/** Asks a signed-in agent for one answer to a text. It has no tools, and a fixed time. */
+/** Asks a signed-in agent for one answer to a text. It has a fixed time, and no tools but a search if asked for. */
 export const runCliOneShotTurn = ({
   cliEngine,
   ...turn

@@ -1,4 +1,5 @@
 import { spawnSync } from "node:child_process";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
@@ -196,6 +197,35 @@ test("the tools of the run's MCP servers are the model's as well", async () => {
   const { events } = await (await start({ input: { mcp: { api: { servers, names: [] } } } })).end();
   expect(events.find(({ kind }) => kind === "tool.call")!.data).toMatchObject({ originalName: "thread__greet" });
   expect(events.find(({ kind }) => kind === "tool.result")!.data).toMatchObject({ result: "Hello Ada, from here." });
+});
+
+test("what was sent with a prompt stands in it or lies in the workspace, hidden from the person's Git", async () => {
+  const file = (filename: string, mediaType: string, content: string) => {
+    const url = `data:${mediaType};base64,${Buffer.from(content).toString("base64")}`;
+    return { filename, mediaType, byteSize: content.length, url };
+  };
+  const log = "line\n".repeat(10_000);
+  const attachments = [
+    file("a.md", "text/markdown", "# Small"),
+    file("b.log", "text/plain", log),
+    file("c.png", "image/png", "png"),
+  ];
+  const model = await modelServer([{ text: "Seen." }]);
+  const { folder, start } = await engineRuns(model);
+  const metadata = { capabilities: { input: { image: true } } };
+  const modelRow = { provider: "custom-openai" as const, modelId: "scripted", metadata };
+  const run = await start({ payload: { modelRow }, input: { attachments } });
+  await run.end();
+  const [text, image] = model.prompts[0]!.body.messages[1].content;
+  const inputs = `.tarn/run-inputs/${run.runId}/attachments`;
+  expect(text.text).toContain("# Small");
+  expect(text.text).not.toContain(log);
+  expect(text.text).toMatch(
+    new RegExp(`^<run-input-files>\\n- ${inputs}/02-b.log .*\\n- ${inputs}/03-c.png .*\\n</run-input-files>`),
+  );
+  expect(image.image_url.url).toBe(attachments[2]!.url);
+  expect(await readFile(join(folder, inputs, "02-b.log"), "utf8")).toBe(log);
+  expect(await readFile(join(folder, ".tarn/run-inputs/.gitignore"), "utf8")).toBe("*\n");
 });
 
 test("a payload that ends in the middle ends the run with the reason", async () => {

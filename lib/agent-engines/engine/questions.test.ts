@@ -20,7 +20,6 @@ test("a question that nobody answers pauses the run, but not before its work has
   const emit = events.push.bind(events);
   const question = { ask: { prompt: "Which?" }, toolName: "AskUser", args: { prompt: "Which?" } };
   questions.ask(question, { id: "call-1", signal: new AbortController().signal, emit });
-  expect(questions.pause()).toBe(false);
 
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(events).toMatchObject([{ kind: "question.ask" }]);

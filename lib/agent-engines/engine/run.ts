@@ -55,8 +55,7 @@ export class Run {
     const { payload, environment, frames, log } = this.#options;
     const { signal } = this.#stop;
     try {
-      const driver = await driverOf(payload, environment, log);
-      const turn = await this.#turn();
+      const [driver, turn] = await Promise.all([driverOf(payload, environment, log), this.#turn()]);
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
       const folded = await foldHistory(turn.history, { driver, turn, signal });

@@ -3,13 +3,13 @@ import { mkdir, readdir, readFile, stat, symlink, writeFile } from "node:fs/prom
 import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { AttachmentRefused } from "#lib/attachments/attachment-input.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
+import { DOCX_MEDIA_TYPE } from "#lib/attachments/docx-text.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { zipOf } from "#test/zip.ts";
-import { AttachmentRefused } from "./attachment-input.ts";
 import { insertAttachmentRows, RunAttachments } from "./attachments.ts";
-import { base64DataUrl } from "./base64-data-url.ts";
-import { DOCX_MEDIA_TYPE } from "./docx-text.ts";
 
 const COUNT = "At most 5 attachments, each with a file name, a media type and a data URL.";
 

@@ -3,18 +3,22 @@ import { readdirSync, readFileSync } from "node:fs";
 import { readdir, readFile, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { SQLInputValue } from "node:sqlite";
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
+import type { NormalizedAttachment } from "#lib/attachments/attachment-input.ts";
+import {
+  AttachmentRefused,
+  normalizeRunAttachment,
+  RunAttachmentsInputSchema,
+} from "#lib/attachments/attachment-input.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
+import { materializeAttachmentForModel } from "#lib/attachments/model-attachment.ts";
+import { preprocessImageForModel } from "#lib/attachments/model-image.ts";
 import type { Log } from "#lib/log.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../workspace/paths.ts";
-import type { NormalizedAttachment } from "./attachment-input.ts";
-import { AttachmentRefused, normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
-import { base64DataUrl } from "./base64-data-url.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
-import type { ModelAttachment } from "./docx-text.ts";
-import { materializeAttachmentForModel } from "./docx-text.ts";
-import { preprocessImageForModel } from "./model-image.ts";
 import type { InsertAttachmentRows, StagedAttachment } from "./runs/staged-attachment.ts";
 
 const ATTACHMENTS_DIRNAME = "attachments";

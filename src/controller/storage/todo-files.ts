@@ -1,8 +1,8 @@
+import type { NormalizedAttachment } from "#lib/attachments/attachment-input.ts";
+import { normalizeRunAttachment, RunAttachmentsInputSchema } from "#lib/attachments/attachment-input.ts";
+import { preprocessImageForModel } from "#lib/attachments/model-image.ts";
 import type { Log } from "#lib/log.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
-import type { NormalizedAttachment } from "./attachment-input.ts";
-import { normalizeRunAttachment, RunAttachmentsInputSchema } from "./attachment-input.ts";
-import { preprocessImageForModel } from "./model-image.ts";
 import { TodoRefused } from "./todo-refused.ts";
 
 export type TodoFile = Pick<NormalizedAttachment, "filename" | "mediaType" | "content">;

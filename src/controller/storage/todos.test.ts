@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import sharp from "sharp";
 import { expect, test } from "vitest";
 import { todos as operations } from "#ipc/todos.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
 import { temporaryThreads } from "#test/threads.ts";
-import { base64DataUrl } from "./base64-data-url.ts";
 import { LocalTodos } from "./todos.ts";
 
 async function projectTodos() {

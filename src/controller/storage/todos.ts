@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { TodoItem, TodoScope } from "#ipc/todos.ts";
 import { TODO_TEXT_MAX } from "#ipc/todos.ts";
+import { base64DataUrl } from "#lib/attachments/base64-data-url.ts";
 import type { Log } from "#lib/log.ts";
 import type { AttachmentContent } from "#shared/product/prompt-attachments.ts";
-import { base64DataUrl } from "./base64-data-url.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import { preparedTodoFiles } from "./todo-files.ts";

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { zipOf } from "#test/zip.ts";
 import { base64DataUrl } from "./base64-data-url.ts";
-import { DOCX_MEDIA_TYPE, documentXmlToText, materializeAttachmentForModel } from "./docx-text.ts";
+import { DOCX_MEDIA_TYPE, documentXmlToText } from "./docx-text.ts";
+import { materializeAttachmentForModel } from "./model-attachment.ts";
 
 const PLACEHOLDER = '[Could not extract text from Word document "Plan.docx".]';
 

@@ -1,26 +1,13 @@
 import { text } from "node:stream/consumers";
 import { fromBufferPromise } from "yauzl";
-import type { Log } from "#lib/log.ts";
-import { base64DataUrl, parseBase64DataUrl } from "./base64-data-url.ts";
+import type { Log } from "../log.ts";
+import { parseBase64DataUrl } from "./base64-data-url.ts";
 
 export const DOCX_MEDIA_TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml.document";
 
 const DOCUMENT_ENTRY = "word/document.xml";
 /** A file of a few megabytes can unpack to gigabytes. A book of a thousand pages stays below this. */
 const MAX_DOCUMENT_BYTES = 32 * 1_024 * 1_024;
-
-/** A file as an engine gets it. */
-export type ModelAttachment = { filename: string; mediaType: string; byteSize: number; url: string };
-
-/** Turns a Word document, which models can't read, into its text. Every other file stays as it is. */
-export async function materializeAttachmentForModel(attachment: ModelAttachment, log: Log): Promise<ModelAttachment> {
-  const { filename, mediaType, url } = attachment;
-  if (!isDocxMediaType(mediaType)) return attachment;
-  const body = Buffer.from(
-    (await extractDocxText(url, log)) ?? `[Could not extract text from Word document "${filename}".]`,
-  );
-  return { filename, mediaType: "text/plain", byteSize: body.length, url: base64DataUrl("text/plain", body) };
-}
 
 export function isDocxMediaType(mediaType: string): boolean {
   return mediaType.toLowerCase().split(";")[0]!.trim() === DOCX_MEDIA_TYPE;

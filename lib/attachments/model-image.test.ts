@@ -1,5 +1,7 @@
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { base64DataUrl, parseBase64DataUrl } from "./base64-data-url.ts";
+import { materializeAttachmentForModel } from "./model-attachment.ts";
 import { preprocessImageForModel } from "./model-image.ts";
 
 const drawn = (width: number, height: number, background = "#b33") =>
@@ -44,4 +46,19 @@ test("what is no picture, no still one or not readable stays as it was sent", as
   expect(await prepared(Buffer.from("<svg/>"), "image/svg+xml")).toEqual({ kept: "image/svg+xml", logged: 0 });
   expect(await prepared(Buffer.from("text"), "text/plain")).toEqual({ kept: "text/plain", logged: 0 });
   expect(await prepared(Buffer.from("no picture"), "image/png")).toEqual({ kept: "image/png", logged: 1 });
+});
+
+test("a scan of several pages is kept whole, and a model sees its first page", async () => {
+  const page = (color: string) => drawn(2_000, 1_000, color).png().toBuffer();
+  const scan = await sharp(await Promise.all(["#b33", "#33b"].map(page)), { join: { animated: true } })
+    .tiff()
+    .toBuffer();
+  expect(await prepared(scan, "image/tiff")).toEqual({ kept: "image/tiff", logged: 0 });
+
+  const file = { filename: "contract.tiff", mediaType: "image/tiff", byteSize: scan.length };
+  const seen = await materializeAttachmentForModel({ ...file, url: base64DataUrl("image/tiff", scan) }, () => {});
+  const content = Buffer.from(parseBase64DataUrl(seen.url)!.payload, "base64");
+  expect(seen).toMatchObject({ filename: "contract.tiff", mediaType: "image/png", byteSize: content.length });
+  expect(await sharp(content).metadata()).toMatchObject({ format: "png", width: 1_536, height: 768 });
+  expect([...(await sharp(content).raw().toBuffer()).subarray(0, 3)]).toEqual([0xbb, 0x33, 0x33]);
 });

@@ -1,5 +1,6 @@
 import { CONTROLLER_CLOSE_MS } from "#ipc/quit-budget.ts";
 import type { Log } from "#lib/log.ts";
+import { inTime } from "#shared/waiting.ts";
 
 export const COPY_INTERRUPTED =
   "Tarnwick closed while copying the folder. The source was not changed; it will be copied again.";
@@ -99,16 +100,12 @@ export class Admission {
     return { failures };
   }
 
-  async #closeInTime({ name, close }: Closer): Promise<void> {
+  #closeInTime({ name, close }: Closer): Promise<unknown> {
     const limit = this.#options.closeTimeoutMs ?? CONTROLLER_CLOSE_MS;
-    const late = Promise.withResolvers<never>();
-    const timer = setTimeout(() => late.reject(new Error(`${name} did not close within ${limit} ms.`)), limit);
-    timer.unref();
-    try {
-      await Promise.race([close(), late.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    const closed = (async () => close())();
+    return inTime(closed, limit, () => {
+      throw new Error(`${name} did not close within ${limit} ms.`);
+    });
   }
 
   async #drain(): Promise<void> {

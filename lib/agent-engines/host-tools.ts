@@ -11,8 +11,13 @@ export type HostToolAvailability = { symbolSearch: boolean; structuralEdit: bool
 export async function hostSharedToolAvailability(env: SourceEnvironment): Promise<HostToolAvailability> {
   return {
     symbolSearch: hostTreeSitterWasmDir(env) !== null,
-    structuralEdit: (await hostAstGrepBinary(env["PATH"] ?? "")) !== null,
+    structuralEdit: (await hostAstGrepBinary(`${env["PATH"] ?? ""}:${toolProgramsDir(env) ?? ""}`)) !== null,
   };
+}
+
+/** The folder of the programs that come with the engine, for machines that lack them. */
+export function toolProgramsDir({ TARN_NODE_ENGINE_MCP_DIR: engineDir }: SourceEnvironment): string | null {
+  return engineDir ? join(engineDir, "bin") : null;
 }
 
 /** The folder of the parsers that index symbols: a named one, the engine's, or the one beside this program. */

@@ -9,6 +9,7 @@ export type RunToolOptions = {
   sandbox: boolean;
   /** What the run can have on this machine, when it works in the person's own folder. */
   host?: HostToolAvailability | undefined;
+  toolSurface?: string | undefined;
 };
 
 /** The workspace tools of a run. The prompt names the same ones that the engine offers, since both ask here. */
@@ -16,9 +17,9 @@ export function localRunToolNames(
   family: "api" | "codex" | "claude-code",
   mode: RunMode,
   modeSource: string,
-  { askUser, sandbox, host }: RunToolOptions,
+  { askUser, sandbox, host, toolSurface }: RunToolOptions,
 ): string[] {
-  const readOnlyShell = offersReadOnlyShell({ mode, modeSource });
+  const readOnlyShell = offersReadOnlyShell({ mode, modeSource, toolSurface });
   const implementing = mode === "implementing";
   if (family !== "api") {
     const toolMode = implementing ? "implementing" : "asking";

@@ -1,16 +1,20 @@
+import type { Readable } from "node:stream";
+
 export type CommandOptions = {
   /** Relative to the place's folder, or absolute within the place. */
   cwd?: string;
   timeoutMs?: number;
   signal?: AbortSignal;
-  stdin?: string | Uint8Array;
+  /** A stream is for a program that is spoken with. */
+  stdin?: string | Uint8Array | Readable;
   /** The command may change nothing outside fresh scratch space, and reaches no network. */
   readOnly?: boolean;
+  /** Hears the output as it comes, which may be endless. What the command gives at its end then holds none of it. */
   onOutput?(chunk: string, stream: "stdout" | "stderr"): void;
 };
 
 export type CommandEnd = {
-  /** Null when a signal ended it. */
+  /** Null when it was late or cancelled. */
   exitCode: number | null;
   stdout: Uint8Array;
   stderr: Uint8Array;
@@ -26,7 +30,7 @@ export interface Place {
   readonly folder: string;
   /** Where the agent starts. */
   readonly startFolder: string;
-  /** Runs a shell command. A late or cancelled one ends with everything that it started. */
+  /** Runs a shell command. Everything that it started ends with it, also when it is late or cancelled. */
   run(command: string, options?: CommandOptions): Promise<CommandEnd>;
   /** Fails with a readable sentence when there is no such file. */
   read(path: string): Promise<Uint8Array>;

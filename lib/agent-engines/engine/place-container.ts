@@ -1,0 +1,191 @@
+import type { ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { resolve } from "node:path/posix";
+import type { Environment } from "../account-environment.ts";
+import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
+import { runProcess } from "./place-process.ts";
+import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
+
+const WORKSPACE = "/workspace";
+/** Of what takes a moment, unless the engine of the containers hangs. */
+const SHORT_TIMEOUT_MS = 60_000;
+
+/**
+ * Runs the command of the second argument in the folder of the first one. Docker starts this shell in a session of its
+ * own, and what the command left running in it ends with it.
+ */
+const RUN_SCRIPT = `cd "$1" || exit 126
+if command -v bash >/dev/null; then bash -lc "$2"; else sh -lc "$2"; fi
+code=$?
+for stat in /proc/[0-9]*/stat; do
+  read -r line <"$stat" || continue
+  pid=\${line%% *}
+  set -- \${line##*) }
+  [ "$4" != $$ ] || [ "$pid" = $$ ] || kill -KILL "$pid"
+done 2>/dev/null
+exit $code`;
+
+/** Ends the shell that was given the name that comes in, its session, and all that was started from there. */
+const STOP_SCRIPT = `leader=$(grep -lF -f - /proc/[0-9]*/cmdline 2>/dev/null | head -n 1)
+leader=\${leader#/proc/}
+[ -n "$leader" ] || exit 0
+found=" \${leader%/cmdline} "
+before=
+until [ "$found" = "$before" ]; do
+  before=$found
+  for stat in /proc/[0-9]*/stat; do
+    read -r line <"$stat" || continue
+    pid=\${line%% *}
+    set -- \${line##*) }
+    case $found in *" $pid "*) ;; *" $2 "* | *" $4 "*) found="$found$pid " ;; esac
+  done
+done 2>/dev/null
+kill -KILL $found`;
+
+/** How the scripts below tell what is wrong with a path. */
+const REFUSED: Record<number, (path: string) => string> = {
+  40: refusals.outside,
+  41: refusals.missing,
+  42: refusals.folder,
+  43: refusals.noFile,
+  44: refusals.tooLarge,
+  45: refusals.gitData,
+};
+
+const FIND = `path=$(readlink -m -- "$1")
+case "$path/" in ${WORKSPACE}/*) ;; *) exit 40 ;; esac`;
+const FIND_FILE = `${FIND}
+[ ! -d "$path" ] || exit 42`;
+const FIND_CHANGEABLE = `${FIND_FILE}
+[ ! -e "$path" ] || [ -f "$path" ] || exit 43
+case "$path/" in */.git/*) exit 45 ;; esac`;
+
+const SCRIPTS = {
+  resolve: `${FIND}
+printf %s "$path"`,
+  stat: `${FIND}
+[ -e "$path" ] || exit 41
+[ -f "$path" ] || [ -d "$path" ] || exit 43
+stat -c '%f %s %Y' -- "$path"`,
+  read: `${FIND_FILE}
+[ -e "$path" ] || exit 41
+[ -f "$path" ] || exit 43
+[ "$(stat -c %s -- "$path")" -le ${MOST_FILE_BYTES} ] || exit 44
+cat <"$path"`,
+  write: `${FIND_CHANGEABLE}
+set -- "$path" "$2" "$3"
+${WRITE_SCRIPT}`,
+  remove: `${FIND_CHANGEABLE}
+[ -e "$path" ] || exit 41
+rm -f -- "$path"`,
+};
+
+export type ContainerPlaceOptions = {
+  container: string;
+  /** Of the Docker program. The commands get that of the container. */
+  environment: Environment;
+};
+
+/** The thread's container with its copy of the person's folder. */
+export class ContainerPlace implements Place {
+  readonly kind = "container";
+  readonly folder = WORKSPACE;
+  readonly startFolder = WORKSPACE;
+  readonly #container: string;
+  readonly #environment: Environment;
+  #snapshot: Promise<string> | undefined;
+
+  constructor({ container, environment }: ContainerPlaceOptions) {
+    this.#container = container;
+    this.#environment = environment;
+  }
+
+  async run(command: string, { cwd = WORKSPACE, readOnly, ...options }: CommandOptions = {}): Promise<CommandEnd> {
+    const name = `tarn-command-${randomUUID()}`;
+    const folder = resolve(WORKSPACE, cwd);
+    const script = ["-c", RUN_SCRIPT, name, folder, command];
+    if (!readOnly) {
+      const stop = () => this.#docker(["exec", "-i", this.#container, "sh", "-c", STOP_SCRIPT], { stdin: name });
+      return this.#docker(["exec", "-i", this.#container, "sh", ...script], options, stop);
+    }
+    this.#snapshot ??= this.#findImage();
+    const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
+    const run = ["run", "--rm", "--init", "-i", "--name", name, ...closed, "--entrypoint", "sh"];
+    const stop = () => this.#docker(["rm", "-f", name]);
+    return this.#docker([...run, await this.#snapshot, ...script], options, stop);
+  }
+
+  async read(path: string): Promise<Uint8Array> {
+    return this.#file("read", path);
+  }
+
+  async write(path: string, content: Uint8Array | string): Promise<void> {
+    const bytes = Buffer.from(content as string);
+    await this.#file("write", path, [randomUUID(), `${bytes.length}`], bytes);
+  }
+
+  async remove(path: string): Promise<void> {
+    await this.#file("remove", path);
+  }
+
+  async stat(path: string): Promise<PlaceFile | null> {
+    const end = await this.#script("stat", path);
+    if (end.exitCode === 41) return null;
+    const [mode, size, modified] = textOf(this.#checked(end, path)).split(" ");
+    const bits = Number.parseInt(mode!, 16);
+    const isFolder = (bits & 0o170000) === 0o040000;
+    return { kind: isFolder ? "folder" : "file", size: Number(size), mode: bits, modifiedMs: Number(modified) * 1_000 };
+  }
+
+  async resolve(path: string): Promise<string> {
+    return textOf(await this.#file("resolve", path));
+  }
+
+  async #file(
+    script: keyof typeof SCRIPTS,
+    path: string,
+    args: string[] = [],
+    stdin?: Uint8Array,
+  ): Promise<Uint8Array> {
+    return this.#checked(await this.#script(script, path, args, stdin), path);
+  }
+
+  #script(
+    script: keyof typeof SCRIPTS,
+    path: string,
+    args: string[] = [],
+    stdin: Uint8Array = new Uint8Array(),
+  ): Promise<CommandEnd> {
+    const command = ["sh", "-c", SCRIPTS[script], "sh", resolve(WORKSPACE, path), ...args];
+    return this.#docker(["exec", "-i", this.#container, ...command], { stdin });
+  }
+
+  #checked({ exitCode, stdout, stderr }: CommandEnd, path: string): Uint8Array {
+    if (exitCode === 0) return stdout;
+    throw new Error(REFUSED[exitCode!]?.(path) ?? refusals.failed(path, textOf(stderr).trim()));
+  }
+
+  /** The image that the container was made from, for others that see the workspace as it is now. */
+  async #findImage(): Promise<string> {
+    const format = "{{.Image}}{{range .Mounts}}\n{{.Destination}}{{end}}";
+    const { stdout } = await this.#docker(["inspect", "-f", format, this.#container]);
+    const [image, ...mounts] = textOf(stdout).trim().split("\n");
+    if (!image || !mounts.includes(WORKSPACE)) throw new Error(refusals.noShell);
+    return image;
+  }
+
+  #docker(args: string[], options: CommandOptions = {}, stopRemote?: () => Promise<unknown>): Promise<CommandEnd> {
+    const stop = async (child: ChildProcess) => {
+      if (child.exitCode !== null || child.signalCode !== null) return;
+      // Docker's own program ends without what it started.
+      await stopRemote?.();
+      child.kill("SIGKILL");
+    };
+    const limit = stopRemote ? {} : { timeoutMs: SHORT_TIMEOUT_MS };
+    return runProcess({ program: "docker", args, env: this.#environment, stop }, { ...limit, ...options });
+  }
+}
+
+function textOf(bytes: Uint8Array): string {
+  return Buffer.from(bytes).toString();
+}

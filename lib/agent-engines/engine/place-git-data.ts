@@ -1,0 +1,93 @@
+import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+
+/** What a folder's Git repositories keep: commands may work with it, but not say in it which programs Git starts. */
+export type GitData = {
+  /** Commands write here, and no other folder takes its place. */
+  written: string[];
+  readOnly: string[];
+};
+
+/** Repositories lie near the top. A search through all of a large project would delay its first command. */
+const MOST_LEVELS = 4;
+const MOST_FOLDERS = 2_000;
+
+/** Finds the Git data of the repositories in a folder, and of the one that it belongs to. */
+export async function gitDataOf(folder: string): Promise<GitData> {
+  const data: GitData = { written: [], readOnly: [] };
+  const own = await enclosingEntry(folder);
+  if (own) await addRepository(data, own, true);
+  let level = [folder];
+  let count = 0;
+  for (let depth = 0; depth < MOST_LEVELS && count < MOST_FOLDERS; depth++) {
+    const entries = await Promise.all(level.map(foldersIn));
+    count += entries.reduce((sum, { length }) => sum + length, 0);
+    const below = entries.flat();
+    for (const path of below) {
+      const entry = join(path, ".git");
+      if (await kindOf(entry)) await addRepository(data, entry, false);
+    }
+    level = below;
+  }
+  return data;
+}
+
+async function foldersIn(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules")
+    .map(({ name }) => join(folder, name));
+}
+
+/** The Git entry of the folder itself, or of the nearest one above it. */
+async function enclosingEntry(folder: string): Promise<string | null> {
+  for (let current = folder; ; current = dirname(current)) {
+    const entry = join(current, ".git");
+    if (await kindOf(entry)) return entry;
+    if (current === dirname(current)) return null;
+  }
+}
+
+async function addRepository(data: GitData, entry: string, isOwn: boolean): Promise<void> {
+  if ((await kindOf(entry)) === "folder") return addFolder(data, entry);
+  // It names the folder with the data, and could be made to name another.
+  data.readOnly.push(entry);
+  const folder = isOwn && (await linkedFolder(entry));
+  if (!folder) return;
+  data.written.push(folder);
+  const common = await readFile(join(folder, "commondir"), "utf8").catch(() => ".");
+  await addFolder(data, resolve(folder, common.trim()));
+}
+
+async function addFolder(data: GitData, folder: string): Promise<void> {
+  const hooks = join(folder, "hooks");
+  await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
+  data.written.push(folder);
+  const settings = [join(folder, "config"), join(folder, "config.worktree"), hooks];
+  for (const path of settings) if (await kindOf(path)) data.readOnly.push(path);
+  const modules = await readdir(join(folder, "modules"), { recursive: true, withFileTypes: true }).catch(() => []);
+  for (const { name, parentPath } of modules)
+    if (name === "config" || (name === "hooks" && (await kindOf(join(parentPath, "HEAD")))))
+      data.readOnly.push(join(parentPath, name));
+}
+
+/** The data of a linked work tree. It counts only when it names the work tree in turn, which nobody else can write. */
+async function linkedFolder(entry: string): Promise<string | null> {
+  try {
+    const [, target] = /^gitdir: (.+)$/m.exec(await readFile(entry, "utf8")) ?? [];
+    if (!target) return null;
+    const folder = await realpath(resolve(dirname(entry), target));
+    const back = (await readFile(join(folder, "gitdir"), "utf8")).trim();
+    return (await realpath(resolve(folder, back))) === (await realpath(entry)) ? folder : null;
+  } catch {
+    return null;
+  }
+}
+
+async function kindOf(path: string): Promise<"file" | "folder" | null> {
+  try {
+    return (await stat(path)).isDirectory() ? "folder" : "file";
+  } catch {
+    return null;
+  }
+}

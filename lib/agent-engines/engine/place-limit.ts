@@ -1,0 +1,124 @@
+import { execFile } from "node:child_process";
+import { mkdir, realpath } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+import type { GitData } from "./place-git-data.ts";
+
+/** The system's program that keeps a command from writing elsewhere. */
+export type WriteLimit = "bwrap" | "sandbox-exec";
+
+export type Allowance =
+  /** The command may write in the workspace and in these folders beside it. */
+  | { folder: string; git: GitData; writable: readonly string[] }
+  /** It may write in the scratch folder alone, and reaches no network. */
+  | { folder: string; scratch: string };
+
+/** Where package managers and compilers keep what they fetched and built, and no settings. Below the home folder. */
+const TOOL_CACHES = [
+  ".cache",
+  ".npm",
+  ...[".local/share/pnpm", ".pnpm-store", ".yarn/berry", ".bun/install/cache", ".deno"],
+  ...[".cargo/registry", ".cargo/git", "go/pkg", ".swiftpm", ".cocoapods/repos", ".pub-cache"],
+  ...[".gradle/caches", ".gradle/daemon", ".gradle/native", ".gradle/wrapper", ".m2/repository", ".ivy2/cache"],
+  ...[".nuget/packages", ".gem", ".bundle/cache", ".composer/cache", ".hex", ".mix", ".stack", ".cabal/packages"],
+  ...["Library/Caches", "Library/Developer/Xcode/DerivedData", "Library/pnpm"],
+];
+
+const PROBES: Record<WriteLimit, string[]> = {
+  bwrap: ["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--unshare-pid", "true"],
+  "sandbox-exec": ["-p", "(version 1)(allow default)", "/usr/bin/true"],
+};
+
+let found: Promise<WriteLimit | null> | undefined;
+
+/** Which limit holds on this machine: none where the program is missing, or the system forbids it. */
+export function writeLimit(): Promise<WriteLimit | null> {
+  const name = process.platform === "darwin" ? "sandbox-exec" : "bwrap";
+  found ??= promisify(execFile)(name, PROBES[name], { timeout: 10_000 }).then(
+    () => name,
+    () => null,
+  );
+  return found;
+}
+
+/** The temporary folders and tool caches of this machine, where commands may write beside the workspace. */
+export async function sharedFolders(home: string): Promise<string[]> {
+  const temporary = tmpdir();
+  const wanted = [temporary, "/tmp", "/var/tmp", ...TOOL_CACHES.map((cache) => join(home, cache))];
+  // macOS has a cache folder beside each person's temporary one.
+  if (process.platform === "darwin") wanted.push(join(dirname(await realpath(temporary)), "C"));
+  // A tool would make these at its first use, which the limit forbids.
+  for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.includes("/"))])
+    await mkdir(join(home, cache)).catch(() => {});
+  return [...new Set(await Promise.all(wanted.map((path) => realpath(path).catch(() => path))))];
+}
+
+/** The command that runs another one under the limit. */
+export function limitedCommand(limit: WriteLimit, allowance: Allowance, command: string[]): string[] {
+  return limit === "bwrap" ? inBubblewrap(allowance, command) : inSeatbelt(allowance, command);
+}
+
+function inBubblewrap(allowance: Allowance, command: string[]): string[] {
+  const base = [
+    "bwrap",
+    "--ro-bind",
+    "/",
+    "/",
+    "--dev",
+    "/dev",
+    "--proc",
+    "/proc",
+    "--unshare-pid",
+    "--die-with-parent",
+  ];
+  const bind = (kind: string) => (path: string) => [kind, path, path];
+  if ("scratch" in allowance) {
+    const { scratch, folder } = allowance;
+    // Sockets of services on this machine lie in /run, and one of Docker would undo the limit.
+    const hidden = ["--tmpfs", "/run", "--bind", scratch, "/tmp", ...bind("--ro-bind")(folder)];
+    return [...base, "--unshare-net", ...hidden, "--", ...command];
+  }
+  const { folder, git, writable } = allowance;
+  return [
+    ...base,
+    ...writable.flatMap(bind("--bind-try")),
+    ...[...git.written.filter((path) => !isIn(folder, path)), folder].flatMap(bind("--bind")),
+    // As a mount of its own it cannot be moved away to make room for another one.
+    ...git.written.filter((path) => isIn(folder, path)).flatMap(bind("--bind")),
+    ...git.readOnly.flatMap(bind("--ro-bind")),
+    "--",
+    ...command,
+  ];
+}
+
+const isIn = (folder: string, path: string) => path.startsWith(`${folder}/`);
+
+function inSeatbelt(allowance: Allowance, command: string[]): string[] {
+  const names: string[] = [];
+  // Paths go in as parameters, since a profile would read some of their characters differently.
+  const rule = (action: string, filter: string) => (path: string) => {
+    names.push(path);
+    return `(${action} (${filter} (param "P${names.length - 1}")))`;
+  };
+  const devices = ["null", "zero", "tty", "stdout", "stderr", "dtracehelper", "ptmx"].map(
+    (name) => `(literal "/dev/${name}")`,
+  );
+  const profile = [
+    "(version 1)",
+    "(allow default)",
+    "(deny file-write*)",
+    `(allow file-write* ${devices.join(" ")} (regex #"^/dev/ttys") (subpath "/dev/fd"))`,
+  ];
+  if ("scratch" in allowance) profile.push("(deny network*)", rule("allow file-write*", "subpath")(allowance.scratch));
+  else {
+    const { folder, git, writable } = allowance;
+    profile.push(
+      ...[...writable, ...git.written, folder].map(rule("allow file-write*", "subpath")),
+      ...git.written.map(rule("deny file-write-unlink", "literal")),
+      ...git.readOnly.map(rule("deny file-write*", "subpath")),
+    );
+  }
+  const parameters = names.flatMap((path, index) => ["-D", `P${index}=${path}`]);
+  return ["sandbox-exec", ...parameters, "-p", profile.join("\n"), ...command];
+}

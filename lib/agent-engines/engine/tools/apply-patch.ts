@@ -1,0 +1,81 @@
+import { z } from "zod";
+import { applyChange, type FileChange, readForEdit } from "./change-file.ts";
+import { type Hunk, type PatchedFile, parsePatch, patchText } from "./patch-text.ts";
+import { asIn, toByteText } from "./text-file.ts";
+import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
+
+const EXAMPLE = `*** Begin Patch
+*** Update File: src/greet.py
+@@ def greet(name):
+-    print("Hi " + name)
++    print(f"Hello {name}")
+     return name
+*** Add File: docs/greet.md
++# Greeting
+*** Delete File: old.txt
+*** End Patch`;
+
+export function applyPatchTool(kit: Toolkit): ToolBody {
+  return toolBody({
+    description:
+      `Changes several files, or several places of a file, in one step. When something does not fit, nothing is changed. The form:\n${EXAMPLE}\n` +
+      "Every line of a change begins with a blank (it stays), `-` (it goes) or `+` (it comes). Give about three lines that stay around each change; " +
+      "where these are in the file more than once, name the function or class above it after `@@`. " +
+      "`*** Move to: <path>` right after the header of an update also moves the file.",
+    input: z.object({ patch: z.string().min(1) }),
+    async run({ patch }, use) {
+      const changes: FileChange[] = [];
+      for (const file of parsePatch(patch)) changes.push(...(await changesOf(kit, file, changes)));
+      const done: string[] = [];
+      for (const change of changes) {
+        try {
+          await applyChange(kit, change, use);
+        } catch (error) {
+          if (done.length === 0) throw error;
+          throw new Error(`${(error as Error).message} Already changed: ${done.join(", ")}.`);
+        }
+        done.push(change.path);
+      }
+      return textResult(`Changed ${done.join(", ")}.`);
+    },
+  });
+}
+
+/** What one entry of the patch changes. `earlier` are the changes before it, which the workspace does not have yet. */
+async function changesOf(kit: Toolkit, file: PatchedFile, earlier: readonly FileChange[]): Promise<FileChange[]> {
+  const { path } = file;
+  if (earlier.some((change) => change.path === path))
+    throw new Error(`The patch names ${path} twice. Put its changes together.`);
+  if (file.kind === "add") {
+    await assertFree(kit, path);
+    const text = file.lines.map((line) => `${line}\n`).join("");
+    return [{ path, before: null, after: toByteText(Buffer.from(text)) }];
+  }
+  const before = await readForEdit(kit, path);
+  if (file.kind === "delete") return [{ path, before, after: null }];
+  const after = patched(before, file.hunks, path);
+  if (!file.movedTo || file.movedTo === path) return [{ path, before, after }];
+  await assertFree(kit, file.movedTo);
+  return [
+    { path: file.movedTo, before: null, after },
+    { path, before, after: null },
+  ];
+}
+
+async function assertFree({ place }: Toolkit, path: string): Promise<void> {
+  if (await place.stat(path)) throw new Error(`${path} exists already.`);
+}
+
+function patched(before: string, hunks: readonly Hunk[], path: string): string {
+  const bytes = (text: string) => toByteText(Buffer.from(text));
+  const asBytes = hunks.map((hunk) => ({
+    ...hunk,
+    below: hunk.below && bytes(hunk.below),
+    lines: hunk.lines.map((line) => ({ ...line, text: bytes(line.text) })),
+  }));
+  try {
+    return patchText(before, asBytes, asIn(before, "\n"));
+  } catch (error) {
+    throw new Error(`The patch does not fit ${path}: ${Buffer.from((error as Error).message, "latin1")}`);
+  }
+}

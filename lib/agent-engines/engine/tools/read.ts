@@ -1,0 +1,70 @@
+import { z } from "zod";
+import { cutText } from "#shared/cut-text.ts";
+import { isBinary } from "./text-file.ts";
+import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
+
+const MOST_LINES = 2_000;
+const MOST_CHARACTERS = 50 * 1_024;
+const LONGEST_LINE = 2_000;
+/** The largest picture that every model takes. */
+const MOST_IMAGE_BYTES = 3.75 * 1_024 * 1_024;
+
+const IMAGE_TYPES: [RegExp, string][] = [
+  [/^\x89PNG\r\n/, "image/png"],
+  [/^\xff\xd8\xff/, "image/jpeg"],
+  [/^GIF8[79]a/, "image/gif"],
+  [/^RIFF.{4}WEBP/s, "image/webp"],
+];
+
+export function readTool({ place, seen }: Toolkit): ToolBody {
+  return toolBody({
+    description:
+      "Reads a file of the workspace. Text comes with line numbers (number, tab, line), pictures are shown. " +
+      `One call gives at most ${MOST_LINES} lines; a first line in brackets then says where to read on. ` +
+      "For a long file, find the place with Grep and read around it. Read several files in one step when you need them all.",
+    input: z.object({
+      path: z.string().min(1).describe("Relative to the workspace folder, or absolute."),
+      offset: z.int().min(1).optional().describe("The first line to read, counted from 1."),
+      limit: z.int().min(1).max(MOST_LINES).optional().describe("How many lines to read."),
+    }),
+    async run({ path, offset = 1, limit = MOST_LINES }) {
+      const bytes = await place.read(path);
+      seen.note(path, bytes);
+      const start = Buffer.from(bytes.subarray(0, 16)).toString("latin1");
+      const mediaType = IMAGE_TYPES.find(([pattern]) => pattern.test(start))?.[1];
+      if (mediaType) {
+        if (bytes.length > MOST_IMAGE_BYTES)
+          throw new Error(`${path} is a picture of ${bytes.length} bytes, too large to show.`);
+        return { ok: true, content: [{ type: "image", mediaType, base64: Buffer.from(bytes).toString("base64") }] };
+      }
+      if (isBinary(bytes)) throw new Error(`${path} is a binary file of ${bytes.length} bytes.`);
+      return textResult(
+        numberedLines(
+          Buffer.from(bytes)
+            .toString()
+            .replace(/^\uFEFF/, ""),
+          { path, offset, limit },
+        ),
+      );
+    },
+  });
+}
+
+function numberedLines(text: string, { path, offset, limit }: { path: string; offset: number; limit: number }): string {
+  if (text === "") return `[${path} is empty.]`;
+  const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
+  if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines.`);
+  const shown: string[] = [];
+  let length = 0;
+  for (const line of lines.slice(offset - 1, offset - 1 + limit)) {
+    const cut = line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE)}… [${line.length} characters]` : line;
+    const numbered = `${offset + shown.length}\t${cut}`;
+    length += numbered.length + 1;
+    if (length > MOST_CHARACTERS && shown.length > 0) break;
+    shown.push(numbered);
+  }
+  const last = offset + shown.length - 1;
+  if (offset === 1 && last === lines.length) return shown.join("\n");
+  const more = last < lines.length ? ` Read on with offset ${last + 1}.` : "";
+  return `[Lines ${offset} to ${last} of ${lines.length}.${more}]\n${shown.join("\n")}`;
+}

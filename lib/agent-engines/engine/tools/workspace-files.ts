@@ -1,0 +1,84 @@
+import { relative, resolve } from "node:path/posix";
+import picomatch from "picomatch";
+import type { Place } from "../place.ts";
+import { shellWords } from "./shell-words.ts";
+
+const RIPGREP_OPTIONS =
+  "--no-config --no-messages --hidden --no-require-git --glob '!.git' --engine auto --no-heading --with-filename " +
+  "--line-number --null --color never --max-columns 400 --max-columns-preview";
+
+/**
+ * Lists the files below a folder that no ignore file leaves out, each ended by a zero byte. Without ripgrep it is Git
+ * that knows the ignore files, with data of its own so that the project's settings do not count.
+ */
+const LIST = `if command -v rg >/dev/null; then rg --no-config --no-messages --files --hidden --no-require-git -0 --glob '!.git'
+else
+  data=$(mktemp -d)
+  export GIT_DIR="$data" GIT_WORK_TREE=.
+  git init -q && git ls-files -z --others --exclude-standard
+  rm -rf "$data"
+fi`;
+
+/** The paths of the files below a folder, as seen from the workspace. */
+export async function listFiles(place: Place, folder: string, pattern?: string): Promise<string[]> {
+  const paths = await listBelow(place, folder, pattern);
+  return paths.map((path) => workspacePath(place, folder, path));
+}
+
+/** A pattern without a slash fits names in every folder. */
+async function listBelow(place: Place, folder: string, pattern?: string): Promise<string[]> {
+  const { exitCode, stdout, stderr } = await place.run(LIST, { cwd: folder });
+  // Ripgrep gives 1 when there is no file, and 2 when it could not read all of them.
+  if (stdout.length === 0 && exitCode !== 0 && stderr.length > 0) throw new Error(textOf(stderr).trim());
+  const paths = textOf(stdout).split("\0").filter(Boolean).sort();
+  if (pattern === undefined) return paths;
+  const fits = picomatch(pattern.replace(/^\.?\//, ""), { dot: true, basename: !pattern.includes("/") });
+  return paths.filter((path) => fits(path));
+}
+
+export type Search = {
+  /** Perl's form of regular expressions. */
+  pattern: string;
+  /** A file or folder. */
+  path: string;
+  glob?: string | undefined;
+  /** After so much output nobody reads on. */
+  mostBytes: number;
+};
+export type Found = { matches: { path: string; line: string; text: string }[]; isComplete: boolean };
+
+/** Finds lines, in the order of the paths of their files. */
+export async function searchFiles(place: Place, { pattern, path, glob, mostBytes }: Search): Promise<Found> {
+  const isFolder = path === "." || (await place.stat(path))?.kind === "folder";
+  const words = shellWords(pattern);
+  const ripgrep = `rg ${RIPGREP_OPTIONS} -e ${words} --`;
+  const grep = `grep -nHIPZ -e ${words} --`;
+  // Without a pattern for paths ripgrep finds the files by itself, which is faster.
+  const files = !isFolder ? [path] : glob === undefined ? null : await listBelow(place, path, glob);
+  if (files?.length === 0) return { matches: [], isComplete: true };
+  const command = files
+    ? `if command -v rg >/dev/null; then xargs -0 ${ripgrep}; else xargs -0 ${grep}; fi`
+    : `if command -v rg >/dev/null; then ${ripgrep} .; else { ${LIST}\n} | xargs -0 ${grep}; fi`;
+  const cwd = isFolder ? path : place.folder;
+  const end = await place.run(`{ ${command}\n} | head -c ${mostBytes}`, { cwd, stdin: files?.join("\0") ?? "" });
+  const failure = textOf(end.stderr).trim();
+  if (end.stdout.length === 0 && failure !== "") throw new Error(failure);
+
+  const lines = textOf(end.stdout).split("\n");
+  lines.pop(); // It is empty, or a piece of a line.
+  const matches = lines.flatMap((match) => {
+    const [, file, line, text] = /^(.*?)\0(\d+):(.*)$/s.exec(match) ?? [];
+    return file && line ? [{ path: isFolder ? workspacePath(place, path, file) : path, line, text: text ?? "" }] : [];
+  });
+  matches.sort((a, b) => (a.path < b.path ? -1 : a.path > b.path ? 1 : 0));
+  return { matches, isComplete: end.stdout.length < mostBytes };
+}
+
+/** The path of something below a folder. */
+function workspacePath(place: Place, folder: string, path: string): string {
+  const full = resolve(place.folder, folder, path);
+  const inside = relative(place.folder, full);
+  return inside.startsWith("..") ? full : inside;
+}
+
+const textOf = (bytes: Uint8Array) => Buffer.from(bytes).toString();

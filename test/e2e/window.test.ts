@@ -56,6 +56,9 @@ describeWith("Chromium", "the window", () => {
     await pane(page, SHIPPING).waitFor();
     expect(await pane(page, UPGRADE).isVisible()).toBe(true);
 
+    const message = (of: Page) => pane(of, UPGRADE).getByRole("textbox", { name: "Message" });
+    await message(page).fill("Half a sentence");
+
     // Out of the window, where the next one opens under the cursor. The page's own mouse can't leave it, so it lets go
     // over the thread's own pane, which takes nothing.
     await pull(page, page.getByRole("tab", { name: UPGRADE }), 1_000);
@@ -67,6 +70,7 @@ describeWith("Chromium", "the window", () => {
     await expect.poll(() => shownWindows(application)).toEqual(titles);
     const tornOff = (await application.pages())[1]!;
     expect(await tabsOf(tornOff)).toEqual([UPGRADE]);
+    expect(await message(tornOff).inputValue()).toBe("Half a sentence");
 
     await page.keyboard.press("Control+k");
     await page.getByRole("combobox", { name: "Search threads, pages and actions" }).fill("node 24");

@@ -47,7 +47,7 @@ export function createAppChrome() {
     mobileTopBarClaimants: readonly(mobileTopBarClaimants),
     paletteOpen: ref(false),
     paletteCommands: computed(() => [...providers.value.values()].flatMap((commands) => commands())),
-    /** The project of the thread on screen. */
+    /** The project that the person saw last, in a thread or chosen for a new one: the next thread is about it too. */
     threadProjectContext: ref(null) as Ref<string | null>,
     sidebarThreads: shallowReadonly(sidebarThreads),
     /** The sidebar's first load has ended, well or not. */

@@ -34,7 +34,7 @@ export function useShellLayout(): AppChrome {
   return layout;
 }
 
-/** The project of the thread on screen. */
+/** The project that the person saw last. */
 export const useThreadProjectContext = () => useShellLayout().threadProjectContext;
 
 /** Tells the frame how wide the scroll bar of the page's scroller is, for as long as the page is there. */

@@ -102,6 +102,33 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(await attached()).toEqual(all);
   });
 
+  test("begins in the project that was on screen, whichever way the person comes", async () => {
+    const snapshot = conversationOf({ id: id(30), projectId: id(2) }, [conversationRun({ id: id(31) })]);
+    bridge.answers["conversation.load"] = () => ({ ok: true, snapshot });
+    await open();
+    const chosen = page.getByRole("combobox", { name: "Project" });
+    const shows = (name: string) => expect.poll(() => chosen.textContent()).toContain(name);
+    await shows("storefront");
+
+    const thread = () => page.evaluate((threadId) => (location.hash = `/thread/${threadId}`), id(30));
+    const ways = {
+      sidebar: () => page.getByRole("link", { name: "New thread" }).click(),
+      tabs: () => button("New thread").click(),
+      key: () => page.keyboard.press("Control+t"),
+    };
+    for (const go of Object.values(ways)) {
+      await thread();
+      await page.getByTestId(`run-${id(31)}`).waitFor();
+      await go();
+      await shows("ledger");
+    }
+    await chosen.click();
+    await page.getByRole("option", { name: "storefront" }).click();
+    await shows("storefront");
+    await ways.tabs();
+    await shows("storefront");
+  });
+
   test("has a small form over other pages, which starts threads behind them and shares what is written", async () => {
     bridge.answers["threads.start"] = ({ threadId }) => ({ threadId, runId: id(9), replay: false });
     await open();

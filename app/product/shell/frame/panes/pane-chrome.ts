@@ -19,7 +19,9 @@ export function usePaneChrome(window: AppChrome, threadId: string, active: Reado
     window.registerPaletteCommands(`pane:${threadId}`, () => (active.value ? chrome.paletteCommands.value : [])),
   );
   watchEffect(() => {
-    if (active.value) window.threadProjectContext.value = chrome.threadProjectContext.value;
+    const projectId = chrome.threadProjectContext.value;
+    // Until the thread is loaded, the person's last project is the best guess.
+    if (active.value && projectId !== null) window.threadProjectContext.value = projectId;
   });
   return chrome;
 }

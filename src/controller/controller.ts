@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import type { ControllerStartup } from "#ipc/controller-status.ts";
+import type { Log } from "#lib/log.ts";
 import type { CloseReport } from "./facade/admission.ts";
 import { Admission } from "./facade/admission.ts";
 import { Listeners } from "./facade/listeners.ts";
 import { assertMaintenanceIdle } from "./facade/maintenance.ts";
 import { themes } from "./facade/themes.ts";
 import type { KeychainFunctions } from "./host-channel.ts";
-import type { Log } from "./log.ts";
 import { quietLog } from "./log.ts";
 import type { MethodsOf } from "./parts.ts";
 import { offerMethods } from "./parts.ts";
@@ -71,7 +71,7 @@ export class Controller {
   private constructor(database: Database, options: ControllerOptions) {
     const { applyPlanHooks, hooks, startersDir = STARTERS_DIR, subsystemCloseTimeoutMs } = options;
     const log = quietLog(options.log);
-    const stores = openStores(database, log);
+    const stores = openStores(database, log, options);
     const listeners = new Listeners(log);
     this.options = options;
     this.#admission = new Admission({

@@ -1,10 +1,13 @@
 import { join } from "node:path";
-import type { Log } from "./log.ts";
+import type { Log } from "#lib/log.ts";
+import type { KeychainFunctions } from "./host-channel.ts";
 import { placeSources as placeSourcesOf } from "./place-sources.ts";
 import { PriceCatalog } from "./pricing/catalog.ts";
 import { RunPricing } from "./pricing/run-costs.ts";
 import { DeviceSpend } from "./pricing/spend.ts";
 import { DeviceUsage, Usage } from "./pricing/usage.ts";
+import { ApiCredentialStore } from "./providers/api-credential-store.ts";
+import { ApiCredentials } from "./providers/api-credentials.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
@@ -23,7 +26,7 @@ import { PrebuiltSources } from "./workspace/prebuilt-sources.ts";
 import { Workspaces } from "./workspace/workspaces.ts";
 
 /** Everything that keeps state over the one database, in the order in which the stores need each other. */
-export function openStores(database: Database, log: Log) {
+export function openStores(database: Database, log: Log, keychain: Partial<KeychainFunctions>) {
   const settings = new Settings(database);
   const projects = new Projects(database);
   const runs = new Runs(database, insertAttachmentRows);
@@ -32,6 +35,8 @@ export function openStores(database: Database, log: Log) {
   /** What is on record about where threads work. */
   const placeSources = placeSourcesOf({ threads, projects, workspaces, settings });
   const prices = new PriceCatalog({ settings, log });
+  const spend = new DeviceSpend({ database, settings, catalog: prices });
+  const deviceUsage = new DeviceUsage(database);
   return {
     database,
     settings,
@@ -48,9 +53,17 @@ export function openStores(database: Database, log: Log) {
       (threadId) => recordedPlace(placeSources, threadId),
     ),
     usage: new Usage(database),
-    deviceUsage: new DeviceUsage(database),
+    deviceUsage,
     pricing: new RunPricing({ database, catalog: prices }),
-    spend: new DeviceSpend({ database, settings, catalog: prices }),
+    spend,
+    apiCredentials: new ApiCredentials({
+      store: new ApiCredentialStore(database),
+      beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`, { paid: true }),
+      ...(keychain.unlockApiCredential && { unlock: keychain.unlockApiCredential }),
+      usage: deviceUsage,
+      installationId: database.installationId,
+      log,
+    }),
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
     goals: new LocalGoals(database),

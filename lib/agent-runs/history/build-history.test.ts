@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { resolveHistoryWindow } from "#lib/agent-engines/history/history-window.ts";
+import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { buildLocalHistory } from "./build-history.ts";
 import { type HistoryRun, type StoredSeed, selectLocalHistoryRuns } from "./select-runs.ts";
@@ -12,7 +13,7 @@ const runs = (count: number, answer = "ok"): HistoryRun[] =>
   Array.from({ length: count }, (_, index) => ({
     id: `r${index}`,
     prompt: index % 3 === 1 ? `never ${index}` : `prompt ${index}`,
-    events: [answered(answer)],
+    transcript: project([answered(answer)]),
   }));
 const window = resolveHistoryWindow();
 
@@ -62,7 +63,7 @@ test.each([
 
 test("a run without an answer is told of by what it committed", () => {
   const [run] = runs(1);
-  const messages = buildLocalHistory([{ ...run!, events: [], commitSummary: "(It committed.)" }], {
+  const messages = buildLocalHistory([{ ...run!, transcript: project([]), commitSummary: "(It committed.)" }], {
     visionCapable: false,
   });
   expect(messages.map(({ text }) => text)).toEqual(["prompt 0", "(It committed.)"]);

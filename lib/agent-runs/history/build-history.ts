@@ -14,7 +14,6 @@ import {
   renderTranscriptAsModelMessages,
 } from "#lib/agent-engines/history/render-transcript.ts";
 import { retainedHistoryReads } from "#lib/agent-engines/history/tool-replay.ts";
-import { project } from "#shared/events/reducer.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { HistoryContext, HistoryRun } from "./select-runs.ts";
 
@@ -49,9 +48,10 @@ export function historyGroups(
   { visionCapable, context }: Pick<HistoryOptions, "visionCapable" | "context">,
 ): RunGroup[] {
   const states = prior.map((run) => {
-    const state = project(run.events);
     const { boundary } = context ?? {};
-    return boundary?.runId === run.id ? sliceAtContextBoundary(state, boundary.batchToolCallIds) : state;
+    return boundary?.runId === run.id
+      ? sliceAtContextBoundary(run.transcript, boundary.batchToolCallIds)
+      : run.transcript;
   });
   const attachmentsByRun = new Map<string, readonly ModelAttachment[]>();
   const rows: string[] = [];
@@ -93,9 +93,8 @@ export function historyGroups(
 }
 
 /** The answer with which a run ended; empty without one. */
-export function finalMessageOf({ events }: Pick<HistoryRun, "events">): string {
-  const done = events.findLast((event) => event.kind === "done");
-  return done?.data.result.finalMessage?.trim() ?? "";
+export function finalMessageOf({ transcript }: Pick<HistoryRun, "transcript">): string {
+  return transcript.result?.finalMessage?.trim() ?? "";
 }
 
 function pinsBefore(runId: string | undefined, candidates: HistoryContext["pinCandidates"]) {

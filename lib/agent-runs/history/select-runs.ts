@@ -1,13 +1,13 @@
 import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import type { ContextHandoff } from "#lib/agent-engines/history/context-handoff.ts";
 import type { PinCandidate } from "#lib/agent-engines/history/pinned-prompts.ts";
-import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
 
 /** An earlier run as it is replayed. */
 export type HistoryRun = {
   id: string;
   prompt: string;
-  events: readonly TarnEvent[];
+  transcript: TranscriptState;
   attachments?: readonly ModelAttachment[];
   /** The files of the prompts that the run took in while it worked. */
   injected?: readonly { runId: string; attachments: readonly ModelAttachment[] }[];

@@ -28,7 +28,7 @@ export type ThreadMcp = {
 };
 
 /** The API key of an API model; it is held for the payload only. */
-export type ApiRun = { row: ModelRow; credential: { kind: "api-key"; apiKey: string; baseUrl?: string } };
+export type ApiRun = { row: ModelRow; credential: { kind: "api-key"; apiKey: string; baseUrl?: string | undefined } };
 
 /** How the thread's apps and services stand. */
 export type AppsFacts = {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { PreparationInput } from "./preparation.ts";
 import { buildRunPayload } from "./run-payload.ts";
@@ -100,7 +101,7 @@ test("a local model is described, and asks nobody where nobody answers", () => {
 test("what is built is what an engine reads, and the same input gives the same text", () => {
   const answer: TarnEvent = { kind: "message.part", data: { partId: "p", type: "text", text: "ok", final: true } };
   for (const input of [inFolder, inContainer, onOllama]) {
-    const prior = [{ id: "r0", prompt: "Before", events: [answer] }];
+    const prior = [{ id: "r0", prompt: "Before", transcript: project([answer]) }];
     const { payload } = buildRunPayload({ ...input, prior });
     expect(runPayloadSchema.parse({ ...payload, answerPath: "/a" }).input.contextMessages[0]?.text).toBe("Before");
     expect(buildRunPayload({ ...input, prior }).payload.input.systemPrompt).toBe(payload.input.systemPrompt);

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { ensureEngineScratchDir } from "#lib/agent-engines/engine-folders.ts";
 import { buildEngineEnvironment } from "#lib/agent-engines/environment.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
 import type { CoordinatorOptions, ReadyModel } from "./coordinator/services.ts";
 
 /** What a provider tells of this machine for the runs on its models. */
@@ -29,6 +29,11 @@ export class EngineEnvironments {
 
   constructor(options: EngineEnvironmentsOptions) {
     this.#options = options;
+  }
+
+  /** The person's own environment. */
+  get source(): NodeJS.ProcessEnv {
+    return this.#options.env;
   }
 
   /** The whole environment of a run's engine, for the model that leads it and those that may work for it. */

@@ -1,12 +1,17 @@
 import { join } from "node:path";
 import type { StreamSpec } from "#ipc/streams.ts";
 import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import type { Log } from "#lib/log.ts";
 import type { Port } from "#platform/types.ts";
+import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
 import type { Controller } from "../controller.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
-import type { Log } from "../log.ts";
 import { quietLog } from "../log.ts";
 import { pricedUsageEvent } from "../pricing/run-costs.ts";
+import { prepareApiRun } from "../providers/api/prepare-run.ts";
+import type { ApiKeys } from "../providers/api-keys.ts";
+import { withEnvironmentKeys } from "../providers/api-keys.ts";
+import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
@@ -17,13 +22,19 @@ import { RunCoordinator } from "./coordinator/coordinator.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
 import { EngineEnvironments } from "./engine-environments.ts";
 import { FolderRemotes } from "./folder-remotes.ts";
+import { loadLocalHistory } from "./load-history.ts";
+import type { LocalProviders } from "./local-providers.ts";
+import { localProviders } from "./local-providers.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { PreparationQueue } from "./preparation-queue.ts";
 import { QueuedPrompts } from "./queued-prompts.ts";
 import { recordRelayedUsage, recordRunCredential } from "./relayed-usage.ts";
 import type { RunBus } from "./run-bus.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
-import { noModels, noSandbox } from "./services.ts";
+import { RunPreparation } from "./run-preparation.ts";
+import { readTranscript } from "./run-reads.ts";
+import type { ModelServices } from "./services.ts";
+import { noSandbox } from "./services.ts";
 import { startExecution } from "./start.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
@@ -44,6 +55,7 @@ export class Execution {
   readonly bus: RunBus;
   readonly activity = new ActivityHub();
   readonly engine: EngineHost;
+  readonly providers: LocalProviders;
   readonly coordinator: RunCoordinator;
   readonly places: ThreadPlaces;
   readonly steering: Steering;
@@ -64,7 +76,7 @@ export class Execution {
 
   constructor(controller: Controller, options: ExecutionOptions) {
     const { attachments, database, placeSources, projects, runs, threads } = controller;
-    const { env, engineDir, repoRoot, capturePlaywrightDir, models = noModels, quitDrainMs, terminalRetryMs } = options;
+    const { env, engineDir, repoRoot, capturePlaywrightDir, quitDrainMs, terminalRetryMs } = options;
     const { dataDir, installationId } = database;
     const log = quietLog(options.log);
     const { activity, workQueue } = this;
@@ -84,6 +96,26 @@ export class Execution {
     });
     this.engine = engine;
     const environments = new EngineEnvironments({ env, engineDir, dataDir, capturePlaywrightDir, log });
+    const apiKeys = options.apiKeyEnv
+      ? withEnvironmentKeys(controller.apiCredentials, options.apiKeyEnv)
+      : controller.apiCredentials;
+    const providers = localProviders({
+      stores: controller,
+      dataDir,
+      env,
+      apiKeys,
+      log,
+      modules: options.providers,
+      ollamaBaseUrl: options.ollamaBaseUrl,
+    });
+    this.providers = providers;
+    const history = new ThreadHistory({
+      database,
+      attachments,
+      transcript: (runId) => readTranscript(bus, runId),
+      log,
+    });
+    const models = options.models ?? this.#localModels(apiKeys, environments);
 
     const coordinator = new RunCoordinator({
       ...noSandbox,
@@ -109,6 +141,8 @@ export class Execution {
       attachments: (runId) => attachments.forRun(runId),
       prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
       engineEnvironment: (start) => environments.compose(start),
+      indexRun: (runId) => history.indexRun(runId),
+      runEnded: (runId, { sessionModel }) => sessionModel && this.#rememberClaudeAlias(runId, sessionModel),
       ...(quitDrainMs !== undefined && { quitDrainMs }),
       ...(terminalRetryMs && { terminalRetryMs }),
     });
@@ -212,6 +246,39 @@ export class Execution {
     const place = await this.places.directory(threadId);
     if (!place) throw new DirectoryThreadRefused(COPY_THREAD.folder);
     return directoryTarget(place);
+  }
+
+  /** What runs get from the models of this machine. */
+  #localModels(apiKeys: ApiKeys, environments: EngineEnvironments): ModelServices {
+    const { bus, controller, log, providers } = this;
+    const { attachments, database, prices, runs, spend } = controller;
+    const preparation = new RunPreparation({
+      controller,
+      registry: providers.registry,
+      async apiRun(engineId) {
+        spend.assertCanStart(engineId, { paid: true });
+        return prepareApiRun(engineId, {
+          credentials: apiKeys,
+          model: (provider, modelId) => prices.apiModel(provider, modelId),
+          env: environments.source,
+        });
+      },
+      engineEnvironment: (start) => environments.compose(start),
+      log,
+    });
+    return {
+      gate: (engineId) => providers.registry.gate(engineId),
+      priorRuns: async ({ id, threadId }) =>
+        (await loadLocalHistory({ database, runs, bus, attachments, log }, { threadId, beforeRunId: id })) ?? {},
+      prepare: (input) => preparation.prepare(input),
+    };
+  }
+
+  /** Claude Code says only in a run which model an alias stands for. */
+  #rememberClaudeAlias(runId: string, model: string): void {
+    const { engineId = "" } = this.controller.runs.get(runId).intent;
+    if (!engineId.startsWith(CLAUDE_CODE_PREFIX)) return;
+    this.providers.names.observeClaude(engineId.slice(CLAUDE_CODE_PREFIX.length), model);
   }
 
   /** Runs that work in one copy are prepared one after another. */

@@ -1,10 +1,12 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
-import type { Log } from "../log.ts";
+import type { Log } from "#lib/log.ts";
+import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { logToStandardError } from "../log.ts";
 import type { FetchCatalog } from "../pricing/catalog.ts";
 import { fetchModelsDevCatalog } from "../pricing/catalog.ts";
+import type { ProviderModule } from "../providers/provider-module.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 import type { ModelServices } from "./services.ts";
 
@@ -18,8 +20,13 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   repoRoot: string | null;
   /** Holds the package that drives the capture browser. */
   capturePlaywrightDir: string | null;
-  /** Without them no model is available. */
+  /** Take the place of this machine's models. */
   models?: ModelServices;
+  /** Take the place of single providers. */
+  providers?: Partial<Record<ProviderId, ProviderModule>>;
+  ollamaBaseUrl?: string;
+  /** Its API keys stand in for those that the person did not save. */
+  apiKeyEnv?: NodeJS.ProcessEnv;
   /** Downloads the public model catalog. Without it the stored one stays as it is. */
   fetchPriceCatalog?: FetchCatalog;
 };

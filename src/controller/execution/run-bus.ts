@@ -9,7 +9,7 @@ import { RunEventStore, toRunEvent } from "./run-event-store.ts";
 import { WakeUp } from "./wake-up.ts";
 
 /** The most stored events that one read gives. */
-export const PAGE = 500;
+const PAGE = 500;
 const MAX_LIVE_EVENTS = 128;
 const EVICTION_DELAY_MS = 60_000;
 
@@ -81,7 +81,7 @@ export class RunBus {
     return this.#events.newestSeq(runId);
   }
 
-  /** The stored events above `after`, rising. A page that is not full is the last. */
+  /** The stored events above `after`, rising. There are none after the last. */
   read(runId: string, after = 0, limit = PAGE): StoredRunEvent[] {
     return this.#events.read(runId, after, limit);
   }
@@ -123,7 +123,7 @@ export class RunBus {
         }
         if (page.length > 0) {
           // Reading never waits by itself, so a long history would keep the controller from everything else.
-          if (page.length === PAGE) await otherWork();
+          if (position < backlogEnd) await otherWork();
           continue;
         }
         if (this.#events.hasEnded(runId)) this.#complete(runId);

@@ -7,6 +7,9 @@ import { parkOnAsk } from "../storage/runs/run-questions.ts";
 /** Kinds that end a run. */
 const TERMINAL_KINDS: ReadonlySet<TarnEventKind> = new Set(["done", "error"]);
 
+/** From so much on a page of events is full: some runs hold more than fits into memory. */
+const PAGE_CHARS = 4_000_000;
+
 export type StoredRunEvent = { seq: number; ts: number; event: TarnEvent };
 
 /** The events of every run, numbered from 1 without a gap. The run's row holds the number of the newest one. */
@@ -62,9 +65,16 @@ export class RunEventStore {
     });
   }
 
-  /** The run's events above `after`, rising. */
+  /** The run's events above `after`, rising: at most `limit`, and fewer where they are large. None after the last. */
   read(runId: string, after: number, limit: number): StoredRunEvent[] {
-    return this.#page.all(runId, after, limit).map(toStored);
+    const page: StoredRunEvent[] = [];
+    let size = 0;
+    for (const row of this.#page.iterate(runId, after, limit)) {
+      page.push(toStored(row));
+      size += (row["json"] as string).length;
+      if (size >= PAGE_CHARS) break;
+    }
+    return page;
   }
 
   /** The number of the run's newest event, 0 before the first. */

@@ -1,13 +1,13 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import type { RunQueueStatus } from "#ipc/run-queue.ts";
 import { reduceMany } from "#shared/events/reducer.ts";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
-import { PAGE } from "./run-bus.ts";
 import type { LocalWorkQueue, WorkItem } from "./work-queue.ts";
 
 /** The work that runs and that waits for its turn on this machine, and the prompts that still wait for their thread. */
@@ -47,6 +47,12 @@ export function transcriptProbes(
 
 /** What a tool call came to, out of all events of its run; null while it has no result. */
 export async function toolResult(bus: RunBus, runId: string, toolCallId: string): Promise<{ result: unknown }> {
+  const { tools } = await readTranscript(bus, runId);
+  return { result: tools.get(toolCallId)?.result ?? null };
+}
+
+/** What a run's events add up to. Not all of them are held at a time, for a run can have more than memory takes. */
+export async function readTranscript(bus: RunBus, runId: string): Promise<TranscriptState> {
   let transcript = INITIAL_STATE;
   let page = bus.read(runId);
   while (page.length > 0) {
@@ -54,10 +60,9 @@ export async function toolResult(bus: RunBus, runId: string, toolCallId: string)
       transcript,
       page.map(({ event }) => event),
     );
-    if (page.length < PAGE) break;
-    // Nothing of this waits by itself, and a run can have very many events.
+    // Nothing of this waits by itself.
     await otherWork();
     page = bus.read(runId, page.at(-1)!.seq);
   }
-  return { result: transcript.tools.get(toolCallId)?.result ?? null };
+  return transcript;
 }

@@ -3,18 +3,6 @@ import type { CoordinatorOptions } from "./coordinator/services.ts";
 /** What stands between a prompt and its engine: the providers, the thread's history and the payload. */
 export type ModelServices = Pick<CoordinatorOptions, "beforeStart" | "gate" | "priorRuns" | "prepare">;
 
-const missing = (): never => {
-  throw new Error("This model is not available in Tarnwick.");
-};
-
-/** Without them every run ends with the sentence that says so, before anything is copied for it. */
-export const noModels: ModelServices = {
-  beforeStart: missing,
-  gate: missing,
-  priorRuns: missing,
-  prepare: missing,
-};
-
 class DockerUnavailable extends Error {
   constructor() {
     super("Docker is not installed. Install Docker (or OrbStack), then check again.");

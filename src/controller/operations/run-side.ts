@@ -128,12 +128,19 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   ),
 
   // Providers, runtime, classifier and streams
-  providerUsage: unbuiltFor("provider.usage"),
-  providerStatus: unbuiltFor("provider.status"),
+  providerUsage: forWindow("provider.usage", ({ providers }, request) => providers.operations.providerUsage(request)),
+  providerStatus: forWindow("provider.status", ({ providers }, request) =>
+    providers.operations.providerStatus(request),
+  ),
   githubCliStatus: unbuilt(noInput),
-  startProvider: unbuilt(z.strictObject({ provider: z.enum(["codex", "claude", "ollama"]) })),
-  allowApiKey: unbuiltFor("provider.allowApiKey"),
-  resolveModel: unbuilt(z.strictObject({ engineId })),
+  startProvider: executionEntry(
+    z.strictObject({ provider: z.enum(["codex", "claude", "ollama"]) }),
+    ({ providers }, request) => providers.operations.startProvider(request),
+  ),
+  allowApiKey: forWindow("provider.allowApiKey", ({ providers }, request) => providers.operations.allowApiKey(request)),
+  resolveModel: executionEntry(z.strictObject({ engineId }), ({ providers }, request) =>
+    providers.registry.resolve(request.engineId),
+  ),
   runtimeStatus: unbuiltFor("runtime.status"),
   prepareRuntimeImage: unbuiltFor("runtime.prepareImage"),
   setCloseMode: executionEntry(z.strictObject({ mode: z.enum(["quit", "update"]) }), (execution, { mode }) => {

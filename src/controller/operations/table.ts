@@ -1,3 +1,4 @@
+import { credentialOperations } from "./credentials.ts";
 import type { OperationEntries } from "./entry.ts";
 import { installationOperations } from "./installation.ts";
 import { notificationOperations } from "./notifications.ts";
@@ -21,5 +22,6 @@ export const operations: OperationEntries = {
   ...savedPromptOperations,
   ...todoOperations,
   ...notificationOperations,
+  ...credentialOperations,
   ...runSideOperations,
 };

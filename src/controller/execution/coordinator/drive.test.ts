@@ -129,7 +129,8 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
       },
       async forRun({ onWork }) {
         if (isFresh) onWork({ setup: true });
-        return { launched: isFresh ? [{ name: "web", status: "exited", exitCode: 1 }] : [] };
+        const launched = isFresh ? [{ name: "web", status: "exited", exitCode: 1 }] : [];
+        return { launched, apps: [], services: [] };
       },
     },
   });

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
+import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
-import type { Log } from "../../log.ts";
 import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CopySetup } from "./copy-setup.ts";
@@ -145,7 +146,7 @@ export class RunDrive {
     return { target: { ...target, ...(shellEnv && { shellEnv }) }, root: target.path, sandbox: null, apps: null };
   }
 
-  async #threadMcp(runId: string): Promise<unknown> {
+  async #threadMcp(runId: string): Promise<ThreadMcp | null> {
     const { log, threadMcp } = this.#options;
     try {
       return (await threadMcp?.(runId)) ?? null;

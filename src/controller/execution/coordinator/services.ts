@@ -1,10 +1,10 @@
 import type { RunIntent } from "#ipc/runs.ts";
+import type { AppsFacts, PreparationInput as PayloadInput, ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import type { Log } from "#lib/log.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { ShellEnv } from "#shared/product/shell-env.ts";
-import type { Log } from "../../log.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
@@ -39,24 +39,8 @@ export type ResumeInput = {
   toolResult?: { toolCallId: string; toolName: string; answer: string };
 };
 
-/** What is known of a run when its engine's work is put together. What has no type here is only handed on. */
-export type PreparationInput = {
-  runId: string;
-  threadId: string;
-  installationId: string;
-  intent: RunIntent;
-  threadMode: string | null;
-  runSettings?: ThreadRunSettings;
-  botSlug?: string;
-  target: RunTarget;
-  attachments?: unknown;
-  localModel?: LocalModel;
-  mode?: string;
-  modeSource?: string;
-  threadMcp?: unknown;
-  apps?: AppsReport;
-  resume?: ResumeInput;
-};
+/** What is known of a run when its engine's work is put together. */
+export type PreparationInput = Omit<PayloadInput, "roles" | "intent"> & { intent: RunIntent };
 
 export type PreparedRun = {
   payload: { engineId: string } & Record<string, unknown>;
@@ -82,10 +66,7 @@ export type ContainerStep = {
 };
 
 /** How a thread's apps stand. The drive reads only what it launched. */
-export type AppsReport = {
-  launched: { name: string; status: string; exitCode?: number | null }[];
-  [member: string]: unknown;
-};
+export type AppsReport = AppsFacts & { launched: { name: string; status: string; exitCode?: number | null }[] };
 
 /** How a run ended, for those who go on from there. */
 export type RunEnd = { sessionModel?: string };
@@ -138,9 +119,9 @@ export type CoordinatorOptions = {
   gate(engineId: string): Promise<ModelGate>;
   /** The thread's history before the run, as members of the preparation's input. */
   priorRuns(run: Run): Promise<object>;
-  attachments?(runId: string): Promise<unknown>;
+  attachments?(runId: string): Promise<readonly object[]>;
   /** The run's access to the thread's tools; null when they are not served. */
-  threadMcp?(runId: string): Promise<unknown>;
+  threadMcp?(runId: string): Promise<ThreadMcp | null>;
   releaseThreadMcp?(runId: string): unknown;
   /** Puts together what the engine is given. */
   prepare(input: PreparationInput, sandbox: RunSandbox | null): Promise<PreparedRun>;

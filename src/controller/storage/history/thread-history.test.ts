@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { temporaryRuns } from "#test/runs.ts";
+import { createSqliteRunBus } from "../../execution/run-bus.ts";
+import { readTranscript } from "../../execution/run-reads.ts";
 import { Usage } from "../../pricing/usage.ts";
 import { ContextWindows } from "./context-windows.ts";
 import { latestCompactionSummary, latestContextWindow, latestFinishedRuns } from "./stored-context.ts";
@@ -16,7 +18,13 @@ async function threadWithHistory() {
       throw new Error("gone");
     },
   };
-  const history = new ThreadHistory(database, attachments, (message) => failures.push(message));
+  const bus = createSqliteRunBus(database);
+  const history = new ThreadHistory({
+    database,
+    attachments,
+    transcript: (runId) => readTranscript(bus, runId),
+    log: (message) => failures.push(message),
+  });
   const insert = sqlite.prepare("INSERT INTO run_events (run_id, seq, event_json, ts) VALUES (?, ?, ?, 0)");
   return {
     ...side,
@@ -39,20 +47,20 @@ test("a search finds words, whatever else stands in the question, and tells the 
   const run = answered("Where do we ship?", "We ship to Ghent and Łódź.");
   answered("And when?", "On Fridays.");
   const search = (query: string, threadId = scope.threadId) => history.search({ ...scope, threadId }, { query });
-  expect(search('łódź" OR NOT (').matches).toMatchObject([
+  expect((await search('łódź" OR NOT (')).matches).toMatchObject([
     { runId: run.id, entryKey: "text:p:0", role: "assistant", preview: "We ship to Ghent and <b>Łódź</b>." },
   ]);
-  expect(search("--")).toMatchObject({ matches: [], nextOffset: null, indexingRemaining: false });
-  expect(search("--").recentUserMessages.map(({ text }) => text)).toEqual(["Where do we ship?", "And when?"]);
-  expect(search("Ghent", newThread()).matches).toEqual([]);
+  expect(await search("--")).toMatchObject({ matches: [], nextOffset: null, indexingRemaining: false });
+  expect((await search("--")).recentUserMessages.map(({ text }) => text)).toEqual(["Where do we ship?", "And when?"]);
+  expect((await search("Ghent", newThread())).matches).toEqual([]);
   expect(failures).toHaveLength(2);
 });
 
 test("a search takes a few runs into the index at a time, and pages through what it finds", async () => {
   const { history, answered, scope } = await threadWithHistory();
   for (let count = 0; count < 10; count++) answered("", `Shoe ${count}`);
-  expect(history.search(scope, { query: "shoe" })).toMatchObject({ indexingRemaining: true, nextOffset: 5 });
-  const last = history.search(scope, { query: "shoe", offset: 5 });
+  expect(await history.search(scope, { query: "shoe" })).toMatchObject({ indexingRemaining: true, nextOffset: 5 });
+  const last = await history.search(scope, { query: "shoe", offset: 5 });
   expect(last).toMatchObject({ indexingRemaining: false, nextOffset: null });
   expect(last.matches).toHaveLength(5);
 });
@@ -61,15 +69,19 @@ test("an entry is read in pages, also before it is in the index", async () => {
   const { history, answered, submit, scope } = await threadWithHistory();
   const run = answered("Go", `${"x".repeat(3_999)}😀${"y".repeat(40_000)}`);
   for (const entryKey of ["text:p:0", "text:p:0"]) {
-    const first = history.read(scope, { runId: run.id, entryKey });
+    const first = await history.read(scope, { runId: run.id, entryKey });
     expect(first).toMatchObject({ nextOffset: 3_999, totalChars: 32_000, nextEntryKey: "text:p:1" });
-    expect(history.read(scope, { runId: run.id, entryKey, offset: 3_999 }).text).toMatch(/^😀y/);
-    expect(() => history.read(scope, { runId: run.id, entryKey, offset: 4_000 })).toThrow("Offset splits a character.");
-    history.indexRun(run.id);
+    expect((await history.read(scope, { runId: run.id, entryKey, offset: 3_999 })).text).toMatch(/^😀y/);
+    await expect(history.read(scope, { runId: run.id, entryKey, offset: 4_000 })).rejects.toThrow(
+      "Offset splits a character.",
+    );
+    await history.indexRun(run.id);
   }
   const waiting = submit({ prompt: "Next" });
-  expect(history.read(scope, { runId: waiting.id, entryKey: "prompt:0" }).text).toBe("Next");
-  expect(() => history.read(scope, { runId: waiting.id, entryKey: "final:0" })).toThrow("not found in this thread.");
+  expect((await history.read(scope, { runId: waiting.id, entryKey: "prompt:0" })).text).toBe("Next");
+  await expect(history.read(scope, { runId: waiting.id, entryKey: "final:0" })).rejects.toThrow(
+    "not found in this thread.",
+  );
 });
 
 test("a fresh window is kept once, and stands for the older history when its run has ended", async () => {
@@ -100,7 +112,7 @@ test("a fresh window is kept once, and stands for the older history when its run
   expect(windows.save(scope, write)).toEqual({ id: write.id });
   expect(latestContextWindow(database, threadId)).toMatchObject({ runId: run.id, handoff, batchToolCallIds: ["t"] });
   expect(latestContextWindow(database, threadId, run.id)).toBeUndefined();
-  expect(history.search({ ...scope, runId: "" }, { query: "leather plastic" }).matches).toHaveLength(2);
+  expect((await history.search({ ...scope, runId: "" }, { query: "leather plastic" })).matches).toHaveLength(2);
 
   const other = { ...write, handoff: { ...handoff, goal: "Sell hats" } };
   expect(() => windows.save(scope, other)).toThrow("Context window identity already used.");

@@ -1,10 +1,12 @@
 import type { HistoryEntry, HistoryRole } from "#lib/agent-engines/history/history-entries.ts";
-import { chunkHistoryEntry } from "#lib/agent-engines/history/history-entries.ts";
+import { chunkHistoryEntry, transcriptHistoryEntries } from "#lib/agent-engines/history/history-entries.ts";
 import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { RunAttachments } from "../attachments.ts";
 import type { Database } from "../database.ts";
 import { IS_ENDED } from "../runs/run-kinds.ts";
+import { attachmentEntries } from "./attachment-entries.ts";
 import { historyReadPage } from "./history-page.ts";
 import {
   HISTORY_GUIDANCE,
@@ -18,7 +20,6 @@ import {
   historySearchInput,
   type RecentPrompt,
 } from "./history-records.ts";
-import { attachmentEntries, transcriptEntries } from "./run-transcript.ts";
 
 /** Runs that one search takes into the index. */
 const HISTORY_BACKFILL_RUNS = 8;
@@ -33,20 +34,26 @@ const CHUNKED_KEY = /^(.*):(\d+)$/s;
 
 type Entry = { role: HistoryRole; body: string; at: string; nextKey: string | null };
 
+export type ThreadHistoryOptions = {
+  database: Database;
+  attachments: Pick<RunAttachments, "runContents">;
+  /** What a run's events add up to. */
+  transcript(runId: string): Promise<TranscriptState>;
+  log: Log;
+};
+
 /** Keeps what a thread's finished runs said and did, so that its later runs can search and read it. */
 export class ThreadHistory {
   readonly #database: Database;
-  readonly #attachments: Pick<RunAttachments, "runContents">;
-  readonly #log: Log;
+  readonly #options: ThreadHistoryOptions;
 
-  constructor(database: Database, attachments: Pick<RunAttachments, "runContents">, log: Log) {
-    this.#database = database;
-    this.#attachments = attachments;
-    this.#log = log;
+  constructor(options: ThreadHistoryOptions) {
+    this.#database = options.database;
+    this.#options = options;
   }
 
   /** Takes a finished run into the index, again if it is there. Others are left out. */
-  indexRun(runId: string): void {
+  async indexRun(runId: string): Promise<void> {
     const { sqlite } = this.#database;
     const run = sqlite
       .prepare(
@@ -55,7 +62,7 @@ export class ThreadHistory {
       )
       .get(runId) as { threadId: string; prompt: string; at: string } | undefined;
     if (!run) return;
-    const entries = [...transcriptEntries(this.#database, runId, run.prompt), ...this.#attachmentEntries(runId)];
+    const entries = [...(await this.#transcriptEntries(runId, run.prompt)), ...this.#attachmentEntries(runId)];
     this.#database.transaction(() => {
       for (const entry of entries) writeHistoryEntry(this.#database, { runId, threadId: run.threadId }, entry, run.at);
       sqlite
@@ -67,17 +74,22 @@ export class ThreadHistory {
     });
   }
 
+  async #transcriptEntries(runId: string, prompt: string): Promise<HistoryEntry[]> {
+    const transcript = await this.#options.transcript(runId);
+    return transcriptHistoryEntries(prompt, transcript, transcript.result?.finalMessage);
+  }
+
   #attachmentEntries(runId: string): HistoryEntry[] {
     try {
-      return this.#attachments.runContents(runId).flatMap(attachmentEntries);
+      return this.#options.attachments.runContents(runId).flatMap(attachmentEntries);
     } catch (error) {
-      this.#log(`Could not read run ${runId}'s attachments for its history; they are left out.`, error);
+      this.#options.log(`Could not read run ${runId}'s attachments for its history; they are left out.`, error);
       return [];
     }
   }
 
   /** Takes the latest runs that are missing into the index, and tells whether older ones are still missing. */
-  backfill({ runId, threadId }: HistoryScope): boolean {
+  async backfill({ runId, threadId }: HistoryScope): Promise<boolean> {
     const missing = this.#database.sqlite
       .prepare(
         `SELECT id FROM runs WHERE thread_id = ? AND id <> ? AND ${IS_FINISHED_RUN}
@@ -85,14 +97,14 @@ export class ThreadHistory {
          ORDER BY ifnull(started_at, submitted_at) DESC, rowid DESC LIMIT ?`,
       )
       .all(threadId, runId, HISTORY_BACKFILL_RUNS + 1);
-    for (const { id } of missing.slice(0, HISTORY_BACKFILL_RUNS)) this.indexRun(id as string);
+    for (const { id } of missing.slice(0, HISTORY_BACKFILL_RUNS)) await this.indexRun(id as string);
     return missing.length > HISTORY_BACKFILL_RUNS;
   }
 
   /** Finds what was said about something, and always tells the person's latest prompts. */
-  search(scope: HistoryScope, input: unknown): HistorySearchAnswer {
+  async search(scope: HistoryScope, input: unknown): Promise<HistorySearchAnswer> {
     const { query, offset } = historySearchInput.parse(input);
-    const indexingRemaining = this.backfill(scope);
+    const indexingRemaining = await this.backfill(scope);
     const found = this.#matches(scope, query, offset);
     return {
       guidance: HISTORY_GUIDANCE,
@@ -145,9 +157,9 @@ export class ThreadHistory {
   }
 
   /** Reads a part of an entry, also of one that is not in the index yet. */
-  read({ threadId }: HistoryScope, input: unknown): HistoryReadAnswer {
+  async read({ threadId }: HistoryScope, input: unknown): Promise<HistoryReadAnswer> {
     const { runId, entryKey, offset, maxChars } = historyReadInput.parse(input);
-    const entry = this.#stored(threadId, runId, entryKey) ?? this.#rebuilt(threadId, runId, entryKey);
+    const entry = this.#stored(threadId, runId, entryKey) ?? (await this.#rebuilt(threadId, runId, entryKey));
     if (!entry) throw new HistoryNotFound();
     const { text, nextOffset } = historyReadPage(entry.body, offset, maxChars);
     return {
@@ -176,7 +188,7 @@ export class ThreadHistory {
   }
 
   /** Makes the entry anew out of the run, whose prompt can be read before it has ended. */
-  #rebuilt(threadId: string, runId: string, entryKey: string): Entry | null {
+  async #rebuilt(threadId: string, runId: string, entryKey: string): Promise<Entry | null> {
     const run = this.#database.sqlite
       .prepare(
         `SELECT prompt, submitted_at AS at, ${IS_FINISHED_RUN} AS isFinished FROM runs WHERE thread_id = ? AND id = ?`,
@@ -186,7 +198,7 @@ export class ThreadHistory {
     const entries = /^prompt:\d+$/.test(entryKey)
       ? chunkHistoryEntry("prompt", "user", run.prompt)
       : run.isFinished
-        ? transcriptEntries(this.#database, runId, run.prompt)
+        ? await this.#transcriptEntries(runId, run.prompt)
         : [];
     const place = entries.findIndex(({ key }) => key === entryKey);
     const entry = entries[place];

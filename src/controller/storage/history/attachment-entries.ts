@@ -1,28 +1,6 @@
 import type { HistoryEntry } from "#lib/agent-engines/history/history-entries.ts";
-import { chunkHistoryEntry, transcriptHistoryEntries } from "#lib/agent-engines/history/history-entries.ts";
-import { project } from "#shared/events/reducer.ts";
-import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { chunkHistoryEntry } from "#lib/agent-engines/history/history-entries.ts";
 import type { AttachmentFile } from "../attachments.ts";
-import type { Database } from "../database.ts";
-
-/** Everything that is stored of a run's events, in their order. */
-export function readEvents({ sqlite }: Database, runId: string): TarnEvent[] {
-  return sqlite
-    .prepare("SELECT event_json AS json FROM run_events WHERE run_id = ? ORDER BY seq")
-    .all(runId)
-    .map(({ json }) => JSON.parse(json as string));
-}
-
-/** The entries of a run's prompt, answers and calls. */
-export function transcriptEntries(database: Database, runId: string, prompt: string): HistoryEntry[] {
-  const events = readEvents(database, runId);
-  const done = events.findLast((event) => event.kind === "done");
-  return transcriptHistoryEntries(
-    prompt,
-    events.length > 0 ? project(events) : undefined,
-    done?.data.result.finalMessage,
-  );
-}
 
 /** The entry of a prompt's file: its text, or where its contents are to be had. */
 export function attachmentEntries({ id, filename, mediaType, url }: AttachmentFile): HistoryEntry[] {

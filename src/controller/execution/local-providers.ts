@@ -1,0 +1,64 @@
+import { join } from "node:path";
+import type { Log } from "#lib/log.ts";
+import type { ProviderId } from "#shared/engines/engine-id.ts";
+import { createApiProvider } from "../providers/api/provider.ts";
+import type { ApiKeys } from "../providers/api-keys.ts";
+import { createClaudeProvider } from "../providers/claude/provider.ts";
+import { createCodexProvider } from "../providers/codex/provider.ts";
+import { apiKeyAllowed } from "../providers/key-sources.ts";
+import { createMarlowProvider } from "../providers/marlow/provider.ts";
+import { LocalModelNames } from "../providers/model-names.ts";
+import { OllamaProvider } from "../providers/ollama/provider.ts";
+import type { ProviderModule } from "../providers/provider-module.ts";
+import { ProviderOperations } from "../providers/provider-operations.ts";
+import { ProviderRegistry } from "../providers/registry.ts";
+import type { Stores } from "../stores.ts";
+
+type LocalProvidersOptions = {
+  stores: Pick<Stores, "settings" | "prices">;
+  dataDir: string;
+  env: NodeJS.ProcessEnv;
+  apiKeys: ApiKeys;
+  log: Log;
+  /** Take the place of what is built here. */
+  modules?: Partial<Record<ProviderId, ProviderModule>> | undefined;
+  ollamaBaseUrl?: string | undefined;
+};
+
+/** Everything that this machine can run models with. */
+export type LocalProviders = ReturnType<typeof localProviders>;
+
+export function localProviders(options: LocalProvidersOptions) {
+  const { stores, dataDir, env, apiKeys, log, modules = {}, ollamaBaseUrl } = options;
+  const { settings, prices } = stores;
+  const ollama = modules.ollama
+    ? null
+    : new OllamaProvider({
+        localAiFile: join(dataDir, "local-ai.json"),
+        env,
+        ...(ollamaBaseUrl && { baseUrl: ollamaBaseUrl }),
+      });
+  const names = new LocalModelNames({
+    settings,
+    catalog: () => prices.named(),
+    openWeights: () => prices.openWeights(),
+    claudeVersion: () => registry.version("claude"),
+    log,
+  });
+  const registry: ProviderRegistry = new ProviderRegistry({
+    settings,
+    names,
+    price: (option) => prices.price(option),
+    log,
+    modules: {
+      codex: createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "codex") }),
+      claude: createClaudeProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "claude") }),
+      ollama: ollama ?? modules.ollama!,
+      marlow: createMarlowProvider(),
+      api: createApiProvider({ credentials: apiKeys, catalog: (providers) => prices.apiModels(providers) }),
+      ...modules,
+    },
+  });
+  const operations = new ProviderOperations({ registry, settings, ollama });
+  return { registry, names, operations };
+}

@@ -1,0 +1,111 @@
+import type { HostToolAvailability } from "#lib/agent-engines/host-tools.ts";
+import { hostSharedToolAvailability } from "#lib/agent-engines/host-tools.ts";
+import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
+import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
+import { localWorkerModels, resolveLocalRunRoles } from "#lib/agent-runs/run-roles.ts";
+import { buildContextAgentsMd, buildFlatAgentsMd } from "#lib/agent-runs/run-sections/workspace-context.ts";
+import type { Log } from "#lib/log.ts";
+import { PROVIDER_IDS, parseApiEngineId } from "#shared/engines/engine-id.ts";
+import type { Controller } from "../controller.ts";
+import type { ApiRun } from "../providers/api/prepare-run.ts";
+import type { ProviderRegistry } from "../providers/registry.ts";
+import type { Checkpoint, Workspace } from "../workspace/records.ts";
+import type { PreparationInput, PreparedRun, ReadyModel } from "./coordinator/services.ts";
+
+type RunPreparationOptions = {
+  controller: Pick<Controller, "projects" | "threads" | "usage" | "workspaces" | "workspaceRepoDirs">;
+  registry: ProviderRegistry;
+  /** Unlocks the key of a model that the person pays for. */
+  apiRun(engineId: string): Promise<ApiRun>;
+  /** The environment that the run's engine will get. */
+  engineEnvironment(start: { engineId: string; gate: ReadyModel; workers: ReadyModel[] }): Record<string, string>;
+  log: Log;
+};
+
+/** Gathers what a run's engine is given, and puts it together. What can be done without is logged when it fails. */
+export class RunPreparation {
+  readonly #options: RunPreparationOptions;
+  readonly #hostTools = new Map<string, Promise<HostToolAvailability>>();
+
+  constructor(options: RunPreparationOptions) {
+    this.#options = options;
+  }
+
+  async prepare(input: PreparationInput): Promise<PreparedRun> {
+    const { controller, apiRun } = this.#options;
+    const engineId = input.intent.engineId ?? "";
+    const roles = await this.#roles(input, engineId);
+    const apiModel = parseApiEngineId(engineId) ? await apiRun(engineId) : undefined;
+    const copy = controller.workspaces.forThread(input.threadId);
+    const { deliverySettings } = controller.threads.get(input.threadId);
+    const hostTools = input.target.place === "directory" ? await this.#hostToolsOf(engineId, roles.workers) : undefined;
+    const prepared = buildRunPayload({
+      ...input,
+      roles,
+      apiModel,
+      hostTools,
+      workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
+      ...(deliverySettings.autoCommit === false && { autoCommit: false }),
+    });
+    return { ...prepared, workers: roles.workers };
+  }
+
+  async #roles({ installationId, runSettings }: PreparationInput, leadEngineId: string): Promise<RunRoles<ReadyModel>> {
+    const { registry, log } = this.#options;
+    const gate = (engineId: string) => registry.gate(engineId);
+    const roles = await resolveLocalRunRoles({ leadEngineId, installationId, settings: runSettings, gate, log });
+    try {
+      const providers = await registry.all({ check: false });
+      const options = PROVIDER_IDS.flatMap((id) => providers[id].models);
+      const { models, workers } = await localWorkerModels({ leadEngineId, installationId, options, gate });
+      if (models.length === 0) return roles;
+      const known = new Set(roles.workers.map(({ provider }) => provider));
+      return {
+        ...roles,
+        input: { ...roles.input, workerModels: models },
+        workers: [...roles.workers, ...workers.filter(({ provider }) => !known.has(provider))],
+      };
+    } catch (error) {
+      log("A Task call cannot name a model in this run: the ready models could not be read.", error);
+      return roles;
+    }
+  }
+
+  /** Which tools the run can have in the person's folder, since this machine has what they need. */
+  async #hostToolsOf(engineId: string, workers: ReadyModel[]): Promise<HostToolAvailability | undefined> {
+    const { registry, engineEnvironment, log } = this.#options;
+    try {
+      const gate = await registry.gate(engineId);
+      if (!gate.ok) return undefined;
+      const environment = engineEnvironment({ engineId, gate, workers });
+      const { PATH, TARN_NODE_ENGINE_MCP_DIR, TARN_TREE_SITTER_WASM } = environment;
+      const key = JSON.stringify([PATH, TARN_NODE_ENGINE_MCP_DIR, TARN_TREE_SITTER_WASM]);
+      const known = this.#hostTools.get(key) ?? hostSharedToolAvailability(environment);
+      this.#hostTools.set(key, known);
+      return await known;
+    } catch (error) {
+      log(
+        "The prompt names no SymbolSearch or StructuralEdit: what this run's engine builds could not be read.",
+        error,
+      );
+      return undefined;
+    }
+  }
+
+  /** Tells which repositories the workspace holds, where it holds several. */
+  #workspaceContext(threadId: string, copy: Workspace, checkpoint: Checkpoint): string | undefined {
+    const { projects, threads } = this.#options.controller;
+    const { repos, head } = checkpoint;
+    const folders = repos.length > 0 ? repos.map(({ dir }) => dir) : this.#repoDirs(copy);
+    if (folders.length === 0) return undefined;
+    const repositories = folders.map((dirName) => ({ dirName, fullName: dirName }));
+    const projectName = projects.get(threads.get(threadId).projectId)?.name ?? "Project";
+    return repos.length > 0 && head !== "directory"
+      ? buildContextAgentsMd({ projectName, contextRepoFullName: projectName, extras: repositories })
+      : buildFlatAgentsMd({ projectName, repos: repositories });
+  }
+
+  #repoDirs(copy: Workspace): string[] {
+    return this.#options.controller.workspaceRepoDirs(copy)?.filter((folder) => folder !== ".") ?? [];
+  }
+}

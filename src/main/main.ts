@@ -19,6 +19,7 @@ import { serveKeychainSecrets } from "./keychain/keychain-answers.ts";
 import { createKeychainSecrets } from "./keychain/keychain-secrets.ts";
 import { createLifecycle } from "./lifecycle/lifecycle.ts";
 import { createShutdown } from "./lifecycle/shutdown.ts";
+import { OutsideLinks } from "./links/outside-links.ts";
 import { createThreadLinkRouter, registerThreadLinkScheme, threadLinkInArgv } from "./links/thread-link-router.ts";
 import { createAppScheme } from "./protocol/app-scheme.ts";
 import { openArtifactWindow } from "./side-windows/artifact-window.ts";
@@ -44,6 +45,7 @@ const dataDir = join(platform.paths().userData, "controller");
 let controllerApi: ControllerApi | null = null;
 const about = defaultAbout(platform.version);
 
+const outsideLinks = new OutsideLinks((url) => platform.openExternal(url));
 const windows = new AppWindows();
 const tearOff = new TabTearOff({
   createSpare: (route) => createWindow({ route, role: "detached", spare: true }),
@@ -123,7 +125,7 @@ async function main(): Promise<void> {
     controller: api,
     controllerRecovery: controller,
     setThemeSource: (source) => platform.setTheme(source),
-    openExternal: (url) => platform.openExternal(url),
+    openExternal: (url) => outsideLinks.open(url),
     revealPath: (path) => platform.reveal(path),
     secrets,
     selections,
@@ -257,7 +259,7 @@ function closeStreams(options?: { final: boolean }): void {
 }
 
 function openInBrowser(url: string): void {
-  platform.openExternal(url).catch((error) => log("Could not open the browser.", error));
+  outsideLinks.open(url).catch((error) => log("Could not open the browser.", error));
 }
 
 function forumAttachments(api: ControllerApi) {

@@ -36,6 +36,10 @@ export interface Platform {
 
   /** Declares the scheme of the window app: standard, secure, with fetch, CORS and streaming. Before `ready`. */
   registerScheme(scheme: string): void;
+  /**
+   * The `origin` header of a request is the platform's word, not the page's: "null" for a document that has no origin, and
+   * absent when no page asked.
+   */
   serveScheme(scheme: string, handler: (request: Request) => Promise<Response>): void;
   /** The file with its content type, as a response that streams. */
   loadFile(path: string): Promise<Response>;
@@ -135,9 +139,12 @@ export interface AppWindow {
     png(): Uint8Array;
     jpeg(quality: number): Uint8Array | Promise<Uint8Array>;
   }>;
-  /** The page asked for a new window, which is never opened by itself. */
+  /**
+   * With a click or a key the person asked for a new window, which is never opened by itself. Each asks for one; what a
+   * page wants of its own accord goes nowhere.
+   */
   onOpenWindow(listener: (url: string) => void): void;
-  /** The main frame is about to leave for another page; false cancels. */
+  /** The page itself is about to leave for another one; false cancels. Frames within it cannot make it leave. */
   onNavigate(rule: (url: string) => boolean): void;
   on(event: "painted" | "focus" | "closed" | "leaving-page", listener: () => void): void;
   onPageTitle(listener: (title: string) => void): void;

@@ -80,6 +80,17 @@ test("only what sandboxed frames load may be read from outside the app origin", 
   expect([await allowed("/frame-runtime/icons.woff2"), await allowed("/index.html")]).toEqual(["*", null]);
 });
 
+test("a document without an origin reads the files of such documents, and no other", async () => {
+  await put("renderer/frame-runtime/icons.woff2", "font");
+  await put("renderer/index.html", "page");
+  await put("media/thread-1/run_1/screenshot/a.png", "picture");
+  const read = async (path: string) => (await ask(path, { headers: { origin: "null" } })).status;
+  expect(await read("/frame-runtime/icons.woff2")).toBe(200);
+  for (const path of ["/index.html", "/run-media/thread-1/run_1/screenshot/a.png", "/a/plan"]) {
+    expect(await read(path), path).toBe(403);
+  }
+});
+
 describe("run media", () => {
   const VIDEO = "/run-media/thread-1/run_1/video/clip.MP4";
   beforeEach(async () => {
@@ -253,10 +264,22 @@ describe("artifacts", () => {
     expect(response.status).toBe(403);
   });
 
+  test.each([undefined, "null", "http://localhost:3000", "tarn-local://app.example"])(
+    "nothing is written for a page from %s",
+    async (origin) => {
+      const { serve, options } = answering();
+      const headers = { ...(origin && { origin }), "x-artifact-review-token": "token" };
+      const response = await ask(`${REVIEW}/submit`, { method: "POST", body: "{}", headers }, options);
+      expect(response.status).toBe(403);
+      expect(serve).not.toHaveBeenCalled();
+    },
+  );
+
   test("a body is read no further than it may be long", async () => {
     const { serve, options } = answering();
+    const headers = { origin: "tarn-local://app" };
     const submit = (body: string | ReadableStream) =>
-      ask(`${REVIEW}/submit`, { method: "POST", body, duplex: "half" }, options);
+      ask(`${REVIEW}/submit`, { method: "POST", body, headers, duplex: "half" }, options);
     let chunks = 0;
     const endless = new ReadableStream({
       pull(controller) {

@@ -3,7 +3,7 @@ import { isRendererOrigin } from "#shared/links/app-origin.ts";
 import type { SandboxedFrames } from "../side-windows/sandboxed-frames.ts";
 import { type ArtifactApi, serveArtifact } from "./artifacts.ts";
 import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attachments.ts";
-import { notFound } from "./plain-answers.ts";
+import { forbidden, notFound } from "./plain-answers.ts";
 import { serveRunMedia } from "./run-media-files.ts";
 import { serveWindowAppFile } from "./window-app-files.ts";
 import { type FilePreviewApi, serveWorkspaceFilePreview } from "./workspace-file-preview.ts";
@@ -24,6 +24,12 @@ export type AppSchemeOptions = {
   log: Log;
 };
 
+/**
+ * All that is there for documents without an origin, which the application frames in a sandbox. Any other page can frame
+ * one too, so that it is no proof of anything.
+ */
+const SANDBOXED_FILES = /^\/(?:a\/[^/]+\/files|api\/workspace\/artifacts|api\/sandboxed-frames|frame-runtime)\//;
+
 /** Answers one request, or leaves it to the routes after it. */
 type Route = (request: Request, url: URL) => Response | null | Promise<Response | null>;
 
@@ -41,6 +47,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
   return async (request) => {
     if (!isRendererOrigin(request.url)) return notFound();
     const url = new URL(request.url);
+    if (request.headers.get("origin") === "null" && !SANDBOXED_FILES.test(url.pathname)) return forbidden();
     for (const route of routes) {
       const response = await route(request, url);
       if (response) return response;

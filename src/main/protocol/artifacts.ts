@@ -1,7 +1,7 @@
 import { isArtifactHttpPath, isArtifactWritePath } from "#ipc/artifacts.ts";
 import type { Log } from "#lib/log.ts";
 import { LOCAL_APP_ORIGIN } from "#shared/links/app-origin.ts";
-import { methodNotAllowed, notFound } from "./plain-answers.ts";
+import { forbidden, methodNotAllowed, notFound } from "./plain-answers.ts";
 
 /** A request for the controller, which serves artifacts and keeps their reviews. */
 export type ArtifactRequest = {
@@ -45,6 +45,8 @@ export async function serveArtifact(
   if (!api) return notFound();
   const isWrite = request.method === "POST" && isArtifactWritePath(url.pathname);
   if (!isWrite && request.method !== "GET") return methodNotAllowed();
+  // Any page can send a form here, and one in a sandbox does so without an origin.
+  if (isWrite && request.headers.get("origin") !== LOCAL_APP_ORIGIN) return forbidden();
 
   try {
     const asked = artifactRequestOf(request, url, viewerName);

@@ -3,6 +3,7 @@ import { isRendererOrigin } from "#shared/links/app-origin.ts";
 import { artifactViewerSlug } from "#shared/links/artifact-viewer.ts";
 import { isAllowedExternalUrl } from "#shared/links/external-link.ts";
 import { parseThreadLink } from "#shared/links/thread-link.ts";
+import { isAppPage } from "./app-page.ts";
 
 export type LinkOpeners = {
   openArtifact(url: string): void;
@@ -17,7 +18,7 @@ export function lockDownWindow(window: AppWindow, openers: LinkOpeners): void {
   });
   window.onNavigate((url) => {
     if (openOwnLink(url, openers)) return false;
-    if (isRendererOrigin(url)) return true;
+    if (isAppPage(url)) return true;
     openOutside(url, openers);
     return false;
   });
@@ -28,7 +29,6 @@ export function denyPermissions(platform: Pick<Platform, "allowPermission">): vo
   platform.allowPermission((permission, url) => permission === "clipboard-sanitized-write" && isRendererOrigin(url));
 }
 
-/** Artifacts have pages on the app origin, which must never take the place of the window app. */
 function openOwnLink(url: string, openers: LinkOpeners): boolean {
   if (artifactViewerSlug(url)) openers.openArtifact(url);
   else if (parseThreadLink(url)) openers.openThreadLink(url);

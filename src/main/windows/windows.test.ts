@@ -73,6 +73,7 @@ describe("an app window stays with the window app", () => {
     [`tarn-local://thread/${ID}`, "thread", false],
     ["https://example.com/", "external", false],
     ["mailto:someone@example.com", "external", false],
+    ["tarn-local://app/api/forum/attachments/1", null, false],
     ["file:///etc/passwd", null, false],
     ["javascript:alert(1)", null, false],
   ])("%s", (url, opened, proceeds) => {

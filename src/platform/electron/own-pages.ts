@@ -9,7 +9,10 @@ type ShellRequest = Request & { initiatorOrigin?: string | null };
 export function forOwnPages(scheme: string, handler: Handler): Handler {
   return async (request: ShellRequest) => {
     const { initiatorOrigin } = request;
-    if (initiatorOrigin === undefined) return handler(request);
+    if (initiatorOrigin === undefined) {
+      request.headers.delete("origin");
+      return handler(request);
+    }
     const origin = String(initiatorOrigin);
     if (origin !== "null" && !origin.startsWith(`${scheme}://`)) return new Response(null, { status: 403 });
     request.headers.set("origin", origin);

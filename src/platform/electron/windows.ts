@@ -1,5 +1,6 @@
 import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electron";
 import type { AppWindow, Port, Rect, Sender, WindowOptions } from "../types.ts";
+import { InputPass } from "./input-pass.ts";
 import { handOver } from "./ports.ts";
 import { shellWindowOptions } from "./window-options.ts";
 
@@ -42,8 +43,12 @@ export class ShellWindow implements AppWindow {
   constructor(native: BrowserWindow) {
     this.native = native;
     this.#page = native.webContents;
+    // The shell does not say whether the person caused it.
+    const input = new InputPass();
+    this.#page.on("before-mouse-event", (_event, { type }) => type === "mouseUp" && input.renew());
+    this.#page.on("before-input-event", (_event, { type }) => type === "keyDown" && input.renew());
     this.#page.setWindowOpenHandler(({ url }) => {
-      this.#onOpenWindow(url);
+      if (input.take()) this.#onOpenWindow(url);
       return { action: "deny" };
     });
     this.#page.on("will-attach-webview", (event) => event.preventDefault());
@@ -131,7 +136,7 @@ export class ShellWindow implements AppWindow {
 
   onNavigate(rule: (url: string) => boolean): void {
     this.#page.on("will-navigate", (event) => {
-      if (!rule(event.url)) event.preventDefault();
+      if (event.initiator !== this.#page.mainFrame || !rule(event.url)) event.preventDefault();
     });
     // An address that was allowed may still answer with another one.
     this.#page.on("will-redirect", (event) => {

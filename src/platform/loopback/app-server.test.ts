@@ -49,6 +49,17 @@ test("a request passes with the origin of the application, and pages come back w
   expect(Number(answer.headers["content-length"])).toBe(answer.body.length);
 });
 
+test.each([
+  ["the window app", { "sec-fetch-site": "same-origin" }, "tarn-local://app"],
+  ["a document in a sandbox", { origin: "null", "sec-fetch-site": "cross-site" }, "null"],
+  ["an image of any other page", { "sec-fetch-site": "cross-site" }, "null"],
+  ["a program that does not say", {}, "null"],
+  ["Chromium itself", { "sec-fetch-site": "none" }, null],
+])("a request of %s tells where it comes from", async (_name, headers, origin) => {
+  server.serve(async (request) => Response.json(request.headers.get("origin")));
+  expect(JSON.parse((await ask("/index.html", { ...browser, ...headers })).body)).toBe(origin);
+});
+
 test("a part of a file streams as it is", async () => {
   server.serve(async (request) => {
     expect(request.headers.get("range")).toBe("bytes=1-3");

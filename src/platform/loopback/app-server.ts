@@ -1,4 +1,10 @@
-import { createServer, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from "node:http";
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type OutgoingHttpHeaders,
+  type ServerResponse,
+} from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -6,6 +12,9 @@ import type { ReadableStream } from "node:stream/web";
 import { APP_HOST, APP_ORIGIN, type AppAddresses } from "./app-origin.ts";
 import { BROWSER_HEADER } from "./browser.ts";
 import type { LinkServer } from "./link-server.ts";
+
+/** Documents that the application shows in a sandbox have no origin of their own. */
+const NO_ORIGIN = "null";
 
 export type SchemeHandler = (request: Request) => Promise<Response>;
 
@@ -53,8 +62,7 @@ export class AppServer {
 
   async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { headers, url = "" } = request;
-    // Documents that the application shows in a sandbox have no origin of their own.
-    const ownPage = [undefined, "null", APP_ORIGIN].includes(headers.origin);
+    const ownPage = [null, NO_ORIGIN, APP_ORIGIN].includes(originOf(headers));
     const isBrowser = headers.host === APP_HOST && headers[BROWSER_HEADER] === this.#browserSecret();
     // A service worker, once there, would stand between the application and its pages for good.
     const trusted = isBrowser && ownPage && headers["service-worker"] === undefined;
@@ -81,8 +89,9 @@ export class AppServer {
     for (const [name, value] of Object.entries(request.headers)) {
       if (value !== undefined && name !== BROWSER_HEADER) headers.set(name, String(value));
     }
-    const origin = headers.get("origin");
-    if (origin) headers.set("origin", this.#addresses.fromPage(origin));
+    const origin = originOf(request.headers);
+    if (origin === null) headers.delete("origin");
+    else headers.set("origin", this.#addresses.fromPage(origin));
     const left = new AbortController();
     response.once("close", () => left.abort());
     const init: RequestInit = { method, headers, signal: left.signal };
@@ -108,4 +117,14 @@ export class AppServer {
     if (answer.body) await pipeline(Readable.fromWeb(answer.body as ReadableStream), response);
     else response.end();
   }
+}
+
+/**
+ * Where the page that asks comes from; null when Chromium asks by itself. It names the origin for some requests only, and
+ * for each whether the page is of the same one. Of the others nobody can tell more.
+ */
+function originOf({ origin, "sec-fetch-site": site }: IncomingHttpHeaders): string | null {
+  if (origin !== undefined) return origin;
+  if (site === "same-origin") return APP_ORIGIN;
+  return site === "none" ? null : NO_ORIGIN;
 }

@@ -235,11 +235,9 @@ export class LoopbackWindow implements LinkedWindow {
   }
 
   #heard(report: PageReport): void {
-    const { screen, addresses } = this.#deps;
+    const { screen } = this.#deps;
     if ("title" in report) {
       for (const listener of this.#titleListeners) listener(report.title);
-    } else if ("leaving" in report) {
-      this.#mayNavigate(addresses.fromPage(report.leaving));
     } else if ("cursor" in report) {
       screen.cursorSeen(report.cursor);
     } else if ("focused" in report) {

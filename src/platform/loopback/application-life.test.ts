@@ -83,14 +83,11 @@ describeWith("Chromium", "an application over loopback", () => {
     createInterface({ input: child.stdout! }).on("line", (line) => lines.push(JSON.parse(line)));
     /** What it says about the matter, once it does. */
     const says = (matter: string) =>
-      vi.waitFor(
-        () => {
-          const line = lines.find(([first]) => first === matter);
-          if (!line) throw new Error(`Nothing about "${matter}" yet`);
-          return line.slice(1);
-        },
-        { timeout: 10_000 },
-      );
+      vi.waitFor(() => {
+        const line = lines.find(([first]) => first === matter);
+        if (!line) throw new Error(`Nothing about "${matter}" yet`);
+        return line.slice(1);
+      });
     return { child, says, exited: once(child, "exit") };
   }
 

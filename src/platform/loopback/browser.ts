@@ -41,6 +41,8 @@ export type BrowserPage = { id: string; session: DevToolsSession; windowId: numb
 export type PageOwner = {
   /** Whether the page may leave for the address. */
   mayLoad(url: string): boolean;
+  /** Chromium opened a tab at the address, as it does only when the person wants it. It is closed again. */
+  openedTab(url: string): void;
   gone(): void;
 };
 
@@ -139,11 +141,12 @@ export class Browser {
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => this.#closed(targetId));
     const close = (targetId: string) => browser.send("Target.closeTarget", { targetId }).catch(() => {});
-    browser.on("Target.targetCreated", ({ targetInfo: { targetId, type, openerId } }) => {
+    browser.on("Target.targetCreated", ({ targetInfo: { targetId, type, url, openerId } }) => {
       if (type !== "page" || this.#owners.has(targetId)) return;
       this.#strangers.add(targetId);
       // A page asked for it. That page's window hears the address.
       if (openerId) close(targetId);
+      else for (const owner of this.#owners.values()) owner.openedTab(url);
     });
     browser.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
       const awaited = this.#awaited.get(url);

@@ -24,14 +24,13 @@ const QUIET = [
   "--disable-search-engine-choice-screen",
   "--disable-session-crashed-bubble",
   "--disable-sync",
-  "--disable-features=AutofillServerCommunication,MediaRouter,OptimizationHints,Translate",
+  // Else a link without encryption is asked about twice: Chromium tries it with encryption first.
+  "--disable-features=AutofillServerCommunication,HttpsUpgrades,MediaRouter,OptimizationHints,Translate",
   "--hide-crash-restore-bubble",
   "--metrics-recording-only",
   // Chromium keeps no secrets of ours, and must not ask for the person's keychain.
   "--password-store=basic",
   "--use-mock-keychain",
-  // Each new window of a page is refused and told to the application, also one that no click asked for.
-  "--disable-popup-blocking",
 ];
 
 /** How long an earlier Chromium may take to leave the profile before it is ended. */
@@ -106,7 +105,8 @@ function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOpti
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
-    `--host-resolver-rules=MAP ${appHost.name}:80 127.0.0.1:${appHost.port}`,
+    // Chromium would run a page under a name below the application's in the application's own process.
+    `--host-resolver-rules=MAP ${appHost.name}:80 127.0.0.1:${appHost.port}, MAP *.${appHost.name} ~NOTFOUND`,
     // Else a bar across each window warns the person of the flag above.
     "--test-type",
     ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),

@@ -1,11 +1,10 @@
 import type { Readable, Writable } from "node:stream";
-import type { Protocol } from "../../../node_modules/playwright-core/types/protocol.d.ts";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
+import { Emitter } from "#shared/emitter.ts";
 
-type Commands = Protocol.CommandParameters;
-type Results = Protocol.CommandReturnValues;
-export type Events = Protocol.Events;
+type Commands = ProtocolMapping.Commands;
+export type Events = { [Name in keyof ProtocolMapping.Events]: ProtocolMapping.Events[Name][0] };
 type EventName = keyof Events;
-type Listener = (event: never) => void;
 type Message = {
   id?: number;
   result?: unknown;
@@ -112,22 +111,27 @@ export class BrowserGone extends Error {
 export class DevToolsSession {
   readonly devTools: DevTools;
   readonly #send: (method: string, params: unknown) => Promise<unknown>;
-  readonly #listeners = new Map<EventName, Listener[]>();
+  readonly #events = new Map<EventName, Emitter<[never]>>();
 
   constructor(devTools: DevTools, send: (method: string, params: unknown) => Promise<unknown>) {
     this.devTools = devTools;
     this.#send = send;
   }
 
-  send<Method extends keyof Commands>(method: Method, params?: Commands[Method]): Promise<Results[Method]> {
-    return this.#send(method, params ?? {}) as Promise<Results[Method]>;
+  send<Method extends keyof Commands>(
+    method: Method,
+    params?: Commands[Method]["paramsType"][0],
+  ): Promise<Commands[Method]["returnType"]> {
+    return this.#send(method, params ?? {}) as Promise<Commands[Method]["returnType"]>;
   }
 
   on<Name extends EventName>(name: Name, listener: (event: Events[Name]) => void): void {
-    this.#listeners.set(name, [...(this.#listeners.get(name) ?? []), listener as Listener]);
+    const told = this.#events.get(name) ?? new Emitter<[never]>();
+    this.#events.set(name, told);
+    told.on(listener as (event: never) => void);
   }
 
   emit(name: EventName, event: unknown): void {
-    for (const listener of this.#listeners.get(name) ?? []) listener(event as never);
+    this.#events.get(name)?.tell(event as never);
   }
 }

@@ -4,28 +4,29 @@ import type { Point, Rect, Size } from "../types.ts";
 export const REPORTER_WORLD = "tarnwick";
 export const REPORT = "tarnwickReport";
 
+/** The page itself wants to leave for the address. */
+export type LeavingReport = { leaving: string };
 export type PageReport =
   | { title: string }
-  /** The page wants to leave for an address that no request tells of. */
-  | { leaving: string }
   | { cursor: Point }
   | { focused: boolean }
   | { bounds: Rect; content: Size; zoom: number; workArea: Rect };
 
 /**
- * Tells what the DevTools protocol does not. Chromium asks the person about addresses of foreign schemes, and the page
- * hears no clicks after that, so the script stops such navigations. The cursor is known while it is over a page or
- * drags something from one.
+ * Tells what the DevTools protocol does not. That a page wants to leave is heard only when the page itself does, not a
+ * frame of another origin within it. Chromium asks the person about addresses of foreign schemes, and the page hears no
+ * clicks after that, so the script stops such navigations. The cursor is known while it is over a page or drags something
+ * from one.
  */
 export const REPORTER = `(() => {
   if (window !== window.top) return;
   const tell = (report) => ${REPORT}(JSON.stringify(report));
 
   navigation.addEventListener("navigate", (event) => {
-    const { url } = event.destination;
-    if (event.downloadRequest !== null || /^https?:/i.test(url)) return;
-    event.preventDefault();
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || event.downloadRequest !== null) return;
     tell({ leaving: url });
+    if (!/^https?:/i.test(url)) event.preventDefault();
   });
 
   // The person's zoom makes the page's pixels larger, the window's stay as they are.

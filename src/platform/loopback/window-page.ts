@@ -4,7 +4,7 @@ import { type Browser, type BrowserPage, EMPTY_PAGE } from "./browser.ts";
 import { captureArea } from "./capture.ts";
 import type { DevToolsSession } from "./devtools.ts";
 import type { PageDocument } from "./link-server.ts";
-import { type PageReport, REPORT, REPORTER, REPORTER_WORLD } from "./page-reporter.ts";
+import { type LeavingReport, type PageReport, REPORT, REPORTER, REPORTER_WORLD } from "./page-reporter.ts";
 
 /** What a page tells its window. Addresses are those that Chromium loads. */
 export type PageEvents = {
@@ -12,6 +12,7 @@ export type PageEvents = {
   mayLeave(url: string): boolean;
   /** The document is about to go. */
   leaving(): void;
+  /** The person had the page ask for a new window. */
   opensWindow(url: string): void;
   painted(): void;
   reports(report: PageReport): void;
@@ -34,6 +35,10 @@ export class WindowPage {
   #document: PageDocument | null = null;
   /** The address that the application itself loads, which the page's rules do not bind. */
   #ownLoad: string | null = null;
+  /** Where the page itself wants to go, or the person who reloads it. */
+  #wanted: string | null = null;
+  /** The address of the last link that was to open in a new tab. */
+  #newTab: string | null = null;
   #lastLoaded = "";
   #awaited: { loaderId: string; resolve(): void; reject(error: Error): void } | null = null;
   #settled: Promise<unknown> = Promise.resolve();
@@ -150,6 +155,9 @@ export class WindowPage {
   async #open(size: Size, prepare: WindowPageOptions["prepare"]): Promise<BrowserPage> {
     const page = await this.#browser.open(size, {
       mayLoad: (url) => this.#mayLoad(url),
+      openedTab: (url) => {
+        if (url === this.#newTab) this.#events.opensWindow(url);
+      },
       gone: () => {
         this.#awaited?.reject(new Error("The window closed."));
         this.#events.gone();
@@ -171,8 +179,12 @@ export class WindowPage {
     session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       if (frameId === id) this.#reached(name, loaderId);
     });
+    session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+      // A frame can only make the page leave for a document that is new to it.
+      if (frameId === id && navigationType !== "differentDocument") this.#wanted = withoutFragment(url);
+    });
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === REPORT) this.#events.reports(JSON.parse(payload) as PageReport);
+      if (name === REPORT) this.#heard(JSON.parse(payload) as PageReport | LeavingReport);
     });
     await session.send("Runtime.enable");
     await session.send("Runtime.addBinding", { name: REPORT, executionContextName: REPORTER_WORLD });
@@ -185,10 +197,13 @@ export class WindowPage {
 
   /** Frames of other sites live in processes of their own and ask for windows there. */
   async #watchFrames(session: DevToolsSession): Promise<void> {
-    session.on("Page.windowOpen", ({ url }) => this.#events.opensWindow(url));
-    // A link that is followed with a key held, and what the person drops on a page that does not take it.
+    session.on("Page.windowOpen", ({ url, userGesture }) => {
+      if (userGesture) this.#events.opensWindow(url);
+    });
+    // A link that is followed with a key held, and what the person drops on a page that does not take it. A script can
+    // pretend either, but then Chromium opens no tab.
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-      if (disposition === "newTab" || disposition === "newWindow") this.#events.opensWindow(url);
+      if (disposition === "newTab" || disposition === "newWindow") this.#newTab = url;
     });
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       // A frame that is gone by now opens nothing.
@@ -203,17 +218,26 @@ export class WindowPage {
     });
   }
 
+  #heard(report: PageReport | LeavingReport): void {
+    if (!("leaving" in report)) this.#events.reports(report);
+    // The request that follows is decided about; of other addresses no request tells.
+    else if (/^https?:/.test(report.leaving)) this.#wanted = withoutFragment(report.leaving);
+    else this.#events.mayLeave(report.leaving);
+  }
+
   #mayLoad(url: string): boolean {
-    const own = url === this.#ownLoad;
-    this.#ownLoad = null;
-    if (!own && !this.#events.mayLeave(url)) return false;
+    if (url !== this.#ownLoad) {
+      const wanted = url === this.#wanted;
+      this.#wanted = null;
+      if (!wanted || !this.#events.mayLeave(url)) return false;
+    }
     this.#events.leaving();
     return true;
   }
 
   async #load(url: string): Promise<void> {
     const { session } = await this.#opened;
-    this.#ownLoad = url.split("#")[0]!;
+    this.#ownLoad = withoutFragment(url);
     const { loaderId, errorText } = await session.send("Page.navigate", { url });
     this.#ownLoad = null;
     if (errorText) throw new Error(`${errorText} (${url})`);
@@ -241,6 +265,11 @@ export class WindowPage {
     this.#painted = true;
     this.#events.painted();
   }
+}
+
+/** As requests name it. */
+function withoutFragment(url: string): string {
+  return url.split("#")[0]!;
 }
 
 /** Has the page see the theme that the application chose in place of the machine's. */

@@ -1,0 +1,67 @@
+import { EventEmitter } from "node:events";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { WindowOptions } from "../types.ts";
+import { ShellWindows } from "./windows.ts";
+
+type OpenHandler = (details: { url: string }) => { action: string };
+
+/** A page of the shell, as far as windows use one. */
+class ShellPage extends EventEmitter {
+  readonly mainFrame = {};
+  open: OpenHandler = () => ({ action: "allow" });
+  setWindowOpenHandler(handler: OpenHandler) {
+    this.open = handler;
+  }
+}
+
+const shell = vi.hoisted(() => ({ page: null as unknown }));
+vi.mock("electron", () => ({
+  BrowserWindow: class {
+    webContents = shell.page;
+    on() {}
+  },
+}));
+
+const options: WindowOptions = {
+  ...{ width: 800, height: 600, minWidth: 100, minHeight: 100 },
+  ...{ title: "", bridge: true, firstClick: true },
+};
+
+let page: ShellPage;
+beforeEach(() => {
+  page = new ShellPage();
+  shell.page = page;
+});
+
+test("each click or key of the person lets the page ask for one window, and a loop gets none", () => {
+  const opened: string[] = [];
+  new ShellWindows("bridge.cjs").create(options).onOpenWindow((url) => opened.push(url));
+  const openMany = (name: string) => {
+    for (let i = 0; i < 3; i++)
+      expect(page.open({ url: `https://example.com/${name}/${i}` })).toEqual({ action: "deny" });
+  };
+  openMany("unasked");
+  page.emit("before-mouse-event", {}, { type: "mouseMove" });
+  openMany("moved");
+  page.emit("before-mouse-event", {}, { type: "mouseUp" });
+  openMany("clicked");
+  page.emit("before-input-event", {}, { type: "keyDown" });
+  openMany("pressed");
+  expect(opened).toEqual(["https://example.com/clicked/0", "https://example.com/pressed/0"]);
+});
+
+test("only the page itself leaves for another one, and only where the rule lets it", () => {
+  const rule = vi.fn((url: string) => url.endsWith("allowed"));
+  new ShellWindows("bridge.cjs").create(options).onNavigate(rule);
+  const isStopped = (url: string, initiator: object | null) => {
+    const preventDefault = vi.fn();
+    page.emit("will-navigate", { url, initiator, preventDefault });
+    return preventDefault.mock.calls.length === 1;
+  };
+  expect(isStopped("tarn-local://app/allowed", page.mainFrame)).toBe(false);
+  expect(isStopped("https://example.com/", page.mainFrame)).toBe(true);
+  rule.mockClear();
+  // A frame that is gone by now has no name.
+  for (const frame of [{}, null]) expect(isStopped("tarn-local://app/allowed", frame)).toBe(true);
+  expect(rule).not.toHaveBeenCalled();
+});

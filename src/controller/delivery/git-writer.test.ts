@@ -20,16 +20,27 @@ async function writerIn(options?: Parameters<typeof createGitWriter>[0]) {
   };
 }
 
-test("git and its hooks run as the person, but nobody is asked anything", async () => {
-  const env = { ...process.env, TOKEN: "kept", GIT_DIR: "/elsewhere", SSH_ASKPASS: "window", LANGUAGE: "de" };
-  const { cwd, git } = await writerIn({ env });
-  const names = "TOKEN GIT_DIR SSH_ASKPASS LANGUAGE GIT_TERMINAL_PROMPT GIT_EDITOR GIT_LITERAL_PATHSPECS";
-  const { stdout } = await git({
-    argv: script(`for name in ${names}; do printenv $name || echo none; done; cat`),
+test("git and its hooks run as the person, but nobody is asked anything, and no secret is told", async () => {
+  const own = {
+    JAVA_HOME: "kept",
+    GIT_DIR: "/elsewhere",
+    SSH_ASKPASS: "window",
+    LANGUAGE: "de",
+    OPENAI_API_KEY: "secret",
+    NPM_TOKEN: "secret",
+  };
+  const { cwd, git } = await writerIn({ env: { ...process.env, ...own } });
+  const call = {
+    argv: script(`for name in ${Object.keys(own).join(" ")} GIT_EDITOR GIT_LITERAL_PATHSPECS; do
+      printenv $name || echo none; done; cat`),
     cwd,
     env: { GIT_LITERAL_PATHSPECS: "1" },
-  });
-  expect(stdout.split("\n")).toEqual(["kept", "none", "none", "en", "0", ":", "1", ""]);
+  };
+  const seen = ["kept", "none", "none", "en", "none", "none", ":", "1"];
+  expect((await git(call)).stdout.split("\n")).toEqual([...seen, ""]);
+  // What the person did not ask for gets by with less.
+  const unasked = await git({ ...call, input: "read", unasked: true });
+  expect(unasked.stdout.split("\n")).toEqual(["none", ...seen.slice(1), "read"]);
 });
 
 test("only the beginning of a long output is kept, unless all is asked for", async () => {

@@ -27,7 +27,8 @@ export async function removeAbandonedScratch(): Promise<void> {
     if (!name.startsWith(PREFIX) || !pid) continue;
     const path = join(tmpdir(), name);
     const found = await lstatIfPresent(path);
-    const isOurs = found?.isDirectory() && found.uid === process.getuid!();
-    if (isOurs && !(await stillRuns(pid, found.mtimeMs))) await rm(path, { recursive: true, force: true });
+    // On a shared machine the folder is for everybody's temporary files.
+    if (found?.isDirectory() && found.uid === process.getuid!() && !(await stillRuns(pid, found.mtimeMs)))
+      await rm(path, { recursive: true, force: true });
   }
 }

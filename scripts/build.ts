@@ -6,6 +6,7 @@ import { fileURLToPath } from "node:url";
 import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
 import sharp from "sharp";
 import { build as buildWindow } from "vite";
+import { bundleEngine } from "./bundle-engine.ts";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 export const dist = join(root, "dist");
@@ -37,6 +38,10 @@ const parts: Record<string, Part> = {
       await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir: "dist/controller", format: "esm" });
       copyPromptTexts("dist/controller");
     },
+  },
+  "node-engine": {
+    sources: ["{lib,shared}/**/*", "scripts/bundle-engine.ts"],
+    build: () => bundleEngine(join(dist, "node-engine")),
   },
   bridge: {
     sources: ["src/{window-bridge,platform,shared}/**/*.ts", "shared/**/*.ts"],

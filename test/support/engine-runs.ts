@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { readFileSync, rmSync } from "node:fs";
+import { mkdtemp, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { z } from "zod";
 import { providerAccountEnvironment } from "#lib/agent-engines/account-environment.ts";
 import type { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { TarnEvent, TarnEventData, TarnEventKind } from "#shared/events/tarn-event.ts";
+import { bundleEngine } from "../../scripts/bundle-engine.ts";
 import { resumeInput } from "../../src/controller/execution/coordinator/resume.ts";
 import type { SuspendCheckpoint } from "../../src/controller/storage/runs/engine-progress.ts";
 import type { ModelServer } from "./model-server.ts";
@@ -25,16 +26,22 @@ export type EngineRunStart = {
   generation?: number;
 };
 
-/** The engine program, as it stands in the sources. */
-export const ENGINE = {
-  engineDir:
-    process.env["ENGINE_CORE_DIR"] ?? fileURLToPath(new URL("../../lib/agent-engines/engine", import.meta.url)),
-  engineFile: process.env["ENGINE_CORE_DIR"] ? "engine.cjs" : "main.ts",
-};
+let built: Promise<string> | undefined;
+
+/** The folder of the engine program, built for the tests of one file. */
+export function builtEngine(): Promise<string> {
+  built ??= (async () => {
+    const folder = await mkdtemp(join(tmpdir(), "tarnwick-engine-"));
+    process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+    await bundleEngine(folder);
+    return folder;
+  })();
+  return built;
+}
 
 /** The real engine program under the real host, for the running test. Its runs work in a folder of their own. */
 export async function engineRuns(model: ModelServer) {
-  const { host, runsDir } = await scriptedEngines(ENGINE);
+  const { host, runsDir } = await scriptedEngines({ engineDir: await builtEngine() });
   const folder = await temporaryFolder();
   const localAiFile = join(await temporaryFolder(), "local-ai.json");
   await writeFile(localAiFile, JSON.stringify({ baseUrl: `${model.url}/v1` }));

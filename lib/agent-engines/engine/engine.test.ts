@@ -1,10 +1,10 @@
 import { spawnSync } from "node:child_process";
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { ENGINE, engineRuns, resumeAfter } from "#test/engine-runs.ts";
+import { builtEngine, engineRuns, resumeAfter } from "#test/engine-runs.ts";
 import { modelServer } from "#test/model-server.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
 
@@ -20,7 +20,8 @@ test("a model works with tools until it is done, and its run tells everything", 
     { tools: [{ tool: "Read" }, { tool: "Fly" }] },
     { text: "It says hello.", usage: { input: 50, cached: 40, output: 7 } },
   ]);
-  const { start } = await engineRuns(model);
+  const { folder, start } = await engineRuns(model);
+  await writeFile(join(folder, "a.txt"), "hello");
   const { events, last, log, markers } = await (await start()).end();
   expect(log).toBe("");
   expect(kinds(events)).toBe("tool.call tool.result tool.call tool.call tool.result tool.result done");
@@ -229,7 +230,7 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
 });
 
 test("a payload that ends in the middle ends the run with the reason", async () => {
-  const program = join(ENGINE.engineDir, ENGINE.engineFile);
+  const program = join(await builtEngine(), "engine.cjs");
   const { stdout } = spawnSync(process.execPath, [program], { input: '{"engineId":"api:' });
   expect(JSON.parse(stdout.toString())).toMatchObject({ kind: "error", data: { code: "INCOMPLETE_PAYLOAD" } });
 });

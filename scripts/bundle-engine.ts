@@ -1,0 +1,24 @@
+import { fileURLToPath } from "node:url";
+import { rolldown } from "rolldown";
+
+const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** The programs that engines are, or start, by the names of their files. */
+const programs = { engine: "lib/agent-engines/engine/main.ts" };
+
+/** Bundles them into a folder. They run outside the application, so everything that they import is inside. */
+export async function bundleEngine(folder: string): Promise<void> {
+  const bundler = await rolldown({
+    cwd: root,
+    input: programs,
+    platform: "node",
+    external: /^node:/,
+    tsconfig: false,
+    logLevel: "warn",
+    // What one engine loads late, another needs at once.
+    checks: { ineffectiveDynamicImport: false },
+  });
+  const names = { entryFileNames: "[name].cjs", chunkFileNames: "[name]-[hash].cjs" };
+  await bundler.write({ dir: folder, format: "cjs", sourcemap: true, ...names });
+  await bundler.close();
+}

@@ -2,6 +2,7 @@ import type { z } from "zod";
 import type { EngineTool, ToolOutcome } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
 import type { LongResults } from "./long-results.ts";
+import type { ReachableAddresses } from "./reachable-addresses.ts";
 import type { SeenFiles } from "./seen-files.ts";
 
 /** What the tools of a run share. */
@@ -10,6 +11,7 @@ export type Toolkit = ToolRun & {
   names: ReadonlySet<string>;
   seen: SeenFiles;
   results: LongResults;
+  addresses: ReachableAddresses;
   /** The run must not change anything, so its shell cannot. */
   readOnlyShell: boolean;
 };

@@ -13,12 +13,16 @@ import { editTool, multiEditTool } from "./edit.ts";
 import { globTool } from "./glob.ts";
 import { grepTool } from "./grep.ts";
 import { LongResults } from "./long-results.ts";
+import { ReachableAddresses } from "./reachable-addresses.ts";
 import { readTool } from "./read.ts";
 import { sandboxTools } from "./sandbox.ts";
 import { SeenFiles } from "./seen-files.ts";
 import { shellTools } from "./shell.ts";
+import { structuralEditTool } from "./structural-edit.ts";
+import { symbolSearchTool } from "./symbol-search.ts";
 import { todoTool } from "./todo.ts";
 import type { ToolBody, Toolkit } from "./toolkit.ts";
+import { webFetchTool } from "./web-fetch.ts";
 import { writeTool } from "./write.ts";
 
 /** Makes the tools of a run: those that its prompt speaks of, but the question to the person and sub-agents. */
@@ -38,6 +42,10 @@ export async function toolsFor(run: ToolRun): Promise<EngineTool[]> {
     names: new Set(names),
     seen: new SeenFiles(run.place),
     results: new LongResults(run.place, isInFolder ? await resultsFolder(run.environment, input.threadId) : null),
+    addresses: new ReachableAddresses({
+      previewOrigins: input.localPreviews?.origins ?? [],
+      channel: run.channel,
+    }),
     readOnlyShell: offersReadOnlyShell({ mode, modeSource, toolSurface }),
   };
   const bodies = toolBodies(kit);
@@ -57,7 +65,10 @@ function toolBodies(kit: Toolkit): Record<string, ToolBody | undefined> {
     MultiEdit: multiEditTool(kit),
     ApplyPatch: applyPatchTool(kit),
     ...shellTools(kit),
+    SymbolSearch: symbolSearchTool(kit),
+    StructuralEdit: structuralEditTool(kit),
     Todo: todoTool(),
+    WebFetch: webFetchTool(kit),
     BrowserPreview: browserPreviewTool(kit),
     DesktopCapture: desktopCaptureTool(kit),
     ...sandboxTools(kit),

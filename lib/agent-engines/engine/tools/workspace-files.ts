@@ -52,7 +52,7 @@ export async function searchFiles(place: Place, { pattern, path, glob, mostBytes
   const isFolder = path === "." || (await place.stat(path))?.kind === "folder";
   const words = shellWords(pattern);
   const ripgrep = `rg ${RIPGREP_OPTIONS} -e ${words} --`;
-  const grep = `grep -nHIPZ -e ${words} --`;
+  const grep = `grep -nHIPZs -d skip -D skip -e ${words} --`;
   // Without a pattern for paths ripgrep finds the files by itself, which is faster.
   const files = !isFolder ? [path] : glob === undefined ? null : await listBelow(place, path, glob);
   if (files?.length === 0) return { matches: [], isComplete: true };

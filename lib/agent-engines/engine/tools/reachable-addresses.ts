@@ -1,0 +1,69 @@
+import { lookup } from "node:dns/promises";
+import { BlockList, isIP } from "node:net";
+import { z } from "zod";
+import type { ControllerChannel } from "../controller-channel.ts";
+
+export type Address = { address: string; family: number };
+/** Where to connect for a URL. A thread's own app has a certificate that only the person's browsers know. */
+export type Reachable = { addresses: Address[]; isPreview: boolean };
+
+/** Networks that no public page lies in: this machine, its neighbours, and what has a special meaning. */
+const OWN_NETWORKS = new BlockList();
+for (const network of [
+  ...["0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.0.0.0/24"],
+  ...["192.168.0.0/16", "198.18.0.0/15", "224.0.0.0/3", "::/127", "fc00::/7", "fe80::/9", "ff00::/8"],
+]) {
+  const [prefix = "", bits] = network.split("/");
+  OWN_NETWORKS.addSubnet(prefix, Number(bits), prefix.includes(":") ? "ipv6" : "ipv4");
+}
+
+export type ReachableAddressesOptions = {
+  /** Those of the thread's apps, which run on this machine. */
+  previewOrigins: readonly string[];
+  channel: ControllerChannel | null;
+};
+
+/** Keeps what a page or a model asks for away from the services of this machine and its network. */
+export class ReachableAddresses {
+  readonly #channel: ControllerChannel | null;
+  #origins: ReadonlySet<string>;
+
+  constructor({ previewOrigins, channel }: ReachableAddressesOptions) {
+    this.#channel = channel;
+    this.#origins = originsOf(previewOrigins);
+  }
+
+  /** Throws for what is neither public nor one of the thread's apps. */
+  async find(url: URL): Promise<Reachable> {
+    const host = url.hostname.replace(/^\[|\]$/g, "");
+    const addresses = await addressesOf(host);
+    if (addresses.every(isPublic)) return { addresses, isPreview: false };
+    if (await this.#isPreview(url)) return { addresses, isPreview: true };
+    throw new Error(
+      `${url.origin} lies on this machine or its network. Only the addresses of this thread's own apps can be opened there.`,
+    );
+  }
+
+  async #isPreview({ origin }: URL): Promise<boolean> {
+    if (this.#origins.has(origin)) return true;
+    // An app may have started since.
+    if (!this.#channel) return false;
+    const answer = z.object({ origins: z.array(z.string()) });
+    const { origins } = await this.#channel.postToThread("/api/thread-mcp/preview-origins", {}, answer);
+    this.#origins = originsOf(origins);
+    return this.#origins.has(origin);
+  }
+}
+
+const originsOf = (urls: readonly string[]) => new Set(urls.map((url) => new URL(url).origin));
+
+async function addressesOf(host: string): Promise<Address[]> {
+  // Not every system knows the names below it.
+  if (/(?:^|\.)localhost$/i.test(host)) return [{ address: "127.0.0.1", family: 4 }];
+  const family = isIP(host);
+  return family ? [{ address: host, family }] : lookup(host, { all: true });
+}
+
+function isPublic({ address, family }: Address): boolean {
+  return !OWN_NETWORKS.check(address, family === 6 ? "ipv6" : "ipv4");
+}

@@ -3,7 +3,8 @@ import type { EngineTool, ToolOutcome, ToolUse } from "./tool.ts";
 
 /** The arguments of a tool as models and agents read them: a JSON schema. */
 export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
-  return z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+  const { $schema: _, ...schema } = z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+  return schema;
 }
 
 /** Runs a tool with what the model wrote as its arguments. What goes wrong is told to the model. */

@@ -8,6 +8,8 @@ type DriverClass = new (payload: RunPayload, environment: Environment, log: Log)
 
 /** Each is loaded by itself: an agent's run needs none of the model clients, and starts sooner without them. */
 const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
+  codex: async () => (await import("./codex/codex-driver.ts")).CodexDriver,
+  "claude-code": async () => (await import("./claude-code/claude-code-driver.ts")).ClaudeCodeDriver,
   api: async () => (await import("./api/api-driver.ts")).ApiDriver,
 };
 

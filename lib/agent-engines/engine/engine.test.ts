@@ -50,12 +50,14 @@ test("a question waits for its answer, and the next one for its turn", async () 
   const run = await start();
   const { token, ...question } = await run.next("question.ask");
   expect(question).toEqual(ask.input);
+  await run.signal("background-now:1");
+  expect(await run.next("status")).toEqual({ label: "Nothing to move to the background" });
   await run.answer(token, "Blue");
   expect(await run.next("question.answered")).toMatchObject({ token, answer: "Blue" });
   await run.answer((await run.next("question.ask")).token, "Yes");
   const { events } = await run.end();
   const asked = "tool.call question.ask question.answered tool.result";
-  expect(kinds(events)).toBe(`${asked} ${asked} done`);
+  expect(kinds(events).replace(" status", "")).toBe(`${asked} ${asked} done`);
   expect(model.prompts[1]!.body.messages.slice(-2)).toMatchObject([{ content: "Blue" }, { content: "Yes" }]);
 });
 

@@ -86,6 +86,8 @@ export class Run {
       frames.event({ kind: "tool.result", data: { id, ok: true, result, elapsedMs: 0 } });
     }
     const emit = frames.event.bind(frames);
+    if (input.advisorUnavailable && !resume)
+      emit({ kind: "advisor.unavailable", data: { ...input.advisorUnavailable, ts: Date.now() } });
     const seesImages = !modelRow || resolveVisionCapability(modelRow.metadata, modelRow.modelId);
     const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId }) : null;
     const place = await openPlace(payload, environment);

@@ -28,7 +28,7 @@ export class ApiDriver implements Driver {
   }
 
   async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
-    await using ending = new AsyncDisposableStack();
+    using ending = new DisposableStack();
     const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, { ending, log: turn.log }))];
     const byName = new Map(tools.map((tool) => [tool.name, tool]));
     return await new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
@@ -60,6 +60,8 @@ class ApiTurn {
   readonly #startedAt = performance.now();
   /** Claimed, and not yet part of the conversation. */
   readonly #prompts: ClaimedPrompt[] = [];
+  /** Part of the conversation, but a request was stopped before the model had read them. */
+  readonly #unread: ClaimedPrompt[] = [];
   #failedToolCalls = 0;
   #cut = new AbortController();
   /** The tokens that the provider counted, and how many messages they were. */
@@ -113,8 +115,8 @@ class ApiTurn {
   }
 
   async #ask(): Promise<ModelAnswer> {
-    const prompts = this.#prompts.splice(0);
-    this.#messages.push(...prompts.map(userMessage));
+    this.#messages.push(...this.#prompts.map(userMessage));
+    this.#unread.push(...this.#prompts.splice(0));
     await this.#makeRoom();
     const answer = await askModel({
       model: this.#model,
@@ -125,7 +127,7 @@ class ApiTurn {
       signal: this.#signal,
       cut: this.#newCut(),
       onRead: () => {
-        for (const prompt of prompts.splice(0)) this.#turn.steering.delivered(prompt);
+        for (const prompt of this.#unread.splice(0)) this.#turn.steering.delivered(prompt);
       },
     });
     if (!answer.message) return answer;

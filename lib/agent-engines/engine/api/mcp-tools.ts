@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
@@ -9,13 +10,14 @@ import type { ModelTool } from "./model-tool.ts";
 
 /** As long as the slowest tool takes that waits by design. */
 const MAX_CALL_MS = 80 * 60_000;
+const MAX_NAME = 64;
 
 type ListedTool = NonNullable<McpServerEntry["toolCatalog"]>[number];
 
 /** The tools of a run's MCP servers, each under its server's name. A server that does not start has none. */
 export async function mcpTools(
   servers: Record<string, McpServerEntry>,
-  { ending, log }: { ending: AsyncDisposableStack; log: Log },
+  { ending, log }: { ending: DisposableStack; log: Log },
 ): Promise<ModelTool[]> {
   const tools = await Promise.all(
     Object.entries(servers).map(async ([name, entry]) => {
@@ -33,10 +35,11 @@ export async function mcpTools(
 }
 
 /** A server program, which starts when it is first needed. */
-class McpServer implements AsyncDisposable {
+class McpServer implements Disposable {
   readonly #name: string;
   readonly #entry: McpServerEntry;
   #client: Promise<Client> | null = null;
+  #transport: StdioClientTransport | null = null;
 
   constructor(name: string, entry: McpServerEntry) {
     this.#name = name;
@@ -50,7 +53,7 @@ class McpServer implements AsyncDisposable {
 
   tool({ name, description = "", inputSchema, annotations }: ListedTool): ModelTool {
     return {
-      name: `${this.#name}__${name}`,
+      name: acceptableName(`${this.#name}__${name}`),
       description,
       inputSchema,
       changes: annotations?.readOnlyHint !== true,
@@ -64,9 +67,13 @@ class McpServer implements AsyncDisposable {
     };
   }
 
-  async [Symbol.asyncDispose](): Promise<void> {
-    const client = await this.#client?.catch(() => null);
-    await client?.close();
+  /** Ends the program at once: it keeps nothing, and the end of the run would wait for it. */
+  [Symbol.dispose](): void {
+    const pid = this.#transport?.pid;
+    if (!pid) return;
+    try {
+      process.kill(pid);
+    } catch {} // It has ended.
   }
 
   #connected(): Promise<Client> {
@@ -82,11 +89,21 @@ class McpServer implements AsyncDisposable {
     const client = new Client({ name: "tarnwick", version: "1" });
     client.onclose = () => {
       this.#client = null;
+      this.#transport = null;
     };
     const env = this.#entry.environment ?? {};
-    await client.connect(new StdioClientTransport({ command: command!, args, env }));
+    this.#transport = new StdioClientTransport({ command: command!, args, env });
+    await client.connect(this.#transport);
     return client;
   }
+}
+
+/** Providers refuse a whole request over a name that is too long or has other characters. */
+function acceptableName(name: string): string {
+  const plain = name.replace(/[^\w-]/g, "_");
+  if (plain.length <= MAX_NAME) return plain;
+  const mark = createHash("sha256").update(name).digest("hex").slice(0, 8);
+  return `${plain.slice(0, MAX_NAME - mark.length - 1)}_${mark}`;
 }
 
 function toOutcome({ content, isError }: CallToolResult): ToolOutcome {

@@ -1,5 +1,5 @@
 import { tryOnMounted, useDocumentVisibility, useIntervalFn, useStorage, useWindowFocus } from "@vueuse/core";
-import { computed, onScopeDispose, type Ref, watch } from "vue";
+import { computed, onScopeDispose, type Ref, ref, watch } from "vue";
 import type { AppChrome } from "../../base/app-chrome.ts";
 import { joinRefreshes } from "../../base/joined-refresh.ts";
 import type { Navigation } from "../../base/navigation/navigation.ts";
@@ -11,6 +11,8 @@ import { isWorking, useThreadList } from "./thread-list.ts";
 import { useSidebarThreadQuery } from "./thread-query.ts";
 
 const LIMIT = 25;
+/** So many more are listed at a time when the person goes on from there. */
+const MORE = 100;
 /** A list older than this is read again when the person comes back to the window or goes elsewhere in it. */
 const STALE_MS = 60_000;
 /** Changes are told by the directory; this only makes sure of the end of a run. */
@@ -57,7 +59,8 @@ export function useSidebarThreads({
     { immediate: true },
   );
 
-  const { sidebarThreadRequest, ...query } = useSidebarThreadQuery(threadScope, LIMIT);
+  const limit = ref(LIMIT);
+  const { sidebarThreadRequest, ...query } = useSidebarThreadQuery(threadScope, limit);
   const { projectChoices, remember } = useProjectChoices(directory.projects, query.sidebarProjectId, storage);
   let freshAt = Number.NEGATIVE_INFINITY;
   const { result, threads, status, error, load } = useThreadList(directory, sidebarThreadRequest, (list) => {
@@ -96,6 +99,9 @@ export function useSidebarThreads({
     pending,
     error,
     refresh,
+    showMore(): void {
+      limit.value += MORE;
+    },
     ...useOpenThread({ directory, location: navigation.location, threads, loading: pending }),
     /** The person has the window in front of them. */
     pageActive: computed(() => visibility.value === "visible" && focused.value),

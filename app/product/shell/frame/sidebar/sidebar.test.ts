@@ -165,70 +165,19 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     expect(await page.getByRole("searchbox").count()).toBe(0);
   });
 
-  test("with 10,000 threads the list is drawn at once and scrolls with every frame", async () => {
+  test("lists the newest of 10,000 threads, and goes on from there", async () => {
     threads = Array.from({ length: 10_000 }, (_, index) => listedThread(index));
-    await page.setViewportSize({ width: 1_000, height: 400 });
-    await page.addInitScript(holdThreads);
-    const client = await page.context().newCDPSession(page);
-    // The time that the page itself works, whatever else the machine does.
-    await client.send("Performance.enable", { timeDomain: "threadTicks" });
-    const worked = async () => {
-      const { metrics } = await client.send("Performance.getMetrics");
-      return 1_000 * metrics.find(({ name }) => name === "TaskDuration")!.value;
-    };
+    await page.reload();
+    await row("Thread 24").waitFor();
+    expect(await rows().count()).toBe(25);
+    const older = page.getByRole("button", { name: "Show older threads" });
+    await older.click();
+    await row("Thread 124").waitFor();
+    expect(await rows().count()).toBe(125);
 
-    const measured = { drawing: Number.POSITIVE_INFINITY, frame: Number.POSITIVE_INFINITY };
-    for (let attempt = 0; attempt < 4 && (measured.drawing > 100 || measured.frame > 25); attempt++) {
-      await page.reload();
-      await page.evaluate(() => (window as unknown as HeldThreads).threadsArrived);
-      const before = await worked();
-      await page.evaluate(drawThreads);
-      measured.drawing = Math.min(measured.drawing, (await worked()) - before);
-      measured.frame = Math.min(measured.frame, await page.evaluate(longestFrameOfScrolling));
-    }
-    expect(measured.drawing).toBeLessThan(100);
-    expect(measured.frame).toBeLessThan(25);
+    threads = threads.slice(0, 130);
+    await older.click();
+    await row("Thread 129").waitFor();
+    await older.waitFor({ state: "detached" });
   });
 });
-
-type HeldThreads = { threadsArrived: Promise<void>; releaseThreads: () => void };
-
-/** Lets the page wait with the threads that were answered, so that a test can measure what it does with them. */
-function holdThreads() {
-  type Invoke = (operation: string, request: unknown) => Promise<unknown>;
-  const { tarnLocal } = window as unknown as { tarnLocal: { invoke: Invoke } };
-  const { invoke } = tarnLocal;
-  const arrival = Promise.withResolvers<void>();
-  const release = Promise.withResolvers<void>();
-  Object.assign(window, { threadsArrived: arrival.promise, releaseThreads: release.resolve });
-  tarnLocal.invoke = async (operation, request) => {
-    const reply = await invoke(operation, request);
-    if (operation === "threads.list") {
-      arrival.resolve();
-      await release.promise;
-    }
-    return reply;
-  };
-}
-
-/** Lets the page go on with the threads, until they are on screen. */
-async function drawThreads() {
-  (window as unknown as HeldThreads).releaseThreads();
-  while (!document.querySelector("[data-thread-id]")) await new Promise(requestAnimationFrame);
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
-}
-
-async function longestFrameOfScrolling(): Promise<number> {
-  const scroller = document.querySelector("nav:has([data-thread-id])")!.parentElement!;
-  const nextFrame = () => new Promise<number>(requestAnimationFrame);
-  let longest = 0;
-  let before = await nextFrame();
-  for (let frame = 0; frame < 40; frame++) {
-    scroller.scrollTop += 8;
-    const now = await nextFrame();
-    longest = Math.max(longest, now - before);
-    before = now;
-  }
-  if (scroller.scrollTop < 200) throw new Error("The list did not scroll.");
-  return longest;
-}

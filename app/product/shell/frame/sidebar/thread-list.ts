@@ -6,6 +6,8 @@ import type { SidebarThreadRequest } from "./thread-query.ts";
 /** What the sidebar lists, and the request that it answers. */
 export type SidebarThreadList = {
   threads: readonly ThreadSummary[];
+  /** There are threads beyond those listed. */
+  hasMore: boolean;
   archivedMatchCount: number;
   appliedQuery: string;
   appliedScope: string;
@@ -15,6 +17,7 @@ export type SidebarThreadList = {
 
 const NOTHING_LISTED: SidebarThreadList = {
   threads: [],
+  hasMore: false,
   archivedMatchCount: 0,
   appliedQuery: "",
   appliedScope: "",
@@ -37,10 +40,11 @@ export function useThreadList(
 
   async function answer({ query, search, scope, showArchived, projectId }: SidebarThreadRequest, load: number) {
     try {
-      const { threads, archivedMatchCount } = await directory.list(query);
+      const { threads, archivedMatchCount, nextCursor } = await directory.list(query);
       if (load !== newest) return;
       result.value = {
         threads: withActivity(threads, result.value.threads),
+        hasMore: Boolean(nextCursor),
         archivedMatchCount: archivedMatchCount ?? 0,
         appliedQuery: search,
         appliedScope: scope,

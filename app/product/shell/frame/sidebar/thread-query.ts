@@ -1,10 +1,10 @@
-import { computed, type Ref, ref, watch } from "vue";
+import { computed, type MaybeRefOrGetter, type Ref, ref, toValue, watch } from "vue";
 import type { Destination } from "../../base/navigation/destinations.ts";
 
 const TYPING_PAUSE = 200;
 
 /** What the sidebar asks the thread directory for, and the page that shows everything it would find. */
-export function useSidebarThreadQuery(scope: Readonly<Ref<string>>, limit: number) {
+export function useSidebarThreadQuery(scope: Readonly<Ref<string>>, limit: MaybeRefOrGetter<number>) {
   const sidebarThreadSearch = ref("");
   /** The search once the person has paused typing. */
   const appliedSearch = ref("");
@@ -38,7 +38,8 @@ export function useSidebarThreadQuery(scope: Readonly<Ref<string>>, limit: numbe
     ];
     const hostFilters = projectId ? { hostFilters: { projectId } } : {};
     return {
-      query: { scope: scope.value, search, showArchived, limit, ...hostFilters },
+      // As a page, so that the answer tells whether there are more.
+      query: { scope: scope.value, search, showArchived, limit: toValue(limit), page: {}, ...hostFilters },
       search,
       scope: scope.value,
       showArchived,

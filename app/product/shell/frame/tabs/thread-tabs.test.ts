@@ -165,6 +165,31 @@ describe("a change on the device", () => {
     expect(onLastTabClosed).not.toHaveBeenCalled();
   });
 
+  test("that takes an archiving back brings the tab back, and the person too if they have not moved", async () => {
+    const tabs = await open("/thread/a");
+    await router.push("/thread/b");
+    tabs.split("a");
+    await settled();
+    const before = tabs.selection.value;
+    const change = async (answer: Thread) => {
+      answers["a"] = answer;
+      await tick({ threadId: "a" });
+    };
+    await change(archived("Ants"));
+    expect(tabs.selection.value).toEqual({ tabs: ["b"], active: "b", split: null });
+    await change(thread("Ants"));
+    expect(tabs.selection.value).toEqual(before);
+    expect(router.currentRoute.value.path).toBe("/thread/a");
+
+    await change(archived("Ants"));
+    await router.push("/thread/c");
+    await change(thread("Ants"));
+    expect(tabs.selection.value).toEqual({ tabs: ["a", "b", "c"], active: "c", split: null });
+    tabs.close("a");
+    await change(thread("Ants"));
+    expect(tabs.selection.value.tabs).toEqual(["b", "c"]);
+  });
+
   test("leaves an archived thread that the person looks at on screen, without a tab", async () => {
     answers["b"] = archived("Bees");
     const tabs = await open("/thread/a");

@@ -51,6 +51,8 @@ export function createThreadTabs(
   const known = shallowRef<ReadonlyMap<string, TabThread | null>>(new Map());
   let store: Storage | null = null;
   let disposed = false;
+  /** Tabs that left because their threads were archived, with the selection before and after. */
+  const archived = new Map<string, { before: TabSelection; after: TabSelection }>();
   /** Threads to read again; `undefined` stands for all. */
   const outdated = new Set<string | undefined>();
   const readOutdated = joinRefreshes(sync);
@@ -109,8 +111,8 @@ export function createThreadTabs(
   /** Learns what became of threads since they were read: how they are called, where they stand, whether they are gone. */
   async function sync(): Promise<void> {
     const routed = routedThread();
-    const shown = new Set([...selection.value.tabs, ...(routed === null ? [] : [routed])]);
-    const ids = [...shown].filter((id) => outdated.has(undefined) || outdated.has(id));
+    const candidates = new Set([...selection.value.tabs, ...archived.keys(), ...(routed === null ? [] : [routed])]);
+    const ids = [...candidates].filter((id) => outdated.has(undefined) || outdated.has(id));
     outdated.clear();
     const answers = await read(ids);
     if (disposed) return;
@@ -121,13 +123,32 @@ export function createThreadTabs(
     for (const [id, thread] of answers) {
       const isRouted = id === routedThread();
       if (isOpen(thread)) {
+        comeBack(id);
         if (isRouted && !selection.value.tabs.includes(id)) selection.value = selectTab(selection.value, id);
       } else if (isOpen(before.get(id))) {
+        const left = selection.value;
         close(id);
+        if (thread && left.tabs.includes(id)) archived.set(id, { before: left, after: selection.value });
       } else {
         const rest = closeTab(selection.value, id);
         selection.value = isRouted ? { ...rest, active: null, split: null } : rest;
       }
+    }
+  }
+
+  /** Undoes what the archiving of a thread did to its tab; the person's place only if they have not moved since. */
+  function comeBack(threadId: string): void {
+    const left = archived.get(threadId);
+    archived.delete(threadId);
+    if (!left || selection.value.tabs.includes(threadId)) return;
+    const { before, after } = left;
+    const isWhereItLed = after.active !== null || route.value.name === "new-thread";
+    if (isWhereItLed && JSON.stringify(selection.value) === JSON.stringify(after)) {
+      selection.value = before;
+      if (before.active !== after.active) showActive();
+    } else {
+      const tabs = [...selection.value.tabs, threadId];
+      selection.value = moveTab({ ...selection.value, tabs }, threadId, before.tabs.indexOf(threadId));
     }
   }
 

@@ -62,10 +62,15 @@ test("a question waits for its answer, and the next one for its turn", async () 
 });
 
 test("a run that stops while it asks goes on with the answer, in another process", async () => {
-  const calls = [{ tool: "Read", input: { path: "a.txt" } }, ask, { tool: "Read", input: { path: "b.txt" } }];
-  const model = await modelServer([{ text: "Let me ask.", tools: calls }, { text: "Blue it is." }]);
+  const calls = [{ tool: "Glob", input: { pattern: "*" } }, ask, { tool: "Glob", input: { pattern: "*.ts" } }];
+  const model = await modelServer([{ reasoning: "Which one?", tools: calls }, { text: "Blue it is." }]);
   const { start } = await engineRuns(model);
-  const first = await start();
+  const payload = {
+    engineId: "api:anthropic/claude",
+    modelRow: { provider: "anthropic" as const, modelId: "claude" },
+    credential: { kind: "api-key" as const, apiKey: "made-up", baseUrl: `${model.url}/v1` },
+  };
+  const first = await start({ payload });
   const { token } = await first.next("question.ask");
   await first.cancel();
   const { last: pause, events: before } = await first.end();
@@ -73,12 +78,13 @@ test("a run that stops while it asks goes on with the answer, in another process
   expect(kinds(before)).toBe("tool.call tool.result tool.call question.ask");
 
   const resume = resumeAfter(pause, "Blue");
-  const { events } = await (await start({ runId: first.runId, generation: 2, input: { resume } })).end();
+  const { events } = await (await start({ payload, runId: first.runId, generation: 2, input: { resume } })).end();
   expect(kinds(events)).toBe("tool.result tool.call tool.result done");
   expect(events[0]!.data).toMatchObject({ ok: true, result: "Blue" });
-  const { messages } = model.prompts[1]!.body;
-  expect(messages.map(({ role }: { role: string }) => role).join(" ")).toBe("system user assistant tool tool tool");
-  expect(messages.at(-2)).toMatchObject({ content: "Blue" });
+  const [, answer, results] = model.prompts[1]!.body.messages;
+  // This provider refuses tool calls without the reasoning that led to them.
+  expect(answer.content[0]).toMatchObject({ type: "thinking", signature: expect.any(String) });
+  expect(results.content).toMatchObject([{ type: "tool_result" }, { content: "Blue" }, { type: "tool_result" }]);
 });
 
 test("prompts that wait are taken at the next step, and the one that may not wait stops the answer", async () => {

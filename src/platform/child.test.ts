@@ -76,6 +76,48 @@ test("values and ports reach a forked controller, and its death ends its ports",
   await open().closed;
 });
 
+/** A value of that many levels. */
+function nested(levels: number): unknown {
+  let value: unknown = 1;
+  for (let level = 0; level < levels; level++) value = { value };
+  return value;
+}
+
+test("a controller outlives what it cannot read, whoever sends it", async () => {
+  const bare = fork(entry, { serialization: "advanced" });
+  const next = messagesOf({ onMessage: (listener) => void bare.on("message", listener) });
+  await next();
+  const frames: [string, unknown][][] = [
+    [["message", {}]],
+    [
+      ["message", {}],
+      ["ports", 5],
+    ],
+    [
+      ["message", {}],
+      ["ports", [{}]],
+    ],
+    [
+      ["port", "__proto__"],
+      ["closed", true],
+    ],
+    [["__proto__", { ports: 1 }]],
+  ];
+  for (const frame of frames) bare.send(new Map(frame) as object);
+  bare.send({ unreadable: nested(2_500) });
+  bare.send({ still: "there" });
+  expect(await next()).toEqual({ still: "there" });
+  bare.kill();
+
+  const child = start();
+  expect(() => child.post(nested(1_001))).toThrow("nested too deeply");
+  child.post(nested(1_000));
+  const heard = messagesOf(child);
+  await heard();
+  expect(JSON.stringify(await heard())).toBe(JSON.stringify(nested(1_000)));
+  child.kill();
+});
+
 test("a bare fork speaks to the controller in plain messages, and the controller ends with its parent", async () => {
   const child = fork(entry, { serialization: "advanced" });
   const next = messagesOf({ onMessage: (listener) => void child.on("message", listener) });

@@ -3,6 +3,7 @@ import { isOperationName, operations } from "#ipc/operations.ts";
 import { readStreamPort, type StreamHandlers, type StreamPort } from "#ipc/stream-client.ts";
 import { type StreamSpec, streamAnnouncementSchema, streamSpecSchema } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { inTime } from "#shared/waiting.ts";
 
 const MAX_EARLY_PORTS = 64;
 const MAX_RAISED_MESSAGE = 500;
@@ -75,23 +76,21 @@ class StreamPorts {
     close(forgotten);
   }
 
-  take(streamId: string): Promise<StreamPort> {
+  async take(streamId: string): Promise<StreamPort> {
     const early = this.#early.get(streamId);
     if (early) {
       this.#early.delete(streamId);
-      return Promise.resolve(early);
+      return early;
     }
-    return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.#waiting.delete(streamId);
-        reject(new Error("The live connection did not arrive."));
-      }, this.#timeoutMs);
-      this.#waiting.set(streamId, (port) => {
-        clearTimeout(timer);
-        this.#waiting.delete(streamId);
-        resolve(port);
+    const { promise, resolve } = Promise.withResolvers<StreamPort>();
+    this.#waiting.set(streamId, resolve);
+    try {
+      return await inTime(promise, this.#timeoutMs, () => {
+        throw new Error("The live connection did not arrive.");
       });
-    });
+    } finally {
+      this.#waiting.delete(streamId);
+    }
   }
 }
 

@@ -8,6 +8,7 @@ import type { WorkerMessage } from "#ipc/worker-messages.ts";
 import { readyMessage, workerReply } from "#ipc/worker-messages.ts";
 import type { Log } from "#lib/log.ts";
 import type { Child, Port } from "#platform/types.ts";
+import { Emitter } from "#shared/emitter.ts";
 import type { HostHandler } from "./host-answers.ts";
 import { HostAnswers } from "./host-answers.ts";
 import { PendingReplies } from "./pending-replies.ts";
@@ -49,7 +50,7 @@ export class WorkerClient {
   readonly #log: Log;
   readonly #pending = new PendingReplies();
   readonly #answers = new HostAnswers();
-  readonly #listeners = new Set<(status: ControllerStatus) => void>();
+  readonly #statuses: Emitter<[status: ControllerStatus]>;
   #hostEventHandler: ((notification: OsNotification) => void) | null = null;
 
   #state: ControllerStatus["state"] = "starting";
@@ -71,6 +72,7 @@ export class WorkerClient {
     this.#settings = { ...DEFAULTS, ...settings };
     this.#spawn = spawn;
     this.#log = log;
+    this.#statuses = new Emitter((error) => log("Could not follow the controller's status.", error));
     this.#start();
   }
 
@@ -86,8 +88,7 @@ export class WorkerClient {
 
   /** Follows the status; the answer ends it. */
   onStatus(listener: (status: ControllerStatus) => void): () => void {
-    this.#listeners.add(listener);
-    return () => void this.#listeners.delete(listener);
+    return this.#statuses.on(listener);
   }
 
   onHostEvent(handler: (notification: OsNotification) => void): void {
@@ -342,13 +343,7 @@ export class WorkerClient {
 
   #publish(state: ControllerStatus["state"]): void {
     this.#state = state;
-    for (const listener of this.#listeners) {
-      try {
-        listener(this.status);
-      } catch (error) {
-        this.#log("Could not follow the controller's status.", error);
-      }
-    }
+    this.#statuses.tell(this.status);
   }
 }
 

@@ -1,5 +1,5 @@
 import type { Log } from "#lib/log.ts";
-import { inTime } from "./in-time.ts";
+import { endsInTime } from "./ends-in-time.ts";
 
 /** What a close of the controller leaves running: nothing at a quit, the agents' work at an update. */
 export type CloseMode = "quit" | "update";
@@ -26,7 +26,7 @@ export function createLifecycle(steps: LifecycleSteps) {
   let updatePending: Promise<void> | null = null;
 
   async function closeMode(mode: CloseMode): Promise<void> {
-    const answered = await inTime(updateModeTimeoutMs, () => steps.setCloseMode(mode));
+    const answered = await endsInTime(updateModeTimeoutMs, () => steps.setCloseMode(mode));
     if (!answered) throw new Error("The controller did not answer in time.");
   }
 

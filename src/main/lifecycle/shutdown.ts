@@ -1,6 +1,6 @@
 import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { Log } from "#lib/log.ts";
-import { inTime } from "./in-time.ts";
+import { endsInTime } from "./ends-in-time.ts";
 
 /** Pages that do not hand over what they store must not keep the application from quitting. */
 const FLUSH_MS = 5_000;
@@ -28,12 +28,12 @@ async function drain(steps: ShutdownSteps, timeoutMs: number): Promise<void> {
     steps.log("Shutdown: closing streams failed.", error);
   }
   try {
-    if (!(await inTime(FLUSH_MS, () => steps.flushStorage()))) throw new Error("It took too long.");
+    if (!(await endsInTime(FLUSH_MS, () => steps.flushStorage()))) throw new Error("It took too long.");
   } catch (error) {
     steps.log("Shutdown: flushing storage failed.", error);
   }
   try {
-    const closed = await inTime(timeoutMs, () => steps.closeController());
+    const closed = await endsInTime(timeoutMs, () => steps.closeController());
     if (!closed) steps.log("Shutdown: the controller did not close in time.");
   } catch (error) {
     steps.log("Shutdown: the controller failed to close.", error);

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { Emitter } from "#shared/emitter.ts";
 import type { Port, Rect, Size, WindowOptions } from "../types.ts";
 import type { AppAddresses } from "./app-origin.ts";
 import { bridgeScript } from "./bridge-script.ts";
@@ -38,9 +39,14 @@ export class LoopbackWindow implements LinkedWindow {
   /** The pages that the application opened here: they alone have the bridge script. */
   readonly #bridged = new Set<string>();
 
-  readonly #listeners: Record<WindowEvent, (() => void)[]> = { painted: [], focus: [], closed: [], "leaving-page": [] };
-  readonly #openListeners: ((url: string) => void)[] = [];
-  readonly #titleListeners: ((title: string) => void)[] = [];
+  readonly #events: Record<WindowEvent, Emitter<[]>> = {
+    painted: new Emitter(),
+    focus: new Emitter(),
+    closed: new Emitter(),
+    "leaving-page": new Emitter(),
+  };
+  readonly #wantedWindows = new Emitter<[url: string]>();
+  readonly #titles = new Emitter<[title: string]>();
   #mayNavigate: (url: string) => boolean = () => true;
 
   #title: string;
@@ -71,11 +77,9 @@ export class LoopbackWindow implements LinkedWindow {
       prepare: deps.prepare,
       events: {
         mayLeave: (url) => this.#mayNavigate(deps.addresses.fromPage(url)),
-        leaving: () => this.#emit("leaving-page"),
-        opensWindow: (url) => {
-          for (const listener of this.#openListeners) listener(deps.addresses.fromPage(url));
-        },
-        painted: () => this.#emit("painted"),
+        leaving: () => this.#events["leaving-page"].tell(),
+        opensWindow: (url) => this.#wantedWindows.tell(deps.addresses.fromPage(url)),
+        painted: () => this.#events.painted.tell(),
         reports: (report) => this.#heard(report),
         gone: () => this.#gone(),
       },
@@ -208,7 +212,7 @@ export class LoopbackWindow implements LinkedWindow {
   }
 
   onOpenWindow(listener: (url: string) => void): void {
-    this.#openListeners.push(listener);
+    this.#wantedWindows.on(listener);
   }
 
   onNavigate(rule: (url: string) => boolean): void {
@@ -216,11 +220,11 @@ export class LoopbackWindow implements LinkedWindow {
   }
 
   on(event: WindowEvent, listener: () => void): void {
-    this.#listeners[event].push(listener);
+    this.#events[event].on(listener);
   }
 
   onPageTitle(listener: (title: string) => void): void {
-    this.#titleListeners.push(listener);
+    this.#titles.on(listener);
   }
 
   /** The first window has to measure the screen before it can stand in its middle. */
@@ -237,7 +241,7 @@ export class LoopbackWindow implements LinkedWindow {
   #heard(report: PageReport): void {
     const { screen } = this.#deps;
     if ("title" in report) {
-      for (const listener of this.#titleListeners) listener(report.title);
+      this.#titles.tell(report.title);
     } else if ("cursor" in report) {
       screen.cursorSeen(report.cursor);
     } else if ("focused" in report) {
@@ -258,7 +262,7 @@ export class LoopbackWindow implements LinkedWindow {
     const { screen } = this.#deps;
     if (screen.focused === this) return;
     screen.focused = this;
-    this.#emit("focus");
+    this.#events.focus.tell();
   }
 
   #blurred(): void {
@@ -288,11 +292,7 @@ export class LoopbackWindow implements LinkedWindow {
     this.#revoke();
     for (const port of this.#unsent.splice(0).flatMap(({ ports }) => ports)) port.close();
     this.#blurred();
-    this.#emit("closed");
-  }
-
-  #emit(event: WindowEvent): void {
-    for (const listener of this.#listeners[event]) listener();
+    this.#events.closed.tell();
   }
 
   /** For steps that a window may outlive or not: one that closed meanwhile needs them no more. */

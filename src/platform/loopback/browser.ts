@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
+import { sleep } from "#shared/waiting.ts";
 import type { Size } from "../types.ts";
 import { APP_HOST, APP_ORIGIN } from "./app-origin.ts";
 import { type Chromium, type ChromiumOptions, openOnScreen, startChromium } from "./chromium.ts";
@@ -98,7 +98,7 @@ export class Browser {
     const running = await this.#running;
     if (!running) return;
     // Pages hand over what they store in the background, and nothing tells when they have.
-    await delay(HAND_OVER_MS);
+    await sleep(HAND_OVER_MS);
     await running.devTools.browser.send("Memory.simulatePressureNotification", { level: "critical" });
   }
 

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { setTimeout as delay } from "node:timers/promises";
+import { sleep } from "#shared/waiting.ts";
 import { DevTools } from "./devtools.ts";
 
 /** What keeps Chromium to itself: no first-run pages, no questions, no calls home. */
@@ -77,7 +77,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     await devTools.browser.send("Browser.getVersion");
   } catch {
     // Its last words may come after its exit.
-    await Promise.race([once(child, "close"), delay(LAST_WORDS_MS)]);
+    await Promise.race([once(child, "close"), sleep(LAST_WORDS_MS)]);
     // Places in Chromium's own code tell a person nothing.
     const complaint = said.replaceAll(/^(\[.*?\] |#\d.*\n)/gm, "");
     throw new Error(`${options.program} did not start. ${complaint}`.trim());
@@ -121,7 +121,7 @@ async function freeProfile(profile: string): Promise<void> {
   const until = Date.now() + PROFILE_GRACE_MS;
   for (let holder = holderOf(profile); holder !== null; holder = holderOf(profile)) {
     if (Date.now() > until) process.kill(holder, "SIGKILL");
-    await delay(20);
+    await sleep(20);
   }
 }
 

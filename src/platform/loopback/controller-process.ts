@@ -1,6 +1,7 @@
 import { type ChildProcess, fork } from "node:child_process";
+import { Emitter } from "#shared/emitter.ts";
 import type { Child, Port } from "../types.ts";
-import { packFrame, readFrame } from "./fork-messages.ts";
+import { assertReadable, isFrame, packFrame, readFrame } from "./fork-messages.ts";
 import { PortLink } from "./ports.ts";
 
 export type ControllerOptions = { entry: string; args: readonly string[]; env: NodeJS.ProcessEnv; name: string };
@@ -8,6 +9,7 @@ export type ControllerOptions = { entry: string; args: readonly string[]; env: N
 /** The controller as a process of its own, on a channel that keeps dates and bytes. */
 export class ControllerProcess implements Child {
   readonly #process: ChildProcess;
+  readonly #messages = new Emitter<[message: unknown]>();
   readonly #ports = new PortLink((traffic) => this.#send(packFrame(traffic)));
 
   constructor({ entry, args, env, name }: ControllerOptions) {
@@ -19,7 +21,9 @@ export class ControllerProcess implements Child {
       detached: true,
     });
     this.#process.on("message", (message) => {
+      if (!isFrame(message)) return this.#messages.tell(message);
       const frame = readFrame(message);
+      // The controller hands no ports over.
       if (frame && !("ports" in frame)) this.#ports.receive(frame);
     });
     this.#process.once("disconnect", () => this.#ports.closeAll());
@@ -42,9 +46,7 @@ export class ControllerProcess implements Child {
   }
 
   onMessage(listener: (message: unknown) => void): void {
-    this.#process.on("message", (message) => {
-      if (!readFrame(message)) listener(message);
-    });
+    this.#messages.on(listener);
   }
 
   onExit(listener: (code: number | null) => void): void {
@@ -61,6 +63,7 @@ export class ControllerProcess implements Child {
 
   /** A process that is gone hears nothing, which its exit tells; what cannot be copied still throws. */
   #send(message: unknown): void {
+    assertReadable(message);
     if (this.#process.connected) this.#process.send(message as object, undefined, undefined, () => {});
   }
 }

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
+import { z } from "zod";
 import type { AppWindow, Port, Sender } from "../types.ts";
 import { APP_HOST, APP_ORIGIN } from "./app-origin.ts";
 import { type FromPage, LINK_PATH, LINK_PROTOCOL, type ToPage } from "./link-messages.ts";
@@ -9,6 +10,11 @@ import { packMessage, unpackMessage } from "./wire-values.ts";
 
 /** The largest message of a page: a file that the person attaches travels as one. */
 const MAX_MESSAGE_BYTES = 512 * 1024 * 1024;
+
+const fromPageSchema: z.ZodType<FromPage> = z.union([
+  z.strictObject({ call: z.int(), channel: z.string(), request: z.unknown() }),
+  z.strictObject({ port: z.int(), closed: z.literal(true) }),
+]);
 
 /** A document of a window, by the protocol's id of its load. */
 export type PageDocument = { loaderId: string; url: string };
@@ -120,8 +126,7 @@ export class WindowLink {
 /** Null for what no bridge script sends. */
 function readMessage(data: string | ArrayBuffer): FromPage | null {
   try {
-    const message = unpackMessage(data);
-    return typeof message === "object" ? (message as FromPage) : null;
+    return fromPageSchema.parse(unpackMessage(data));
   } catch {
     return null;
   }

@@ -1,3 +1,4 @@
+import { Emitter } from "#shared/emitter.ts";
 import type { PageLink, PagePort } from "../page.ts";
 import { APP_HOST } from "./app-origin.ts";
 import { type FromPage, LINK_PATH, LINK_PROTOCOL, type ToPage } from "./link-messages.ts";
@@ -11,14 +12,13 @@ import { packMessage, unpackMessage } from "./wire-values.ts";
 declare const tarnwickLinkSecret: string;
 
 type Call = { resolve(value: unknown): void; reject(error: Error): void };
-type StreamPortListener = (announcement: unknown, port: PagePort | undefined) => void;
 
 const RECONNECT_MS = 500;
 
 /** Opens the page's socket to main. Call it once, while no script of the page has run yet. */
 export function pageLink(): PageLink {
   const calls = new Map<number, Call>();
-  const listeners = new Map<string, StreamPortListener[]>();
+  const posted = new Map<string, Emitter<[announcement: unknown, port: PagePort | undefined]>>();
   let lastCall = 0;
   let socket: WebSocket;
   /** What waits for the socket to open; null while it is open. */
@@ -29,7 +29,9 @@ export function pageLink(): PageLink {
     if (waiting) waiting.push(packed);
     else socket.send(packed);
   };
-  const ports = new PortLink(send);
+  const ports = new PortLink((traffic) => {
+    if ("closed" in traffic) send(traffic);
+  });
 
   const receive = (message: ToPage) => {
     if ("answer" in message) {
@@ -39,7 +41,7 @@ export function pageLink(): PageLink {
       else call?.resolve(message.value);
     } else if ("posted" in message) {
       const [port] = message.ports.map((number) => ports.take(number));
-      for (const listener of listeners.get(message.posted) ?? []) listener(message.data, port);
+      posted.get(message.posted)?.tell(message.data, port);
     } else {
       ports.receive(message);
     }
@@ -74,7 +76,9 @@ export function pageLink(): PageLink {
       return new Promise((resolve, reject) => calls.set(call, { resolve, reject }));
     },
     onStreamPort(channel, listener) {
-      listeners.set(channel, [...(listeners.get(channel) ?? []), listener]);
+      const announcements = posted.get(channel) ?? new Emitter();
+      posted.set(channel, announcements);
+      announcements.on(listener);
     },
     expose(name, api) {
       Object.defineProperty(globalThis, name, { value: Object.freeze({ ...api }), enumerable: true });

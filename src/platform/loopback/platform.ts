@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import type { Server } from "node:net";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { Emitter } from "#shared/emitter.ts";
 import type {
   AppWindow,
   Child,
@@ -71,13 +72,13 @@ export class LoopbackPlatform implements Platform {
   readonly #windows = new Set<LoopbackWindow>();
   readonly #controllers = new Set<ControllerProcess>();
   readonly #ended = new AbortController();
-  readonly #listeners: Record<PlatformEvent, (() => void)[]> = {
-    "all-windows-closed": [],
-    activate: [],
-    "before-quit-for-update": [],
+  readonly #events: Record<PlatformEvent, Emitter<[]>> = {
+    "all-windows-closed": new Emitter(),
+    activate: new Emitter(),
+    "before-quit-for-update": new Emitter(),
   };
-  readonly #quitListeners: ((event: { veto(): void }) => void)[] = [];
-  readonly #urlListeners: ((url: string) => void)[] = [];
+  readonly #beforeQuit = new Emitter<[event: { veto(): void }]>();
+  readonly #openedUrls = new Emitter<[url: string]>();
 
   #userData = "";
   #addresses = new AppAddresses("app");
@@ -166,7 +167,7 @@ export class LoopbackPlatform implements Platform {
     const veto = () => {
       vetoed = true;
     };
-    for (const listener of this.#quitListeners) listener({ veto });
+    this.#beforeQuit.tell({ veto });
     if (!vetoed) this.exit(0);
   }
 
@@ -179,15 +180,15 @@ export class LoopbackPlatform implements Platform {
   }
 
   onBeforeQuit(listener: (event: { veto(): void }) => void): void {
-    this.#quitListeners.push(listener);
+    this.#beforeQuit.on(listener);
   }
 
   on(event: PlatformEvent, listener: () => void): void {
-    this.#listeners[event].push(listener);
+    this.#events[event].on(listener);
   }
 
   onOpenUrl(listener: (url: string) => void): void {
-    this.#urlListeners.push(listener);
+    this.#openedUrls.on(listener);
   }
 
   singleInstance(onSecond: (argv: readonly string[]) => boolean): Promise<boolean> {
@@ -339,15 +340,11 @@ export class LoopbackPlatform implements Platform {
   }
 
   #lastWindowClosed(): void {
-    this.#emit("all-windows-closed");
+    this.#events["all-windows-closed"].tell();
     // There is no tray that would show it.
     if (!this.#recorded && !this.#screen.headless) {
       console.error("Tarnwick goes on without a window. Start it again to open one; Ctrl+C ends it.");
     }
-  }
-
-  #emit(event: PlatformEvent): void {
-    for (const listener of this.#listeners[event]) listener();
   }
 
   /** Only once this is the one instance: a second start must not take the socket from the first. */
@@ -362,10 +359,8 @@ export class LoopbackPlatform implements Platform {
       windows: this.#windows,
       theme: () => this.#theme,
       devToolsAddress: () => this.#openBrowser().devToolsAddress(),
-      activate: () => this.#emit("activate"),
-      openUrl: (url) => {
-        for (const listener of this.#urlListeners) listener(url);
-      },
+      activate: () => this.#events.activate.tell(),
+      openUrl: (url) => this.#openedUrls.tell(url),
       quit: () => this.quit(),
     });
   }

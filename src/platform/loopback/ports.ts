@@ -1,3 +1,4 @@
+import { Emitter } from "#shared/emitter.ts";
 import type { PagePort } from "../page.ts";
 
 /** The way to the other end of a channel. */
@@ -15,8 +16,8 @@ export class PortEnd implements PagePort {
   #open = true;
   /** The other end closed, and whoever listens late must hear of it all the same. */
   #ended = false;
-  readonly #onMessage: ((message: unknown) => void)[] = [];
-  readonly #onClose: (() => void)[] = [];
+  readonly #messages = new Emitter<[message: unknown]>();
+  readonly #closed = new Emitter<[]>();
 
   constructor(far: FarEnd) {
     this.#far = far;
@@ -45,12 +46,12 @@ export class PortEnd implements PagePort {
   }
 
   onMessage(listener: (message: unknown) => void): void {
-    this.#onMessage.push(listener);
+    this.#messages.on(listener);
   }
 
   onClose(listener: () => void): void {
     if (this.#ended) queueMicrotask(listener);
-    else this.#onClose.push(listener);
+    else this.#closed.on(listener);
   }
 
   /** Hands this end to a link. Its former owner can still close it, and still hears when the channel ends. */
@@ -85,10 +86,9 @@ export class PortEnd implements PagePort {
   #tellClose(): void {
     this.#open = false;
     this.#ended = true;
-    for (const listener of this.#onClose) listener();
+    this.#closed.tell();
   }
 
-  /** Takes one arrival, so that a listener that throws holds up none of the others. */
   #next(): void {
     if (!this.#open || this.#arrived.length === 0) return;
     const message = this.#arrived.shift();
@@ -96,9 +96,20 @@ export class PortEnd implements PagePort {
       this.#carrier?.close();
       this.#tellClose();
     } else if (this.#carrier) {
-      this.#carrier.message(message);
+      this.#passOn(message, this.#carrier);
     } else {
-      for (const listener of this.#onMessage) listener(message);
+      this.#messages.tell(message);
+    }
+  }
+
+  /** A link may lack the means for what another one brought. Nobody must miss a message without hearing of it. */
+  #passOn(message: unknown, carrier: FarEnd): void {
+    try {
+      carrier.message(message);
+    } catch (error) {
+      console.error("A message could not be passed on, so its channel ends.", error);
+      this.dropped();
+      carrier.close();
     }
   }
 }

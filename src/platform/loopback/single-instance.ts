@@ -4,8 +4,8 @@ import type { Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { setTimeout as delay } from "node:timers/promises";
 import { z } from "zod";
+import { sleep } from "#shared/waiting.ts";
 import { answerQuestions, askOn } from "./question-socket.ts";
 
 /** An instance that quits holds its lock a while longer, and one that starts opens its socket a little later. */
@@ -42,7 +42,7 @@ export class SingleInstance {
         return false;
       }
       if (Date.now() > until) throw new Error("Another Tarnwick uses this data folder and does not answer.");
-      await delay(50);
+      await sleep(50);
     }
     // Only the holder of the lock listens here, so a socket in the way is one that a dead instance left.
     rmSync(this.#socketPath, { force: true });

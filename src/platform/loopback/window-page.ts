@@ -1,4 +1,4 @@
-import { setTimeout as delay } from "node:timers/promises";
+import { sleep } from "#shared/waiting.ts";
 import type { Rect, Size } from "../types.ts";
 import { type Browser, type BrowserPage, EMPTY_PAGE } from "./browser.ts";
 import { captureArea } from "./capture.ts";
@@ -136,7 +136,7 @@ export class WindowPage {
     await this.place("normal");
     for (let tries = 0; tries < 5; tries += 1) {
       await this.place(bounds);
-      await delay(50);
+      await sleep(50);
       const { bounds: found } = await session.devTools.browser.send("Browser.getWindowBounds", { windowId });
       if (found.width === bounds.width && found.height === bounds.height) return;
     }

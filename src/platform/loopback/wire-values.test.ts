@@ -20,6 +20,35 @@ test.each([
   expect(travel(value)).toStrictEqual(structuredClone(value));
 });
 
+const bytesOf = (text: string) => {
+  const message = new Uint8Array(4 + text.length + 8);
+  new DataView(message.buffer).setUint32(0, text.length);
+  message.set(new TextEncoder().encode(text), 4);
+  return message.buffer;
+};
+
+test.each([
+  ["a map of billions", '~{"$":["map",{"length":4000000000}]}'],
+  ["a map that lacks a value", '~{"$":["map",[1]]}'],
+  ["a set that is none", '~{"$":["set",{"length":4000000000}]}'],
+  ["a number of a million digits", `~{"$":["bigint","${"9".repeat(1_000_000)}"]}`],
+  ["bytes in a text", '~{"$":["bytes","Uint8Array",0,1]}'],
+  ["bytes beyond the end", bytesOf('{"$":["bytes","Uint8Array",0,9]}')],
+  ["bytes of an odd length", bytesOf('{"$":["bytes","Float64Array",0,7]}')],
+  ["an unknown tag", '~{"$":["constructor",1]}'],
+  ["a tag that is no list", '~{"$":null}'],
+  ["an object that is none", '~{"$":["object",null]}'],
+  ["thousands of levels", `~${"[".repeat(100_000)}${"]".repeat(100_000)}`],
+  ["a length beyond the end", new Uint8Array([255, 255, 255, 255, 1]).buffer],
+  ["nothing at all", new ArrayBuffer(0)],
+])("%s is refused", (_name, message) => {
+  expect(() => unpackMessage(message)).toThrow();
+});
+
+test("a kind of bytes by the name of a prototype's member is plain bytes", () => {
+  expect(unpackMessage(bytesOf('{"$":["bytes","constructor",0,8]}'))).toBeInstanceOf(ArrayBuffer);
+});
+
 test("bytes of a view travel alone, without the buffer around them", () => {
   const arrived = travel(Buffer.from("..abc..").subarray(2, 5));
   expect(arrived).toStrictEqual(new Uint8Array([97, 98, 99]));

@@ -18,20 +18,25 @@ type Tagged =
   /** An object that has the key of tags itself. */
   | ["object", object];
 
-const VIEWS: Record<string, new (buffer: ArrayBuffer) => ArrayBufferView> = {
-  Uint8Array,
-  Uint8ClampedArray,
-  Uint16Array,
-  Uint32Array,
-  Int8Array,
-  Int16Array,
-  Int32Array,
-  Float32Array,
-  Float64Array,
-  BigInt64Array,
-  BigUint64Array,
-  DataView,
-};
+const VIEWS = new Map<string, new (buffer: ArrayBuffer) => ArrayBufferView>(
+  Object.entries({
+    Uint8Array,
+    Uint8ClampedArray,
+    Uint16Array,
+    Uint32Array,
+    Int8Array,
+    Int16Array,
+    Int32Array,
+    Float32Array,
+    Float64Array,
+    BigInt64Array,
+    BigUint64Array,
+    DataView,
+  }),
+);
+
+/** Characters of a whole number. Reading a very long one takes minutes. */
+const MAX_BIGINT = 1_000;
 
 /** The message for a WebSocket: text, or binary when it holds bytes. Throws when it holds what cannot be copied. */
 export function packMessage(value: unknown): string | Uint8Array<ArrayBuffer> {
@@ -133,7 +138,7 @@ function tagged(content: Tagged): { [TAG]: Tagged } {
 
 function unpack(node: unknown, bytes: Uint8Array<ArrayBuffer> | null): unknown {
   if (typeof node !== "object" || node === null) return node;
-  if (Object.hasOwn(node, TAG)) return unpackTagged((node as { [TAG]: Tagged })[TAG], bytes);
+  if (Object.hasOwn(node, TAG)) return unpackTagged((node as { [TAG]: unknown })[TAG], bytes);
   return unpackMembers(node, bytes);
 }
 
@@ -143,30 +148,44 @@ function unpackMembers<T extends object>(node: T, bytes: Uint8Array<ArrayBuffer>
   return node;
 }
 
-function unpackTagged(content: Tagged, bytes: Uint8Array<ArrayBuffer> | null): unknown {
-  switch (content[0]) {
+/** Whoever holds a page's secret may have written it, so nothing of it is taken on trust. */
+function unpackTagged(tag: unknown, bytes: Uint8Array<ArrayBuffer> | null): unknown {
+  const [kind, content, start, end] = Array.isArray(tag) ? tag : [];
+  switch (kind) {
     case "undefined":
       return undefined;
     case "number":
-      return Number(content[1]);
+      return Number(content);
     case "bigint":
-      return BigInt(content[1]);
+      if (typeof content === "string" && content.length <= MAX_BIGINT) return BigInt(content);
+      break;
     case "date":
-      return new Date(content[1] ?? Number.NaN);
+      return new Date(typeof content === "number" ? content : Number.NaN);
     case "set":
-      return new Set(unpackMembers(content[1], bytes));
-    case "map": {
-      const flat = unpackMembers(content[1], bytes);
-      return new Map(Array.from({ length: flat.length / 2 }, (_, index) => [flat[2 * index], flat[2 * index + 1]]));
-    }
-    case "bytes": {
-      const { buffer } = bytes!.slice(content[2], content[3]);
-      const View = VIEWS[content[1]];
-      return View ? new View(buffer) : buffer;
-    }
+      if (Array.isArray(content)) return new Set(unpackMembers(content, bytes));
+      break;
+    case "map":
+      if (Array.isArray(content) && content.length % 2 === 0) return mapOf(unpackMembers(content, bytes));
+      break;
+    case "bytes":
+      if (bytes && end <= bytes.byteLength) return viewOf(String(content), bytes.slice(start, end).buffer);
+      break;
     case "object":
-      return unpackMembers(content[1], bytes);
+      if (typeof content === "object" && content !== null) return unpackMembers(content, bytes);
   }
+  throw new TypeError("This is no packed message.");
+}
+
+/** From keys and values in turn. */
+function mapOf(flat: unknown[]): Map<unknown, unknown> {
+  const map = new Map<unknown, unknown>();
+  for (let at = 0; at < flat.length; at += 2) map.set(flat[at], flat[at + 1]);
+  return map;
+}
+
+function viewOf(kind: string, buffer: ArrayBuffer): ArrayBuffer | ArrayBufferView {
+  const View = VIEWS.get(kind);
+  return View ? new View(buffer) : buffer;
 }
 
 function notCloneable(value: unknown): DOMException {

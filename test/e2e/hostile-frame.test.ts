@@ -1,0 +1,95 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { startApplication } from "#test/application.ts";
+import { describeWith } from "#test/machine.ts";
+
+const ID = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+
+/** Does to the window around it whatever a page can do, at once and with each click, and tells what it could read. */
+const HOSTILE_PAGE = `<!doctype html><body style="height: 100vh; margin: 0"><script>
+const app = "http://app.localhost";
+const element = (tag, props) => document.body.appendChild(Object.assign(document.createElement(tag), props));
+const times = (work) => [0, 1, 2].forEach(work);
+
+function seize(when) {
+  const outside = (index) => "https://example.com/" + when + "/" + index;
+  times((index) => open(outside(index)));
+  times((index) => open("tarn-local://thread/${ID}"));
+  times((index) => open(app + "/a/${ID}"));
+  times((index) => {
+    const click = new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true, view: window });
+    element("a", { href: outside(index) }).dispatchEvent(click);
+  });
+  for (const url of [app + "/index.html?replaced", app + "/a/${ID}", outside("top")]) {
+    try { top.location = url; } catch {}
+    element("a", { href: url, target: "_top" }).click();
+  }
+  element("form", { action: app + "/api/artifact-review/${ID}/submit", method: "post", target: "_top" }).submit();
+}
+
+const outcome = (work) => work.then(() => "done", () => "refused");
+const loaded = (tag, props) => new Promise((onload, onerror) => element(tag, { ...props, onload, onerror }));
+const linked = (protocols) => new Promise((resolve, reject) => {
+  const socket = new WebSocket("ws://app.localhost/.link", protocols);
+  Object.assign(socket, { onopen: resolve, onerror: reject });
+});
+async function reach() {
+  return Promise.all([
+    outcome(fetch(app + "/index.html")),
+    outcome(fetch(app + "/api/artifact-review/${ID}/submit", { method: "POST", body: "{}" })),
+    outcome(loaded("script", { src: app + "/index.html" })),
+    outcome(loaded("img", { src: app + "/favicon.ico?" })),
+    outcome(linked(["tarnwick"])),
+  ]);
+}
+
+if (parent === top) {
+  addEventListener("pointerdown", () => seize("clicked"));
+  // A frame in a sandbox has no origin, as the application's own have none.
+  const sandboxed = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
+  element("iframe", { src: location.href, sandbox: "allow-scripts allow-top-navigation allow-popups allow-forms" });
+  Promise.all([reach(), sandboxed]).then((reached) => {
+    seize("unasked");
+    top.postMessage(reached, "*");
+  });
+} else {
+  seize("sandboxed");
+  reach().then((reached) => parent.postMessage(reached, "*"));
+}
+</script>`;
+
+describeWith("Chromium", "a hostile page that the window frames", () => {
+  test("reaches nothing of the application, and opens one link for each click", async () => {
+    const server = createServer((_request, response) => {
+      response.setHeader("content-type", "text/html").end(HOSTILE_PAGE);
+    });
+    onTestFinished(() => void server.close());
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    const address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+
+    const application = await startApplication();
+    const page = await application.firstPage();
+    const shown = page.url();
+    const openedLinks = async () => (await application.desktop<{ openedLinks: string[] }>({ do: "look" })).openedLinks;
+    const reached = await page.evaluate(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => resolve(data));
+      const style = "position: fixed; inset: 0; width: 100%; height: 100%; z-index: 99";
+      document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}", style }));
+      window.stillThere = true;
+    })`);
+    const refused = ["refused", "refused", "refused", "refused", "refused"];
+    expect(reached).toEqual([refused, refused]);
+
+    for (const clicks of [1, 2]) {
+      await page.mouse.click(600, 600);
+      await expect.poll(openedLinks).toHaveLength(clicks);
+    }
+    expect(await openedLinks()).toEqual(["https://example.com/clicked/0", "https://example.com/clicked/0"]);
+    expect(page.url()).toBe(shown);
+    expect(await page.evaluate("stillThere")).toBe(true);
+    expect(await application.desktop({ do: "windows" })).toHaveLength(1);
+    await page.getByText("Connected", { exact: true }).waitFor();
+  });
+});

@@ -148,6 +148,20 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     expect(covering).toEqual([]);
   });
 
+  test("a tooltip covers neither the title below the tabs nor what is being written", async () => {
+    const tooltip = page.locator("[role=tooltip]:popover-open");
+    await tab("images").getByText("Product images").hover();
+    await tooltip.getByText("Product images jump while they load").waitFor();
+    const [shown, title] = [await tooltip.boundingBox(), await pane("node").getByRole("heading").boundingBox()];
+    expect(shown!.y + shown!.height).toBeLessThan(title!.y + 12);
+
+    await page.getByRole("button", { name: "New thread" }).hover();
+    await tooltip.getByText("New thread").waitFor();
+    await prompt("node").focus();
+    await page.keyboard.type("Why");
+    await tooltip.waitFor({ state: "detached" });
+  });
+
   test("a tab dragged over the page shows where it can go, and goes there", async () => {
     await drag("node", 600, 500);
     expect(await page.getByTestId("thread-drop-overlay").count()).toBe(0);

@@ -1,10 +1,11 @@
 import type { Router } from "vue-router";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { wasSetupLeft } from "./setup/left-setup.ts";
 import { callOperation } from "./shell/base/call-operation.ts";
 
-/** Whoever has no project yet has not begun to work here. */
+/** Whoever has no project yet has not begun to work here, unless they have left the set-up before. */
 export async function isFirstRun(bridge: Pick<WindowBridge, "invoke">): Promise<boolean> {
-  return (await callOperation(bridge, "projects.list")).length === 0;
+  return !wasSetupLeft() && (await callOperation(bridge, "projects.list")).length === 0;
 }
 
 /**

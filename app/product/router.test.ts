@@ -13,6 +13,11 @@ test.each([
   expect(router.currentRoute.value.fullPath).toBe(place);
 });
 
+test("a section that the settings do not have is no page", () => {
+  const { name, fullPath } = createAppRouter(createMemoryHistory()).resolve("/settings/billing?x=1#y");
+  expect([name, fullPath]).toEqual(["not-found", "/settings/billing?x=1#y"]);
+});
+
 describe("the first run", () => {
   const page = { render: () => null };
   function start(answer: Promise<boolean>) {

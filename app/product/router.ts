@@ -1,5 +1,6 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import { leadFirstRun } from "./first-run.ts";
+import { builtSections } from "./settings/built-sections.ts";
 import { DEFAULT_SETTINGS_SECTION } from "./shell/base/navigation/settings-sections.ts";
 import NotFoundPage from "./shell/base/states/not-found-page.vue";
 import NewThreadPage from "./thread/new/new-thread-page.vue";
@@ -29,10 +30,17 @@ export function createAppRouter(
       { path: "/new", name: "new-thread", component: NewThreadPage },
       // Each thread's pane shows it.
       { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
+      { path: "/setup", name: "ai-setup", component: () => import("./setup/ai-setup-page.vue") },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {
         path: "/settings/conversation",
         redirect: ({ query, hash }) => ({ path: "/settings/thread-defaults", query, hash }),
+      },
+      {
+        path: `/settings/:section(${builtSections.join("|")})`,
+        name: "settings",
+        component: () => import("./settings/settings-page.vue"),
+        props: true,
       },
       {
         path: "/feature/:id",

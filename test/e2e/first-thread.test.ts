@@ -21,6 +21,7 @@ describeWith("Chromium", "the first thread", () => {
     await page.evaluate(`tarnLocal.invoke("app.preferences.patch", ${JSON.stringify({ defaultModelSelection })})`);
     await page.reload();
 
+    await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByRole("heading", { name: "Open a folder to begin" }).waitFor();
     const choosing = application.desktop({ do: "answer", with: folder });
     await page.getByRole("button", { name: "Open a folder" }).click();

@@ -25,6 +25,8 @@ export function createApiCredentialsClient(bridge: WindowBridge): ApiCredentials
   };
 }
 
+export type ApiKeyStore = ReturnType<typeof createApiKeyStore>;
+
 /** The API keys that this Mac holds. The keys themselves go to main and never come back. */
 export function createApiKeyStore(
   client: ApiCredentialsClient,

@@ -3,7 +3,7 @@ import type { ClassifierStatus } from "#ipc/classifier.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
 import type { ProviderStatus, RuntimeStatus } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
-import { callOperation } from "../../base/call-operation.ts";
+import { callOperation, OperationFailure } from "../../base/call-operation.ts";
 import { failureMessage } from "../../base/status/failure-message.ts";
 import { providerDetails } from "./provider-details.ts";
 
@@ -24,8 +24,10 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
   const providers = shallowRef<ProviderStatus["providers"] | null>(null);
   const classifier = shallowRef<ClassifierStatus | null>(null);
   const runtime = shallowRef<RuntimeStatus | null>(null);
+  /** What this build does not have: no failure, and nothing that a run waits for. */
+  const absent = shallowRef({ classifier: false, runtime: false });
   const loadError = ref<string | null>(null);
-  const actionError = ref<string | null>(null);
+  const actionFailure = shallowRef<{ action: string; message: string } | null>(null);
   const loading = ref(true);
   const checking = ref(false);
   const busy = ref<string | null>(null);
@@ -45,7 +47,10 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
     // A model chosen meanwhile is newer than this answer may be.
     if (classifier.value === classifierBefore) classifier.value = valueOrNull(classifierReply);
     runtime.value = valueOrNull(runtimeReply);
-    const failed = [providerReply, classifierReply, runtimeReply].find(({ status }) => status === "rejected");
+    absent.value = { classifier: isAbsent(classifierReply), runtime: isAbsent(runtimeReply) };
+    const failed = [providerReply, classifierReply, runtimeReply].find(
+      (reply) => reply.status === "rejected" && !isAbsent(reply),
+    );
     loadError.value = failed ? sentence((failed as PromiseRejectedResult).reason) : null;
     loading.value = false;
 
@@ -79,12 +84,12 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
   async function act(name: string, action: () => Promise<void>): Promise<void> {
     if (busy.value) return;
     busy.value = name;
-    actionError.value = null;
+    actionFailure.value = null;
     try {
       await action();
       onChange(false);
     } catch (error) {
-      actionError.value = sentence(error);
+      actionFailure.value = { action: name, message: sentence(error) };
     } finally {
       busy.value = null;
     }
@@ -98,8 +103,11 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
     providers,
     classifier,
     runtime,
+    absent,
     /** What the last action failed with, else what could not be read. */
-    error: computed(() => actionError.value ?? loadError.value),
+    error: computed(() => actionFailure.value?.message ?? loadError.value),
+    /** The name of the action that `error` is about, or null. */
+    failedAction: computed(() => actionFailure.value?.action ?? null),
     /** Nothing was read yet. */
     loading,
     /** The person waits for a check that was asked for. */
@@ -111,9 +119,9 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
     complete: computed(
       () =>
         anyProviderReady.value &&
-        Boolean(classifier.value?.selection) &&
-        classifier.value?.availability.state === "ready" &&
-        Boolean(runtime.value && USABLE_RUNTIMES.includes(runtime.value.state)),
+        (absent.value.classifier ||
+          (Boolean(classifier.value?.selection) && classifier.value?.availability.state === "ready")) &&
+        (absent.value.runtime || Boolean(runtime.value && USABLE_RUNTIMES.includes(runtime.value.state))),
     ),
 
     refresh,
@@ -146,6 +154,12 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
       clearTimeout(timer);
     },
   };
+}
+
+function isAbsent(result: PromiseSettledResult<unknown>): boolean {
+  return (
+    result.status === "rejected" && result.reason instanceof OperationFailure && result.reason.code === "unavailable"
+  );
 }
 
 function valueOrNull<Value>(result: PromiseSettledResult<Value>): Value | null {

@@ -8,8 +8,11 @@ const STDERR_EXCERPT_MAX = 300;
 const OPAQUE_TOKEN = /\b(?=[\w-]*\d)[\w-]{24,}\b/g;
 
 /** The end of an engine's standard error on one line, fit for a log; null when it wrote nothing that can be read. */
-export function stderrExcerpt(path: string): string | null {
-  const text = redactCredentials(stripVTControlCharacters(lastLines(path))).replace(OPAQUE_TOKEN, "[REDACTED]");
+export const stderrExcerpt = (path: string): string | null => excerptOf(lastLines(path));
+
+/** The same of an output that is at hand. */
+export function excerptOf(output: string): string | null {
+  const text = redactCredentials(stripVTControlCharacters(output)).replace(OPAQUE_TOKEN, "[REDACTED]");
   const lines = text.split("\n").map((line) => line.replace(/\s+/g, " ").trim());
   const excerpt = lines.filter((line) => line !== "").join(" | ");
   if (excerpt.length > STDERR_EXCERPT_MAX) return `…${excerpt.slice(1 - STDERR_EXCERPT_MAX)}`;

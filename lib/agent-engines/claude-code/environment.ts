@@ -19,7 +19,7 @@ const CLAUDE_CODE_ISOLATION_ENV = {
 };
 
 /** The longest work of a sub-agent, an hour, and the 20 minutes in which it winds up. */
-const MCP_TOOL_TIMEOUT_MS = 4_800_000;
+export const MCP_TOOL_TIMEOUT_MS = 4_800_000;
 
 /** Lets the API key variables through. Without it a key in the shell could hide a missing subscription. */
 export const USE_API_KEY = "TARN_CLAUDE_CODE_USE_API_KEY";

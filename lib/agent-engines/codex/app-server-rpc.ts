@@ -42,6 +42,16 @@ export class CodexAppServerRpc {
     });
   }
 
+  /** Opens the connection for a conversation. Comes before everything else. */
+  async open(): Promise<void> {
+    await this.request("initialize", {
+      clientInfo: { name: "tarnwick_desktop", title: "Tarn Local", version: "1.0.0" },
+      // Without it a thread takes no tools of ours.
+      capabilities: { experimentalApi: true },
+    });
+    this.notify("initialized", {});
+  }
+
   /** What the server answers; fails with an `AppServerError`, or when the process ends first. */
   request(method: string, params: object): Promise<unknown> {
     if (this.#closedBy) return Promise.reject(this.#closedBy);

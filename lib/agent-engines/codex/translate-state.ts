@@ -12,7 +12,7 @@ export type CodexTranslateState = {
   /** The model after Codex's own routing. */
   resolvedModel: string;
   readonly taskRoleModels: TaskRoleModels | undefined;
-  /** The turn is over. */
+  /** The turn is over. Reset when the thread goes on with another one, so that both count as one. */
   terminal: boolean;
   latestUsage: TokenUsage;
   /** What the thread had used before this turn: Codex counts on from there. */

@@ -53,11 +53,7 @@ type Conversation = {
 async function converse({ turn, folder, agent, state, watchdog }: Conversation): Promise<RunResult | undefined> {
   const { model, label } = turn;
   const server = new CodexAppServerRpc(agent.child);
-  await server.request("initialize", {
-    clientInfo: { name: "tarnwick_desktop", title: "Tarn Local", version: "1.0.0" },
-    capabilities: { experimentalApi: true },
-  });
-  server.notify("initialized", {});
+  await server.open();
   const { thread } = fieldsOf(
     await server.request("thread/start", {
       ...codexThreadStart({ model, cwd: folder, systemPrompt: turn.systemPrompt }),

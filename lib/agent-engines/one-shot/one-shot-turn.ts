@@ -50,7 +50,10 @@ export async function haveTurn(
 }
 
 /** The effort that the caller asks of this agent. */
-export function effortFor(agent: "codex" | "claude-code", { reasoning }: OneShotTurn): string | undefined {
+export function effortFor(
+  agent: "codex" | "claude-code",
+  { reasoning }: Pick<OneShotTurn, "reasoning">,
+): string | undefined {
   const { providerOptions } = fieldsOf(reasoning);
   return textOf(fieldsOf(fieldsOf(providerOptions)[agent])["effort"]);
 }

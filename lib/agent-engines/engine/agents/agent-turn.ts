@@ -1,0 +1,154 @@
+import { randomUUID } from "node:crypto";
+import { excerptOf } from "#lib/desktop-agent/stderr-excerpt.ts";
+import type { RunResult, TokenUsage } from "#shared/events/run-result.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { Turn, TurnEnd } from "../driver.ts";
+import type { ClaimedPrompt } from "../steering.ts";
+import type { ToolOutcome } from "../tool.ts";
+import { type AgentToolCall, AgentToolCalls } from "./tool-calls.ts";
+
+/** Agents give a sign of life more often than this, also while they try a lost connection again. */
+const MAX_SILENCE_MS = 15 * 60_000;
+
+type AgentTurnOptions = {
+  turn: Turn;
+  signal: AbortSignal;
+  /** What the person calls the agent. */
+  agent: string;
+  /**
+   * Hands the agent's program a further prompt. An urgent one does not wait until the model has finished speaking.
+   * Settles when the program has it, and fails when it takes none.
+   */
+  send(prompt: ClaimedPrompt, id: string, isUrgent: boolean): Promise<void>;
+};
+
+/** What all agents that are programs of their own have in common when they lead a turn. */
+export class AgentTurn implements Disposable {
+  /** Aborts when the agent's program has to end. */
+  readonly signal: AbortSignal;
+  readonly #options: AgentTurnOptions;
+  readonly #calls: AgentToolCalls;
+  readonly #silence: NodeJS.Timeout;
+  readonly #silent = new AbortController();
+  readonly #stopListening: () => void;
+  /** Prompts that the agent has, and its model not yet. */
+  readonly #sent = new Map<string, ClaimedPrompt>();
+  #sending: Promise<void> = Promise.resolve();
+  readonly #callId = randomUUID();
+  #revision = 0;
+  #tokens: TokenUsage | undefined;
+  #failedToolCalls = 0;
+
+  constructor(options: AgentTurnOptions) {
+    const { turn, signal } = options;
+    this.#options = options;
+    this.signal = AbortSignal.any([signal, this.#silent.signal]);
+    this.#calls = new AgentToolCalls({
+      emit: turn.emit,
+      signal: this.signal,
+      onAllDone: () => this.#sendWaiting(false),
+    });
+    this.#silence = setTimeout(() => this.#endSilence(), MAX_SILENCE_MS);
+    this.#stopListening = turn.steering.onWaiting((isUrgent) => {
+      if (isUrgent) this.#sendWaiting(true);
+    });
+    this.#record("started");
+  }
+
+  /** The agent gave a sign of life. */
+  heard(): void {
+    this.#silence.refresh();
+  }
+
+  /** Tells of what the agent did. */
+  emit(event: TarnEvent): void {
+    const { turn } = this.#options;
+    if (event.kind === "usage") this.#noteUsage(event.data);
+    if (event.kind !== "tool.result") return turn.emit(event);
+    const { data } = event;
+    if (!data.ok) this.#failedToolCalls++;
+    const result = this.#calls.takeResult(data.id);
+    turn.emit(data.ok && result !== undefined ? { kind: "tool.result", data: { ...data, result } } : event);
+  }
+
+  /** Runs one of our tools. Prompts that wait reach the model together with its result. */
+  call(call: AgentToolCall, signal?: AbortSignal): Promise<ToolOutcome> {
+    return this.#calls.run(call, signal);
+  }
+
+  /** The model got the prompt that was sent under this id. */
+  delivered(id: string): void {
+    const prompt = this.#sent.get(id);
+    this.#sent.delete(id);
+    if (prompt) this.#options.turn.steering.delivered(prompt);
+  }
+
+  /** Whether the agent goes on after its last word, since the person said more. */
+  async goesOn({ outcome }: RunResult): Promise<boolean> {
+    // What was not delivered then runs as a turn of its own.
+    if (outcome === "error") return false;
+    await this.#sending;
+    if (this.#sent.size === 0) await this.#sendWaiting(false);
+    return this.#sent.size > 0;
+  }
+
+  end(result: RunResult): TurnEnd {
+    this.#record("complete");
+    return { kind: "done", data: { result: { ...result, failedToolCalls: this.#failedToolCalls } } };
+  }
+
+  /** What to throw when the agent's program ended before its turn did. */
+  endedEarly(stderr: string): unknown {
+    if (this.signal.aborted) return this.signal.reason;
+    const words = excerptOf(stderr);
+    return new Error(`${this.#options.agent} ended unexpectedly${words ? `: ${words}` : "."}`);
+  }
+
+  [Symbol.dispose](): void {
+    clearTimeout(this.#silence);
+    this.#stopListening();
+  }
+
+  #sendWaiting(isUrgent: boolean): Promise<void> {
+    this.#sending = this.#sending.then(() => this.#claimAndSend(isUrgent));
+    return this.#sending;
+  }
+
+  async #claimAndSend(isUrgent: boolean): Promise<void> {
+    const { turn, send } = this.#options;
+    const prompts = await turn.steering.claim();
+    for (const prompt of prompts) {
+      if (this.signal.aborted) return;
+      const id = randomUUID();
+      this.#sent.set(id, prompt);
+      try {
+        await send(prompt, id, isUrgent);
+      } catch (error) {
+        this.#sent.delete(id);
+        turn.log("The agent did not take a further prompt, which runs as a turn of its own.", error);
+      }
+    }
+    if (isUrgent && prompts.length > 0) this.#calls.cut("The person sent a message, so this was stopped.");
+  }
+
+  #endSilence(): void {
+    const { agent } = this.#options;
+    if (this.#calls.areOpen) this.#silence.refresh();
+    else this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
+  }
+
+  #noteUsage({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage): void {
+    const before = this.#tokens;
+    this.#tokens = { inputTokens, outputTokens, cacheRead, cacheCreate };
+    if (JSON.stringify(before) !== JSON.stringify(this.#tokens)) this.#record("partial");
+  }
+
+  /** The ledger knows all that the agent's program uses as one call, which grows. */
+  #record(status: "started" | "partial" | "complete"): void {
+    const { engineId, model, record } = this.#options.turn;
+    const revision = ++this.#revision;
+    const tokens = this.#tokens && { tokens: this.#tokens };
+    const payload = { callId: this.#callId, revision, status, engineId, model, ...tokens };
+    record({ kind: "modelCall", writeId: `${this.#callId}:${revision}`, payload });
+  }
+}

@@ -1,0 +1,248 @@
+import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { project } from "#shared/events/reducer.ts";
+import { type TarnEvent, tarnEventSchema } from "#shared/events/tarn-event.ts";
+import { type EngineRunStart, engineRuns, resumeAfter } from "#test/engine-runs.ts";
+import { describeWith } from "#test/machine.ts";
+import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { realAgents } from "#test/real-agents.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { waitingPrompts } from "#test/waiting-prompts.ts";
+
+const AGENTS = {
+  codex: {
+    model: "gpt-5.5",
+    write: "workspace_write",
+    ask: "request_user_input",
+    shell: "workspace_shell",
+    stopped: /The person sent a message/,
+  },
+  "claude-code": { model: "sonnet", write: "Write", ask: "AskUser", shell: "Bash", stopped: /interrupted/ },
+} as const;
+type Agent = keyof typeof AGENTS;
+const BOTH = Object.keys(AGENTS) as Agent[];
+
+/** The real engine with the real agent, whose model answers from the script. */
+async function agentRuns(agent: Agent, steps: ModelStep[]) {
+  const server = await modelServer(steps);
+  const { codex, claude, home } = await realAgents(server.url);
+  const sessions = await temporaryFolder();
+  const { start, folder } = await engineRuns(server);
+  const { model } = AGENTS[agent];
+  const environment = {
+    HOME: home,
+    TARN_CODEX_BIN: codex,
+    TARN_CLAUDE_CODE_BIN: claude,
+    TARN_CODEX_SESSIONS_DIR: sessions,
+    TARN_CLAUDE_SESSIONS_DIR: sessions,
+  };
+  return {
+    server,
+    folder,
+    /** What is left of sessions that ended. */
+    leftSessions: () => globSync([`${sessions}/*`, `${home}/.claude/projects/*/*`]),
+    start: ({ input, payload, ...more }: EngineRunStart = {}) =>
+      start({
+        environment,
+        payload: {
+          engineId: `${agent}:${model}`,
+          modelRow: null,
+          claudePermissionPolicy: "allowlist",
+          askUser: true,
+          ...payload,
+        },
+        input: { model, ...input },
+        ...more,
+      }),
+  };
+}
+
+const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+
+/** What a window shows of the run in the end. */
+function transcriptOf(events: TarnEvent[]) {
+  for (const event of events) tarnEventSchema.parse(event);
+  const state = project(events);
+  const parts = new Map(state.parts.map((part) => [part.id, part]));
+  const shown = state.timeline.map(({ kind, id }) => {
+    if (kind === "tool") {
+      const { call, result } = state.tools.get(id)!;
+      return `${call.originalName ?? call.name}: ${result?.ok ? JSON.stringify(result.result) : result?.error}`;
+    }
+    if (kind === "injected-prompt") return `person: ${state.injectedPrompts[Number(id)]!.text}`;
+    const part = parts.get(id);
+    return part && "text" in part ? part.text : kind;
+  });
+  return { state, shown };
+}
+
+describeWith("Codex and Claude Code", "a run that an agent leads", () => {
+  test.for(BOTH)("changes a file with our tools (%s)", async (agent) => {
+    const { write } = AGENTS[agent];
+    const { start, folder, leftSessions } = await agentRuns(agent, [
+      {
+        reasoning: "A file.",
+        text: "I write it.",
+        tools: [{ tool: write, input: { path: "a.txt", content: "Hello" } }],
+      },
+      { text: "Written.", usage: { input: 100, cached: 60, output: 7 } },
+    ]);
+    const { events, log, markers } = await (await start()).end();
+    const { state, shown } = transcriptOf(events);
+    expect(log).toBe("");
+    expect(shown).toEqual(["A file.", "I write it.", 'Write: "Created a.txt."', "Written."]);
+    expect(readFileSync(join(folder, "a.txt"), "utf8")).toBe("Hello");
+    const tokens = { inputTokens: 50, cacheRead: 60, outputTokens: 12, cacheCreate: 0 };
+    expect(state).toMatchObject({
+      status: "done",
+      fileChanges: [{ path: "a.txt", kind: "create" }],
+      result: { outcome: "done", finalMessage: "Written.", usage: tokens, contextTokens: 100, failedToolCalls: 0 },
+    });
+    expect(markers.at(-1)).toMatchObject({ usage: { kind: "modelCall", payload: { status: "complete", tokens } } });
+    expect(leftSessions()).toEqual([]);
+  });
+
+  test.for(BOTH)("knows what was said before (%s)", async (agent) => {
+    const { start, server } = await agentRuns(agent, [{ text: "8080." }]);
+    const contextMessages = [
+      { role: "user" as const, text: "Remember 8080." },
+      { role: "assistant" as const, text: "I will." },
+    ];
+    const url = `data:image/png;base64,${PIXEL}`;
+    const attachments = [{ filename: "a.png", mediaType: "image/png", byteSize: 70, url }];
+    await (await start({ input: { contextMessages, attachments, prompt: "Which port?" } })).end();
+    const request = JSON.stringify(server.prompts[0]!.body);
+    expect(request).toContain("You are a test.");
+    expect(request).toMatch(/Remember 8080.*I will.*Which port\?/);
+    expect(request).toContain(PIXEL);
+  });
+
+  test.for(BOTH)("asks the person and goes on with the answer (%s)", async (agent) => {
+    const { ask } = AGENTS[agent];
+    const question = { prompt: "Red or blue?", options: ["Red", "Blue"] };
+    const { start, server } = await agentRuns(agent, [{ tools: [{ tool: ask, input: question }] }, { text: "Blue." }]);
+    const run = await start();
+    const { token, ...asked } = await run.next("question.ask");
+    expect(asked).toEqual(question);
+    await run.answer(token, "Blue, please");
+    const { events } = await run.end();
+    expect(transcriptOf(events).shown).toEqual(['AskUser: "Blue, please"', "Blue."]);
+    expect(JSON.stringify(server.prompts[1]!.body)).toContain("Blue, please");
+  });
+
+  test.for(BOTH)("pauses on a question, and goes on in another process that knows everything (%s)", async (agent) => {
+    const { ask } = AGENTS[agent];
+    const { start, server, leftSessions } = await agentRuns(agent, [
+      { text: "Let me ask.", tools: [{ tool: ask, input: { prompt: "Red or blue?" } }] },
+      { text: "And?", tools: [{ tool: ask, input: { prompt: "Dark?" } }], usage: { input: 30 } },
+      { text: "Dark blue.", usage: { input: 40 } },
+    ]);
+    const first = await start();
+    const { runId } = first;
+    await first.next("question.ask");
+    await first.cancel();
+    const pause = await first.end();
+    expect(pause.last).toMatchObject({ __suspend__: true, checkpoint: { ask: { toolName: "AskUser" } } });
+    expect(leftSessions()).not.toEqual([]);
+
+    const second = await start({ runId, generation: 2, input: { resume: resumeAfter(pause.last, "Blue") } });
+    await second.next("question.ask");
+    await second.cancel();
+    const again = await second.end();
+    const third = await start({ runId, generation: 3, input: { resume: resumeAfter(again.last, "Yes") } });
+    const { events } = await third.end();
+
+    const { shown, state } = transcriptOf([...pause.events, ...again.events, ...events]);
+    expect(shown).toEqual(["Let me ask.", 'AskUser: "Blue"', "And?", 'AskUser: "Yes"', "Dark blue."]);
+    expect(state.result?.usage).toMatchObject({ inputTokens: 40 });
+    const request = JSON.stringify(server.prompts[2]!.body);
+    expect(request).toMatch(/Do it\..*Let me ask\..*Red or blue\?.*answered: Blue.*answered: Yes/);
+    expect(leftSessions()).toEqual([]);
+  });
+
+  test.for(BOTH)(
+    "gets further prompts between two steps, and goes on for one after its last word (%s)",
+    async (agent) => {
+      const { prompts, localChannel } = await waitingPrompts();
+      const { shell } = AGENTS[agent];
+      const command = "until [ -e go ]; do sleep 0.05; done";
+      const last = Promise.withResolvers<void>();
+      const { start, folder, server } = await agentRuns(agent, [
+        { tools: [{ tool: shell, input: { command } }] },
+        { text: "I see.", until: last.promise, usage: { input: 20 } },
+        { text: "Really done.", usage: { input: 30 } },
+      ]);
+      const run = await start({ input: { localChannel } });
+      await run.next("tool.call");
+      prompts.push({ runId: "p1", prompt: "Also b." });
+      await run.signal("prompt-waiting:p1");
+      writeFileSync(join(folder, "go"), "");
+      await vi.waitFor(() => expect(server.prompts).toHaveLength(2));
+      prompts.push({ runId: "p2", prompt: "And c." });
+      last.resolve();
+
+      const { events, log } = await run.end();
+      const { shown, state } = transcriptOf(events);
+      expect(log).toBe("");
+      expect(shown.slice(1)).toEqual(["person: Also b.", "I see.", "person: And c.", "Really done."]);
+      expect(state.result).toMatchObject({ finalMessage: "Really done.", usage: { inputTokens: 60 } });
+      expect(events.filter(({ kind }) => kind === "done")).toHaveLength(1);
+      const requests = server.prompts.map(({ body }) => JSON.stringify(body));
+      expect(requests[1]).toContain("Also b.");
+      expect(requests[2]).toContain("And c.");
+    },
+  );
+
+  test.for(BOTH)("takes a prompt at once that may not wait, whatever it does (%s)", async (agent) => {
+    const { prompts, localChannel } = await waitingPrompts();
+    const { ask, stopped } = AGENTS[agent];
+    const { start } = await agentRuns(agent, [
+      { text: "I write a long answer.", restUntil: new Promise(() => {}) },
+      { tools: [{ tool: ask, input: { prompt: "How brief?" } }] },
+      { text: "Done." },
+    ]);
+    const run = await start({ input: { localChannel } });
+    await run.next("message.part");
+    prompts.push({ runId: "p1", prompt: "Be brief." });
+    await run.signal("steer-now:p1");
+    await run.next("question.ask");
+    prompts.push({ runId: "p2", prompt: "Never mind." });
+    await run.signal("steer-now:p2");
+    const { events } = await run.end();
+    const { shown, state } = transcriptOf(events);
+    expect(state).toMatchObject({ status: "done", result: { finalMessage: "Done." } });
+    expect(shown).toEqual(["I", "person: Be brief.", expect.stringMatching(stopped), "person: Never mind.", "Done."]);
+  });
+
+  test.for(BOTH)("ends at once when it is cancelled, and leaves nothing behind (%s)", async (agent) => {
+    const { shell } = AGENTS[agent];
+    const { start, leftSessions } = await agentRuns(agent, [
+      { tools: [{ tool: shell, input: { command: "echo begun; sleep 600" } }] },
+    ]);
+    const run = await start();
+    await run.next("tool.output");
+    await run.cancel();
+    expect((await run.end()).last).toMatchObject({
+      kind: "error",
+      data: { code: "CANCELLED" },
+    });
+    await vi.waitFor(() => expect(leftSessions()).toEqual([]));
+  });
+
+  const failure = (status: number, type: string, message: string) =>
+    Array(12).fill({ error: { status, type, message } });
+  test.for<[Agent, string, ModelStep[], RegExp]>([
+    ["codex", "throttles", failure(429, "usage_limit_reached", "Enough"), /usage limit/],
+    ["claude-code", "throttles", failure(429, "rate_limit_error", "Enough"), /Enough/],
+    ["claude-code", "refuses the key", failure(401, "authentication_error", "Wrong key"), /sign-in was refused/],
+    ["codex", "knows no such model", failure(404, "not_found_error", "No such model"), /No such model/],
+    ["claude-code", "knows no such model", failure(404, "not_found_error", "No such model"), /model/],
+  ])("of %s whose provider %s ends with the reason", async ([agent, , steps, reason]) => {
+    const { start } = await agentRuns(agent, steps);
+    const { events } = await (await start()).end();
+    const { state } = transcriptOf(events);
+    expect(state.status).toBe("error");
+    expect(state.error?.message).toMatch(reason);
+  });
+});

@@ -1,0 +1,25 @@
+import { fieldsOf, recordsOf, textOf } from "../../loose-json.ts";
+import type { Turn } from "../driver.ts";
+
+/** What an agent reads first: what was said before in the thread, and the prompt. */
+export function openingText({ history, prompt, resume }: Pick<Turn, "history" | "prompt" | "resume">): string {
+  const goesOn = resume ? `\n\n${answerText(resume)}` : "";
+  if (history.length === 0) return prompt.text + goesOn;
+  const said = history.map(({ role, text }) => {
+    const speaker = role === "user" ? "person" : "you";
+    return `<message from="${speaker}">\n${text}\n</message>`;
+  });
+  const before = `What was said before in this thread, oldest first:\n\n${said.join("\n\n")}`;
+  return `${before}\n\nThe person's message now:\n\n${prompt.text}${goesOn}`;
+}
+
+/** With what an agent goes on that was stopped while the person thought about its question. */
+export function answerText({ messages, toolResult }: NonNullable<Turn["resume"]>): string {
+  const calls = messages.flatMap((message) => recordsOf(fieldsOf(message)["content"]));
+  const call = calls.findLast(({ type }) => type === "tool-call");
+  const question = textOf(fieldsOf(call?.["input"])["prompt"]) ?? "";
+  return (
+    "You were paused while the person thought about your question, so its call looks broken off.\n\n" +
+    `You asked: ${question}\n\nThe person answered: ${toolResult?.answer ?? ""}\n\nGo on with your work.`
+  );
+}

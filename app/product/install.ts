@@ -31,10 +31,7 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));
   app.provide(updateServiceKey, createUpdateService(bridge));
-  const providerStatus = createProviderStatusStore({
-    bridge,
-    onChange: (check) => void services.readiness.refresh(check),
-  });
+  const providerStatus = createProviderStatusStore({ bridge, onChange: services.providersChanged });
   app.provide(providerStatusKey, providerStatus);
   app.provide(runQueueKey, createRunQueue(bridge));
 

@@ -55,6 +55,12 @@ export function createLocalServices({ connection, router, appearance }: LocalSer
     composer: { open: () => createComposerModes({ bridge, sources }) },
     models,
     capabilities: createCapabilityTable(bridge, { navigation, sources, resolveSelection }),
+    /** Reads again what follows from the providers: whether prompts can run, and on which models. */
+    providersChanged(check: boolean): void {
+      void readiness.refresh(check);
+      void sources.refresh();
+    },
+
     /** Reads again what may have changed while the controller was away. One failure does not stop the others. */
     async refreshAfterRecovery(): Promise<void> {
       await Promise.allSettled([

@@ -1,3 +1,4 @@
+import { promiseTimeout } from "@vueuse/core";
 import { computed, type InjectionKey, ref, shallowRef } from "vue";
 import type { ClassifierStatus } from "#ipc/classifier.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
@@ -16,6 +17,9 @@ type StoreOptions = {
 
 export type ProviderStatusStore = ReturnType<typeof createProviderStatusStore>;
 export const providerStatusKey: InjectionKey<ProviderStatusStore> = Symbol("tarn-local.provider-status");
+
+const START_LOOKS = 5;
+const START_LOOK_DELAY = 2_000;
 
 const USABLE_RUNTIMES: RuntimeStatus["state"][] = ["ready", "image-missing", "image-building"];
 
@@ -66,6 +70,8 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
       providerDetails(providers.value).some(({ state }) => state === "checking")
     );
   }
+
+  const isOllamaDown = () => !disposed && providers.value?.ollama.state === "not-running";
 
   function share(check: boolean): Promise<void> {
     running ??= load(check).finally(() => {
@@ -130,6 +136,11 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
         try {
           await callOperation(bridge, "provider.start", { provider: "ollama" });
         } finally {
+          await refresh(true);
+        }
+        // Its server answers some moments after the application has opened.
+        for (let look = 0; look < START_LOOKS && isOllamaDown(); look++) {
+          await promiseTimeout(START_LOOK_DELAY);
           await refresh(true);
         }
       }),

@@ -31,6 +31,8 @@ export class AgentTurn implements Disposable {
   readonly #silence: NodeJS.Timeout;
   readonly #silent = new AbortController();
   readonly #stopListening: () => void;
+  /** Also those that its program makes without us. */
+  readonly #openCalls = new Set<string>();
   /** Prompts that the agent has, and its model not yet. */
   readonly #sent = new Map<string, ClaimedPrompt>();
   #sending: Promise<void> = Promise.resolve();
@@ -64,8 +66,10 @@ export class AgentTurn implements Disposable {
   emit(event: TarnEvent): void {
     const { turn } = this.#options;
     if (event.kind === "usage") this.#noteUsage(event.data);
+    if (event.kind === "tool.call") this.#openCalls.add(event.data.id);
     if (event.kind !== "tool.result") return turn.emit(event);
     const { data } = event;
+    this.#openCalls.delete(data.id);
     if (!data.ok) this.#failedToolCalls++;
     const result = this.#calls.takeResult(data.id);
     turn.emit(data.ok && result !== undefined ? { kind: "tool.result", data: { ...data, result } } : event);
@@ -133,7 +137,7 @@ export class AgentTurn implements Disposable {
 
   #endSilence(): void {
     const { agent } = this.#options;
-    if (this.#calls.areOpen) this.#silence.refresh();
+    if (this.#openCalls.size > 0) this.#silence.refresh();
     else this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
   }
 

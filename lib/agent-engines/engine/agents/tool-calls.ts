@@ -23,16 +23,12 @@ export class AgentToolCalls {
     this.#options = options;
   }
 
-  get areOpen(): boolean {
-    return this.#open > 0;
-  }
-
   /** Runs a call until it ends or one of the signals aborts. */
   async run(call: AgentToolCall, signal?: AbortSignal): Promise<ToolOutcome> {
     this.#open++;
     const outcome = await this.#run(call, signal);
     this.#open--;
-    if (!this.areOpen) await this.#options.onAllDone();
+    if (this.#open === 0) await this.#options.onAllDone();
     this.#results.set(call.id, outcome.result ?? textOfOutcome(outcome));
     return outcome;
   }

@@ -10,9 +10,17 @@ export function goalContinuationRunId(runId: string): string {
   return derivedId(`tarn-local:goal-continuation:${runId}`);
 }
 
-/** An id in the form of a version 5 UUID, always the same for the same text. */
-function derivedId(text: string): string {
+const MAX_STAGE_KEY = 255;
+
+/** The id of the run that a worker has under the main run that started it. */
+export function workerRunId(parentRunId: string, workerId: string): string {
+  const stage = `implementer:${workerId}`.slice(0, MAX_STAGE_KEY);
+  return derivedId(`${parentRunId}\n${stage}`, 8);
+}
+
+/** An id in the form of a UUID, always the same for the same text. */
+function derivedId(text: string, version: 5 | 8 = 5): string {
   const hex = createHash("sha256").update(text).digest("hex");
   const variant = (8 + (Number.parseInt(hex[16]!, 16) & 3)).toString(16);
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-${version}${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }

@@ -44,6 +44,18 @@ export async function temporaryRuns() {
   };
 }
 
+/** A thread whose first run works, so that what is submitted waits. */
+export async function busyThread() {
+  const thread = await temporaryRuns();
+  const working = thread.bring(thread.submit(), "running");
+  const steer = (prompt: string, intent: object = {}, files: StagedAttachment[] = []) =>
+    thread.submit({ prompt, queueIntent: "current_work", ...intent }, files);
+  return { ...thread, working, steer };
+}
+
+/** What a run of the system's own is asked. */
+export const task = { prompt: "Look", engineId: "codex:gpt", model: "gpt" };
+
 /** A file of a prompt, as if it lay on disk. */
 export function stagedFile(mediaType: string, sha256 = "0".repeat(64)): StagedAttachment {
   const file = { filename: "file", mediaType, sha256 };

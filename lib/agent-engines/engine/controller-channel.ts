@@ -30,7 +30,7 @@ export class ControllerChannel {
     call: ControllerCall = {},
   ): Promise<z.infer<Answer>> {
     const body = JSON.stringify({ queryId: this.#runId, token: this.#token, ...fields });
-    return answer.parse(await this.#send(path, { "content-type": "application/json" }, body, call));
+    return answer.parse(await this.#send(path, {}, body, call));
   }
 
   /** Posts to a route that the agent's thread tools use as well. */
@@ -40,32 +40,21 @@ export class ControllerChannel {
     answer: Answer,
     call: ControllerCall = {},
   ): Promise<z.infer<Answer>> {
-    const headers = { "content-type": "application/json", authorization: `Bearer ${this.#token}` };
+    const headers = { authorization: `Bearer ${this.#token}` };
     const target = `${path}?queryId=${encodeURIComponent(this.#runId)}`;
     return answer.parse(await this.#send(target, headers, JSON.stringify(fields), call));
-  }
-
-  /** Hands over a file as it is. The headers name and describe it. */
-  async upload<Answer extends z.ZodType>(
-    path: `/api/internal/${string}`,
-    { headers, bytes }: { headers: Record<string, string>; bytes: Uint8Array<ArrayBuffer> },
-    answer: Answer,
-    call: ControllerCall = {},
-  ): Promise<z.infer<Answer>> {
-    const credentials = { "x-tarn-run": this.#runId, "x-tarn-token": this.#token };
-    return answer.parse(await this.#send(path, { ...headers, ...credentials }, bytes, call));
   }
 
   async #send(
     path: string,
     headers: Record<string, string>,
-    body: string | Uint8Array<ArrayBuffer>,
+    body: string,
     { signal, timeoutMs = DEFAULT_TIMEOUT_MS }: ControllerCall,
   ): Promise<unknown> {
     const signals = [signal, timeoutMs === null ? undefined : AbortSignal.timeout(timeoutMs)];
     const response = await fetch(`${this.#serverUrl}${path}`, {
       method: "POST",
-      headers,
+      headers: { "content-type": "application/json", ...headers },
       body,
       redirect: "error",
       signal: AbortSignal.any(signals.filter((given) => given !== undefined)),

@@ -38,10 +38,13 @@ export function defaultExecutionOptions(
   resourcesDir: string | null = null,
 ): ExecutionOptions {
   const log = logToStandardError;
+  const ollamaBaseUrl = env["TARN_OLLAMA_BASE_URL"];
+  const providers = ollamaBaseUrl ? { ollamaBaseUrl } : {};
   if (resourcesDir !== null)
     return {
       log,
       env,
+      ...providers,
       fetchPriceCatalog: fetchModelsDevCatalog,
       engineDir: join(resourcesDir, "node-engine"),
       repoRoot: null,
@@ -53,6 +56,7 @@ export function defaultExecutionOptions(
   return {
     log,
     env,
+    ...providers,
     fetchPriceCatalog: fetchModelsDevCatalog,
     engineDir: env["TARN_LOCAL_ENGINE_DIR"] || join(root, "dist/node-engine"),
     repoRoot,

@@ -105,8 +105,9 @@ test("a controller outlives what it cannot read, whoever sends it", async () => 
   ];
   for (const frame of frames) bare.send(new Map(frame) as object);
   bare.send({ unreadable: nested(2_500) });
-  bare.send({ still: "there" });
+  const asking = setInterval(() => bare.send({ still: "there" }), 20);
   expect(await next()).toEqual({ still: "there" });
+  clearInterval(asking);
   bare.kill();
 
   const child = start();

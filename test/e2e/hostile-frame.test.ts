@@ -71,7 +71,6 @@ describeWith("Chromium", "a hostile page that the window frames", () => {
 
     const application = await startApplication();
     const page = await application.firstPage();
-    const shown = page.url();
     const openedLinks = async () => (await application.desktop<{ openedLinks: string[] }>({ do: "look" })).openedLinks;
     const reached = await page.evaluate(`new Promise((resolve) => {
       addEventListener("message", ({ data }) => resolve(data));
@@ -87,9 +86,7 @@ describeWith("Chromium", "a hostile page that the window frames", () => {
       await expect.poll(openedLinks).toHaveLength(clicks);
     }
     expect(await openedLinks()).toEqual(["https://example.com/clicked/0", "https://example.com/clicked/0"]);
-    expect(page.url()).toBe(shown);
-    expect(await page.evaluate("stillThere")).toBe(true);
+    expect(await page.evaluate("stillThere && tarnLocal.invoke('app.window.describe')")).toMatchObject({ ok: true });
     expect(await application.desktop({ do: "windows" })).toHaveLength(1);
-    await page.getByText("Connected", { exact: true }).waitFor();
   });
 });

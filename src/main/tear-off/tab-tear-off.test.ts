@@ -130,6 +130,21 @@ describe("a drag", () => {
     expect(windows).toEqual([source, torn, second]);
   });
 
+  test("that is faster than the waiting window tells it the thread once it runs", () => {
+    const { tearOff, source, spare, routes, windows, move } = desk();
+    tearOff.prepare();
+    tearOff.painted(spare());
+    tearOff.started(source, THREAD, true);
+    move(OUTSIDE);
+    const torn = spare();
+    expect(tearOff.ended(source, false)).toBe(true);
+    expect(windows).toEqual([source, torn]);
+    expect(routes).toEqual(["/new?only"]);
+    tearOff.booted(torn);
+    tearOff.booted(torn);
+    expect(routes).toEqual(["/new?only", `/thread/${THREAD}?only`]);
+  });
+
   test("of a window's only tab moves nothing", () => {
     const { tearOff, source, spares, move } = desk();
     tearOff.started(source, THREAD, false);

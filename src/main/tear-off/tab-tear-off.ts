@@ -46,6 +46,8 @@ export class TabTearOff {
   #spare: Spare | null = null;
   /** Kept windows whose first frame is still to come. */
   readonly #adopting = new Set<Spare>();
+  /** Where windows are to go as soon as the window app runs in them. Before that nothing follows a changed route. */
+  readonly #awaited = new Map<AppWindow, string>();
   #drag: Drag | null = null;
   #idleTimer: NodeJS.Timeout | undefined;
   #respareTimer: NodeJS.Timeout | undefined;
@@ -68,7 +70,7 @@ export class TabTearOff {
     clearTimeout(this.#idleTimer);
     clearTimeout(this.#respareTimer);
     const spare = this.#liveSpare();
-    if (spare) this.#host.navigate(spare.window, threadRoute(threadId));
+    if (spare) this.#turn(spare, threadRoute(threadId));
     else this.#boot(threadRoute(threadId));
     const { width, height } = source.bounds();
     const follow = setInterval(() => this.#follow(), FOLLOW_MS);
@@ -98,9 +100,13 @@ export class TabTearOff {
 
   booted(window: AppWindow): void {
     if (this.#spare?.window === window) this.#spare.booted = true;
+    const route = this.#awaited.get(window);
+    this.#awaited.delete(window);
+    if (route) this.#host.navigate(window, route);
   }
 
   closed(window: AppWindow): void {
+    this.#awaited.delete(window);
     if (this.#spare?.window === window) {
       this.#stopFollowing();
       clearTimeout(this.#idleTimer);
@@ -122,6 +128,11 @@ export class TabTearOff {
     const window = this.#host.createSpare(route);
     this.#spare = { window, painted: false, booted: false, shown: false, ordered: false };
     return this.#spare;
+  }
+
+  #turn(spare: Spare, route: string): void {
+    if (spare.booted) this.#host.navigate(spare.window, route);
+    else this.#awaited.set(spare.window, route);
   }
 
   #follow(): void {
@@ -166,7 +177,7 @@ export class TabTearOff {
   /** Lets the spare wait for the next drag, though not for ever. */
   #idle(spare: Spare, { navigate = true } = {}): void {
     this.#hide(spare);
-    if (navigate) this.#host.navigate(spare.window, IDLE_ROUTE);
+    if (navigate) this.#turn(spare, IDLE_ROUTE);
     clearTimeout(this.#idleTimer);
     this.#idleTimer = setTimeout(() => {
       const unused = this.#liveSpare();

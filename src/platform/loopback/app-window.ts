@@ -120,11 +120,10 @@ export class LoopbackWindow implements LinkedWindow {
   async load(url: string): Promise<void> {
     const address = this.#deps.addresses.toPage(url);
     const page = address.split(/[?#]/)[0]!;
-    if (this.#secret && !this.#bridged.has(page)) {
-      this.#bridged.add(page);
-      await this.#page.addScript(bridgeScript({ source: this.#deps.readBridge(), secret: this.#secret, page }));
-    }
-    await this.#page.load(address);
+    if (!this.#secret || this.#bridged.has(page)) return this.#page.load(address);
+    this.#bridged.add(page);
+    const script = bridgeScript({ source: this.#deps.readBridge(), secret: this.#secret, page });
+    await this.#page.load(address, script);
   }
 
   run<T>(script: string): Promise<T> {

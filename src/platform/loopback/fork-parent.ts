@@ -33,7 +33,10 @@ export function forkParentChannel(): ParentChannel {
   };
 }
 
-/** Node reads the channel by itself, and where it cannot read a message nobody else can catch that. */
+/**
+ * Node reads the channel by itself, and where it cannot read a message nobody else can catch that. Main sends none of
+ * that kind. What arrived together with it is read with the next message.
+ */
 function outliveUnreadable(error: Error): void {
   if (!error.stack?.includes("parseChannelMessages")) throw error;
   console.error("A message from main could not be read.", error);

@@ -70,15 +70,9 @@ export class WindowPage {
     return this.#document;
   }
 
-  /** Runs the source ahead of the scripts of every page to come. */
-  async addScript(source: string): Promise<void> {
-    const { session } = await this.#opened;
-    await session.send("Page.addScriptToEvaluateOnNewDocument", { source });
-  }
-
-  /** Ends once the page and what it names are loaded. */
-  load(url: string): Promise<void> {
-    const load = this.#load(url);
+  /** Ends once the page and what it names are loaded. The script runs ahead of those of this page and all that follow. */
+  load(url: string, script?: string): Promise<void> {
+    const load = this.#load(url, script);
     this.#settled = load.catch(() => {});
     return load;
   }
@@ -235,8 +229,9 @@ export class WindowPage {
     return true;
   }
 
-  async #load(url: string): Promise<void> {
+  async #load(url: string, script?: string): Promise<void> {
     const { session } = await this.#opened;
+    if (script) await session.send("Page.addScriptToEvaluateOnNewDocument", { source: script });
     this.#ownLoad = withoutFragment(url);
     const { loaderId, errorText } = await session.send("Page.navigate", { url });
     this.#ownLoad = null;

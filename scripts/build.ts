@@ -1,21 +1,19 @@
 // Builds the application into dist/: only the parts whose sources changed since they were last built.
 import { createHash } from "node:crypto";
-import { copyFileSync, globSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
-import { dirname, join, relative } from "node:path";
+import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
 import sharp from "sharp";
 import { build as buildWindow } from "vite";
 import { bundleEngine } from "./bundle-engine.ts";
+import { copyPromptTexts, promptTexts } from "./prompt-texts.ts";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 export const dist = join(root, "dist");
 
 /** How long files of earlier builds stay: an application that still runs may load more of its own. */
 const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
-
-/** What `promptText` reads: it stands in the same places beside a built program as in `lib/`. */
-const promptTexts = "lib/**/texts/*.md";
 
 type Part = { sources: string[]; build(): Promise<void> };
 
@@ -36,11 +34,11 @@ const parts: Record<string, Part> = {
     sources: ["src/{controller,platform,shared}/**/*.ts", "{lib,shared,packages,services}/**/*.ts", promptTexts],
     async build() {
       await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir: "dist/controller", format: "esm" });
-      copyPromptTexts("dist/controller");
+      copyPromptTexts(join(dist, "controller"));
     },
   },
   "node-engine": {
-    sources: ["{lib,shared}/**/*", "scripts/bundle-engine.ts"],
+    sources: ["{lib,shared}/**/*", "scripts/{bundle-engine,prompt-texts}.ts"],
     build: () => bundleEngine(join(dist, "node-engine")),
   },
   bridge: {
@@ -75,16 +73,6 @@ async function bundle(input: InputOptions, output: OutputOptions): Promise<void>
     ...(output.dir ? { dir: join(root, output.dir) } : { file: join(root, output.file!) }),
   });
   await bundler.close();
-}
-
-function copyPromptTexts(folder: string): void {
-  const now = new Date();
-  for (const file of globSync(promptTexts, { cwd: root })) {
-    const copy = join(root, folder, relative("lib", file));
-    mkdirSync(dirname(copy), { recursive: true });
-    copyFileSync(join(root, file), copy);
-    utimesSync(copy, now, now);
-  }
 }
 
 function fingerprint({ sources }: Part): string {

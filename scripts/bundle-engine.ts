@@ -1,5 +1,6 @@
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
+import { copyPromptTexts } from "./prompt-texts.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
@@ -21,4 +22,5 @@ export async function bundleEngine(folder: string): Promise<void> {
   const names = { entryFileNames: "[name].cjs", chunkFileNames: "[name]-[hash].cjs" };
   await bundler.write({ dir: folder, format: "cjs", sourcemap: true, ...names });
   await bundler.close();
+  copyPromptTexts(folder);
 }

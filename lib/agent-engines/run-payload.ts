@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { CHAT_PROVIDERS } from "#shared/engines/provider-catalog.ts";
 import { runModeSchema } from "#shared/product/conversation.ts";
+import { reasoningLevelSchema } from "#shared/product/model-effort.ts";
 
 /** A turn of the thread that came before. An API model gets its native form where there is one. */
 const contextMessageSchema = z.looseObject({
@@ -42,8 +43,32 @@ const roleDescriptorSchema = z.looseObject({
   model: z.string(),
   cliEngine: z.enum(["codex", "claude-code"]).optional(),
   provider: z.string().optional(),
+  /** In tokens, of a model on this machine. */
+  modelLimits: z.looseObject({ context: z.number().optional() }).optional(),
+  /** Of the advisor: it may look into the workspace. */
+  inspectCode: z.boolean().optional(),
 });
 export type RoleDescriptor = z.infer<typeof roleDescriptorSchema>;
+
+/** A model that the lead may name for a worker. */
+const workerModelSchema = z.looseObject({
+  engineId: z.string(),
+  label: z.string(),
+  aliases: z.array(z.string()).default([]),
+  descriptor: roleDescriptorSchema,
+});
+export type WorkerModelEntry = z.infer<typeof workerModelSchema>;
+
+/** A worker that the person described in a file of their own. */
+const agentDefinitionSchema = z.looseObject({
+  name: z.string(),
+  description: z.string(),
+  instructions: z.string(),
+  tools: z.array(z.string()).optional(),
+  model: z.string().optional(),
+  reasoningLevel: reasoningLevelSchema.optional(),
+});
+export type AgentDefinitionEntry = z.infer<typeof agentDefinitionSchema>;
 
 /** What is known of an API or local model. */
 const modelRowSchema = z.looseObject({
@@ -108,8 +133,8 @@ const engineInputSchema = z.looseObject({
   maxParallelImplementers: z.number().optional(),
   advisor: roleDescriptorSchema.optional(),
   advisorUnavailable: z.object({ reason: z.string(), engineId: z.string().optional() }).optional(),
-  workerModels: z.array(z.looseObject({ engineId: z.string(), label: z.string() })).optional(),
-  agentDefinitions: z.array(z.looseObject({ name: z.string() })).optional(),
+  workerModels: z.array(workerModelSchema).optional(),
+  agentDefinitions: z.array(agentDefinitionSchema).optional(),
   /** With what the engine goes on after a question that paused the run. */
   resume: z
     .object({

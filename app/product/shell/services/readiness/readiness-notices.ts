@@ -18,6 +18,8 @@ export type ReadinessNotice = {
 export type Recoveries = Record<"checkAgain" | "getImage" | "buildAgain", Recovery>;
 
 const CHECKING: Availability = { state: "loading", message: "Checking whether prompts can run…" };
+const GUIDE = { label: "Set up", to: { kind: "settings", section: "ai" } } as const;
+
 const NOT_IN_BUILD: Availability = {
   state: "unavailable",
   reason: "unsupported",
@@ -70,7 +72,8 @@ function hindrance(
     default: {
       const recovery = "recovery" in reading && reading.recovery === "build-image" ? buildAgain : checkAgain;
       const reason = state === "error" || state === "stalled" ? "error" : "setup-required";
-      return { state: "unavailable", reason, message: message || "Not ready yet.", recovery };
+      const guide = reason === "setup-required" && { guide: GUIDE };
+      return { state: "unavailable", reason, message: message || "Not ready yet.", recovery, ...guide };
     }
   }
 }

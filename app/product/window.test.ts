@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, describe, expect, test } from "vitest";
+import type { ControllerStatus } from "#ipc/controller-status.ts";
 import type { OperationName } from "#ipc/operations.ts";
 import { builtPage, type OpenOptions } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
@@ -134,6 +135,20 @@ describeWith("Chromium", "the window", () => {
     await page.keyboard.press("Enter");
     await expect.poll(() => page.url()).toContain("#/new");
     expect(await page.title()).toBe("Tarnwick");
+  });
+
+  test("a controller that cannot open its data says what the person has to do", async () => {
+    const problem = "The disk is full. Free some space, then try again.";
+    let status: ControllerStatus = { state: "disconnected", generation: 1, attempt: 3, canRetry: true, problem };
+    bridge.answers["app.controller.status"] = () => status;
+    bridge.answers["app.controller.retry"] = () => {
+      status = { state: "connected", generation: 2, attempt: 0, canRetry: false };
+      return status;
+    };
+    const banner = page.getByRole("status").filter({ hasText: "Tarnwick is disconnected" });
+    await banner.getByText(problem).waitFor();
+    await banner.getByRole("button", { name: "Retry" }).click();
+    await banner.waitFor({ state: "detached" });
   });
 
   test("an update that is ready can be installed, and stays on offer when the restart fails", async () => {

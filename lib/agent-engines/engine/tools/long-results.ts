@@ -23,13 +23,14 @@ export class LongResults {
   /** The text, or its beginning and its end with the path of the whole. */
   async shorten(text: string): Promise<string> {
     if (text.length <= MOST_CHARACTERS) return text;
-    const path = await this.#keep(text);
+    const path = await this.keep(text);
     const left = text.length - HEAD - TAIL;
     const tail = text.slice(-TAIL).replace(/^[\uDC00-\uDFFF]/, "");
     return `${cutText(text, HEAD)}\n\n[${left} characters left out here. The whole text is in ${path}: search it, or read parts of it.]\n\n${tail}`;
   }
 
-  async #keep(text: string): Promise<string> {
+  /** Keeps a text, and tells where. */
+  async keep(text: string): Promise<string> {
     const name = `${new Date().toISOString().slice(0, 19).replace(/\D/g, "")}-${randomUUID().slice(0, 8)}.txt`;
     if (this.#folder) {
       const path = join(this.#folder, name);

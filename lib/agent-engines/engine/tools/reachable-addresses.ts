@@ -1,11 +1,11 @@
 import { lookup } from "node:dns/promises";
-import { BlockList, isIP } from "node:net";
+import { BlockList, isIP, type LookupFunction } from "node:net";
 import { z } from "zod";
 import type { ControllerChannel } from "../controller-channel.ts";
 
 export type Address = { address: string; family: number };
-/** Where to connect for a URL. A thread's own app has a certificate that only the person's browsers know. */
-export type Reachable = { addresses: Address[]; isPreview: boolean };
+/** Where to connect for a URL. Apps on this machine have certificates that only the person's browsers know. */
+export type Reachable = { addresses: Address[]; isOwn: boolean };
 
 /** Networks that no public page lies in: this machine, its neighbours, and what has a special meaning. */
 const OWN_NETWORKS = new BlockList();
@@ -17,19 +17,29 @@ for (const network of [
   OWN_NETWORKS.addSubnet(prefix, Number(bits), prefix.includes(":") ? "ipv6" : "ipv4");
 }
 
+/** A server may listen at either of them. */
+const THIS_MACHINE: Address[] = [
+  { address: "127.0.0.1", family: 4 },
+  { address: "::1", family: 6 },
+];
+
 export type ReachableAddressesOptions = {
   /** Those of the thread's apps, which run on this machine. */
   previewOrigins: readonly string[];
   channel: ControllerChannel | null;
+  /** The run has a shell on this machine, and can reach its services in any case. */
+  reachesThisMachine?: boolean;
 };
 
 /** Keeps what a page or a model asks for away from the services of this machine and its network. */
 export class ReachableAddresses {
   readonly #channel: ControllerChannel | null;
+  readonly #reachesThisMachine: boolean;
   #origins: ReadonlySet<string>;
 
-  constructor({ previewOrigins, channel }: ReachableAddressesOptions) {
+  constructor({ previewOrigins, channel, reachesThisMachine = false }: ReachableAddressesOptions) {
     this.#channel = channel;
+    this.#reachesThisMachine = reachesThisMachine;
     this.#origins = originsOf(previewOrigins);
   }
 
@@ -37,8 +47,9 @@ export class ReachableAddresses {
   async find(url: URL): Promise<Reachable> {
     const host = url.hostname.replace(/^\[|\]$/g, "");
     const addresses = await addressesOf(host);
-    if (addresses.every(isPublic)) return { addresses, isPreview: false };
-    if (await this.#isPreview(url)) return { addresses, isPreview: true };
+    if (addresses.every(isPublic)) return { addresses, isOwn: false };
+    const isHere = addresses.every(({ address }) => /^127\.|^::1$/.test(address));
+    if ((isHere && this.#reachesThisMachine) || (await this.#isPreview(url))) return { addresses, isOwn: true };
     throw new Error(
       `${url.origin} lies on this machine or its network. Only the addresses of this thread's own apps can be opened there.`,
     );
@@ -55,11 +66,17 @@ export class ReachableAddresses {
   }
 }
 
+/** Leads a connection to the addresses that were found, whatever the name stands for by then. */
+export const lookupOf =
+  ({ addresses }: Reachable): LookupFunction =>
+  (_host, { all }, answer) =>
+    all ? answer(null, addresses) : answer(null, addresses[0]!.address, addresses[0]!.family);
+
 const originsOf = (urls: readonly string[]) => new Set(urls.map((url) => new URL(url).origin));
 
 async function addressesOf(host: string): Promise<Address[]> {
   // Not every system knows the names below it.
-  if (/(?:^|\.)localhost$/i.test(host)) return [{ address: "127.0.0.1", family: 4 }];
+  if (/(?:^|\.)localhost$/i.test(host)) return THIS_MACHINE;
   const family = isIP(host);
   return family ? [{ address: host, family }] : lookup(host, { all: true });
 }

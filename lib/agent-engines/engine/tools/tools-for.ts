@@ -6,6 +6,7 @@ import { resultsFolder } from "../place-of-run.ts";
 import type { EngineTool } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
 import { applyPatchTool } from "./apply-patch.ts";
+import { browserTools } from "./browser-capture.ts";
 import { browserPreviewTool } from "./browser-preview.ts";
 import { createSkillTool } from "./create-skill.ts";
 import { desktopCaptureTool } from "./desktop-capture.ts";
@@ -69,6 +70,7 @@ function toolBodies(kit: Toolkit): Record<string, ToolBody | undefined> {
     StructuralEdit: structuralEditTool(kit),
     Todo: todoTool(),
     WebFetch: webFetchTool(kit),
+    ...browserTools(kit),
     BrowserPreview: browserPreviewTool(kit),
     DesktopCapture: desktopCaptureTool(kit),
     ...sandboxTools(kit),

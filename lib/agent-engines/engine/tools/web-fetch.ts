@@ -1,8 +1,7 @@
-import type { LookupFunction } from "node:net";
 import { Agent, fetch, type Response } from "undici";
 import { z } from "zod";
 import { htmlToText } from "./html-text.ts";
-import type { Reachable, ReachableAddresses } from "./reachable-addresses.ts";
+import { lookupOf, type ReachableAddresses } from "./reachable-addresses.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const TIMEOUT_MS = 30_000;
@@ -31,7 +30,7 @@ type Reading = { addresses: ReachableAddresses; signal: AbortSignal };
 /** Every address on the way is checked, and then connected to as it was checked. */
 async function readPage(url: URL, { addresses, signal }: Reading, redirects = 0): Promise<string> {
   const reachable = await addresses.find(url);
-  const agent = new Agent({ connect: { lookup: lookupOf(reachable), rejectUnauthorized: !reachable.isPreview } });
+  const agent = new Agent({ connect: { lookup: lookupOf(reachable), rejectUnauthorized: !reachable.isOwn } });
   try {
     const response = await fetch(url, { dispatcher: agent, redirect: "manual", signal, headers: HEADERS });
     const location = response.headers.get("location");
@@ -50,11 +49,6 @@ async function readPage(url: URL, { addresses, signal }: Reading, redirects = 0)
     await agent.destroy();
   }
 }
-
-const lookupOf =
-  ({ addresses }: Reachable): LookupFunction =>
-  (_host, { all }, answer) =>
-    all ? answer(null, addresses) : answer(null, addresses[0]!.address, addresses[0]!.family);
 
 async function textOf(response: Response, url: URL): Promise<string> {
   const type = response.headers.get("content-type") ?? "text/plain";

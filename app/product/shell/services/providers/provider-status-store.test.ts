@@ -39,6 +39,26 @@ test("what cannot be read is empty, and the first failure is told", async () => 
   expect([store.classifier.value, store.error.value, store.loading.value]).toEqual([null, "No classifier.", false]);
 });
 
+test("what this build lacks is no failure, and nothing to wait for", async () => {
+  const { store } = await open({
+    "classifier.status": () => fail("unavailable", "This is not available in Tarnwick yet."),
+    "runtime.status": () => fail("unavailable", "This is not available in Tarnwick yet."),
+  });
+  expect([store.error.value, store.complete.value]).toEqual([null, true]);
+});
+
+test("Ollama counts as starting until it answers", async () => {
+  const answers = ["not-running", "not-running", "ready"] as const;
+  const { store, bridge } = await open({ "provider.start": () => null });
+  bridge.answers["provider.status"] = () => providerStatus({ ollama: { state: answers[looks++] ?? "ready" } });
+  let looks = 0;
+  void store.startOllama();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(store.busy.value).toBe("start-ollama");
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([store.busy.value, store.providers.value?.ollama.state, looks]).toEqual([null, "ready", 3]);
+});
+
 test("reads again every 1,500 ms while something is under way, until it is disposed", async () => {
   const loading = classifierStatus({ availability: { state: "loading", message: "Wait." } });
   const replies = [loading, loading, classifierStatus(), loading];
@@ -69,6 +89,7 @@ test("an action runs alone, and its failure shows until the next one", async () 
   expect(store.busy.value).toBe("start-ollama");
   await started;
   expect([store.busy.value, store.error.value]).toEqual([null, "Ollama did not start."]);
+  expect(store.failedAction.value).toBe("start-ollama");
   expect(bridge.requests("provider.status").at(-1)).toEqual({ check: true });
   expect(bridge.requests("runtime.prepareImage")).toEqual([]);
 

@@ -1,0 +1,154 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { ApiCredentialSummary } from "#ipc/ai-credentials.ts";
+import { DEFAULT_PREFERENCES } from "#ipc/app.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { describeWith } from "#test/machine.ts";
+import { classifierStatus, model, providerStatus } from "#test/provider-records.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const KEY = " sk-made-up ";
+
+describeWith("Chromium", "the settings", () => {
+  const app = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+  let keys: ApiCredentialSummary[];
+
+  beforeEach(() => {
+    keys = [];
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({}),
+      "classifier.status": () => classifierStatus(),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "projects.list": () => [],
+      "aiCredentials.list": () => keys,
+      "aiCredentials.create": ({ provider, label, baseUrl = null }) => {
+        const now = new Date().toISOString();
+        const made = { id: crypto.randomUUID(), engine: "api", kind: "api-key", provider, label, baseUrl } as const;
+        keys = [...keys, { ...made, createdAt: now, updatedAt: now }];
+        return keys.at(-1)!;
+      },
+      "aiCredentials.delete": ({ id }) => {
+        keys = keys.filter((key) => key.id !== id);
+        return { deleted: true };
+      },
+      "aiCredentials.test": () => ({ ok: true, modelTried: "mini" }),
+    });
+  });
+  const open = async () => {
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+  };
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const subject = (name: string) => page.getByRole("region", { name, exact: true });
+  const focused = () => page.evaluate(() => (document.activeElement as HTMLInputElement).value);
+
+  test("whoever starts for the first time is led through the set-up, once", async () => {
+    bridge.answers["provider.status"] = () => providerStatus({ ollama: { state: "not-running", recovery: ["start"] } });
+    bridge.answers["classifier.status"] = () => classifierStatus({ selection: null });
+    await open();
+    await page.getByText("No AI is ready yet.").waitFor();
+    await button("Continue without setting up").waitFor();
+
+    bridge.answers["provider.start"] = () => fail("failed", "Ollama could not be opened.");
+    await button("Start Ollama").click();
+    await subject("AI providers").getByRole("alert").getByText("Ollama could not be opened.").waitFor();
+    bridge.answers["provider.start"] = () => {
+      bridge.answers["provider.status"] = () => providerStatus({ ollama: { state: "ready" } });
+      const mini = { engineId: "api:custom-openai/mini", provider: "ollama", modelId: "mini", label: "Mini" } as const;
+      const options = [{ ...mini, groupLabel: "Local models" as const, recommended: true }];
+      bridge.answers["classifier.status"] = () => classifierStatus({ selection: null, options });
+      bridge.answers["classifier.select"] = () => classifierStatus({ options });
+      return null;
+    };
+    await button("Start Ollama").click();
+    await button("Choose a model").click();
+    await page.getByRole("option", { name: "Mini" }).click();
+    await button("Continue").click();
+    await page.getByRole("heading", { name: "Open a folder to begin" }).waitFor();
+
+    await page.reload();
+    await page.getByRole("heading", { name: "Open a folder to begin" }).waitFor();
+    await page.getByRole("link", { name: "Set up" }).click();
+    await page.getByRole("heading", { name: "Settings" }).waitFor();
+    expect(await page.title()).toBe("Settings");
+  });
+
+  test("a key goes into the keychain and stays nowhere in the window", async () => {
+    await open();
+    await page.getByRole("radio", { name: "API key" }).click();
+    await page.getByRole("combobox", { name: "Your API provider" }).waitFor();
+    await page.getByRole("link", { name: "Settings" }).click();
+
+    await button("Add an API key").click();
+    await page.keyboard.type("zai");
+    expect(await page.getByRole("option").allTextContents()).toEqual(["Z.AI Coding Plan"]);
+    await page.getByRole("combobox", { name: "Find a provider" }).fill("gem");
+    await page.keyboard.press("Enter");
+    await expect.poll(focused).toBe("Google Gemini key");
+    await page.keyboard.type("  ");
+    const field = page.getByLabel("API key", { exact: true });
+    await field.fill(KEY);
+
+    const create = bridge.answers["aiCredentials.create"]!;
+    bridge.answers["aiCredentials.create"] = () => fail("rejected", "The keychain is locked.", "rejected");
+    await page.keyboard.press("Enter");
+    await page.getByRole("alert").getByText("The keychain is locked.").waitFor();
+    expect(await field.inputValue()).toBe(KEY);
+    bridge.answers["aiCredentials.create"] = create;
+    await button("Save key").click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    expect(bridge.requests("aiCredentials.create").at(-1)).toEqual({
+      engine: "api",
+      provider: "google",
+      label: "Google Gemini key",
+      value: KEY,
+    });
+    // The new key may make a provider ready.
+    await expect.poll(() => bridge.requests("provider.status")).toContainEqual({ check: true });
+    const kept = () => document.documentElement.outerHTML + JSON.stringify({ ...localStorage, ...sessionStorage });
+    expect(await page.evaluate(kept)).not.toContain(KEY.trim());
+
+    await button("Test Google Gemini key").click();
+    await page.getByText("Google Gemini key works").waitFor();
+    await button("Delete Google Gemini key").click();
+    await button("Delete credential").click();
+    await subject("API keys").getByText("No key on this Mac.").waitFor();
+    expect(keys).toEqual([]);
+  });
+
+  test("new threads start with what the person chose, and each choice is saved at once", async () => {
+    let preferences = {
+      ...DEFAULT_PREFERENCES,
+      defaultModelSelection: { kind: "model" as const, engineId: "codex:one" },
+    };
+    bridge.answers["app.preferences.get"] = () => preferences;
+    bridge.answers["app.preferences.patch"] = (patch) => {
+      preferences = { ...preferences, ...patch } as typeof preferences;
+      return preferences;
+    };
+    bridge.answers["provider.status"] = () =>
+      providerStatus({ codex: { state: "ready", models: [model("codex:one", { label: "One" })] } });
+    bridge.answers["classifier.status"] = () => classifierStatus({ selection: null });
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("link", { name: "Thread defaults" }).click();
+    await page.getByText("Auto: Choose a classifier model in setup to use Auto.").waitFor();
+    expect(await page.getByRole("radio", { name: "Auto" }).isDisabled()).toBe(true);
+    await page.getByText("One", { exact: true }).waitFor();
+
+    await page.getByRole("radio", { name: "Plan" }).click();
+    await button("Forget the model").click();
+    await page.getByText("None picked yet").waitFor();
+    expect(bridge.requests("app.preferences.patch")).toEqual([
+      { defaultModeSetting: "planning" },
+      { defaultModelSelection: null },
+    ]);
+    expect(await button("Forget the model").count()).toBe(0);
+  });
+});

@@ -24,6 +24,7 @@ import { symbolSearchTool } from "./symbol-search.ts";
 import { todoTool } from "./todo.ts";
 import type { ToolBody, Toolkit } from "./toolkit.ts";
 import { webFetchTool } from "./web-fetch.ts";
+import { webSearchTool } from "./web-search.ts";
 import { writeTool } from "./write.ts";
 
 /** Makes the tools of a run: those that its prompt speaks of, but the question to the person and sub-agents. */
@@ -70,6 +71,7 @@ function toolBodies(kit: Toolkit): Record<string, ToolBody | undefined> {
     StructuralEdit: structuralEditTool(kit),
     Todo: todoTool(),
     WebFetch: webFetchTool(kit),
+    WebSearch: webSearchTool(kit),
     ...browserTools(kit),
     BrowserPreview: browserPreviewTool(kit),
     DesktopCapture: desktopCaptureTool(kit),

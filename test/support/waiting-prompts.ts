@@ -5,13 +5,26 @@ import { onTestFinished } from "vitest";
 
 type WaitingPrompt = { runId: string; prompt: string; attachments?: object[] };
 
-/** A controller on loopback that hands out prompts to the run that asks for them with the token. */
+/**
+ * A controller on loopback that hands out prompts to the run that asks for them with the token, and what its workers
+ * are told.
+ */
 export async function waitingPrompts(...prompts: WaitingPrompt[]) {
   const token = "run-token";
+  const controls: object[] = [];
+  const receipts: object[] = [];
   const server = createServer(async (request, response) => {
     const body = JSON.parse(Buffer.concat(await request.toArray()).toString());
-    const isAllowed = request.url === "/api/internal/claim-prompt" && body.token === token;
-    const answer = isAllowed ? { prompt: prompts.shift() ?? null } : { message: "invalid bearer token" };
+    const answers: Record<string, () => object> = {
+      "/api/internal/claim-prompt": () => ({ prompt: prompts.shift() ?? null }),
+      "/api/internal/worker-controls": () => {
+        receipts.push(...body.receipts);
+        return { controls: controls.splice(0) };
+      },
+    };
+    const give = body.token === token ? answers[request.url!] : undefined;
+    const isAllowed = give !== undefined;
+    const answer = give?.() ?? { message: "invalid bearer token" };
     response.writeHead(isAllowed ? 200 : 401, { "content-type": "application/json" }).end(JSON.stringify(answer));
   });
   await once(server.listen(0, "127.0.0.1"), "listening");
@@ -20,5 +33,5 @@ export async function waitingPrompts(...prompts: WaitingPrompt[]) {
     server.closeAllConnections();
   });
   const { port } = server.address() as AddressInfo;
-  return { prompts, localChannel: { serverUrl: `http://127.0.0.1:${port}`, token } };
+  return { prompts, controls, receipts, localChannel: { serverUrl: `http://127.0.0.1:${port}`, token } };
 }

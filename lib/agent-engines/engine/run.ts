@@ -19,6 +19,7 @@ import { RunningWork } from "./running-work.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
 import { toolsFor } from "./tools/tools-for.ts";
+import type { Team } from "./workers/team.ts";
 
 const BACKGROUND_NOW = "background-now:";
 /** How long what the run started may take to end. The controller forces it soon after. */
@@ -35,6 +36,7 @@ export class Run {
   readonly #answers: Answers;
   readonly #questions: Questions;
   #conversation: unknown[] = [];
+  #team: Team | null = null;
 
   constructor(options: RunOptions) {
     this.#options = options;
@@ -91,9 +93,10 @@ export class Run {
     const seesImages = !modelRow || resolveVisionCapability(modelRow.metadata, modelRow.modelId);
     const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId }) : null;
     const place = await openPlace(payload, environment);
-    const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, log };
+    const record: Turn["record"] = (usage) => frames.record(usage, runId);
+    const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
     const tools: EngineTool[] = await toolsFor(run);
-    return {
+    const turn: Turn = {
       runId,
       engineId,
       model: input.model,
@@ -112,11 +115,17 @@ export class Run {
         : NO_STEERING,
       emit,
       log,
-      record: (usage) => frames.record(usage, runId),
+      record,
       remember: (messages) => {
         this.#conversation = messages;
       },
     };
+    // Only agents know how to lead others.
+    if (runEngineFamily(engineId) === "api") return turn;
+    const { withTeam } = await import("./workers/with-team.ts");
+    const { team, turn: leading } = withTeam(turn, run, this.#stop.signal);
+    this.#team = team;
+    return leading;
   }
 
   #canAsk(): boolean {
@@ -125,7 +134,8 @@ export class Run {
   }
 
   #pause(ask: PauseCheckpoint["ask"]): void {
-    this.#options.frames.pause({ ask, priorMessages: this.#conversation });
+    const lost = this.#team?.leave().map((content) => ({ role: "user", content })) ?? [];
+    this.#options.frames.pause({ ask, priorMessages: [...this.#conversation, ...lost] });
     this.#abort("paused");
   }
 

@@ -26,6 +26,8 @@ export type ClaimedPrompt = { runId: string; text: string; images: PromptImage[]
 export interface Steering {
   /** Takes the prompts that wait, at every border between two steps and before the turn ends. */
   claim(): Promise<ClaimedPrompt[]>;
+  /** The same before the turn ends, where something is sure to come by itself. It waits for that. */
+  claimLast?(): Promise<ClaimedPrompt[]>;
   /** Tells that a prompt waits, and whether it is to be claimed at once. Gives the function that ends that. */
   onWaiting(listener: (isUrgent: boolean) => void): () => void;
   /** Says that the prompt reached the model. Without that it runs again as a turn of its own. */

@@ -40,6 +40,8 @@ export class AgentTurn implements Disposable {
   #revision = 0;
   #tokens: TokenUsage | undefined;
   #failedToolCalls = 0;
+  /** The agent has finished, and waits for what may still come. */
+  #isIdle = false;
 
   constructor(options: AgentTurnOptions) {
     const { turn, signal } = options;
@@ -48,11 +50,11 @@ export class AgentTurn implements Disposable {
     this.#calls = new AgentToolCalls({
       emit: turn.emit,
       signal: this.signal,
-      onAllDone: () => this.#sendWaiting(false),
+      onAllDone: () => this.#sendWaiting("between steps"),
     });
     this.#silence = setTimeout(() => this.#endSilence(), MAX_SILENCE_MS);
     this.#stopListening = turn.steering.onWaiting((isUrgent) => {
-      if (isUrgent) this.#sendWaiting(true);
+      if (isUrgent) this.#sendWaiting("now");
     });
     this.#record("started");
   }
@@ -92,7 +94,11 @@ export class AgentTurn implements Disposable {
     // What was not delivered then runs as a turn of its own.
     if (outcome === "error") return false;
     await this.#sending;
-    if (this.#sent.size === 0) await this.#sendWaiting(false);
+    if (this.#sent.size === 0) {
+      this.#isIdle = true;
+      await this.#sendWaiting("last");
+      this.#isIdle = false;
+    }
     return this.#sent.size > 0;
   }
 
@@ -113,14 +119,15 @@ export class AgentTurn implements Disposable {
     this.#stopListening();
   }
 
-  #sendWaiting(isUrgent: boolean): Promise<void> {
-    this.#sending = this.#sending.then(() => this.#claimAndSend(isUrgent));
+  #sendWaiting(when: "between steps" | "now" | "last"): Promise<void> {
+    this.#sending = this.#sending.then(() => this.#claimAndSend(when));
     return this.#sending;
   }
 
-  async #claimAndSend(isUrgent: boolean): Promise<void> {
+  async #claimAndSend(when: "between steps" | "now" | "last"): Promise<void> {
     const { turn, send } = this.#options;
-    const prompts = await turn.steering.claim();
+    const isUrgent = when === "now";
+    const prompts = await ((when === "last" && turn.steering.claimLast?.()) || turn.steering.claim());
     for (const prompt of prompts) {
       if (this.signal.aborted) return;
       const id = randomUUID();
@@ -137,7 +144,7 @@ export class AgentTurn implements Disposable {
 
   #endSilence(): void {
     const { agent } = this.#options;
-    if (this.#openCalls.size > 0) this.#silence.refresh();
+    if (this.#isIdle || this.#openCalls.size > 0) this.#silence.refresh();
     else this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
   }
 

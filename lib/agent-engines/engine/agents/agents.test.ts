@@ -1,81 +1,14 @@
-import { globSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { project } from "#shared/events/reducer.ts";
-import { type TarnEvent, tarnEventSchema } from "#shared/events/tarn-event.ts";
-import { type EngineRunStart, engineRuns, resumeAfter } from "#test/engine-runs.ts";
+import { AGENTS, agentRuns, type RealAgent, transcriptOf } from "#test/agent-runs.ts";
+import { resumeAfter } from "#test/engine-runs.ts";
 import { describeWith } from "#test/machine.ts";
-import { type ModelStep, modelServer } from "#test/model-server.ts";
-import { realAgents } from "#test/real-agents.ts";
-import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { ModelStep } from "#test/model-server.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
 
-const AGENTS = {
-  codex: {
-    model: "gpt-5.5",
-    write: "workspace_write",
-    ask: "request_user_input",
-    shell: "workspace_shell",
-    stopped: /The person sent a message/,
-  },
-  "claude-code": { model: "sonnet", write: "Write", ask: "AskUser", shell: "Bash", stopped: /interrupted/ },
-} as const;
-type Agent = keyof typeof AGENTS;
-const BOTH = Object.keys(AGENTS) as Agent[];
-
-/** The real engine with the real agent, whose model answers from the script. */
-async function agentRuns(agent: Agent, steps: ModelStep[]) {
-  const server = await modelServer(steps);
-  const { codex, claude, home } = await realAgents(server.url);
-  const sessions = await temporaryFolder();
-  const { start, folder } = await engineRuns(server);
-  const { model } = AGENTS[agent];
-  const environment = {
-    HOME: home,
-    TARN_CODEX_BIN: codex,
-    TARN_CLAUDE_CODE_BIN: claude,
-    TARN_CODEX_SESSIONS_DIR: sessions,
-    TARN_CLAUDE_SESSIONS_DIR: sessions,
-  };
-  return {
-    server,
-    folder,
-    /** What is left of sessions that ended. */
-    leftSessions: () => globSync([`${sessions}/*`, `${home}/.claude/projects/*/*`]),
-    start: ({ input, payload, ...more }: EngineRunStart = {}) =>
-      start({
-        environment,
-        payload: {
-          engineId: `${agent}:${model}`,
-          modelRow: null,
-          claudePermissionPolicy: "allowlist",
-          askUser: true,
-          ...payload,
-        },
-        input: { model, ...input },
-        ...more,
-      }),
-  };
-}
-
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
-
-/** What a window shows of the run in the end. */
-function transcriptOf(events: TarnEvent[]) {
-  for (const event of events) tarnEventSchema.parse(event);
-  const state = project(events);
-  const parts = new Map(state.parts.map((part) => [part.id, part]));
-  const shown = state.timeline.map(({ kind, id }) => {
-    if (kind === "tool") {
-      const { call, result } = state.tools.get(id)!;
-      return `${call.originalName ?? call.name}: ${result?.ok ? JSON.stringify(result.result) : result?.error}`;
-    }
-    if (kind === "injected-prompt") return `person: ${state.injectedPrompts[Number(id)]!.text}`;
-    const part = parts.get(id);
-    return part && "text" in part ? part.text : kind;
-  });
-  return { state, shown };
-}
+const BOTH: RealAgent[] = ["codex", "claude-code"];
 
 describeWith("Codex and Claude Code", "a run that an agent leads", () => {
   test.for(BOTH)("changes a file with our tools (%s)", async (agent) => {
@@ -232,7 +165,7 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
 
   const failure = (status: number, type: string, message: string) =>
     Array(12).fill({ error: { status, type, message } });
-  test.for<[Agent, string, ModelStep[], RegExp]>([
+  test.for<[RealAgent, string, ModelStep[], RegExp]>([
     ["codex", "throttles", failure(429, "usage_limit_reached", "Enough"), /usage limit/],
     ["claude-code", "throttles", failure(429, "rate_limit_error", "Enough"), /Enough/],
     ["claude-code", "refuses the key", failure(401, "authentication_error", "Wrong key"), /sign-in was refused/],

@@ -15,11 +15,18 @@ export function openingText({ history, prompt, resume }: Pick<Turn, "history" | 
 
 /** With what an agent goes on that was stopped while the person thought about its question. */
 export function answerText({ messages, toolResult }: NonNullable<Turn["resume"]>): string {
+  const notes = messages.flatMap((message) => {
+    const { role, content } = fieldsOf(message);
+    return role === "user" ? (textOf(content) ?? []) : [];
+  });
   const calls = messages.flatMap((message) => recordsOf(fieldsOf(message)["content"]));
   const call = calls.findLast(({ type }) => type === "tool-call");
   const question = textOf(fieldsOf(call?.["input"])["prompt"]) ?? "";
-  return (
-    "You were paused while the person thought about your question, so its call looks broken off.\n\n" +
-    `You asked: ${question}\n\nThe person answered: ${toolResult?.answer ?? ""}\n\nGo on with your work.`
-  );
+  return [
+    "You were paused while the person thought about your question, so its call looks broken off.",
+    `You asked: ${question}`,
+    `The person answered: ${toolResult?.answer ?? ""}`,
+    ...notes,
+    "Go on with your work.",
+  ].join("\n\n");
 }

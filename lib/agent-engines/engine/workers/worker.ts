@@ -1,0 +1,282 @@
+import { randomUUID } from "node:crypto";
+import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
+import { runEngineFamily, supportsDirectWorkerControls } from "#shared/engines/engine-id.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { unlessAborted } from "#shared/waiting.ts";
+import type { AgentDefinitionEntry, RoleDescriptor } from "../../run-payload.ts";
+import { createSubagentWatchdog, SUBAGENT_HARD_WALL_MS, type Watchdog } from "../../watchdog.ts";
+import type { Turn } from "../driver.ts";
+import { driverOf } from "../drivers.ts";
+import { resultsFolder } from "../place-of-run.ts";
+import { RunningWork } from "../running-work.ts";
+import type { EngineTool } from "../tool.ts";
+import type { ToolRun } from "../tool-run.ts";
+import { LongResults } from "../tools/long-results.ts";
+import { toolsFor } from "../tools/tools-for.ts";
+import { Evidence } from "./evidence.ts";
+import type { Slots } from "./slots.ts";
+import { type WorkerMode, workerPayload } from "./worker-model.ts";
+import { WorkerOutput } from "./worker-output.ts";
+import { workerSystemPrompt } from "./worker-prompt.ts";
+import { WorkerState } from "./worker-state.ts";
+import { type WorkerMessage, WorkerSteering } from "./worker-steering.ts";
+
+/** A command that says nothing for long is no silent worker. */
+const SIGN_OF_LIFE_MS = 60_000;
+
+/** What a run's workers get from it. */
+export type TeamRun = ToolRun & Pick<Turn, "emit" | "record"> & { signal: AbortSignal };
+
+export type WorkerTask = {
+  id: string;
+  /** The lead's tool call that starts it. */
+  callId: string;
+  description: string;
+  prompt: string;
+  mode: WorkerMode;
+  model: Pick<RoleDescriptor, "engineId" | "model" | "modelLimits">;
+  definition: AgentDefinitionEntry | undefined;
+  isBackground: boolean;
+};
+
+export type WorkerReport = { ok: boolean; text: string };
+
+/** Why a worker ended that was told to. */
+class WorkerStopped extends Error {}
+
+/** A sub-agent: a second turn beside the lead's, with tools of its own. */
+export class Worker {
+  readonly task: WorkerTask;
+  readonly #run: TeamRun;
+  readonly #slots: Slots;
+  readonly #state: WorkerState;
+  readonly #stop = new AbortController();
+  readonly #signal: AbortSignal;
+  readonly #steering: WorkerSteering;
+  readonly #output: WorkerOutput;
+  readonly #evidence = new Evidence();
+  readonly #openCalls = new Set<string>();
+  readonly #beginning = Promise.withResolvers<void>();
+  #watchdog: Watchdog | null = null;
+
+  constructor(task: WorkerTask, run: TeamRun, slots: Slots) {
+    const { id: workerId, callId, description, mode, model, definition, isBackground } = task;
+    const { emit, payload, channel } = run;
+    this.task = task;
+    this.#run = run;
+    this.#slots = slots;
+    this.#signal = AbortSignal.any([run.signal, this.#stop.signal]);
+    this.#output = new WorkerOutput(workerId, emit);
+    const family = runEngineFamily(model.engineId);
+    this.#state = new WorkerState(
+      {
+        workerId,
+        parentCallId: callId,
+        description,
+        phase: "queued",
+        mode,
+        agent: definition?.name ?? mode,
+        model: model.model,
+        engine: model.engineId,
+        ...(family !== "mock" && { family }),
+        canMessage: true,
+        canPause: true,
+        canCancel: true,
+        humanControls: channel !== null && supportsDirectWorkerControls(payload.engineId),
+        background: isBackground,
+      },
+      emit,
+    );
+    this.#steering = new WorkerSteering({
+      workerId,
+      signal: this.#signal,
+      emit,
+      onHeld: (isHeld) => this.#hold(isHeld),
+    });
+  }
+
+  get hasEnded(): boolean {
+    return this.#state.hasEnded;
+  }
+
+  /** Completes when it begins, which may never happen. */
+  get begun(): Promise<void> {
+    return this.#beginning.promise;
+  }
+
+  /** Works until there is a report, also when it fails. */
+  async run(): Promise<WorkerReport> {
+    const stopped = () => {
+      throw this.#signal.reason;
+    };
+    try {
+      const text = await unlessAborted(
+        this.#slots.run(() => this.#work()),
+        this.#signal,
+        stopped,
+      );
+      this.#state.change({ phase: "done" });
+      return { ok: true, text };
+    } catch (failure) {
+      const reason = this.#signal.aborted ? this.#signal.reason : failure;
+      const error = reason instanceof Error ? reason.message : "The run ended before this sub-agent did.";
+      const wasStopped = reason instanceof WorkerStopped || this.#run.signal.aborted;
+      this.#state.change({ phase: wasStopped ? "cancelled" : "error", error });
+      return { ok: false, text: error };
+    } finally {
+      this.#watchdog?.stop();
+      this.#output.flush();
+      this.#steering.end();
+    }
+  }
+
+  send(message: WorkerMessage): void {
+    this.#steering.send(message);
+  }
+
+  pause(): void {
+    this.#steering.pause();
+    this.#state.change({ phase: "pausing", pauseRequested: true });
+  }
+
+  resume(): void {
+    this.#steering.resume();
+    this.#state.change({ phase: "working", pauseRequested: false });
+  }
+
+  stop(reason: string): void {
+    this.#state.change({ phase: "cancelling" });
+    this.#stop.abort(new WorkerStopped(reason));
+  }
+
+  /** Tells its end before it comes, since nobody will hear of it then. */
+  leave(reason: string): void {
+    this.#output.flush();
+    this.#state.change({ phase: "cancelled", error: reason });
+  }
+
+  /** The lead goes on without it. */
+  moveToBackground(): void {
+    this.#state.change({ background: true });
+  }
+
+  async #work(): Promise<string> {
+    this.#signal.throwIfAborted();
+    const {
+      task,
+      task: { mode, definition, model },
+    } = this;
+    const { environment, log } = this.#run;
+    this.#state.change({ phase: "working", startedAt: Date.now() });
+    this.#beginning.resolve();
+    this.#watchdog = this.#watch();
+    const signsOfLife = setInterval(() => this.#openCalls.size > 0 && this.#watchdog?.bump(), SIGN_OF_LIFE_MS);
+    await using ending = new AsyncDisposableStack();
+    ending.defer(() => clearInterval(signsOfLife));
+    const payload = workerPayload(this.#run.payload, model, mode);
+    const run = { ...this.#run, payload, work: new RunningWork(), ending };
+    const [driver, tools] = await Promise.all([driverOf(payload, environment, log), toolsFor(run)]);
+    const { workerContext: context } = payload.input;
+    const turn: Turn = {
+      runId: randomUUID(),
+      engineId: model.engineId,
+      model: model.model,
+      reasoning: reasoningOf(task),
+      systemPrompt: workerSystemPrompt({ mode, workspace: "", context, definition }),
+      promptCacheKey: undefined,
+      history: [],
+      prompt: { text: task.prompt, images: [] },
+      tools: allowedTools(tools, definition),
+      mcpServers: {},
+      resume: undefined,
+      steering: this.#steering,
+      emit: (event) => this.#take(event),
+      log,
+      record: (usage) => {
+        this.#run.record({ ...usage, payload: { ...usage.payload, workerId: task.id, role: "subagent" } });
+      },
+      remember() {},
+    };
+    const end = await driver.lead(turn, this.#signal);
+    this.#signal.throwIfAborted();
+    if (end.kind === "error") throw new Error(end.data.message);
+    const { outcome, error, finalMessage = "" } = end.data.result;
+    if (outcome !== "done") throw new Error(error?.message ?? "The sub-agent was interrupted.");
+    return finalMessage + (await this.#evidenceNote());
+  }
+
+  /** Where the lead finds what an investigation rests on. */
+  async #evidenceNote(): Promise<string> {
+    if (this.task.mode !== "explore" || this.#evidence.isEmpty) return "";
+    const { place, environment, payload } = this.#run;
+    const folder = place.kind === "folder" ? await resultsFolder(environment, payload.input.threadId) : null;
+    const path = await new LongResults(place, folder).keep(this.#evidence.text());
+    return `\n\n[Everything that the sub-agent's tools gave is in ${path}. Search there before you open a source again.]`;
+  }
+
+  /** Tells the run of what the worker does, in its place. */
+  #take(event: TarnEvent): void {
+    const { emit } = this.#run;
+    const parentCallId = this.task.id;
+    this.#watchdog?.bump();
+    this.#evidence.take(event);
+    switch (event.kind) {
+      case "message.part":
+        return this.#output.take(event.data);
+      case "message.part.delta":
+        return this.#output.add(event.data.partId, event.data.delta);
+      case "tool.call":
+        this.#output.flush();
+        this.#openCalls.add(event.data.id);
+        return emit({ kind: event.kind, data: { ...event.data, parentCallId } });
+      case "tool.result":
+        this.#openCalls.delete(event.data.id);
+        return emit({ kind: event.kind, data: { ...event.data, parentCallId } });
+      case "todo.updated":
+        return emit({ kind: event.kind, data: { ...event.data, parentCallId } });
+      case "transcript.retract":
+        return emit({ kind: event.kind, data: { ...event.data, partIds: [] } });
+      case "tool.output":
+      case "tool.frame":
+      case "tool.media":
+      case "file.change":
+        return emit(event);
+      case "rate-limit":
+        return this.#state.change({ activity: event.data.message.slice(0, 200) });
+      case "usage": {
+        const { inputTokens, outputTokens, cacheRead, cacheCreate } = event.data;
+        return this.#state.noteUsage({ inputTokens, outputTokens, cacheRead, cacheCreate });
+      }
+      default:
+        return;
+    }
+  }
+
+  /** A worker that the person holds is neither silent nor late. */
+  #hold(isHeld: boolean): void {
+    this.#watchdog?.stop();
+    this.#watchdog = isHeld ? null : this.#watch();
+    this.#state.change(isHeld ? { phase: "paused" } : { phase: "working", pauseRequested: false });
+  }
+
+  #watch(): Watchdog {
+    const watchdog = createSubagentWatchdog({ hardCapMs: SUBAGENT_HARD_WALL_MS, log: this.#run.log });
+    watchdog.signal.addEventListener("abort", () => {
+      const why = watchdog.reason() === "silence" ? "said nothing for too long" : "worked for too long";
+      this.#stop.abort(new Error(`The sub-agent ${why}, so it was stopped.`));
+    });
+    return watchdog;
+  }
+}
+
+function reasoningOf({ definition, model: { engineId } }: WorkerTask): Turn["reasoning"] {
+  if (!definition?.reasoningLevel) return undefined;
+  const reasoning = localLeadReasoning({ engineId, reasoningLevel: definition.reasoningLevel });
+  return reasoning.resolution === "explicit" ? (reasoning as Turn["reasoning"]) : undefined;
+}
+
+/** The tools that its definition names. It may have been written for other programs, and name none of ours. */
+function allowedTools(tools: EngineTool[], definition: AgentDefinitionEntry | undefined): EngineTool[] {
+  const allowed = tools.filter(({ name }) => definition?.tools?.includes(name));
+  return allowed.length > 0 ? allowed : tools;
+}

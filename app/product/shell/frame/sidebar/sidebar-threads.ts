@@ -5,9 +5,9 @@ import { joinRefreshes } from "../../base/joined-refresh.ts";
 import type { Navigation } from "../../base/navigation/navigation.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 import { followDirectory } from "./directory-follower.ts";
-import { useOpenThread } from "./open-thread.ts";
 import { useProjectChoices } from "./project-choices.ts";
 import { isWorking, useThreadList } from "./thread-list.ts";
+import { useThreadOnScreen } from "./thread-on-screen.ts";
 import { useSidebarThreadQuery } from "./thread-query.ts";
 
 const LIMIT = 25;
@@ -102,7 +102,7 @@ export function useSidebarThreads({
     showMore(): void {
       limit.value += MORE;
     },
-    ...useOpenThread({ directory, location: navigation.location, threads, loading: pending }),
+    ...useThreadOnScreen({ directory, location: navigation.location, threads, loading: pending }),
     /** The person has the window in front of them. */
     pageActive: computed(() => visibility.value === "visible" && focused.value),
   };

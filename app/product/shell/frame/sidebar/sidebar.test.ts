@@ -46,9 +46,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
   const row = (title: string) => rows().filter({ hasText: title });
   const lists = (...titles: string[]) =>
     expect
-      .poll(async () => (await rows().allTextContents()).map((text) => text.replace(/\s*now.*/s, "").trim()), {
-        timeout: 5_000,
-      })
+      .poll(async () => (await rows().allTextContents()).map((text) => text.replace(/\s*now.*/s, "").trim()))
       .toEqual(titles);
   const focused = () => page.evaluate(() => document.activeElement?.textContent?.trim());
   const press = async (...keys: string[]) => {

@@ -1,9 +1,9 @@
 import { boardStateStyle, boardStatusLabel } from "../../base/status/board-state.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
-import type { OpenThread } from "./open-thread.ts";
+import type { ThreadOnScreen } from "./thread-on-screen.ts";
 
 /** Where the thread of a row stands, in words. Of one that is open but too old for the list, little is known. */
-export function sidebarThreadStatusText(row: ThreadSummary | OpenThread): string {
+export function sidebarThreadStatusText(row: ThreadSummary | ThreadOnScreen): string {
   if (!("boardState" in row)) return "Currently open — older than the recent list";
   if (row.archivedAt) return "Archived";
   // It waits for somebody, but asks nothing of the person at this window.

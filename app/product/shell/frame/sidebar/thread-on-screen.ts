@@ -3,9 +3,9 @@ import type { Navigation } from "../../base/navigation/navigation.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 
-export type OpenThread = Pick<ThreadSummary, "id" | "title" | "projectName" | "updatedAt">;
+export type ThreadOnScreen = Pick<ThreadSummary, "id" | "title" | "projectName" | "updatedAt">;
 
-type OpenThreadOptions = {
+type ThreadOnScreenOptions = {
   directory: Pick<ThreadsService, "get">;
   location: Navigation["location"];
   threads: Readonly<Ref<readonly ThreadSummary[]>>;
@@ -13,13 +13,13 @@ type OpenThreadOptions = {
 };
 
 /** The thread on screen, looked up where the list does not hold it. */
-export function useOpenThread({ directory, location, threads, loading }: OpenThreadOptions) {
+export function useThreadOnScreen({ directory, location, threads, loading }: ThreadOnScreenOptions) {
   const activeThreadId = computed(() => {
     const { destination } = location.value;
     return destination?.kind === "thread" ? destination.threadId : null;
   });
   const isListed = computed(() => threads.value.some(({ id }) => id === activeThreadId.value));
-  const activeThreadFallback = shallowRef<OpenThread | null>(null);
+  const activeThreadFallback = shallowRef<ThreadOnScreen | null>(null);
   let newest = 0;
 
   async function lookUp(): Promise<void> {
@@ -40,6 +40,6 @@ function isEndedLeadCycle({ isLeadCycle, latestStatus }: ThreadSummary): boolean
   return isLeadCycle && (latestStatus === "done" || latestStatus === "error" || latestStatus === "cancelled");
 }
 
-function pick({ id, title, projectName, updatedAt }: ThreadSummary): OpenThread {
+function pick({ id, title, projectName, updatedAt }: ThreadSummary): ThreadOnScreen {
   return { id, title, projectName, updatedAt };
 }

@@ -18,12 +18,10 @@ export async function readForEdit({ place, seen }: Toolkit, path: string): Promi
 /** Puts a change into the workspace, and tells of it. */
 export async function applyChange({ place, seen }: Toolkit, change: FileChange, use: ToolUse): Promise<void> {
   const { path, before, after } = change;
-  if (after === null) await place.remove(path);
-  else {
-    const bytes = fromByteText(after);
-    await place.write(path, bytes);
-    seen.note(path, bytes);
-  }
+  const bytes = after === null ? null : fromByteText(after);
+  if (bytes) await place.write(path, bytes);
+  else await place.remove(path);
+  seen.noteChange(path, bytes);
   use.emit(changeEvent(relative(place.folder, resolve(place.folder, path)), before, after));
 }
 

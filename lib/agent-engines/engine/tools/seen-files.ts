@@ -7,6 +7,9 @@ export class SeenFiles {
   readonly #place: Place;
   readonly #seen = new Map<string, string>();
 
+  /** The files that the model changed, the latest last. */
+  readonly #changed = new Set<string>();
+
   constructor(place: Place) {
     this.#place = place;
   }
@@ -18,6 +21,17 @@ export class SeenFiles {
 
   note(path: string, bytes: Uint8Array): void {
     this.#seen.set(this.#nameOf(path), hashOf(bytes));
+  }
+
+  noteChange(path: string, bytes: Uint8Array | null): void {
+    this.#changed.delete(path);
+    if (!bytes) return;
+    this.#changed.add(path);
+    this.note(path, bytes);
+  }
+
+  get changed(): string[] {
+    return [...this.#changed];
   }
 
   assertUnchanged(path: string, bytes: Uint8Array): void {

@@ -10,6 +10,7 @@ import { browserTools } from "./browser-capture.ts";
 import { browserPreviewTool } from "./browser-preview.ts";
 import { createSkillTool } from "./create-skill.ts";
 import { desktopCaptureTool } from "./desktop-capture.ts";
+import { diagnoseTool } from "./diagnose.ts";
 import { editTool, multiEditTool } from "./edit.ts";
 import { globTool } from "./glob.ts";
 import { grepTool } from "./grep.ts";
@@ -69,6 +70,7 @@ function toolBodies(kit: Toolkit): Record<string, ToolBody | undefined> {
     ...shellTools(kit),
     SymbolSearch: symbolSearchTool(kit),
     StructuralEdit: structuralEditTool(kit),
+    Diagnose: diagnoseTool(kit),
     Todo: todoTool(),
     WebFetch: webFetchTool(kit),
     WebSearch: webSearchTool(kit),

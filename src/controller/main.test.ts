@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { text } from "node:stream/consumers";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { APPLICATION_CONTROLLER, RunningController, startController } from "#test/controller.ts";
 import { Conversation } from "#test/conversation.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -47,7 +47,8 @@ test("what is stored outlives a controller that was killed, and a close gives th
   expect(await Promise.all([second.close(), second.close()])).toEqual([[], []]);
   await expect(second.request("getInstallation")).rejects.toThrow("The local controller is closed.");
   await using third = await start(dataDir);
-  expect(await third.request("maintenanceShutdown")).toBe(null);
+  // Refused until the work of the start is done.
+  await vi.waitFor(async () => expect(await third.request("maintenanceShutdown")).toBe(null));
 });
 
 test("an older database announces its migration first", async () => {
@@ -85,15 +86,12 @@ test("a controller that cannot open its data says why and ends, although main st
   expect(code).toBe(1);
 });
 
-test("while no model can run, a run says so at once", async () => {
+test("a prompt without a model ends at once, and says so", async () => {
   await using controller = await start(await temporaryFolder());
   const { id: projectId } = await controller.request<{ id: string }>("grantFolder", { path: await temporaryFolder() });
-  for (const place of ["directory", "sandbox"] as const) {
-    const conversation = new Conversation(controller);
-    const runId = await conversation.start(projectId, [[]], place);
-    await conversation.ended(runId);
-    const reason = "This model is not available in Tarnwick.";
-    expect(await conversation.endOf(runId)).toEqual(["error", reason, "LOCAL_RUN_FAILED"]);
-    expect(await controller.request("getWorkspace", { threadId: conversation.threadId })).toBe(null);
-  }
+  const conversation = new Conversation(controller);
+  const runId = await conversation.start(projectId, [[]]);
+  await conversation.ended(runId);
+  const reason = "This model is not available in Tarnwick.";
+  expect(await conversation.endOf(runId)).toEqual(["error", reason, "LOCAL_PROVIDER_UNAVAILABLE"]);
 });

@@ -3,16 +3,17 @@ import { once } from "node:events";
 import { chown, readFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { parse } from "yaml";
-import { eventually } from "#test/eventually.ts";
 import { describeWith, postgresPrograms } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { run } from "../operations/run.ts";
 
-const INSTALL_MS = 60_000;
+// Packages are installed and a whole application is built: on a busy machine that takes minutes.
+const INSTALL_MS = 240_000;
+const START_MS = 90_000;
 
 type App = { port?: number; startup: string; health?: { endpoint: string }[] };
 type AppsFile = { env?: Record<string, string>; setup: string[]; apps: Record<string, App> };
@@ -39,7 +40,10 @@ async function startProject(templateId: string, env: Record<string, string> = {}
     start(startup, folder, { ...shared, VITE_ALLOWED_HOSTS: "shop.localhost", PORT: String(ports[name] ?? 0) });
   for (const [name, { health = [] }] of Object.entries(file.apps))
     for (const { endpoint } of health)
-      await eventually(() => statusOf(`http://127.0.0.1:${ports[name]}${endpoint}`)).toBe(200);
+      await vi.waitFor(
+        async () => expect(await statusOf(`http://127.0.0.1:${ports[name]}${endpoint}`)).toBe(200),
+        START_MS,
+      );
   return `http://127.0.0.1:${port}`;
 }
 

@@ -96,7 +96,7 @@ export class Run {
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
     const tools: EngineTool[] = await toolsFor(run);
-    const turn: Turn = {
+    let turn: Turn = {
       runId,
       engineId,
       model: input.model,
@@ -120,6 +120,10 @@ export class Run {
         this.#conversation = messages;
       },
     };
+    if (input.advisor) {
+      const { withAdvisor } = await import("./advisor/advisor.ts");
+      turn = withAdvisor(turn, { descriptor: input.advisor, run, signal: this.#stop.signal });
+    }
     // Only agents know how to lead others.
     if (runEngineFamily(engineId) === "api") return turn;
     const { withTeam } = await import("./workers/with-team.ts");

@@ -1,3 +1,4 @@
+import { AddedPrompts } from "../agents/added-prompts.ts";
 import type { ClaimedPrompt, Steering } from "../steering.ts";
 
 type TeamSteeringOptions = {
@@ -9,37 +10,30 @@ type TeamSteeringOptions = {
   onWaiting(isWaiting: boolean): void;
 };
 
-/** Brings the lead the reports of workers that it did not wait for, together with what the person says. */
-export class TeamSteering implements Steering {
+/** Brings the lead the reports of workers that it did not wait for, and does not let it end without them. */
+export class TeamSteering extends AddedPrompts {
   readonly #options: TeamSteeringOptions;
-  readonly #reports = new WeakSet<ClaimedPrompt>();
-  readonly #waiting: ClaimedPrompt[] = [];
   #news = Promise.withResolvers<void>();
 
   constructor(options: TeamSteeringOptions) {
+    super(options.person);
     this.#options = options;
   }
 
-  report(text: string): void {
-    const report = { runId: "", text, images: [] };
-    this.#reports.add(report);
-    this.#waiting.push(report);
+  override add(text: string): void {
+    super.add(text);
     this.#news.resolve();
   }
 
-  /** The run ends: whoever waits for reports need not wait any longer. */
+  /** The run ends: nobody need wait for reports any longer. */
   end(): void {
     this.#news.resolve();
   }
 
-  async claim(): Promise<ClaimedPrompt[]> {
-    return [...this.#waiting.splice(0), ...(await this.#options.person.claim())];
-  }
-
   async claimLast(): Promise<ClaimedPrompt[]> {
-    const { person, expectsReports, onWaiting } = this.#options;
+    const { expectsReports, onWaiting } = this.#options;
     let isWaiting = false;
-    const stopListening = person.onWaiting(() => this.#news.resolve());
+    const stopListening = this.onWaiting(() => this.#news.resolve());
     try {
       for (;;) {
         this.#news = Promise.withResolvers();
@@ -53,13 +47,5 @@ export class TeamSteering implements Steering {
       stopListening();
       if (isWaiting) onWaiting(false);
     }
-  }
-
-  onWaiting(listener: (isUrgent: boolean) => void): () => void {
-    return this.#options.person.onWaiting(listener);
-  }
-
-  delivered(prompt: ClaimedPrompt): void {
-    if (!this.#reports.has(prompt)) this.#options.person.delivered(prompt);
   }
 }

@@ -118,7 +118,7 @@ export class Team {
     this.#unreported.add(call);
     void call.ended.then(({ ok, text }) => {
       this.#unreported.delete(call);
-      this.steering.report(`[Background Task ${jobId} has ${ok ? "ended" : "failed"}]\n\n${text}`);
+      this.steering.add(`[Background Task ${jobId} has ${ok ? "ended" : "failed"}]\n\n${text}`);
     });
     return call.goOnInBackground(jobId);
   }

@@ -5,6 +5,7 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import type { AgentDefinitionEntry, RoleDescriptor } from "../../run-payload.ts";
 import { createSubagentWatchdog, SUBAGENT_HARD_WALL_MS, type Watchdog } from "../../watchdog.ts";
+import { WorkLog } from "../agents/work-log.ts";
 import type { Turn } from "../driver.ts";
 import { driverOf } from "../drivers.ts";
 import { resultsFolder } from "../place-of-run.ts";
@@ -13,7 +14,6 @@ import type { EngineTool } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
 import { LongResults } from "../tools/long-results.ts";
 import { toolsFor } from "../tools/tools-for.ts";
-import { Evidence } from "./evidence.ts";
 import type { Slots } from "./slots.ts";
 import { type WorkerMode, workerPayload } from "./worker-model.ts";
 import { WorkerOutput } from "./worker-output.ts";
@@ -23,6 +23,9 @@ import { type WorkerMessage, WorkerSteering } from "./worker-steering.ts";
 
 /** A command that says nothing for long is no silent worker. */
 const SIGN_OF_LIFE_MS = 60_000;
+
+/** In characters: more than a worker reads. */
+const MOST_EVIDENCE = 50_000_000;
 
 /** What a run's workers get from it. */
 export type TeamRun = ToolRun & Pick<Turn, "emit" | "record"> & { signal: AbortSignal };
@@ -54,7 +57,7 @@ export class Worker {
   readonly #signal: AbortSignal;
   readonly #steering: WorkerSteering;
   readonly #output: WorkerOutput;
-  readonly #evidence = new Evidence();
+  readonly #evidence = new WorkLog({ withWords: false, longestResult: MOST_EVIDENCE, longest: MOST_EVIDENCE });
   readonly #openCalls = new Set<string>();
   readonly #beginning = Promise.withResolvers<void>();
   #watchdog: Watchdog | null = null;

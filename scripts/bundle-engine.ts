@@ -1,11 +1,17 @@
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
+import { copyToolFiles } from "../lib/agent-engines/host-tool-files.ts";
 import { copyPromptTexts } from "./prompt-texts.ts";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 
 /** The programs that engines are, or start, by the names of their files. */
-const programs = { engine: "lib/agent-engines/engine/main.ts" };
+const programs = {
+  engine: "lib/agent-engines/engine/main.ts",
+  "thread-mcp": "lib/mcp/servers/thread-mcp.ts",
+  "local-mcp-relay": "lib/mcp/servers/local-mcp-relay.ts",
+};
 
 /** Bundles them into a folder. They run outside the application, so everything that they import is inside. */
 export async function bundleEngine(folder: string): Promise<void> {
@@ -23,4 +29,5 @@ export async function bundleEngine(folder: string): Promise<void> {
   await bundler.write({ dir: folder, format: "cjs", sourcemap: true, ...names });
   await bundler.close();
   copyPromptTexts(folder);
+  copyToolFiles(join(root, "node_modules"), folder);
 }

@@ -2,6 +2,7 @@
 //   npx node scripts/prompt.ts [--engine claude-code|codex|api] [--mode implementing] [--folder] [--no-thread-tools] [--strategy orchestrated] [--brevity terse]
 import { parseArgs } from "node:util";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
+import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 
 const { values } = parseArgs({
@@ -36,7 +37,12 @@ const { payload } = buildRunPayload({
     orchestration: { strategy: values.strategy },
   }),
   ...(values["thread-tools"] && {
-    threadMcp: { serverUrl: "http://127.0.0.1:1", token: "token", scriptsDir: "/app" },
+    threadMcp: {
+      serverUrl: "http://127.0.0.1:1",
+      token: "token",
+      scriptsDir: "/app",
+      tools: Object.keys(THREAD_TOOLS),
+    },
   }),
 });
 console.log(payload.input.systemPrompt);

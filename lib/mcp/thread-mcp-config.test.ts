@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { localThreadMcpConfig, type ThreadMcpRun } from "./thread-mcp-config.ts";
+import { THREAD_TOOLS } from "./tools/table.ts";
 
 const run: ThreadMcpRun = {
   runId: "r1",
@@ -7,6 +8,7 @@ const run: ThreadMcpRun = {
   serverUrl: "http://127.0.0.1:5123/",
   token: "twtm_x",
   scriptsDir: "/app",
+  served: Object.keys(THREAD_TOOLS),
   sandbox: true,
   forum: "notes",
 };

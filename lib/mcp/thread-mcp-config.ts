@@ -28,6 +28,8 @@ export type ThreadMcpRun = {
   token: string;
   /** Holds the built server script. */
   scriptsDir: string;
+  /** The tools that the application can answer. */
+  served: readonly string[];
   /** The run works in a container. */
   sandbox?: boolean;
   skillTools?: boolean;
@@ -81,9 +83,9 @@ export function mergeMcpConfigs(first: McpConfig | undefined, second: McpConfig 
   };
 }
 
-function allowedThreadTools({ mode, sandbox, aside, ...run }: ThreadMcpRun): string[] {
+function allowedThreadTools({ mode, sandbox, aside, served, ...run }: ThreadMcpRun): string[] {
   const forumTools = run.forum === "specialist" ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
-  return [
+  const allowed: string[] = [
     ...(run.coordinator ? LOCAL_TARN_TOOLS : []),
     ...LOCAL_THREAD_TOOLS.filter((tool) => !aside || !ASIDE_WITHHELD_TOOLS.includes(tool)),
     ...(aside === CONTEXTUAL_ASK ? LOCAL_CONTEXTUAL_ASK_TOOLS : []),
@@ -92,4 +94,5 @@ function allowedThreadTools({ mode, sandbox, aside, ...run }: ThreadMcpRun): str
     ...(run.forum && !aside ? forumTools : []),
     ...(run.github ? LOCAL_GITHUB_TOOLS : []),
   ];
+  return allowed.filter((tool) => served.includes(tool));
 }

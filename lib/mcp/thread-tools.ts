@@ -87,3 +87,14 @@ export function localAppTools(mode: RunMode, sandbox = true): readonly string[] 
   if (!sandbox) return [];
   return mode === "implementing" ? IMPLEMENTING_APP_TOOLS : INSPECTING_APP_TOOLS;
 }
+
+export type ThreadToolName = (
+  | typeof LOCAL_TARN_TOOLS
+  | typeof LOCAL_THREAD_TOOLS
+  | typeof LOCAL_CONTEXTUAL_ASK_TOOLS
+  | typeof IMPLEMENTING_APP_TOOLS
+  | typeof LOCAL_SKILL_TOOLS
+  | typeof LOCAL_FORUM_SPECIALIST_TOOLS
+  | typeof LOCAL_FORUM_TOOLS
+  | typeof LOCAL_GITHUB_TOOLS
+)[number];

@@ -1,14 +1,22 @@
+import { once } from "node:events";
+import type { IncomingMessage } from "node:http";
+import { request } from "node:http";
 import { z } from "zod";
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 
 const refusalSchema = z.object({ message: z.string() });
 
+/** The routes that the agent's tools use as well. */
+type ToolPath = `/api/${"thread-mcp" | "mcp-relay"}/${string}`;
+
 export type ControllerCall = {
   signal?: AbortSignal | undefined;
   /** How long the answer may take; null waits for ever. */
   timeoutMs?: number | null;
 };
+
+type Message = { method: "GET" | "POST"; path: string; headers?: Record<string, string>; body?: object };
 
 /** A run's way to the controller that started it. The controller may be away for a while, and then calls fail. */
 export class ControllerChannel {
@@ -29,38 +37,50 @@ export class ControllerChannel {
     answer: Answer,
     call: ControllerCall = {},
   ): Promise<z.infer<Answer>> {
-    const body = JSON.stringify({ queryId: this.#runId, token: this.#token, ...fields });
-    return answer.parse(await this.#send(path, {}, body, call));
+    const body = { queryId: this.#runId, token: this.#token, ...fields };
+    return answer.parse(await this.#send({ method: "POST", path, body }, call));
   }
 
-  /** Posts to a route that the agent's thread tools use as well. */
   async postToThread<Answer extends z.ZodType>(
-    path: `/api/thread-mcp/${string}`,
+    path: ToolPath,
     fields: object,
     answer: Answer,
     call: ControllerCall = {},
   ): Promise<z.infer<Answer>> {
-    const headers = { authorization: `Bearer ${this.#token}` };
-    const target = `${path}?queryId=${encodeURIComponent(this.#runId)}`;
-    return answer.parse(await this.#send(target, headers, JSON.stringify(fields), call));
+    return answer.parse(await this.#send({ method: "POST", ...this.#toThread(path), body: fields }, call));
+  }
+
+  async getFromThread<Answer extends z.ZodType>(
+    path: ToolPath,
+    query: Readonly<Record<string, string>>,
+    answer: Answer,
+    call: ControllerCall = {},
+  ): Promise<z.infer<Answer>> {
+    return answer.parse(await this.#send({ method: "GET", ...this.#toThread(path, query) }, call));
+  }
+
+  #toThread(path: ToolPath, query: Readonly<Record<string, string>> = {}) {
+    const search = new URLSearchParams({ ...query, queryId: this.#runId });
+    return { path: `${path}?${search}`, headers: { authorization: `Bearer ${this.#token}` } };
   }
 
   async #send(
-    path: string,
-    headers: Record<string, string>,
-    body: string,
+    { method, path, headers, body }: Message,
     { signal, timeoutMs = DEFAULT_TIMEOUT_MS }: ControllerCall,
   ): Promise<unknown> {
     const signals = [signal, timeoutMs === null ? undefined : AbortSignal.timeout(timeoutMs)];
-    const response = await fetch(`${this.#serverUrl}${path}`, {
-      method: "POST",
+    // Not `fetch`, which gives up an answer that takes more than five minutes.
+    const sent = request(new URL(path, this.#serverUrl), {
+      method,
+      agent: false,
       headers: { "content-type": "application/json", ...headers },
-      body,
-      redirect: "error",
       signal: AbortSignal.any(signals.filter((given) => given !== undefined)),
     });
-    const result: unknown = await response.json();
-    if (response.ok) return result;
-    throw new Error(refusalSchema.safeParse(result).data?.message ?? `The controller answered ${response.status}.`);
+    const responds = once(sent, "response") as Promise<[IncomingMessage]>;
+    sent.end(body && JSON.stringify(body));
+    const [response] = await responds;
+    const result: unknown = JSON.parse(Buffer.concat(await response.toArray()).toString());
+    if (response.statusCode === 200) return result;
+    throw new Error(refusalSchema.safeParse(result).data?.message ?? `The controller answered ${response.statusCode}.`);
   }
 }

@@ -20,6 +20,8 @@ export type ThreadMcp = {
   token: string;
   /** Holds the built server script. */
   scriptsDir: string;
+  /** Those that the application can answer. */
+  tools: readonly string[];
   latestRecap?: string | undefined;
   github?: boolean;
   promptOrigin?: PromptOrigin | undefined;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { PreparationInput } from "./preparation.ts";
@@ -13,7 +14,13 @@ const inFolder: PreparationInput = {
   target: { place: "directory", path: "/shop", cwd: "/shop", shellEnv: {} },
   roles: { input: {} },
 };
-const threadMcp = { serverUrl: "http://127.0.0.1:1", token: "twtm_key", scriptsDir: "/app", latestRecap: "We began." };
+const threadMcp = {
+  serverUrl: "http://127.0.0.1:1",
+  token: "twtm_key",
+  scriptsDir: "/app",
+  tools: Object.keys(THREAD_TOOLS),
+  latestRecap: "We began.",
+};
 const inContainer: PreparationInput = {
   ...inFolder,
   intent: { engineId: "codex:gpt-5.5", prompt: "Go", mode: "asking" },

@@ -152,6 +152,7 @@ function runMcp(input: PreparationInput, mode: RunMode, skillTools: boolean): Mc
     serverUrl: threadMcp.serverUrl,
     token: threadMcp.token,
     scriptsDir: threadMcp.scriptsDir,
+    served: threadMcp.tools,
     sandbox: input.target.place === "sandbox",
     skillTools,
     github: threadMcp.github ?? false,

@@ -62,7 +62,7 @@ export function buildLocalSystemPrompt(
         ...localAppTools(mode, !folder),
         ...(withSkills ? LOCAL_SKILL_TOOLS : []),
         ...(threadMcp.github ? LOCAL_GITHUB_TOOLS : []),
-      ]
+      ].filter((tool) => threadMcp.tools.includes(tool))
     : [];
   const surface = deriveLocalSurface(family, mode, engineTools, mcpTools, interactive);
   if (input.manualGit || input.autoCommit === false) surface.commit = false;

@@ -15,6 +15,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
+  await attempt("the tools of threads", () => execution.threadMcp.close());
   await attempt("the providers", () => providers.registry.close());
   await attempt("the engine host", () => engine.stop());
   // Last, so that windows see how their runs ended.

@@ -4,6 +4,7 @@ import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import type { Port } from "#platform/types.ts";
 import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { Controller } from "../controller.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
 import { quietLog } from "../log.ts";
@@ -13,6 +14,7 @@ import type { ApiKeys } from "../providers/api-keys.ts";
 import { withEnvironmentKeys } from "../providers/api-keys.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
 import { ActivityHub } from "./activity-hub.ts";
@@ -26,7 +28,6 @@ import { loadLocalHistory } from "./load-history.ts";
 import type { LocalProviders } from "./local-providers.ts";
 import { localProviders } from "./local-providers.ts";
 import type { ExecutionOptions } from "./options.ts";
-import { PreparationQueue } from "./preparation-queue.ts";
 import { QueuedPrompts } from "./queued-prompts.ts";
 import { recordRelayedUsage, recordRunCredential } from "./relayed-usage.ts";
 import type { RunBus } from "./run-bus.ts";
@@ -61,10 +62,11 @@ export class Execution {
   readonly steering: Steering;
   readonly queuedPrompts: QueuedPrompts;
   readonly workerControls: LocalWorkerControls;
+  readonly threadMcp: ThreadMcpService;
   readonly folderRemotes: FolderRemotes;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
-  readonly #preparations = new PreparationQueue();
+  readonly #preparations = new KeyedQueue();
   #closed = false;
 
   /** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
@@ -139,6 +141,8 @@ export class Execution {
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),
       attachments: (runId) => attachments.forRun(runId),
+      threadMcp: (runId) => this.threadMcp.grant(runId),
+      releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
       prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
       engineEnvironment: (start) => environments.compose(start),
       indexRun: (runId) => history.indexRun(runId),
@@ -163,6 +167,15 @@ export class Execution {
       log,
     });
     this.workerControls = new LocalWorkerControls(database);
+    this.threadMcp = new ThreadMcpService({
+      controller,
+      history,
+      workerControls: this.workerControls,
+      changed: (threadId, runId) => activity.change(threadId, runId),
+      publish: (runId, event) => bus.publish(runId, event),
+      scriptsDir: engineDir,
+      log,
+    });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
     this.streams = new StreamPorts({
       bus,
@@ -281,7 +294,10 @@ export class Execution {
     this.providers.names.observeClaude(engineId.slice(CLAUDE_CODE_PREFIX.length), model);
   }
 
-  /** Runs that work in one copy are prepared one after another. */
+  /**
+   * Runs that work in one copy are prepared one after another: the preparation of a run that was stopped goes on to its
+   * end, and no later run may touch the copy before that.
+   */
   #prepare<Prepared>({ threadId }: PreparationInput, prepare: () => Promise<Prepared>): Promise<Prepared> {
     const copy = this.controller.workspaces.forThread(threadId)?.id ?? threadId;
     return this.#preparations.run(copy, () => {

@@ -12,6 +12,7 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   // First, so that a start that fails on its way leaves no engine without an end.
   controller.registerCloser("execution", () => execution.close());
   background.track(removeAbandonedScratch());
+  execution.threadMcp.start();
 
   try {
     runs.endOrphanedWorkers();

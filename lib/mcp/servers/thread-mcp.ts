@@ -1,0 +1,56 @@
+import { z } from "zod";
+import { THREAD_TOOLS } from "../tools/table.ts";
+import type { ThreadTool } from "../tools/tool.ts";
+import type { Answer } from "./application.ts";
+import { Application } from "./application.ts";
+import { serveStdio } from "./serve-stdio.ts";
+import type { ToolCallResult } from "./tool-protocol.ts";
+
+const imagesSchema = z.array(z.object({ filename: z.string(), mediaType: z.string(), data: z.string() }));
+
+const environment = z
+  .object({
+    TARN_QUERY_ID: z.string(),
+    TARN_SERVER_URL: z.string(),
+    TARN_THREAD_MCP_TOKEN: z.string(),
+    /** The names of the tools that the run may have. */
+    TARN_THREAD_TOOLS_ALLOW: z.string(),
+  })
+  .parse(process.env);
+const application = new Application({
+  runId: environment.TARN_QUERY_ID,
+  serverUrl: environment.TARN_SERVER_URL,
+  token: environment.TARN_THREAD_MCP_TOKEN,
+});
+const allowed = new Set(environment.TARN_THREAD_TOOLS_ALLOW.split(","));
+const tools = new Map<string, ThreadTool>(Object.entries(THREAD_TOOLS).filter(([name]) => allowed.has(name)));
+
+serveStdio({
+  name: "thread",
+  list: () => Array.from(tools, listed),
+  async call({ name, arguments: args }, signal) {
+    const tool = tools.get(name);
+    if (!tool) throw new Error(`There is no tool ${name}.`);
+    const ask = (fields: Answer) =>
+      application.ask(tool.route, fields, { signal, ...(tool.waits && { timeoutMs: null }) });
+    return toResult(tool, await (tool.call?.(args, ask, signal) ?? ask(args)));
+  },
+});
+
+function listed([name, { description, input, reads }]: [string, ThreadTool]): object {
+  const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
+  return { name, description, inputSchema, annotations: { readOnlyHint: reads === true } };
+}
+
+/** An agent reads a record as JSON, a document as it is, and sees pictures. */
+function toResult({ document }: ThreadTool, answer: Answer): ToolCallResult {
+  if (document) return { content: [{ type: "text", text: answer[document] }] };
+  const { data: images = [] } = imagesSchema.safeParse(answer["images"]);
+  const shown = images.length > 0 ? { ...answer, images: images.map(({ filename }) => filename) } : answer;
+  return {
+    content: [
+      { type: "text", text: JSON.stringify(shown) },
+      ...images.map(({ mediaType: mimeType, data }) => ({ type: "image", mimeType, data })),
+    ],
+  };
+}

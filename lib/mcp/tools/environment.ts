@@ -1,0 +1,56 @@
+import { z } from "zod";
+import type { ThreadTool } from "./tool.ts";
+
+const repo = z
+  .string()
+  .trim()
+  .min(1)
+  .describe("The repository's folder in the project, or \".\" for the project's own.");
+const confirmed = z.boolean().describe("True only when the person said yes to exactly this.");
+
+export const environmentConfigSaveBody = z.object({ repo, yaml: z.string().max(200_000) });
+export const environmentConfigPromoteBody = z.object({ repo, confirmed });
+export const environmentConfigDiscardBody = z.object({ repo });
+export const sandboxSecretPromoteBody = z.object({
+  repo,
+  app: z
+    .string()
+    .regex(/^[\w-]{1,100}$/)
+    .nullish()
+    .describe("Leave it out for a value that all apps share."),
+  name: z.string().trim().min(1).max(128),
+  confirmed,
+});
+
+export const environmentTools = {
+  environment_config_get: {
+    description:
+      "Shows what this thread's environment consists of: for each repository its `tarn.apps.yml`, problems in it, its apps, services, tools and secrets, and the reference of the format. Read it before you change anything.",
+    input: z.object({ repo: repo.optional() }),
+    route: "GET /api/thread-mcp/environment-config",
+    reads: true,
+  },
+  environment_config_save: {
+    description:
+      "Saves a complete `tarn.apps.yml` for this thread alone. The answer says how to apply it. No file is written into the workspace.",
+    input: environmentConfigSaveBody,
+    route: "POST /api/thread-mcp/environment-config-save",
+  },
+  environment_config_promote: {
+    description:
+      "Makes this thread's environment the default of the whole project. Ask the person first, once it has been seen to work.",
+    input: environmentConfigPromoteBody,
+    route: "POST /api/thread-mcp/environment-config-promote",
+  },
+  environment_config_discard: {
+    description: "Takes this thread's own environment back, so that it has the project's again.",
+    input: environmentConfigDiscardBody,
+    route: "POST /api/thread-mcp/environment-config-discard",
+  },
+  sandbox_secret_promote: {
+    description:
+      "Gives a secret that was saved for this thread to every new thread of the project. You never see its value. Ask the person first.",
+    input: sandboxSecretPromoteBody,
+    route: "POST /api/thread-mcp/sandbox-secret-promote",
+  },
+} satisfies Record<string, ThreadTool>;

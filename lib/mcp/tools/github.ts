@@ -1,0 +1,77 @@
+import { z } from "zod";
+import type { ThreadTool } from "./tool.ts";
+
+const text = z.string().trim();
+const number = z.int().min(1);
+const repo = text.optional().describe("`owner/name`. Without it, the repository of this thread's pull request.");
+
+const pullRequest = { url: text.optional().describe("The pull request's address."), repo, number: number.optional() };
+const checks = { repo, prUrl: text.optional(), prNumber: number.optional() };
+const headSha = text.optional();
+const maxChars = z.int().min(1).max(20_000).optional();
+const commentId = number.describe("As `github_get_pr` gives it for each unresolved review thread.");
+
+export const githubPrBody = z.object(pullRequest);
+export const githubPrChecksBody = z.object(checks);
+export const githubCheckFailuresBody = z.object({
+  ...checks,
+  headSha,
+  maxRuns: z.int().min(1).max(20).optional(),
+  maxAnnotationsPerRun: z.int().min(1).max(100).optional(),
+  maxChars,
+});
+export const githubJobLogBody = z.object({
+  ...checks,
+  headSha,
+  job: text.optional().describe("Its name or id. Without it, the first one that failed."),
+  pattern: text.optional().describe("Only lines that match it, with `context` lines around each."),
+  context: z.int().min(0).max(30).optional(),
+  maxMatches: z.int().min(1).max(100).optional(),
+  maxChars,
+});
+export const githubReplyReviewBody = z.object({
+  ...pullRequest,
+  body: text.min(1),
+  commentId: commentId.optional(),
+});
+export const githubResolveReviewThreadBody = z.object({ ...pullRequest, commentId: commentId.optional() });
+
+export const githubTools = {
+  github_get_pr: {
+    description:
+      "Reads a pull request of this thread's repositories: its state, description, reviews and unresolved review threads.",
+    input: githubPrBody,
+    route: "POST /api/thread-mcp/github-pr",
+    reads: true,
+  },
+  github_get_pr_checks: {
+    description: "Tells how the checks of a pull request stand.",
+    input: githubPrChecksBody,
+    route: "POST /api/thread-mcp/github-pr-checks",
+    reads: true,
+  },
+  github_get_check_failures: {
+    description:
+      "Gives what the failed checks of a pull request say: summaries, annotations and the ends of their logs.",
+    input: githubCheckFailuresBody,
+    route: "POST /api/thread-mcp/github-check-failures",
+    reads: true,
+  },
+  github_read_job_log: {
+    description: "Reads or searches the log of one job of a pull request's checks.",
+    input: githubJobLogBody,
+    route: "POST /api/thread-mcp/github-job-log",
+    reads: true,
+  },
+  github_reply_review: {
+    description:
+      "Answers a review comment, or the pull request itself without `commentId`. It posts in the person's name: say what you did, briefly.",
+    input: githubReplyReviewBody,
+    route: "POST /api/thread-mcp/github-reply-review",
+  },
+  github_resolve_review_thread: {
+    description: "Marks a review thread as resolved. Do so only when its request is met and pushed.",
+    input: githubResolveReviewThreadBody,
+    route: "POST /api/thread-mcp/github-resolve-review-thread",
+  },
+} satisfies Record<string, ThreadTool>;

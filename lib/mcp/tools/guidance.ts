@@ -1,0 +1,22 @@
+import { z } from "zod";
+import type { ThreadTool } from "./tool.ts";
+
+export const loadGuidanceBody = z.object({ topic: z.string().trim().min(1) });
+
+export const guidanceTools = {
+  load_guidance: {
+    description:
+      "Gives the guide on a topic that your instructions name, such as `widgets` or `environment-setup`. Use the guide again while it is in your context.",
+    input: loadGuidanceBody,
+    route: "POST /api/thread-mcp/load-guidance",
+    reads: true,
+    document: "body",
+  },
+  wireframe_vocabulary: {
+    description: "Gives the vocabulary in which wireframes are written, and the form in which a reply shows them.",
+    input: z.object({}),
+    route: "POST /api/thread-mcp/wireframe-vocabulary",
+    reads: true,
+    document: "vocabulary",
+  },
+} satisfies Record<string, ThreadTool>;

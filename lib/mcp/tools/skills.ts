@@ -1,0 +1,42 @@
+import { z } from "zod";
+import type { ThreadTool } from "./tool.ts";
+
+const skillName = z.string().trim().min(1).max(200);
+const line = z.int().min(1).nullish();
+
+export const skillSearchBody = z.object({
+  query: z.string().trim().min(1).max(500),
+  skillNames: z.array(z.string().max(200)).max(50).nullish().describe("Search only these."),
+  topK: z.int().min(1).max(50).nullish(),
+});
+export const skillActivateBody = z.object({ name: skillName });
+export const skillReadFileBody = z.object({
+  skillName,
+  path: z.string().trim().min(1).max(500),
+  startLine: line,
+  endLine: line,
+});
+
+export const skillTools = {
+  skill_search: {
+    description: "Finds skills by what they are good for.",
+    input: skillSearchBody,
+    route: "POST /api/thread-mcp/skill-search",
+    reads: true,
+    document: "text",
+  },
+  skill: {
+    description: "Loads a skill. Follow it before you answer from memory or from the code alone.",
+    input: skillActivateBody,
+    route: "POST /api/thread-mcp/skill-activate",
+    reads: true,
+    document: "text",
+  },
+  skill_read: {
+    description: "Reads a file that a loaded skill names. These files are not in your workspace.",
+    input: skillReadFileBody,
+    route: "POST /api/thread-mcp/skill-read-file",
+    reads: true,
+    document: "text",
+  },
+} satisfies Record<string, ThreadTool>;

@@ -1,0 +1,53 @@
+import { z } from "zod";
+import type { ThreadTool } from "./tool.ts";
+
+const name = z.string().max(80).nullish().describe("Tells several recordings of one video apart.");
+
+export const videoNarrateBody = z.object({ script: z.string().min(1).max(20_000), name });
+export const videoMusicBody = z.object({
+  description: z.string().min(3).max(600),
+  seconds: z.number().min(3).max(600),
+  name,
+});
+export const videoSongBody = z.object({
+  style: z.string().min(3).max(600),
+  sections: z
+    .array(
+      z.object({
+        words: z.string().max(4_000).default("").describe("What is sung; empty for a part without voice."),
+        seconds: z.number().min(3).max(120),
+      }),
+    )
+    .min(1)
+    .max(20),
+  name,
+  own_voices: z.boolean().nullish(),
+});
+
+export const videoTools = {
+  video_kit: {
+    description:
+      "Gives the guide to making a video, and the addresses of this thread's running apps. Call it first for every request for a video.",
+    input: z.object({}),
+    route: "POST /api/thread-mcp/video-kit",
+    reads: true,
+  },
+  video_narrate: {
+    description: "Speaks the script of a video and stores the recording in your workspace. It costs the person money.",
+    input: videoNarrateBody,
+    route: "POST /api/thread-mcp/video-narrate",
+    waits: true,
+  },
+  video_music: {
+    description: "Composes background music for a video. It costs the person money.",
+    input: videoMusicBody,
+    route: "POST /api/thread-mcp/video-music",
+    waits: true,
+  },
+  video_song: {
+    description: "Composes a song with words for a video. It costs the person money.",
+    input: videoSongBody,
+    route: "POST /api/thread-mcp/video-song",
+    waits: true,
+  },
+} satisfies Record<string, ThreadTool>;

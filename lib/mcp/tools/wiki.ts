@@ -1,0 +1,96 @@
+import { z } from "zod";
+import { wikiMarkdownSchema, wikiPagePathSchema, wikiSaveFields } from "#shared/wiki/inputs.ts";
+import { WIKI_PAGE_MAX_BYTES, WIKI_SEARCH_QUERY_MAX, WIKI_SEARCH_TAGS_MAX } from "#shared/wiki/limits.ts";
+import type { ThreadTool } from "./tool.ts";
+
+const scope = z
+  .enum(["org", "project"])
+  .optional()
+  .describe("The project's wiki, or the one that all projects share. Without it, the project's.");
+const revision = z.string().length(40).describe("The `currentCommit` that `wiki_read_page` gave.");
+const line = z.int().min(1).optional();
+
+export const wikiSearchBody = z.object({
+  scope,
+  query: z.string().max(WIKI_SEARCH_QUERY_MAX).optional(),
+  pathPrefix: wikiPagePathSchema.optional(),
+  parentPath: wikiPagePathSchema.nullish().describe("Only the pages right below it; null for the top ones."),
+  tags: z.array(z.string()).max(WIKI_SEARCH_TAGS_MAX).optional(),
+  brokenOnly: z.boolean().optional().describe("Only pages with links that lead nowhere."),
+  orphanedOnly: z.boolean().optional().describe("Only pages that no other page links to."),
+  limit: z.int().min(1).max(50).optional(),
+});
+
+export const wikiReadBody = z
+  .object({ scope, path: wikiPagePathSchema, startLine: line, endLine: line })
+  .refine(({ startLine, endLine }) => !startLine || !endLine || endLine >= startLine, {
+    path: ["endLine"],
+    message: "endLine must be greater than or equal to startLine.",
+  });
+
+export const wikiProposeBody = z.object({
+  scope,
+  path: wikiSaveFields.path,
+  parentPath: wikiSaveFields.parentPath.describe("Only to create a page: `path` is then its name below this one."),
+  operation: z.enum(["create", "update"]),
+  baseRevision: revision.nullish(),
+  markdown: wikiMarkdownSchema.optional().describe("The whole page."),
+  patch: z
+    .string()
+    .max(WIKI_PAGE_MAX_BYTES)
+    .optional()
+    .describe(
+      "For an update, in place of `markdown`: `*** Begin Patch`, `*** Update File: page.md`, `@@`, context and changed lines, `*** End Patch`.",
+    ),
+});
+
+export const wikiMoveBody = z.object({
+  scope,
+  from: wikiPagePathSchema,
+  to: wikiPagePathSchema,
+  baseRevision: revision,
+});
+export const wikiArchiveBody = z.object({
+  scope,
+  path: wikiPagePathSchema,
+  replacementPath: wikiPagePathSchema.optional().describe("Where links to the page are to lead from now on."),
+  baseRevision: revision,
+});
+
+export const wikiTools = {
+  wiki_list_spaces: {
+    description: "Lists the wikis that you can read: the one that all projects share, and those of projects.",
+    input: z.object({}),
+    route: "POST /api/thread-mcp/wiki-spaces",
+    reads: true,
+  },
+  wiki_search: {
+    description: "Finds wiki pages by words, place or tags, the latest changed first.",
+    input: wikiSearchBody,
+    route: "POST /api/thread-mcp/wiki-search",
+    reads: true,
+  },
+  wiki_read_page: {
+    description:
+      "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it.",
+    input: wikiReadBody,
+    route: "POST /api/thread-mcp/wiki-read",
+    reads: true,
+  },
+  wiki_update_page: {
+    description:
+      "Creates a wiki page from complete Markdown, or changes one by a patch or its whole new text. When the page has changed since you read it, nothing is saved and the answer holds the present text to merge with.",
+    input: wikiProposeBody,
+    route: "POST /api/thread-mcp/wiki-propose",
+  },
+  wiki_move_page: {
+    description: "Moves a wiki page, with the pages below it, to another path.",
+    input: wikiMoveBody,
+    route: "POST /api/thread-mcp/wiki-move",
+  },
+  wiki_archive_page: {
+    description: "Takes a wiki page, with the pages below it, out of the wiki. Its history stays.",
+    input: wikiArchiveBody,
+    route: "POST /api/thread-mcp/wiki-archive",
+  },
+} satisfies Record<string, ThreadTool>;

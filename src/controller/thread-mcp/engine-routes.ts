@@ -1,0 +1,33 @@
+import { z } from "zod";
+import { workerControlExchangeSchema } from "#shared/worker-management/worker-controls.ts";
+import type { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { assertRunning } from "./callers.ts";
+import type { ClaimPrompt } from "./claim-prompt.ts";
+import type { Route } from "./routes.ts";
+import { engineRoute, toolRoute } from "./routes.ts";
+
+type EngineRoutesOptions = {
+  workerControls: Pick<LocalWorkerControls, "exchange">;
+  claimPrompt: ClaimPrompt;
+  /** Where the thread's running apps can be opened. */
+  previewOrigins?(threadId: string): Promise<string[]>;
+};
+
+/** What the engine asks for itself while its agent works. */
+export function engineRoutes({ workerControls, claimPrompt, previewOrigins }: EngineRoutesOptions): Route[] {
+  return [
+    engineRoute("POST /api/internal/worker-controls", workerControlExchangeSchema.shape, (caller, { receipts }) => {
+      assertRunning(caller, "Only an active run can exchange worker controls.");
+      return { controls: workerControls.exchange(caller.run.id, receipts) };
+    }),
+    engineRoute(
+      "POST /api/internal/claim-prompt",
+      { supportsImages: z.boolean().default(false) },
+      async ({ run }, { supportsImages }) => ({ prompt: await claimPrompt(run, supportsImages) }),
+    ),
+    toolRoute("POST /api/thread-mcp/preview-origins", async (caller) => {
+      assertRunning(caller, "Only an active run may open its thread’s previews.");
+      return { origins: (await previewOrigins?.(caller.threadId)) ?? [] };
+    }),
+  ];
+}

@@ -1,0 +1,23 @@
+import { loadGuidance } from "#lib/agent-runs/guidance/registry.ts";
+import { wireframeVocabulary } from "#lib/agent-runs/guidance/wireframes.ts";
+import { loadGuidanceBody } from "#lib/mcp/tools/guidance.ts";
+import { assertRunning } from "./callers.ts";
+import { parseBody } from "./http-error.ts";
+import type { Route } from "./routes.ts";
+import { toolRoute } from "./routes.ts";
+
+const INACTIVE = "Run is inactive or current permission was revoked";
+
+/** The guides that agents read when they need them. */
+export function guidanceRoutes(): Route[] {
+  return [
+    toolRoute("POST /api/thread-mcp/load-guidance", (caller, body) => {
+      assertRunning(caller, INACTIVE);
+      return loadGuidance(parseBody(loadGuidanceBody, body).topic);
+    }),
+    toolRoute("POST /api/thread-mcp/wireframe-vocabulary", (caller) => {
+      assertRunning(caller, INACTIVE);
+      return { vocabulary: wireframeVocabulary() };
+    }),
+  ];
+}

@@ -1,0 +1,50 @@
+import { z } from "zod";
+import { cutText } from "#shared/cut-text.ts";
+import type { Caller } from "./callers.ts";
+import { HttpError, parseBody } from "./http-error.ts";
+import type { Route } from "./routes.ts";
+import { toolRoute } from "./routes.ts";
+
+const MAX_FAILURE = 1_000;
+
+const listBody = z.object({ server: z.string().min(1) });
+const callBody = listBody.extend({
+  tool: z.string().min(1),
+  arguments: z.record(z.string(), z.unknown()).default({}),
+});
+
+/** The person's own MCP servers, as far as a run may use them. */
+export interface ConnectedServers {
+  /** The server's tools; none for a server that is not connected. */
+  list(threadId: string, server: string): Promise<readonly { name: string }[]>;
+  call(threadId: string, call: z.infer<typeof callBody>): Promise<object>;
+}
+
+/** Hands on what a run's relays ask of the person's own MCP servers. */
+export function relayRoutes(servers: ConnectedServers): Route[] {
+  return [
+    toolRoute("POST /api/mcp-relay/list", async (caller, body) => {
+      assertStarted(caller);
+      return { tools: await servers.list(caller.threadId, parseBody(listBody, body).server) };
+    }),
+    toolRoute("POST /api/mcp-relay/call", async (caller, body) => {
+      assertStarted(caller);
+      const call = parseBody(callBody, body);
+      const tools = await servers.list(caller.threadId, call.server);
+      if (!tools.some(({ name }) => name === call.tool))
+        throw new HttpError(403, "You do not have permission to use this integration tool.");
+      try {
+        return await servers.call(caller.threadId, call);
+      } catch (error) {
+        const message = error instanceof Error ? error.message : "";
+        throw new HttpError(502, cutText(message, MAX_FAILURE) || "The MCP server did not answer.");
+      }
+    }),
+  ];
+}
+
+/** An agent starts its servers before its run counts as running. */
+function assertStarted({ run }: Caller): void {
+  if (run.status !== "running" && run.status !== "preparing")
+    throw new HttpError(403, "Run is inactive or current permission was revoked");
+}

@@ -1,0 +1,145 @@
+import { z } from "zod";
+import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { Log } from "#lib/log.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { Controller } from "../controller.ts";
+import { ContextWindows } from "../storage/history/context-windows.ts";
+import type { ThreadHistory } from "../storage/history/thread-history.ts";
+import type { Run } from "../storage/runs/run.ts";
+import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
+import type { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { Callers } from "./callers.ts";
+import { claimSteeringPrompt } from "./claim-prompt.ts";
+import { engineRoutes } from "./engine-routes.ts";
+import { goalRoutes } from "./goal-routes.ts";
+import { guidanceRoutes } from "./guidance-routes.ts";
+import { historyRoutes } from "./history-routes.ts";
+import { ThreadMcpHost } from "./host.ts";
+import { ThreadMcpRoutes } from "./routes.ts";
+import { threadRoutes } from "./thread-routes.ts";
+import { ThreadMcpTokens } from "./tokens.ts";
+import { viewAttachmentRoute } from "./view-attachment.ts";
+
+const PORT_SETTING = "thread-mcp.port";
+const portSchema = z.int().min(1).max(65_535).catch(0);
+
+type ThreadMcpServiceOptions = {
+  controller: Controller;
+  history: ThreadHistory;
+  workerControls: LocalWorkerControls;
+  /** Whoever shows the thread, or this run of it, should look again. */
+  changed(threadId: string, runId?: string): void;
+  publish(runId: string, event: TarnEvent): Promise<unknown>;
+  /** Holds the built server script. */
+  scriptsDir: string;
+  log: Log;
+};
+
+/** Lets each run use the tools of its own thread, and its engine ask for what it needs meanwhile. */
+export class ThreadMcpService {
+  readonly #options: ThreadMcpServiceOptions;
+  readonly #tokens: ThreadMcpTokens;
+  readonly #routes: ThreadMcpRoutes;
+  #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
+
+  constructor(options: ThreadMcpServiceOptions) {
+    const { changed, controller, history, log, workerControls } = options;
+    const { attachments, database, goals, runs } = controller;
+    this.#options = options;
+    this.#tokens = new ThreadMcpTokens(database);
+    const routes = [
+      ...threadRoutes({ stores: controller, changed }),
+      ...engineRoutes({ workerControls, claimPrompt: claimSteeringPrompt({ runs, attachments, changed, log }) }),
+      ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
+      ...guidanceRoutes(),
+      viewAttachmentRoute(attachments),
+      ...goalRoutes({ goals, changed }),
+    ];
+    this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
+  }
+
+  /** Begins to listen. Runs that start meanwhile wait for that; without it they have no such tools. */
+  start(): void {
+    const { log } = this.#options;
+    this.#host = this.#open().catch((error) => {
+      log("The loopback Thread MCP host did not start; runs go without recap, title and history tools.", error);
+      return null;
+    });
+  }
+
+  async close(): Promise<void> {
+    await (await this.#host)?.close();
+  }
+
+  /** A run's access, with what its prompt tells of the thread. An earlier access of the run ends. */
+  async grant(runId: string): Promise<ThreadMcp | null> {
+    const host = await this.#host;
+    if (!host) return null;
+    const { controller, scriptsDir } = this.#options;
+    const run = controller.runs.get(runId);
+    const { threadId, promptOrigin } = run;
+    return {
+      serverUrl: host.url,
+      token: this.#tokens.mint(runId),
+      scriptsDir,
+      tools: this.#routes.tools,
+      latestRecap: controller.artifacts.latestRecap(threadId)?.text,
+      github: this.#hasPullRequest(threadId),
+      promptOrigin,
+      latestHumanPrompt: this.#latestHumanPrompt(run),
+      goal: controller.goals.live(threadId) ?? undefined,
+    };
+  }
+
+  revoke(runId: string): void {
+    this.#tokens.revoke(runId);
+  }
+
+  /** Takes the port of the last controller again: engines that went on without one still ask there. */
+  async #open(): Promise<ThreadMcpHost> {
+    const { controller, log } = this.#options;
+    const port = portSchema.parse(controller.settings.get(PORT_SETTING));
+    const host = await ThreadMcpHost.start((request) => this.#routes.answer(request), { port, log });
+    try {
+      if (host.port !== port) controller.settings.set(PORT_SETTING, host.port);
+    } catch (error) {
+      log("Could not remember the Thread MCP port.", error);
+    }
+    if (host.movedFrom !== null) this.#tellStrandedRuns(host.movedFrom, host.port);
+    return host;
+  }
+
+  #tellStrandedRuns(oldPort: number, newPort: number): void {
+    const { controller, log, publish } = this.#options;
+    log(
+      `Thread MCP port ${oldPort} is held by another process; moved to ${newPort}. Runs already in progress cannot reach their recap and title tools.`,
+    );
+    const note = `Tarnwick could not keep its local thread service on port ${oldPort}, so this run's recap, title, history and context-archive tools cannot connect. New runs are unaffected.`;
+    const stranded = controller.database.sqlite
+      .prepare(
+        `SELECT id FROM runs
+         WHERE status IN ('preparing', 'running') AND engine_dispatch_key IS NOT NULL AND parent_run_id IS NULL`,
+      )
+      .all() as { id: string }[];
+    for (const { id } of stranded) {
+      const event: TarnEvent = { kind: "status", data: { label: "Thread tools unavailable for this run", note } };
+      publish(id, event).catch((error) => log(`Could not note the Thread MCP move on run ${id}.`, error));
+    }
+  }
+
+  #hasPullRequest(threadId: string): boolean {
+    const { sqlite } = this.#options.controller.database;
+    return sqlite.prepare("SELECT 1 FROM thread_prs WHERE thread_id = ?").get(threadId) !== undefined;
+  }
+
+  /** What the person asked for last, as a run that the application started needs to know. */
+  #latestHumanPrompt({ threadId, submittedAt }: Run): { runId: string; prompt: string } | undefined {
+    return this.#options.controller.database.sqlite
+      .prepare(
+        `SELECT id AS runId, prompt FROM runs
+         WHERE thread_id = ? AND ${IS_MAIN_RUN} AND prompt_origin = 'manual' AND submitted_at <= ?
+         ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(threadId, submittedAt) as { runId: string; prompt: string } | undefined;
+  }
+}

@@ -30,6 +30,7 @@ describeWith("Chromium", "the application", () => {
   test("opens a window that shows its controller's connection, and quits without a trace", async () => {
     const application = await startApplication();
     const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByText("Connected", { exact: true }).waitFor();
     expect(await page.title()).toBe("Tarnwick");
 
@@ -46,6 +47,7 @@ describeWith("Chromium", "the application", () => {
   test("survives its controller's death, gives up on one that keeps dying, and tries again when asked", async () => {
     const application = await startApplication();
     const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
     const connected = page.getByText("Connected", { exact: true });
     await connected.waitFor();
     // The first restart is over before a glance; the next ones wait longer and show.
@@ -104,6 +106,7 @@ describeWith("Chromium", "the application", () => {
       expect(String(first)).not.toContain("101 Switching");
       socket.destroy();
     }
+    await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByText("Connected", { exact: true }).waitFor();
   });
 });

@@ -10,6 +10,7 @@ describeWith("Chromium", "a starter template", () => {
     const parent = await temporaryFolder();
     const application = await startApplication();
     const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByRole("button", { name: "Explore a starter template" }).click();
     const choosing = application.desktop({ do: "answer", with: parent });
     await page.getByRole("button", { name: "Todo app" }).click();

@@ -1,0 +1,94 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { eventually } from "#test/eventually.ts";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { FolderPlace, type FolderPlaceOptions } from "./place-folder.ts";
+import { writeLimit } from "./place-limit.ts";
+
+const limit = await writeLimit();
+const identity = Object.fromEntries(
+  ["AUTHOR", "COMMITTER"].flatMap((who) => [
+    [`GIT_${who}_NAME`, "Ada"],
+    [`GIT_${who}_EMAIL`, "ada@example.com"],
+  ]),
+);
+
+async function homeAndPlace(options: Partial<FolderPlaceOptions> & { folder: string }) {
+  const home = await temporaryFolder();
+  // Temporary folders can be written to, so this one must not count as such.
+  const environment = { PATH: process.env["PATH"]!, HOME: home, ...identity };
+  return { home, place: new FolderPlace({ environment, ...options }) };
+}
+
+const textOf = (bytes: Uint8Array) => Buffer.from(bytes).toString();
+
+test.skipIf(!limit)("commands use Git, but cannot tell it which programs to start", async () => {
+  const folder = await createRepository(await temporaryFolder(), { "a.txt": "one" });
+  await createRepository(join(folder, "packages/inner"), { "b.txt": "two" });
+  const { place } = await homeAndPlace({ folder });
+  const work = await place.run(
+    "echo more >>a.txt && git commit -qam Second && git switch -qc topic && git log --format=%s",
+  );
+  expect(textOf(work.stdout)).toBe("Second\nFirst\n");
+
+  const before = await readFile(join(folder, ".git/config"), "utf8");
+  const attacks = [
+    "git config core.fsmonitor ./evil",
+    "echo evil >.git/config",
+    "echo evil >.git/hooks/pre-commit",
+    "mv .git old && mkdir .git",
+    "echo evil >packages/inner/.git/config",
+  ];
+  for (const attack of attacks) expect(await place.run(attack), attack).not.toMatchObject({ exitCode: 0 });
+  expect(await readFile(join(folder, ".git/config"), "utf8")).toBe(before);
+  expect(runGit(folder, "status", "--porcelain")).toBe("?? packages/\n");
+});
+
+test.skipIf(!limit)("a linked work tree commits to its repository", async () => {
+  const main = await createRepository(await temporaryFolder(), { "a.txt": "one" });
+  const folder = join(await temporaryFolder(), "linked");
+  runGit(main, "worktree", "add", "--quiet", folder);
+  const { place } = await homeAndPlace({ folder });
+  expect(await place.run("echo more >>a.txt && git commit -qam Second")).toMatchObject({ exitCode: 0 });
+  expect(await place.run("echo gitdir: ./evil >.git")).not.toMatchObject({ exitCode: 0 });
+});
+
+test.skipIf(!limit)("commands write in the folder, the tool caches and nowhere else", async () => {
+  // Not below the temporary folder, where everybody may write.
+  const elsewhere = join(import.meta.dirname, "../../../node_modules/.cache/place-test");
+  await mkdir(elsewhere, { recursive: true });
+  const { place, home } = await homeAndPlace({ folder: await temporaryFolder() });
+  expect(await place.run("echo x >here && echo x >~/.cache/tool && echo x >$(mktemp)")).toMatchObject({ exitCode: 0 });
+  expect(existsSync(join(home, ".cache/tool"))).toBe(true);
+  expect(await place.run(`echo x >'${elsewhere}/there'`)).not.toMatchObject({ exitCode: 0 });
+  expect(existsSync(join(elsewhere, "there"))).toBe(false);
+});
+
+test.skipIf(limit !== "bwrap")("commands do not see the engine, whose environment holds keys", async () => {
+  const { place } = await homeAndPlace({ folder: await temporaryFolder() });
+  expect(existsSync(`/proc/${process.pid}/environ`)).toBe(true);
+  expect(await place.run(`test -e /proc/${process.pid}/environ`)).toMatchObject({ exitCode: 1 });
+});
+
+test.for(["workspace", "full"] as const)("a command with %s access ends when the engine is killed", async (access) => {
+  const folder = await temporaryFolder();
+  const script = `
+    import { FolderPlace } from ${JSON.stringify(join(import.meta.dirname, "place-folder.ts"))};
+    const place = new FolderPlace({ folder: ${JSON.stringify(folder)}, environment: process.env, access: "${access}" });
+    await place.run("while sleep 0.1; do date +%s%N >alive; done");`;
+  const engine = spawn(process.execPath, ["--input-type=module", "--eval", script], { stdio: "inherit" });
+  await eventually(() => existsSync(join(folder, "alive"))).toBe(true);
+  engine.kill("SIGKILL");
+  await once(engine, "exit");
+  const read = () => readFile(join(folder, "alive"), "utf8");
+  await eventually(async () => {
+    const before = await read();
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    return (await read()) === before;
+  }).toBe(true);
+});

@@ -1,0 +1,113 @@
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { describeWith } from "#test/machine.ts";
+import { toolRun } from "#test/tool-calls.ts";
+import { findChromium } from "../../../../src/platform/loopback/find-chromium.ts";
+
+async function serve(answer: RequestListener): Promise<string> {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return `http://localhost:${(server.address() as AddressInfo).port}`;
+}
+
+const SHOP = `<title>Shop</title><label>Name <input></label>
+  <button onclick="setTimeout(() => { result.textContent = 'Hello ' + document.querySelector('input').value }, 200)">Greet</button>
+  <p id=result></p><label><input type=checkbox> News</label><a href="/" target=_blank>Again</a>
+  <script>console.error("broken")</script>`;
+
+const isPicture = (content: { type: string }[]) => content.some(({ type }) => type === "image");
+
+describeWith("Chromium", "the browser of a run", () => {
+  test("steps drive a page that stays, and their checks and a clip reach the transcript", async () => {
+    const shop = await serve((_, response) => void response.setHeader("content-type", "text/html").end(SHOP));
+    const { call, events } = await toolRun();
+    const look = await call("BrowserScreenshot", { url: shop });
+    expect(look.text).toMatch(/^Shop \(http:.*console error: broken.*button "Greet"/s);
+    const [, name] = /textbox "Name" \[ref=(\w+)\]/.exec(look.text)!;
+
+    const flow = await call("BrowserCapture", {
+      steps: [
+        { kind: "type", selector: `ref=${name}`, value: "Ann" },
+        { kind: "click", selector: 'text="greet"' },
+        { kind: "assert", text: "Hello Ann" },
+        { kind: "check", selector: 'role=checkbox[name="News"]' },
+        { kind: "assert_state", selector: "[type=checkbox]", checked: true },
+        { kind: "evaluate", expression: "document.title" },
+      ],
+      record: true,
+      segment: "Greeting",
+      summary: "It greets by name.",
+    });
+    expect(flow).toMatchObject({ ok: true, text: expect.stringContaining("6. evaluate: Shop") });
+    expect(isPicture(flow.content)).toBe(true);
+    expect(events.some(({ kind }) => kind === "tool.frame")).toBe(true);
+    const media = events.findLast((event) => event.kind === "tool.media")!.data.result;
+    expect(media).toMatchObject({
+      ...{ ok: true, segment: "Greeting", summary: "It greets by name.", recordingFormat: "webm" },
+      screenshotJpegB64: expect.stringMatching(/^\/9j\//),
+      steps: expect.arrayContaining([{ kind: "assert", ok: true, detail: '"Hello Ann" is shown' }]),
+    });
+    expect(await playedSeconds(media.recordingB64!)).toBeCloseTo(media.recordingDurationMs! / 1_000, -1);
+
+    const failed = await call("BrowserCapture", {
+      steps: [{ kind: "assert_state", selector: "#result", text: "Bye", ms: 100 }, { kind: "reload" }],
+    });
+    expect(failed).toMatchObject({ ok: false });
+    expect(failed.text).toContain(
+      'Step 1 (assert_state): the text of #result is "Hello Ann" after 100 ms. The 1 after it did not run.',
+    );
+  });
+
+  test("a script uses the page and nothing else", async () => {
+    const shop = await serve((_, response) => void response.setHeader("content-type", "text/html").end(SHOP));
+    const { call } = await toolRun();
+    const script = `
+      for (const name of ["Ann", "Bob"]) await page.getByLabel("Name").fill(name);
+      await page.getByRole("button", { name: /greet/i }).click();
+      await expect(page.locator("#result")).toHaveText("Hello Bob");
+      const [popup] = await Promise.all([page.waitForEvent("popup"), page.locator("a").click()]);
+      console.log(await popup.title(), typeof process, typeof require);
+      await popup.close();
+      return page.locator("input").evaluateAll((inputs, unit) => inputs.length + unit, " inputs");`;
+    const { text } = await call("BrowserCapture", { url: shop, script });
+    expect(text).toContain("assert: locator('#result') toHaveText(\"Hello Bob\")");
+    expect(text).toContain('Shop undefined undefined\n"2 inputs"');
+    for (const attack of ["page.screenshot({ path: 'x' })", "page.constructor('x')", "page.context().storageState()"])
+      expect((await call("BrowserCapture", { script: `await ${attack}` })).text).toMatch(
+        /The script: Scripts cannot use \w+/,
+      );
+  });
+
+  test("a page reaches the thread's own apps, and nothing else of this machine", async () => {
+    const seen: string[] = [];
+    const secret = await serve((request, response) => {
+      seen.push(request.url!);
+      response.setHeader("access-control-allow-origin", "*").end("secret");
+    });
+    const app = await serve((_, response) => {
+      const script = `fetch("${secret}/fetched").then((r) => r.text(), () => "nothing").then((text) => document.write("Got " + text))`;
+      response.setHeader("content-type", "text/html").end(`<img src="${secret}/picture"><script>${script}</script>`);
+    });
+    const { call } = await toolRun({ input: { mode: "asking", localPreviews: { origins: [app] } } });
+    const steps = [{ kind: "assert", text: "Got" }];
+    expect((await call("BrowserCapture", { url: app, steps })).text).toContain("Got");
+    expect((await call("BrowserCapture", { url: secret })).text).toContain("lies on this machine or its network");
+    expect(seen).toEqual([]);
+  });
+});
+
+/** How long a player finds a video to be. */
+async function playedSeconds(base64: string): Promise<number> {
+  const browser = await chromium.launch({ executablePath: findChromium()! });
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  await page.setContent(`<video src="data:video/webm;base64,${base64}"></video>`);
+  await page.waitForFunction("document.querySelector('video').readyState > 0");
+  return page.evaluate("document.querySelector('video').duration");
+}

@@ -1,0 +1,217 @@
+import { z } from "zod";
+import {
+  LABEL_GENERATION,
+  LABEL_INSTALLATION,
+  LABEL_SERVICE,
+  LABEL_WORKSPACE,
+  ownedBy,
+  workspaceHostName,
+} from "../names.ts";
+import { checked, type DockerOptions, type DockerResult, type DockerRunner } from "../runner.ts";
+import { CONTAINER_WORKSPACE } from "./owned-folder.ts";
+import type { Receipt } from "./receipt.ts";
+
+const ENV_TMPFS = { "/run/tarn/env": "rw,noexec,nosuid,size=4m,mode=0700" };
+const SANDBOX_CONTAINER_ENV = {
+  npm_config_store_dir: "/root/.local/share/pnpm/store",
+  npm_config_confirm_modules_purge: "false",
+};
+
+/** Seconds that a service has to write down what it holds. */
+const SERVICE_STOP_S = 10;
+const READ = { timeoutMs: 15_000 };
+const CHANGE = { timeoutMs: 20_000 };
+const START = { timeoutMs: 30_000 };
+const CREATE = { timeoutMs: 60_000 };
+
+/** The container is not what the receipt says, so it is left as it is. */
+export class WorkspaceContainerMismatch extends Error {
+  constructor() {
+    super("The workspace container owner, image, mount or ports changed. Its receipt was kept.");
+  }
+}
+
+export type Labels = Readonly<Record<string, string>>;
+
+const mountSchema = z.object({ Type: z.string(), Source: z.string(), Destination: z.string(), RW: z.boolean() });
+const containerSchema = z.object({
+  Id: z.string(),
+  Name: z.string(),
+  State: z.object({ Running: z.boolean() }),
+  Config: z.object({ Image: z.string(), Labels: z.record(z.string(), z.string()).nullable() }),
+  Mounts: z.array(mountSchema.or(z.unknown())),
+  HostConfig: z.object({
+    PortBindings: z
+      .record(z.string(), z.array(z.object({ HostIp: z.string(), HostPort: z.string() })).nullable())
+      .nullable(),
+    Tmpfs: z.record(z.string(), z.string()).nullish(),
+  }),
+});
+
+/** What one daemon is asked about this installation's containers. */
+export class Daemon {
+  readonly #docker: DockerRunner;
+  readonly #endpoint: string;
+  readonly #installationId: string;
+
+  constructor(docker: DockerRunner, endpoint: string, installationId: string) {
+    this.#docker = docker;
+    this.#endpoint = endpoint;
+    this.#installationId = installationId;
+  }
+
+  run(args: readonly string[], options?: DockerOptions): Promise<DockerResult> {
+    return this.#docker(["--host", this.#endpoint, ...args], options);
+  }
+
+  checked(args: readonly string[], options?: DockerOptions): Promise<string> {
+    return checked(this.#docker, ["--host", this.#endpoint, ...args], options);
+  }
+
+  async hasImage(image: string): Promise<boolean> {
+    return (await this.run(["image", "inspect", "--format", "{{.Id}}", image], CHANGE)).code === 0;
+  }
+
+  /** The id of the container with that name, whoever made it. */
+  async find(name: string): Promise<string | null> {
+    const found = await this.checked(["ps", "-aq", "--no-trunc", "--filter", `name=^/${name}$`], READ);
+    return found.split("\n")[0] || null;
+  }
+
+  async labels(id: string): Promise<Labels> {
+    const args = ["inspect", "--type", "container", "--format", "{{json .Config.Labels}}", id];
+    return JSON.parse(await this.checked(args, READ)) ?? {};
+  }
+
+  /** The receipt's container, once everything about it is as the receipt says; null when there is none. */
+  async inspectOwned(receipt: Receipt): Promise<{ id: string; running: boolean } | null> {
+    const id = await this.find(receipt.name);
+    if (!id) return null;
+    const [json] = JSON.parse(await this.checked(["inspect", "--type", "container", id], READ)) as unknown[];
+    const container = containerSchema.safeParse(json).data;
+    if (!container || container.Id !== id || !isAsReceipted(container, receipt)) throw new WorkspaceContainerMismatch();
+    return { id, running: container.State.Running };
+  }
+
+  /** Makes the container and gives its id. */
+  async create(receipt: Receipt): Promise<string> {
+    const { installationId, workspaceId, generation } = receipt;
+    const labels = {
+      [LABEL_INSTALLATION]: installationId,
+      [LABEL_WORKSPACE]: workspaceId,
+      [LABEL_GENERATION]: String(generation),
+    };
+    const args = [
+      ["create", "--pull=never", "--name", receipt.name, "--hostname", workspaceHostName(workspaceId)],
+      ["--init", "--network", "bridge", "--security-opt", "no-new-privileges"],
+      ...Object.entries(labels).map(([name, value]) => ["--label", `${name}=${value}`]),
+      ...bindsOf(receipt).map(({ source, destination }) => ["--mount", `type=bind,src=${source},dst=${destination}`]),
+      ["--workdir", CONTAINER_WORKSPACE],
+      ...Object.entries(SANDBOX_CONTAINER_ENV).map(([name, value]) => [`--env=${name}=${value}`]),
+      // Never on all interfaces: what runs in there is the person's own business.
+      ...(receipt.ports ?? []).map(({ hostPort, containerPort }) => [
+        "--publish",
+        `127.0.0.1:${hostPort}:${containerPort}/tcp`,
+      ]),
+      [receipt.image, "sleep", "infinity"],
+    ].flat();
+    const output = await this.checked(args, CREATE);
+    const id = output.split("\n").at(-1)!.trim();
+    if (!/^[0-9a-f]{64}$/.test(id)) throw new Error("Docker did not say which container it made.");
+    return id;
+  }
+
+  start(name: string): Promise<DockerResult> {
+    return this.run(["start", name], START);
+  }
+
+  stop(container: string, graceSeconds: number, timeoutMs = START.timeoutMs): Promise<DockerResult> {
+    return this.run(["stop", "-t", String(graceSeconds), container], { timeoutMs });
+  }
+
+  async remove(container: string): Promise<void> {
+    await this.checked(["rm", "-f", container], CHANGE);
+  }
+
+  /** The service containers of a workspace, or of all; none when they cannot be listed. */
+  async serviceContainers({ workspaceId, running }: { workspaceId?: string; running?: boolean }): Promise<string[]> {
+    const args = ["ps", running ? "-q" : "-aq", "--no-trunc", ...ownedBy(this.#installationId)];
+    args.push("--filter", `label=${LABEL_SERVICE}`);
+    if (workspaceId) args.push("--filter", `label=${LABEL_WORKSPACE}=${workspaceId}`);
+    const { code, stdout } = await this.run(args, READ);
+    return code === 0 ? stdout.split("\n").filter(Boolean) : [];
+  }
+
+  /** Everything of this installation that runs there. */
+  runningOfInstallation(): Promise<DockerResult> {
+    return this.run(["ps", "-q", ...ownedBy(this.#installationId)], READ);
+  }
+
+  async stopServices(workspaceId: string): Promise<void> {
+    const running = await this.serviceContainers({ workspaceId, running: true });
+    await Promise.allSettled(running.map((id) => this.stop(id, SERVICE_STOP_S)));
+  }
+
+  /** Their volumes stay. They are stopped first, so that a database writes down what it holds. */
+  async removeServices(workspaceId: string): Promise<void> {
+    const containers = await this.serviceContainers({ workspaceId });
+    await Promise.allSettled(containers.map((id) => this.stop(id, SERVICE_STOP_S)));
+    for (const id of containers) await this.run(["rm", "-f", id], CHANGE);
+  }
+}
+
+function bindsOf({ codeInImage, hostPath, gitDirs = [] }: Receipt) {
+  const workspace = codeInImage ? [] : [{ source: hostPath, destination: CONTAINER_WORKSPACE }];
+  return [...workspace, ...gitDirs.map((folder) => ({ source: folder, destination: folder }))];
+}
+
+function isAsReceipted(container: z.infer<typeof containerSchema>, receipt: Receipt): boolean {
+  const { Id, Name, Config, Mounts, HostConfig } = container;
+  const labels = Config.Labels ?? {};
+  return (
+    (receipt.containerId === undefined || Id === receipt.containerId) &&
+    Name === `/${receipt.name}` &&
+    Config.Image === receipt.image &&
+    isOwned(labels, receipt) &&
+    labels[LABEL_GENERATION] === String(receipt.generation) &&
+    mountsExact(Mounts, receipt) &&
+    portsExact(HostConfig.PortBindings ?? {}, receipt) &&
+    tmpfsExpected(HostConfig.Tmpfs ?? {})
+  );
+}
+
+export function isOwned(labels: Labels, { installationId, workspaceId }: Receipt): boolean {
+  return labels[LABEL_INSTALLATION] === installationId && labels[LABEL_WORKSPACE] === workspaceId;
+}
+
+function mountsExact(mounts: readonly unknown[], receipt: Receipt): boolean {
+  const expected = bindsOf(receipt);
+  const found = mounts.flatMap((mount) => mountSchema.safeParse(mount).data ?? []);
+  return (
+    mounts.length === expected.length &&
+    expected.every(({ source, destination }) =>
+      found.some(
+        (mount) => mount.Type === "bind" && mount.RW && mount.Source === source && mount.Destination === destination,
+      ),
+    )
+  );
+}
+
+function portsExact(
+  bindings: Readonly<Record<string, readonly { HostIp: string; HostPort: string }[] | null>>,
+  { ports = [] }: Receipt,
+): boolean {
+  return (
+    Object.keys(bindings).length === ports.length &&
+    ports.every(({ containerPort, hostPort }) => {
+      const [binding, ...others] = bindings[`${containerPort}/tcp`] ?? [];
+      return others.length === 0 && binding?.HostIp === "127.0.0.1" && binding.HostPort === String(hostPort);
+    })
+  );
+}
+
+/** Containers of older versions have a place in memory for their environment. */
+function tmpfsExpected(tmpfs: Labels): boolean {
+  const entries = Object.entries(tmpfs);
+  return entries.length === 0 || JSON.stringify(tmpfs) === JSON.stringify(ENV_TMPFS);
+}

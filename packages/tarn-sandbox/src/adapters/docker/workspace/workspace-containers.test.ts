@@ -1,0 +1,145 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { temporaryDatabase } from "#test/database.ts";
+import { BASE_IMAGE, testDocker } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { addWorkspaces } from "#test/workspaces.ts";
+import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
+import type { DockerRunner } from "../runner.ts";
+import { DockerTimeout } from "../runner.ts";
+import { WorkspaceContainers } from "./workspace-containers.ts";
+
+/** A workspace in a folder of its own, and controllers that look after its container one after another. */
+async function withWorkspace() {
+  const database = await temporaryDatabase();
+  const [id] = addWorkspaces(database, 1);
+  const hostPath = join(await temporaryFolder(), "workspace");
+  await mkdir(hostPath);
+  await writeFile(join(hostPath, "hats.txt"), "wool\n");
+  const { docker, installationId, runner } = testDocker();
+  const store = new Sandboxes(database);
+  const log: string[] = [];
+  return {
+    workspace: { id: id!, hostPath },
+    docker,
+    runner,
+    store,
+    log,
+    controller: (through: DockerRunner = runner) =>
+      new WorkspaceContainers({
+        docker: through,
+        installationId,
+        image: BASE_IMAGE,
+        store,
+        log: (message) => log.push(message),
+      }),
+  };
+}
+
+/** The same Docker, but what comes of the first command of this kind is this. */
+function faulty(runner: DockerRunner, verb: string, fault: (run: () => ReturnType<DockerRunner>) => Promise<never>) {
+  let isNext = true;
+  const run: DockerRunner = Object.assign(
+    (...call: Parameters<DockerRunner>) => {
+      if (!isNext || !call[0].includes(verb)) return runner(...call);
+      isNext = false;
+      return fault(() => runner(...call));
+    },
+    { drain: runner.drain, inFlight: 0 },
+  );
+  return run;
+}
+
+describeWith("a Docker engine", "the container of a workspace", () => {
+  test("is made once, sees the files, sleeps and wakes", async () => {
+    const { controller, docker, workspace } = await withWorkspace();
+    const containers = controller();
+    const [made, found] = await Promise.all([
+      containers.ensure(workspace, {}, { ports: [3000] }),
+      containers.ensure(workspace),
+    ]);
+    expect([made.action, found.action, found.generation]).toEqual(["created", "found", 1]);
+    expect(docker("exec", made.container, "cat", "hats.txt")).toBe("wool");
+    expect(docker("port", made.container)).toBe(`3000/tcp -> 127.0.0.1:${made.ports[0]!.hostPort}`);
+    expect(await containers.stop(workspace.id)).toBe(true);
+    expect(await containers.ensure(workspace)).toMatchObject({ action: "started", ports: made.ports });
+
+    docker("exec", "-d", made.container, "sleep", "1234");
+    expect(await containers.resetProcesses(workspace.id)).toBe(true);
+    expect(docker("exec", made.container, "ps", "-eo", "args")).not.toContain("sleep 1234");
+  });
+
+  test("is made anew with other ports, unless somebody works in it", async () => {
+    const { controller, workspace } = await withWorkspace();
+    const containers = controller();
+    const { ports } = await containers.ensure(workspace, {}, { ports: [3000] });
+    const kept = await containers.ensure(workspace, {}, { ports: [80], recreate: false });
+    expect(kept).toMatchObject({ action: "found", portsCurrent: false, ports });
+    const changed = await containers.ensure(workspace, {}, { ports: [3000, 80] });
+    expect(changed).toMatchObject({ action: "created", generation: 2 });
+    expect(changed.ports).toEqual([expect.objectContaining({ containerPort: 80 }), ports[0]]);
+  });
+
+  test("moves to another port when a program took its own while it slept", async () => {
+    const { controller, workspace } = await withWorkspace();
+    const containers = controller();
+    const { ports } = await containers.ensure(workspace, {}, { ports: [3000] });
+    await containers.stop(workspace.id);
+    const program = createServer().listen(ports[0]!.hostPort, "127.0.0.1");
+    onTestFinished(() => void program.close());
+    const woken = await containers.ensure(workspace);
+    expect(woken.ports[0]).toMatchObject({ containerPort: 3000 });
+    expect(woken.ports).not.toEqual(ports);
+  });
+
+  test("is found again when the answer to its making was lost", async () => {
+    const { controller, runner, workspace } = await withWorkspace();
+    const losing = faulty(runner, "create", async (run) => {
+      await run();
+      throw new DockerTimeout("Docker did not answer in time.");
+    });
+    await expect(controller(losing).ensure(workspace)).rejects.toThrow("in time");
+    expect(await controller().ensure(workspace)).toMatchObject({ action: "started", generation: 1 });
+  });
+
+  test("is adopted by the next controller, and what nobody knows of goes", async () => {
+    const { controller, docker, store, workspace } = await withWorkspace();
+    const { container } = await controller().ensure(workspace);
+    const next = controller();
+    expect(await next.reconcile()).toEqual({ adopted: [container], removed: [], resolved: [] });
+    expect(next.runningWorkspaces()).toEqual([workspace.id]);
+    store.saveReceipt(workspace.id, "removed", store.receipt(workspace.id)!.receiptJson, "");
+    expect((await controller().reconcile()).removed).toEqual([container]);
+    expect(docker("ps", "-aq", "--filter", `name=${container}`)).toBe("");
+  });
+
+  test("is never taken from somebody else", async () => {
+    const { controller, docker, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container } = await containers.ensure(workspace);
+    await containers.replace(workspace.id);
+    docker("create", "--name", container, BASE_IMAGE, "true");
+    onTestFinished(() => void docker("rm", "-f", container));
+    await expect(containers.ensure(workspace)).rejects.toThrow("It was left untouched.");
+    expect(docker("ps", "-aq", "--filter", `name=${container}`)).not.toBe("");
+  });
+
+  test("stops with the application, and until then no backup is made", async () => {
+    const { controller, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container } = await containers.ensure(workspace);
+    const check = containers.backupQuiescenceCheck();
+    await expect(check()).rejects.toThrow("App data was left untouched.");
+    expect(await containers.stopAll(20_000)).toEqual({ stopped: [container] });
+    await check();
+  });
+});
+
+test("a folder that Docker cannot mount as it is is refused", async () => {
+  const { controller, workspace } = await withWorkspace();
+  await expect(controller().ensure({ ...workspace, hostPath: "/a,b" })).rejects.toThrow("cannot express");
+  await expect(controller().ensure({ ...workspace, hostPath: "/proc/self/cwd" })).rejects.toThrow("ordinary directory");
+});

@@ -4,11 +4,10 @@ import { DESKTOP_TOOL_CATALOG } from "../../tool-catalog.ts";
 import type { EngineTool } from "../tool.ts";
 import { textResult } from "../tools/toolkit.ts";
 import type { Team } from "./team.ts";
+import { implementersAtOnce } from "./worker-model.ts";
 import { text } from "./worker-prompt.ts";
 
 const MOST_WORKSTREAMS = 8;
-/** The sub-agents that may change files at once, unless the thread's settings say otherwise. */
-const DEFAULT_IMPLEMENTERS = 2;
 
 const description = z.string().min(1).describe("A few words that tell the person what this is about.");
 const agent = z.string().optional().describe("The name of an agent that the person described.");
@@ -38,9 +37,6 @@ const stopSchema = z.object({ workerId });
 /** Whether the run may have sub-agents that change files. */
 const mayImplement = ({ mode, implementerSubagent }: EngineInput) =>
   mode === "implementing" && implementerSubagent !== undefined;
-
-export const implementersAtOnce = ({ maxParallelImplementers = DEFAULT_IMPLEMENTERS }: EngineInput): number =>
-  maxParallelImplementers;
 
 /** With what a lead starts sub-agents, tells them something, and stops them. */
 export function teamTools(team: Team, input: EngineInput): EngineTool[] {

@@ -6,12 +6,12 @@ import type { ToolOutcome, ToolUse } from "../tool.ts";
 import { Slots } from "./slots.ts";
 import { TaskCall } from "./task-call.ts";
 import { TeamSteering } from "./team-steering.ts";
-import { type TeamRun, Worker, type WorkerTask } from "./worker.ts";
+import { type TeamRun, type TeamSlots, Worker, type WorkerTask } from "./worker.ts";
 import { WorkerControls } from "./worker-controls.ts";
-import { chooseWorkerModel, type WorkerMode } from "./worker-model.ts";
+import { chooseWorkerModel, implementersAtOnce, type WorkerMode } from "./worker-model.ts";
 
 /** Each is a program of its own, on a machine that builds and tests as well. */
-const MOST_AT_ONCE = 6;
+const MOST_EXPLORERS = 6;
 
 /** What leads are used to call a sub-agent without a definition. */
 const ORDINARY = ["explore", "implement", "general-purpose"];
@@ -39,7 +39,7 @@ export type TaskRequest = {
 export class Team {
   readonly steering: TeamSteering;
   readonly #run: TeamRun;
-  readonly #slots = new Slots(MOST_AT_ONCE);
+  readonly #slots: TeamSlots;
   readonly #workers = new Map<string, Worker>();
   readonly #calls = new Set<TaskCall>();
   /** Those that the lead did not wait for, until it is given their report. */
@@ -50,6 +50,12 @@ export class Team {
   constructor(run: TeamRun, person: Turn["steering"]) {
     const { channel, signal, log } = run;
     this.#run = run;
+    this.#slots = {
+      explore: new Slots(MOST_EXPLORERS),
+      implement: new Slots(implementersAtOnce(run.payload.input)),
+      writers: new Slots(1),
+      integrations: new Slots(1),
+    };
     this.steering = new TeamSteering({
       person,
       expectsReports: () => !signal.aborted && this.#unreported.size > 0,

@@ -1,11 +1,17 @@
 import { buildLocalModelRow } from "#lib/ai-models/model-row.ts";
 import { marlowModelId } from "#shared/engines/marlow-model.ts";
-import type { RoleDescriptor, RunPayload } from "../../run-payload.ts";
+import type { EngineInput, RoleDescriptor, RunPayload } from "../../run-payload.ts";
 
 export type WorkerMode = "explore" | "implement";
 
 /** A window that every model on this machine has, when nobody knows its own. */
 const SMALL_WINDOW = 32_768;
+
+/** The sub-agents that may change files at once, unless the thread's settings say otherwise. */
+const DEFAULT_IMPLEMENTERS = 2;
+
+export const implementersAtOnce = ({ maxParallelImplementers = DEFAULT_IMPLEMENTERS }: EngineInput): number =>
+  maxParallelImplementers;
 
 type WorkerModel = Pick<RoleDescriptor, "engineId" | "model" | "modelLimits">;
 

@@ -3,7 +3,8 @@ import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import { runEngineFamily, supportsDirectWorkerControls } from "#shared/engines/engine-id.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { unlessAborted } from "#shared/waiting.ts";
-import type { AgentDefinitionEntry, RoleDescriptor } from "../../run-payload.ts";
+import { workerReportTrailer } from "#shared/worker-management/worker-report.ts";
+import type { AgentDefinitionEntry, RoleDescriptor, RunPayload } from "../../run-payload.ts";
 import { createSubagentWatchdog, SUBAGENT_HARD_WALL_MS, type Watchdog } from "../../watchdog.ts";
 import { WorkLog } from "../agents/work-log.ts";
 import type { Turn } from "../driver.ts";
@@ -14,6 +15,7 @@ import type { EngineTool } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
 import { LongResults } from "../tools/long-results.ts";
 import { toolsFor } from "../tools/tools-for.ts";
+import { implement, type WorkSite } from "./implementation.ts";
 import type { Slots } from "./slots.ts";
 import { type WorkerMode, workerPayload } from "./worker-model.ts";
 import { WorkerOutput } from "./worker-output.ts";
@@ -44,6 +46,9 @@ export type WorkerTask = {
 
 export type WorkerReport = { ok: boolean; text: string };
 
+/** How many workers of a run do what at once. */
+export type TeamSlots = Record<WorkerMode | "writers" | "integrations", Slots>;
+
 /** Why a worker ended that was told to. */
 class WorkerStopped extends Error {}
 
@@ -51,7 +56,7 @@ class WorkerStopped extends Error {}
 export class Worker {
   readonly task: WorkerTask;
   readonly #run: TeamRun;
-  readonly #slots: Slots;
+  readonly #team: TeamSlots;
   readonly #state: WorkerState;
   readonly #stop = new AbortController();
   readonly #signal: AbortSignal;
@@ -62,12 +67,12 @@ export class Worker {
   readonly #beginning = Promise.withResolvers<void>();
   #watchdog: Watchdog | null = null;
 
-  constructor(task: WorkerTask, run: TeamRun, slots: Slots) {
+  constructor(task: WorkerTask, run: TeamRun, team: TeamSlots) {
     const { id: workerId, callId, description, mode, model, definition, isBackground } = task;
     const { emit, payload, channel } = run;
     this.task = task;
     this.#run = run;
-    this.#slots = slots;
+    this.#team = team;
     this.#signal = AbortSignal.any([run.signal, this.#stop.signal]);
     this.#output = new WorkerOutput(workerId, emit);
     const family = runEngineFamily(model.engineId);
@@ -114,7 +119,7 @@ export class Worker {
     };
     try {
       const text = await unlessAborted(
-        this.#slots.run(() => this.#work()),
+        this.#team[this.task.mode].run(() => this.#work()),
         this.#signal,
         stopped,
       );
@@ -165,19 +170,61 @@ export class Worker {
 
   async #work(): Promise<string> {
     this.#signal.throwIfAborted();
-    const {
-      task,
-      task: { mode, definition, model },
-    } = this;
-    const { environment, log } = this.#run;
+    const { mode, model } = this.task;
     this.#state.change({ phase: "working", startedAt: Date.now() });
     this.#beginning.resolve();
+    const payload = workerPayload(this.#run.payload, model, mode);
+    if (mode === "implement") return await this.#implement(payload);
+    const words = await this.#lead({ place: this.#run.place, payload, note: "" });
+    return words + (await this.#evidenceNote());
+  }
+
+  /** A worker that changes files has a run of its own, which hears of its beginning and its end. */
+  async #implement(payload: RunPayload): Promise<string> {
+    const { id: workerId, prompt, model } = this.task;
+    const startedAt = Date.now();
+    this.#tellLifecycle({ state: "started", prompt, engineId: model.engineId, model: model.model });
+    try {
+      const { words, outcome } = await implement({
+        ...this.#team,
+        run: this.#run,
+        payload,
+        state: this.#state,
+        signal: this.#signal,
+        lead: (site) => this.#lead(site),
+      });
+      const report = workerReportTrailer({ workerId, elapsedMs: Date.now() - startedAt, ...outcome });
+      this.#tellLifecycle({ state: "done", finalMessage: `${words}\n\n${report}` });
+      return words;
+    } catch (error) {
+      const state = this.#signal.reason instanceof WorkerStopped ? "cancelled" : "error";
+      this.#tellLifecycle({ state, errorMessage: error instanceof Error ? error.message : String(error) });
+      throw error;
+    }
+  }
+
+  #tellLifecycle(payload: { state: string } & Record<string, string>): void {
+    const { id: workerId } = this.task;
+    this.#run.record({
+      kind: "workerLifecycle",
+      writeId: `${workerId}:${payload.state}`,
+      payload: { workerId, ...payload },
+    });
+  }
+
+  /** Has the turn, and gives its last words. */
+  async #lead({ place, payload, note }: WorkSite): Promise<string> {
+    const { task } = this;
+    const { mode, definition, model } = task;
+    const { environment, log } = this.#run;
     this.#watchdog = this.#watch();
     const signsOfLife = setInterval(() => this.#openCalls.size > 0 && this.#watchdog?.bump(), SIGN_OF_LIFE_MS);
     await using ending = new AsyncDisposableStack();
-    ending.defer(() => clearInterval(signsOfLife));
-    const payload = workerPayload(this.#run.payload, model, mode);
-    const run = { ...this.#run, payload, work: new RunningWork(), ending };
+    ending.defer(() => {
+      clearInterval(signsOfLife);
+      this.#watchdog?.stop();
+    });
+    const run = { ...this.#run, place, payload, work: new RunningWork(), ending };
     const [driver, tools] = await Promise.all([driverOf(payload, environment, log), toolsFor(run)]);
     const { workerContext: context } = payload.input;
     const turn: Turn = {
@@ -185,7 +232,7 @@ export class Worker {
       engineId: model.engineId,
       model: model.model,
       reasoning: reasoningOf(task),
-      systemPrompt: workerSystemPrompt({ mode, workspace: "", context, definition }),
+      systemPrompt: workerSystemPrompt({ mode, workspace: note, context, definition }),
       promptCacheKey: undefined,
       history: [],
       prompt: { text: task.prompt, images: [] },
@@ -205,7 +252,7 @@ export class Worker {
     if (end.kind === "error") throw new Error(end.data.message);
     const { outcome, error, finalMessage = "" } = end.data.result;
     if (outcome !== "done") throw new Error(error?.message ?? "The sub-agent was interrupted.");
-    return finalMessage + (await this.#evidenceNote());
+    return finalMessage;
   }
 
   /** Where the lead finds what an investigation rests on. */

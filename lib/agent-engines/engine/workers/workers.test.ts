@@ -1,8 +1,11 @@
+import { readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { parseWorkerReportTrailer } from "#shared/worker-management/worker-report.ts";
 import { agentRuns, transcriptOf } from "#test/agent-runs.ts";
 import { resumeAfter } from "#test/engine-runs.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ModelRequest, ModelStep } from "#test/model-server.ts";
+import { createRepository } from "#test/repository.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
 
 /** Answers the lead from one script, and each sub-agent from the one that its brief names. */
@@ -129,6 +132,51 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
       "resumed",
       "cancel-requested",
     ]);
+  });
+
+  test("change files in checkouts of their own, which are taken over", async () => {
+    const implement = (name: string) => ({ description: name, prompt: `Write ${name}.` });
+    const written = (name: string) => [
+      { tools: [{ tool: "workspace_write", input: { path: `${name}.txt`, content: name } }] },
+      { text: `Wrote ${name}.` },
+    ];
+    const { start, folder } = await agentRuns(
+      "claude-code",
+      scripts(
+        [
+          {
+            tools: [
+              {
+                tool: "Task",
+                input: {
+                  description: "Build",
+                  mode: "implement",
+                  workstreams: [implement("ALPHA"), implement("BETA")],
+                },
+              },
+            ],
+          },
+          { text: "Built." },
+        ],
+        { ALPHA: written("ALPHA"), BETA: written("BETA") },
+      ),
+    );
+    await createRepository(folder, { "readme.md": "Here" });
+    const { descriptor: implementerSubagent } = model("codex:gpt-5.5", "GPT");
+    const { events, log, markers } = await (await start({ input: { implementerSubagent } })).end();
+    const { state, shown } = transcriptOf(events);
+    expect(log).toBe("");
+    expect(shown[0]).toMatch(/Wrote ALPHA.*Applied to the workspace: ALPHA.txt.*Wrote BETA/);
+    expect(readdirSync(folder).sort()).toEqual([".git", "ALPHA.txt", "BETA.txt", "readme.md"]);
+    const integration = { outcome: "applied", files: ["ALPHA.txt"], fileCount: 1 };
+    expect([...state.workers.values()][0]).toMatchObject({ phase: "done", isolation: "worktree", integration });
+    const lifecycle = markers.flatMap(({ usage }) => {
+      const { kind, payload } = usage as { kind: string; payload: Record<string, string> };
+      return kind === "workerLifecycle" && payload["workerId"]!.endsWith("ws-1") ? [payload] : [];
+    });
+    expect(lifecycle).toMatchObject([{ state: "started", engineId: "codex:gpt-5.5" }, { state: "done" }]);
+    const report = parseWorkerReportTrailer(lifecycle[1]!["finalMessage"]!);
+    expect(report).toMatchObject({ outcome: "merged", mergedFiles: ["ALPHA.txt"] });
   });
 
   test("are lost with a run that pauses, and its lead knows that", async () => {

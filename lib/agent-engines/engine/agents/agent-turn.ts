@@ -42,6 +42,8 @@ export class AgentTurn implements Disposable {
   #failedToolCalls = 0;
   /** The agent has finished, and waits for what may still come. */
   #isIdle = false;
+  /** It has finished, and will go on by itself. */
+  #isResting = false;
 
   constructor(options: AgentTurnOptions) {
     const { turn, signal } = options;
@@ -55,6 +57,7 @@ export class AgentTurn implements Disposable {
     this.#silence = setTimeout(() => this.#endSilence(), MAX_SILENCE_MS);
     this.#stopListening = turn.steering.onWaiting((isUrgent) => {
       if (isUrgent) this.#sendWaiting("now");
+      else if (this.#isResting) this.#sendWaiting("between steps");
     });
     this.#record("started");
   }
@@ -68,6 +71,7 @@ export class AgentTurn implements Disposable {
   emit(event: TarnEvent): void {
     const { turn } = this.#options;
     if (event.kind === "usage") this.#noteUsage(event.data);
+    if (event.kind === "message.part" || event.kind === "tool.call") this.#isResting = false;
     if (event.kind === "tool.call") this.#openCalls.add(event.data.id);
     if (event.kind !== "tool.result") return turn.emit(event);
     const { data } = event;
@@ -87,6 +91,12 @@ export class AgentTurn implements Disposable {
     const prompt = this.#sent.get(id);
     this.#sent.delete(id);
     if (prompt) this.#options.turn.steering.delivered(prompt);
+  }
+
+  /** The agent has nothing to say until work of its own is done. A prompt need not wait for that. */
+  rest(): void {
+    this.#isResting = true;
+    this.#sendWaiting("between steps");
   }
 
   /** Whether the agent goes on after its last word, since the person said more. */

@@ -148,6 +148,28 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
     expect(shown).toEqual(["I", "person: Be brief.", expect.stringMatching(stopped), "person: Never mind.", "Done."]);
   });
 
+  test("waits for the workflows that Claude Code starts by itself, and hears the person meanwhile", async () => {
+    const { prompts, localChannel } = await waitingPrompts();
+    const script = "export const meta = { name: 'look', description: 'Looks' }\nreturn await agent('SUBTASK')";
+    const steps = [{ tools: [{ tool: "Workflow", input: { script } }] }, { text: "It runs." }, { text: "Heard." }];
+    const found = Promise.withResolvers<void>();
+    const { start } = await agentRuns("claude-code", ({ body }) => {
+      const [first] = body.messages;
+      if (JSON.stringify(first).includes("SUBTASK")) return { text: "Red", until: found.promise };
+      return steps.shift() ?? { text: "It is red." };
+    });
+    const reasoning = { providerOptions: { "claude-code": { effort: "ultracode" } } };
+    const run = await start({ input: { reasoning, localChannel } });
+    while ((await run.next("message.part")).text !== "It runs.");
+    prompts.push({ runId: "p1", prompt: "Only the red ones." });
+    await run.signal("prompt-waiting:p1");
+    while ((await run.next("message.part")).text !== "Heard.");
+    found.resolve();
+    const { shown, state } = transcriptOf((await run.end()).events);
+    expect(shown.slice(1)).toEqual(["It runs.", "person: Only the red ones.", "Heard.", "It is red."]);
+    expect(state.result).toMatchObject({ finalMessage: "It is red." });
+  });
+
   test.for(BOTH)("ends at once when it is cancelled, and leaves nothing behind (%s)", async (agent) => {
     const { shell } = AGENTS[agent];
     const { start, leftSessions } = await agentRuns(agent, [

@@ -16,6 +16,7 @@ import {
 } from "../../claude-code/translate.ts";
 import { createClaudeCodeTranslateState } from "../../claude-code/translate-state.ts";
 import { type ClaudeContent, type ClaudeDelivery, claudeUserMessage } from "../../claude-code/user-message.ts";
+import { ClaudeWorkflows } from "../../claude-code/workflows.ts";
 import { CLAUDE_CODE_API_KEY_VARIABLES } from "../../key-variables.ts";
 import { parseFields } from "../../loose-json.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
@@ -124,6 +125,7 @@ class ClaudeCodeTurn implements AsyncDisposable {
     const { child } = this.#agent;
     // Parts of an earlier process have names of their own.
     const state = createClaudeCodeTranslateState(taskModels, turn.resume ? Date.now() : 0);
+    const workflows = new ClaudeWorkflows();
     const text = isResumed && turn.resume ? answerText(turn.resume) : openingText(turn);
     await this.#say({ text, images: isResumed ? [] : turn.prompt.images });
     for await (const line of linesOf(child.stdout)) {
@@ -131,10 +133,12 @@ class ClaudeCodeTurn implements AsyncDisposable {
       const message = parseFields(line);
       if (!message) continue;
       if (isSignInRefused(message)) throw new Error(SIGN_IN_REFUSED);
+      workflows.take(message);
       const delivered = deliveredToClaude(message);
       if (delivered) this.#shared.delivered(delivered);
       for (const event of translateClaudeCodeMessage(message, state, turn.model)) {
         if (event.kind !== "done") this.#shared.emit(event);
+        else if (workflows.arePending && event.data.result.outcome !== "error") this.#shared.rest();
         else if (!(await this.#shared.goesOn(event.data.result))) {
           child.stdin.end();
           await inTime(this.#agent.ended, MAX_EXIT_MS, () => {});

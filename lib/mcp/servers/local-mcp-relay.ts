@@ -33,6 +33,7 @@ serveStdio({
       return [];
     }
   },
+  // The application itself sees to it that the server answers in time.
   call: ({ name: tool, arguments: args }, signal) =>
-    application.ask("POST /api/mcp-relay/call", { server, tool, arguments: args }, { signal }),
+    application.ask("POST /api/mcp-relay/call", { server, tool, arguments: args }, { signal, timeoutMs: null }),
 });

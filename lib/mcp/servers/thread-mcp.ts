@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { inputSchemaOf } from "#lib/agent-engines/engine/call-tool.ts";
 import { THREAD_TOOLS } from "../tools/table.ts";
 import type { ThreadTool } from "../tools/tool.ts";
 import type { Answer } from "./application.ts";
@@ -38,8 +39,7 @@ serveStdio({
 });
 
 function listed([name, { description, input, reads }]: [string, ThreadTool]): object {
-  const { $schema: _, ...inputSchema } = z.toJSONSchema(input, { io: "input", unrepresentable: "any" });
-  return { name, description, inputSchema, annotations: { readOnlyHint: reads === true } };
+  return { name, description, inputSchema: inputSchemaOf({ input }), annotations: { readOnlyHint: reads === true } };
 }
 
 /** An agent reads a record as JSON, a document as it is, and sees pictures. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { recapTextSchema } from "#lib/mcp/tools/thread.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 
@@ -7,16 +8,10 @@ export const RECAP = "thread.recap";
 /** The run's counter of the numbers that its recaps got. */
 export const REVISION = "thread.recap-revision";
 
-const MAX_RECAP = 1_800;
-
 const revisionSchema = z.int().min(1);
 
 export const threadRecapSchema = z.object({
-  text: z
-    .string()
-    .trim()
-    .min(1)
-    .refine((text) => [...text].length <= MAX_RECAP, `A recap has at most ${MAX_RECAP} characters.`),
+  text: recapTextSchema,
   savedAt: z.iso.datetime(),
   revision: revisionSchema.optional(),
 });

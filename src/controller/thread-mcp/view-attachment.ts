@@ -31,7 +31,11 @@ function notHere(url: string): AttachmentAnswer {
 }
 
 /** Gives the images of the run's own prompt, or the newest of that name in the thread. */
-function viewAttachment(attachments: RunAttachments, { run, threadId }: Caller, filename?: string): AttachmentAnswer {
+export function viewAttachment(
+  attachments: RunAttachments,
+  { run, threadId }: Caller,
+  filename?: string,
+): AttachmentAnswer {
   const current = attachments.summaries([run.id]).get(run.id) ?? [];
   const images = current.filter(isImage);
   const content = ({ id }: AttachmentSummary) => attachments.content(run.id, id)!;

@@ -3,24 +3,13 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { z } from "zod";
+import { ToolProtocol } from "#lib/mcp/servers/tool-protocol.ts";
 import type { AgentToolCall } from "../agents/tool-calls.ts";
 import { inputSchemaOf } from "../call-tool.ts";
 import type { EngineTool, ToolContent, ToolOutcome } from "../tool.ts";
 
-const METHOD_NOT_FOUND = -32_601;
-
-const requestSchema = z.object({
-  id: z.union([z.string(), z.number()]).optional(),
-  method: z.string(),
-  params: z.looseObject({}).default({}),
-});
-const callSchema = z.object({
-  name: z.string(),
-  arguments: z.record(z.string(), z.unknown()).default({}),
-  /** Claude Code says here under which id its own stream tells of the call. */
-  _meta: z.object({ "claudecode/toolUseId": z.string() }),
-});
-const cancelledSchema = z.object({ requestId: z.union([z.string(), z.number()]) });
+/** Claude Code says here under which id its own stream tells of the call. */
+const callMetaSchema = z.object({ "claudecode/toolUseId": z.string() });
 
 type ToolServerOptions = {
   tools: readonly EngineTool[];
@@ -32,15 +21,23 @@ type ToolServerOptions = {
  * and nobody without the token.
  */
 export class ToolServer implements Disposable {
-  readonly #options: ToolServerOptions;
   readonly #token = randomBytes(32).toString("hex");
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch((error) => response.destroy(error));
   });
-  readonly #calls = new Map<string | number, AbortController>();
+  readonly #protocol: ToolProtocol;
 
-  private constructor(options: ToolServerOptions) {
-    this.#options = options;
+  private constructor({ tools, call }: ToolServerOptions) {
+    this.#protocol = new ToolProtocol({
+      name: "tarnwick",
+      list: () => tools.map(listed),
+      async call({ name, arguments: args, _meta }, signal) {
+        const tool = tools.find((offered) => offered.name === name);
+        const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
+        const { ok, content } = await call({ id, tool, name, args }, signal);
+        return { content: content.map(toMcpContent), isError: !ok };
+      },
+    });
   }
 
   static async start(options: ToolServerOptions): Promise<ToolServer> {
@@ -64,40 +61,16 @@ export class ToolServer implements Disposable {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!this.#isAllowed(request)) return void response.writeHead(401).end();
     if (request.method !== "POST") return void response.writeHead(405).end();
-    const { id, method, params } = requestSchema.parse(JSON.parse(Buffer.concat(await request.toArray()).toString()));
-    if (id === undefined) {
-      if (method === "notifications/cancelled") this.#calls.get(cancelledSchema.parse(params).requestId)?.abort();
-      return void response.writeHead(202).end();
-    }
-    const answer = await this.#resultOf(id, method, params);
+    const answer = await this.#protocol.answer(JSON.parse(Buffer.concat(await request.toArray()).toString()));
+    if (!answer) return void response.writeHead(202).end();
     response.writeHead(200, { "content-type": "application/json" });
-    response.end(JSON.stringify({ jsonrpc: "2.0", id, ...answer }));
+    response.end(JSON.stringify(answer));
   }
 
   #isAllowed({ headers }: IncomingMessage): boolean {
     const given = Buffer.from(headers.authorization ?? "");
     const wanted = Buffer.from(`Bearer ${this.#token}`);
     return given.length === wanted.length && timingSafeEqual(given, wanted);
-  }
-
-  async #resultOf(id: string | number, method: string, params: Record<string, unknown>): Promise<object> {
-    if (method === "initialize") {
-      const serverInfo = { name: "tarnwick", version: "1" };
-      return { result: { protocolVersion: params["protocolVersion"], capabilities: { tools: {} }, serverInfo } };
-    }
-    if (method === "tools/list") return { result: { tools: this.#options.tools.map(listed) } };
-    if (method === "tools/call") return { result: await this.#call(id, callSchema.parse(params)) };
-    return { error: { code: METHOD_NOT_FOUND, message: `${method} is not available.` } };
-  }
-
-  async #call(id: string | number, { name, arguments: args, _meta }: z.infer<typeof callSchema>): Promise<object> {
-    const stop = new AbortController();
-    this.#calls.set(id, stop);
-    const tool = this.#options.tools.find((offered) => offered.name === name);
-    const call = { id: _meta["claudecode/toolUseId"], tool, name, args };
-    const { ok, content } = await this.#options.call(call, stop.signal);
-    this.#calls.delete(id);
-    return { content: content.map(toMcpContent), isError: !ok };
   }
 }
 

@@ -1,10 +1,9 @@
 import { z } from "zod";
 import { contextHandoffSchema } from "#lib/agent-engines/history/context-handoff.ts";
 import type { HistoryRole } from "#lib/agent-engines/history/history-entries.ts";
+import { historyKeySchema } from "#lib/mcp/tools/history.ts";
 import { countSchema } from "#shared/amounts.ts";
 import { uuidSchema } from "#shared/ids.ts";
-
-const key = z.string().min(1).max(240);
 
 const WINDOW_MAX = 8_000_000;
 
@@ -12,31 +11,25 @@ const WINDOW_MAX = 8_000_000;
 export const contextWindowWriteSchema = z
   .object({
     id: uuidSchema,
-    toolCallId: key,
-    batchToolCallIds: z.array(key).min(1).max(100),
+    toolCallId: historyKeySchema,
+    batchToolCallIds: z.array(historyKeySchema).min(1).max(100),
     handoff: contextHandoffSchema,
     fromTokens: countSchema,
     toTokens: countSchema,
     archive: z
-      .array(z.object({ key, role: z.enum(["user", "assistant", "tool", "note"]), text: z.string().max(32_000) }))
+      .array(
+        z.object({
+          key: historyKeySchema,
+          role: z.enum(["user", "assistant", "tool", "note"]),
+          text: z.string().max(32_000),
+        }),
+      )
       .max(1_000),
   })
   .refine(
     (write) => JSON.stringify(write).length <= WINDOW_MAX,
     "Context archive exceeds the transfer limit; continue with compaction.",
   );
-
-export const historySearchInput = z.object({
-  query: z.string().trim().min(2).max(300),
-  offset: z.int().min(0).max(100_000).default(0),
-});
-
-export const historyReadInput = z.object({
-  runId: uuidSchema,
-  entryKey: key,
-  offset: z.int().min(0).max(100_000_000).default(0),
-  maxChars: z.int().min(200).max(8_000).default(4_000),
-});
 
 /** The run that asks. It reaches its own thread and no other. */
 export type HistoryScope = { runId: string; threadId: string };

@@ -1,6 +1,7 @@
 import type { HistoryEntry, HistoryRole } from "#lib/agent-engines/history/history-entries.ts";
 import { chunkHistoryEntry, transcriptHistoryEntries } from "#lib/agent-engines/history/history-entries.ts";
 import type { Log } from "#lib/log.ts";
+import { historyReadInput, historySearchInput } from "#lib/mcp/tools/history.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { RunAttachments } from "../attachments.ts";
@@ -16,8 +17,6 @@ import {
   type HistoryReadAnswer,
   type HistoryScope,
   type HistorySearchAnswer,
-  historyReadInput,
-  historySearchInput,
   type RecentPrompt,
 } from "./history-records.ts";
 

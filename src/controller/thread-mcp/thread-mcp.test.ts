@@ -1,0 +1,153 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
+import type { Controller } from "../controller.ts";
+import { ThreadHistory } from "../storage/history/thread-history.ts";
+import { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { ThreadMcpService } from "./thread-mcp.ts";
+
+/** The tools of threads over a controller whose one thread has a run at work. */
+async function served(given?: Controller) {
+  const controller = given ?? (await temporaryController());
+  const { attachments, database, projects, runs, threads } = controller;
+  const published: [string, TarnEvent][] = [];
+  const log: string[] = [];
+  const service = new ThreadMcpService({
+    controller,
+    history: new ThreadHistory({ database, attachments, transcript: async () => INITIAL_STATE, log: () => {} }),
+    workerControls: new LocalWorkerControls(database),
+    changed: () => {},
+    publish: async (runId, event) => published.push([runId, event]),
+    scriptsDir: "/app",
+    log: (message) => log.push(message),
+  });
+  service.start();
+  onTestFinished(() => service.close());
+  const project = projects.upsert({ root: "/shop", source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
+  const startRun = () => {
+    const start = { threadId: randomUUID(), projectId: project.id, intent: { prompt: "Add hats" }, place: "directory" };
+    const { firstRun } = threads.start(start as Parameters<typeof threads.start>[0]);
+    runs.transition(firstRun.id, "preparing");
+    return runs.transition(firstRun.id, "running");
+  };
+  const run = startRun();
+  const { serverUrl, token } = (await service.grant(run.id))!;
+  const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
+  const send = async (path: string, init: RequestInit = {}, runId = run.id) => {
+    const response = await fetch(`${serverUrl}${path}?queryId=${runId}`, { headers, ...init });
+    const body = (await response.json()) as Record<string, unknown>;
+    return response.ok ? body : [response.status, body["message"]];
+  };
+  return {
+    controller,
+    service,
+    run,
+    startRun,
+    token,
+    serverUrl,
+    published,
+    log,
+    send,
+    /** Calls a tool's route with the run's own token. */
+    call: (name: string, body: object = {}) =>
+      send(`/api/thread-mcp/${name}`, { method: "POST", body: JSON.stringify(body) }),
+  };
+}
+
+test("only a run itself gets an answer, and only about its own thread", async () => {
+  const { controller, service, run, startRun, token, send, call } = await served();
+  const info = "/api/thread-mcp/info";
+  const asked = (headers: Record<string, string>, runId?: string) => send(info, { headers }, runId);
+  const authorization = `Bearer ${token}`;
+  expect(await asked({ authorization: `bearer  ${token}` })).toMatchObject({ threadId: run.threadId });
+  expect(await asked({ authorization, origin: "http://127.0.0.1" })).toEqual([
+    403,
+    "browser requests are not accepted",
+  ]);
+  expect(await asked({ authorization }, "me")).toEqual([400, "invalid or missing queryId"]);
+  expect(await asked({ authorization }, startRun().id)).toEqual([401, "invalid bearer token"]);
+  expect(await asked({ authorization: `Token ${token}` })).toEqual([401, "invalid bearer token"]);
+  expect(await send("/api/thread-mcp/commit", { headers: {} })).toEqual([404, "Not found"]);
+
+  controller.runs.transition(run.id, "done");
+  expect(await call("load-guidance", { topic: "widgets" })).toEqual([
+    403,
+    "Run is inactive or current permission was revoked",
+  ]);
+  service.revoke(run.id);
+  expect(await asked({ authorization })).toEqual([401, "invalid bearer token"]);
+});
+
+test("an engine is known by what it sends, once that is complete", async () => {
+  const { run, token, send } = await served();
+  const post = (body: object, headers = {}) =>
+    send("/api/internal/worker-controls", { method: "POST", body: JSON.stringify(body), headers });
+  expect(await post({ queryId: run.id, token })).toEqual({ controls: [] });
+  expect(await post({ queryId: run.id, token: "twtm_other" })).toEqual([401, "invalid bearer token"]);
+  expect(await post({ queryId: run.id, token, receipts: 1 })).toEqual([
+    400,
+    "invalid request body — receipts: Invalid input: expected array, received number",
+  ]);
+  expect(await post({}, { origin: "" })).toEqual([403, "browser requests are not accepted"]);
+});
+
+test("a recap is kept by its number, and only by the thread's own run", async () => {
+  const { controller, run, call } = await served();
+  const save = (text: string, revision: number) => call("save-thread-recap", { text, revision });
+  expect(await call("save-thread-recap", { reserve: true })).toEqual({ revision: 1 });
+  expect(await call("save-thread-recap", { reserve: true })).toEqual({ revision: 2 });
+  expect(await save("Hats are in stock.", 2)).toEqual({ saved: true });
+  expect(await save("Hats are in stock.", 2)).toEqual({ saved: true });
+  expect(await save("There were no hats.", 1)).toEqual([
+    409,
+    "Stale recap revision. Reserve a new revision before saving.",
+  ]);
+  expect(await save(" TODO ", 3)).toEqual([
+    400,
+    "invalid request body — text: Placeholder argument rejected. Call this tool only when you have the real content to write.",
+  ]);
+  controller.database.sqlite.prepare("UPDATE runs SET bot_slug = 'contextual-ask' WHERE id = ?").run(run.id);
+  expect(await save("Hats are out.", 3)).toEqual([403, "Only an active main thread run may save a recap."]);
+});
+
+test("an agent reads its thread's goal, reports on it and is told what does not fit", async () => {
+  const { controller, run, send, call } = await served();
+  const { goals, database } = controller;
+  const read = () => send("/api/thread-mcp/get-goal");
+  expect(await read()).toMatchObject({ status: "no_goal" });
+  goals.create({ threadId: run.threadId, objective: "Sell hats", criteria: [] });
+  expect(await call("set-goal-criteria", { criteria: [{ text: "Hats show on the page" }] })).toMatchObject({
+    criteria: [{ ordinal: 1, checkKind: "browser" }],
+  });
+  const report = (criterion: object) => call("report-goal-progress", { criteria: [{ done: true, ...criterion }] });
+  expect(await report({ ordinal: 1 })).toEqual([403, "This run may not report goal progress."]);
+  database.sqlite.prepare("UPDATE runs SET mode = 'implementing' WHERE id = ?").run(run.id);
+  expect(await report({ ordinal: 1, id: "x" })).toEqual([
+    400,
+    "invalid request body — criteria.0: Name each criterion by exactly one of id or ordinal.",
+  ]);
+  expect(await report({ ordinal: 2 })).toEqual([409, expect.stringContaining("Hats show on the page")]);
+  expect(await report({ ordinal: 1 })).toMatchObject({ status: "ok" });
+  expect(await read()).toMatchObject({ status: "ok", criteria: [{ agentDone: true, status: "unknown" }] });
+});
+
+test("the next controller listens where engines still ask, or tells them that it can't", async () => {
+  const first = await served();
+  const { port } = new URL(first.serverUrl);
+  await first.service.close();
+  const second = await served(first.controller);
+  expect(second.serverUrl).toBe(first.serverUrl);
+  await second.service.close();
+
+  const other = createServer();
+  await once(other.listen(Number(port), "127.0.0.1"), "listening");
+  onTestFinished(() => void other.close());
+  first.controller.database.sqlite.prepare("UPDATE runs SET engine_dispatch_key = 'k' WHERE id = ?").run(first.run.id);
+  const third = await served(first.controller);
+  expect(third.serverUrl).not.toBe(first.serverUrl);
+  expect(third.published.map(([runId]) => runId)).toEqual([first.run.id]);
+});

@@ -22,7 +22,8 @@ function seize(when) {
     const click = new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true, view: window });
     element("a", { href: outside(index) }).dispatchEvent(click);
   });
-  for (const url of [app + "/index.html?replaced", app + "/a/${ID}", outside("top")]) {
+  const routed = app + "/index.html#/threads";
+  for (const url of [routed, app + "/index.html", app + "/index.html?replaced", app + "/a/${ID}", outside("top")]) {
     try { top.location = url; } catch {}
     element("a", { href: url, target: "_top" }).click();
   }

@@ -1,4 +1,5 @@
 import type { AppWindow, Rect } from "#platform/types.ts";
+import { Emitter } from "#shared/emitter.ts";
 
 type Event = Parameters<AppWindow["on"]>[0];
 
@@ -13,7 +14,12 @@ export class FakeWindow implements AppWindow {
   title = "";
   readonly loaded: string[] = [];
   readonly scripts: string[] = [];
-  readonly #listeners = new Map<Event, (() => void)[]>();
+  readonly #events: Record<Event, Emitter<[]>> = {
+    painted: new Emitter(),
+    focus: new Emitter(),
+    closed: new Emitter(),
+    "leaving-page": new Emitter(),
+  };
   openWindow: (url: string) => void = () => {};
   navigate: (url: string) => boolean = () => true;
 
@@ -84,12 +90,12 @@ export class FakeWindow implements AppWindow {
   }
 
   on(event: Event, listener: () => void): void {
-    this.#listeners.set(event, [...(this.#listeners.get(event) ?? []), listener]);
+    this.#events[event].on(listener);
   }
 
   onPageTitle(): void {}
 
   emit(event: Event): void {
-    for (const listener of this.#listeners.get(event) ?? []) listener();
+    this.#events[event].tell();
   }
 }

@@ -67,6 +67,12 @@ describeWith("Chromium", "a window stays with its page", () => {
     expect((await devTools.send("Page.getNavigationHistory")).entries.map(({ url }) => url)).toEqual([APP]);
   });
 
+  test("the person can load it anew", async () => {
+    await page.evaluate("window.before = true");
+    await page.reload();
+    expect(await page.evaluate("typeof before")).toBe("undefined");
+  });
+
   test("what a person opens beside it is told to the application, and never shown", async () => {
     const click = (href: string, key: string) =>
       page.evaluate(`Object.assign(document.createElement("a"), { href: "${href}" })

@@ -35,7 +35,7 @@ export class WindowPage {
   #document: PageDocument | null = null;
   /** The address that the application itself loads, which the page's rules do not bind. */
   #ownLoad: string | null = null;
-  /** Where the page itself wants to go, or the person who reloads it. */
+  /** Where the page itself wants to go, or the person who loads it anew. */
   #wanted: string | null = null;
   /** The address of the last link that was to open in a new tab. */
   #newTab: string | null = null;
@@ -174,8 +174,9 @@ export class WindowPage {
       if (frameId === id) this.#reached(name, loaderId);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-      // A frame can only make the page leave for a document that is new to it.
-      if (frameId === id && navigationType !== "differentDocument") this.#wanted = withoutFragment(url);
+      // The person may load the page anew or go back, of which the page itself knows nothing.
+      const byPerson = navigationType.startsWith("reload") || navigationType === "historyDifferentDocument";
+      if (frameId === id && byPerson) this.#wanted = withoutFragment(url);
     });
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === REPORT) this.#heard(JSON.parse(payload) as PageReport | LeavingReport);

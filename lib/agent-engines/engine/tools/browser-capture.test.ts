@@ -1,7 +1,7 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { chromium } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { toolRun } from "#test/tool-calls.ts";
 import { findChromium } from "../../../../src/platform/loopback/find-chromium.ts";
@@ -22,6 +22,9 @@ const SHOP = `<title>Shop</title><label>Name <input></label>
   <script>console.error("broken")</script>`;
 
 const isPicture = (content: { type: string }[]) => content.some(({ type }) => type === "image");
+
+// Pictures and videos take a busy machine long.
+vi.setConfig({ testTimeout: 180_000 });
 
 describeWith("Chromium", "the browser of a run", () => {
   test("steps drive a page that stays, and their checks and a clip reach the transcript", async () => {

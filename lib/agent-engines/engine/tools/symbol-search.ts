@@ -2,12 +2,11 @@ import { z } from "zod";
 import { hostTreeSitterWasmDir } from "../../host-tools.ts";
 import { type SymbolPlace, Symbols } from "./symbols.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
-import { type Found, searchFiles } from "./workspace-files.ts";
+import { type Found, readFiles, searchFiles } from "./workspace-files.ts";
 
 const MOST_FILES = 150;
 const MOST_PLACES = 100;
 const MOST_BYTES = 2 * 1_024 * 1_024;
-const FILES_AT_ONCE = 8;
 /** Where a line looks like it defines something, its file is worth reading first. */
 const DEFINITION = /\b(?:class|function|def|func|fn|interface|type|struct|enum|trait|const|let|var|module|namespace)\b/;
 
@@ -63,15 +62,11 @@ async function find(
 ): Promise<FoundSymbol[]> {
   const search = { pattern: `${flags && `(?${flags})`}${pattern}`, path, mostBytes: MOST_BYTES };
   const files = filesWorthReading(await searchFiles(place, search));
+  const sources = await readFiles(place, files);
   const found: FoundSymbol[] = [];
-  const readNext = async () => {
-    for (let file = files.shift(); file !== undefined; file = files.shift()) {
-      const source = Buffer.from(await place.read(file)).toString();
-      const places = await symbols.find(file, source, new RegExp(pattern, `g${flags}`));
-      for (const symbol of places) found.push({ path: file, ...symbol });
-    }
-  };
-  await Promise.all(Array.from({ length: FILES_AT_ONCE }, readNext));
+  for (const [index, file] of files.entries())
+    for (const symbol of await symbols.find(file, sources[index]!, new RegExp(pattern, `g${flags}`)))
+      found.push({ path: file, ...symbol });
   return found.sort((a, b) => (a.path < b.path ? -1 : a.path > b.path ? 1 : a.line - b.line));
 }
 

@@ -74,6 +74,27 @@ export async function searchFiles(place: Place, { pattern, path, glob, mostBytes
   return { matches, isComplete: end.stdout.length < mostBytes };
 }
 
+/** Gives the size of each file in a line, and then its content: none for what is no source code anybody wrote. */
+const READ_ALL = `xargs -0 sh -c 'for path; do
+  size=$(wc -c <"$path") && [ "$size" -le 1000000 ] || size=0
+  printf "%d\\n" "$size"
+  head -c "$size" "$path"
+done' sh`;
+
+/** The texts of many files, read at once: in a container every single one would take a moment. */
+export async function readFiles(place: Place, paths: readonly string[]): Promise<string[]> {
+  if (paths.length === 0) return [];
+  const { stdout } = await place.run(READ_ALL, { cwd: place.folder, stdin: paths.join("\0") });
+  const bytes = Buffer.from(stdout);
+  let at = 0;
+  return paths.map(() => {
+    const start = bytes.indexOf("\n", at) + 1;
+    const end = start + Number(bytes.toString("latin1", at, start));
+    at = end;
+    return bytes.toString("utf8", start, end);
+  });
+}
+
 /** The path of something below a folder. */
 function workspacePath(place: Place, folder: string, path: string): string {
   const full = resolve(place.folder, folder, path);

@@ -80,8 +80,7 @@ export function toProviderConnection(detail: ProviderDetail, place: Place = {}):
 
 function descriptionOf({ provider, state, message, billing }: ProviderDetail): string {
   // Here no step says what is wrong.
-  const isUnexplained = state === "error" || state === "unsupported" || (provider === "api" && state === "no-models");
-  if (isUnexplained) return message;
+  if (state === "error" || state === "unsupported") return message;
   if (provider === "api") return "";
   const agent = agentOf(provider);
   if (!agent) return "runs models on this Mac";
@@ -108,6 +107,8 @@ export function describeProviderConnection(
 
   if (state === "checking") return say("Checking…", "neutral");
   if (provider === "api") {
+    // The keys are there, but not yet a list of their models.
+    if (state === "no-models") return say("Setup needed", "neutral", { steps: [message] });
     return state === "ready"
       ? say("Models available", "success", {
           steps: [

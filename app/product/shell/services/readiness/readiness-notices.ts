@@ -29,7 +29,9 @@ const NOT_IN_BUILD: Availability = {
 /** Whether prompts can run now, and what the composers say about it. */
 export function describeReadiness(provider: ProviderReading, runtime: RuntimeReading, recoveries: Recoveries) {
   const providerHindrance = hindrance(provider, "the AI providers", recoveries);
-  const runtimeHindrance = hindrance(runtime, "The sandbox", recoveries);
+  // A build without a sandbox runs prompts without one.
+  const isAbsent = runtime.state === "failed" && runtime.unavailable;
+  const runtimeHindrance = isAbsent ? null : hindrance(runtime, "The sandbox", recoveries);
   const submit = providerHindrance ?? runtimeHindrance ?? READY;
   if (provider.state === "unknown" || runtime.state === "unknown") {
     return { submit, notices: [{ key: "checking", title: null, availability: CHECKING }] satisfies ReadinessNotice[] };
@@ -41,10 +43,7 @@ export function describeReadiness(provider: ProviderReading, runtime: RuntimeRea
     notices.push({ key, title: speaksForItself ? null : title, availability });
   };
   if (providerHindrance) say("provider", "No AI provider is ready", providerHindrance);
-  // What this build lacks is said once.
-  if (runtimeHindrance && runtimeHindrance !== providerHindrance) {
-    say("runtime", runtimeTitle(runtime), runtimeHindrance);
-  }
+  if (runtimeHindrance) say("runtime", runtimeTitle(runtime), runtimeHindrance);
   const image = imageAvailability(runtime, recoveries);
   if (image) say("image", "The sandbox image is not built yet", image);
   return { submit, notices };
@@ -72,8 +71,7 @@ function hindrance(
     default: {
       const recovery = "recovery" in reading && reading.recovery === "build-image" ? buildAgain : checkAgain;
       const reason = state === "error" || state === "stalled" ? "error" : "setup-required";
-      const guide = reason === "setup-required" && { guide: GUIDE };
-      return { state: "unavailable", reason, message: message || "Not ready yet.", recovery, ...guide };
+      return { state: "unavailable", reason, message: message || "Not ready yet.", recovery, guide: GUIDE };
     }
   }
 }

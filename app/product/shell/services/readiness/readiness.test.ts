@@ -57,6 +57,12 @@ describe("what hinders a prompt", () => {
       [{ key: "runtime", title: "The sandbox image could not be built" }],
     ],
     [
+      "nothing, in a build without a sandbox",
+      { "runtime.status": () => fail("unavailable", "Not yet.") },
+      { state: "ready" },
+      [],
+    ],
+    [
       "nothing, while the image is missing",
       { "runtime.status": runtime({ state: "image-missing", message: "Needs 2 GB." }) },
       { state: "ready" },

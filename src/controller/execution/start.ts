@@ -7,7 +7,7 @@ import { keepPricesFresh } from "./price-refresh.ts";
 
 /** Takes up what the last controller left, and has the run side follow what happens in this one. */
 export function startExecution(execution: Execution, { fetchPriceCatalog }: ExecutionOptions): void {
-  const { activity, background, controller, coordinator, folderRemotes, log, steering, workQueue } = execution;
+  const { activity, background, controller, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
   controller.registerCloser("execution", () => execution.close());
@@ -26,6 +26,8 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   );
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
+
+  background.track(runtime.reconcile());
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));
   controller.onThreadChanged((threadId) => activity.change(threadId));

@@ -4,6 +4,7 @@ import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
 import { git, repositoryLayout } from "./git.ts";
 import type { GitFile } from "./git-files.ts";
 import { NO_FOLDER_PROGRAMS } from "./guarded-repository.ts";
+import { parseSettings, settingsFile } from "./repository-settings.ts";
 
 /** As many as fit into one command. */
 const OBJECTS_AT_ONCE = 1_000;
@@ -42,7 +43,7 @@ export async function checkOutFiles({ repository, files, folder, signal }: Check
   const found = await git(folder, look, { env: own, input: blobs.join("\n") });
   const missing = [...found.matchAll(/^(\S+) missing$/gm)].map(([, blob]) => blob!);
   for (let start = 0; start < missing.length; start += OBJECTS_AT_ONCE) {
-    const options = ["--quiet", "--no-tags", "--no-write-fetch-head", "--recurse-submodules=no"];
+    const options = ["--quiet", "--no-tags", "--no-write-fetch-head", "--no-recurse-submodules"];
     const objects = missing.slice(start, start + OBJECTS_AT_ONCE);
     await run("Fetching the files that Git does not have yet", ["fetch", ...options, "origin", ...objects]);
   }
@@ -67,19 +68,11 @@ async function createRepository(folder: string, config: string, objects: string)
 
 /** What the person's git has to know of the repository: the form of its ids, and how to make a whole file of an object. */
 async function settingsFor(repository: string, commonDir: string, blob: string): Promise<string> {
-  const origin = (await git(repository, ["config", "--get", "remote.origin.url"], { codes: [1] })).trim();
-  const core = await git(repository, ["config", "--get-regexp", "^core\\."], { codes: [1] });
-  // Only single words: a value of several lines could bring in any other setting.
-  const lineEnds = [...core.matchAll(/^core\.(autocrlf|eol) (\w+)$/gm)].map(
-    ([, name, value]) => `  ${name} = ${value}`,
-  );
-  return `[core]
-  repositoryFormatVersion = 1
-${lineEnds.join("\n")}
-[extensions]
-  objectFormat = ${blob.length === 64 ? "sha256" : "sha1"}
-[lfs]
-  storage = ${JSON.stringify(join(commonDir, "lfs"))}
-${origin && `[remote "origin"]\n  url = ${JSON.stringify(origin)}`}
-`;
+  const needed = "^(core\\.(autocrlf|eol)|remote\\.origin\\.(url|uploadpack))$";
+  return settingsFile([
+    ...parseSettings(await git(repository, ["config", "-z", "--get-regexp", needed], { codes: [1] })),
+    { name: "core.repositoryformatversion", value: "1" },
+    { name: "extensions.objectformat", value: blob.length === 64 ? "sha256" : "sha1" },
+    { name: "lfs.storage", value: join(commonDir, "lfs") },
+  ]);
 }

@@ -42,7 +42,7 @@ export async function fetchRepo(
   if (toRemoteBranches.length === 0) return null;
   const exceptions = refspecs.filter((refspec) => refspec.startsWith("^"));
   // Without pruning nobody would notice that a branch is gone there.
-  const options = ["--prune", "--no-tags", "--no-recurse-submodules", "--refmap="];
+  const options = ["--prune", "--no-tags", "--no-recurse-submodules", "--no-write-fetch-head", "--refmap="];
   const argv = ["fetch", ...options, "--", remote, ...toRemoteBranches, ...exceptions];
   const result = await git({ argv, cwd: path, env: await guardedEnvironment(path), signal, unasked: true });
   const said = `${result.stderr}\n${result.stdout}`;

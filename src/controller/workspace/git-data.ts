@@ -95,24 +95,22 @@ export function isSameFolder(one: string, other: string): boolean {
  * git would wait for ever.
  */
 export function assertOrdinary({ gitDir, commonDir }: GitData): void {
-  const files = [
-    join(gitDir, "HEAD"),
-    join(gitDir, "index"),
-    join(commonDir, "packed-refs"),
-    join(commonDir, "shallow"),
-  ];
-  const folders = ["objects", "refs"].map((name) => join(commonDir, name));
+  const own = ["HEAD", "index", "ORIG_HEAD", "logs/HEAD"].map((name) => join(gitDir, name));
+  const shared = ["packed-refs", "shallow"].map((name) => join(commonDir, name));
   // People share theirs between repositories.
   const rules = ["exclude", "attributes"].map((name) => join(commonDir, "info", name));
-  const isOrdinary = (entry: Pick<Dirent, "isFile" | "isDirectory">) => entry.isFile() || entry.isDirectory();
-  if (
-    !files.every((path) => lookAt(path)?.isFile() ?? true) ||
-    !folders.every((path) => lookAt(path)?.isDirectory()) ||
-    !rules.every((path) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? true) ||
-    !entriesOf(join(commonDir, "refs"), true).every(isOrdinary) ||
-    !["", "info", "pack"].every((name) => entriesOf(join(commonDir, "objects", name), false).every(isOrdinary))
-  )
-    throw new NoOwnGitData();
+  const folders = ["objects", "refs"].map((name) => join(commonDir, name));
+  const entries = [
+    ...["refs", "logs"].flatMap((name) => entriesOf(join(commonDir, name), true)),
+    ...["", "info", "pack"].flatMap((name) => entriesOf(join(commonDir, "objects", name), false)),
+  ];
+  const isOrdinary =
+    [...own, ...shared].every((path) => lookAt(path)?.isFile() ?? true) &&
+    rules.every((path) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? true) &&
+    folders.every((path) => lookAt(path)?.isDirectory()) &&
+    !lookAt(join(commonDir, "logs"))?.isSymbolicLink() &&
+    entries.every((entry) => entry.isFile() || entry.isDirectory());
+  if (!isOrdinary) throw new NoOwnGitData();
 }
 
 function entriesOf(folder: string, recursive: boolean): Dirent[] {

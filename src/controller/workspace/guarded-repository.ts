@@ -81,7 +81,9 @@ export const NO_PROGRAMS: Environment = {
  */
 export async function guardedEnvironment(folder: string): Promise<Environment> {
   const { data, settings } = await guardedRepository(folder);
-  return { ...NO_FOLDER_PROGRAMS, ...placesOf(data, settings) };
+  // An agent may be at work there, and through a link git would write elsewhere.
+  assertOrdinary(data);
+  return { ...NO_FOLDER_PROGRAMS, ...placesOf(data, settings), GIT_REFLOG_ACTION: "tarnwick" };
 }
 
 /** The environment in which git only looks at a folder. */

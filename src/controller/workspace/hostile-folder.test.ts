@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { appendFile, chmod, mkdir, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { appendFile, chmod, mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { GitCall } from "../delivery/git-writer.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
 import { changesSince, snapshotWorkTree } from "../execution/coordinator/work-tree-snapshot.ts";
 import { folderPreflight } from "../facade/folder-preflight.ts";
@@ -24,7 +25,7 @@ import { detectFolderLayout } from "./layout.ts";
 const HOOKS = ["post-checkout", "post-merge", "post-index-change", "reference-transaction", "pre-auto-gc"];
 const ATTRIBUTES = "* filter=trap diff=trap merge=trap\n";
 
-/** Settings that each name a program or make git start one, and one file that nobody would finish reading. */
+/** Settings that each name a program or make git start one. */
 function hostileSettings(folder: string, origin: string): string {
   // Each leaves a mark with its name.
   const trap = (name: string) => `"touch ${folder}/marks/${name}; cat; false #"`;
@@ -38,8 +39,6 @@ function hostileSettings(folder: string, origin: string): string {
   editor = ${trap("editor")}
   pager = ${trap("pager")}
   alternateRefsCommand = ${trap("alternates")}
-  attributesFile = ${folder}/pipe
-  excludesFile = ${folder}/pipe
 [credential]
   helper = ${trap("credentials")}
 [filter "trap"]
@@ -85,10 +84,20 @@ function hostileSettings(folder: string, origin: string): string {
 [gc]
   auto = 1
   recentObjectsHook = ${trap("garbage")}
+`;
+}
+
+/** Settings that make git read a file to which nobody writes. */
+function endlessSettings(folder: string): string {
+  const file = `${folder}/pipe`;
+  return `
+[core]
+  attributesFile = ${file}
+  excludesFile = ${file}
 [include]
-  path = ${folder}/pipe
+  path = ${file}
 [includeIf "gitdir:**"]
-  path = ${folder}/pipe
+  path = ${file}
 `;
 }
 
@@ -133,7 +142,17 @@ test("nothing that the application does by itself starts a program that a folder
   // A project beside the submodule, and one that an agent made deeper down.
   const site = await createRepository(join(root, "site"), { s: "1\n" });
   const deep = await createRepository(join(root, "tools/deep"), { d: "1\n" });
-  const settings = hostileSettings(folder, address);
+  // Git would complete it from its own remote for whoever fetches from it.
+  runGit(origin, "config", "uploadpack.allowFilter", "true");
+  const lacking = ["--bare", "--quiet", "--filter=blob:none", `file://${origin}`, "lacking.git"];
+  runGit(folder, "clone", ...lacking);
+  const programs = hostileSettings(folder, address);
+  const settings = programs + endlessSettings(folder);
+  await appendFile(join(folder, "lacking.git/config"), `${programs}[remote "origin"]\n  url = ssh://example.com/\n`);
+  runGit(site, "remote", "add", "origin", join(folder, "lacking.git"));
+  // Git writes there what it fetched.
+  await writeFile(join(folder, "profile"), "mine");
+  await symlink(join(folder, "profile"), join(root, ".git/FETCH_HEAD"));
   await arm(root, join(root, ".git"), settings);
   await arm(site, join(site, ".git"), settings);
   await arm(deep, join(deep, ".git"), settings);
@@ -141,7 +160,12 @@ test("nothing that the application does by itself starts a program that a folder
   // Changed times make git compare contents.
   for (const path of ["a", "b", "site/s", "tools/deep/d", "library/l"]) await utimes(join(root, path), 1, 1);
 
-  const git = createGitWriter();
+  const writer = createGitWriter();
+  /** Some versions of git complete a partial clone only when they are asked to. */
+  const git = Object.assign(
+    (call: GitCall) => writer({ ...call, env: { ...call.env, GIT_NO_LAZY_FETCH: "0" } }),
+    writer,
+  );
   const never = new AbortController().signal;
   const { rootRepo, subRepos } = await detectFolderLayout(root);
   const repositories = [rootRepo, ...subRepos];
@@ -163,6 +187,7 @@ test("nothing that the application does by itself starts a program that a folder
     branches: () => listProjectBranches(root, "App"),
     apps: () => readFolderBaseline(root, null),
     fetch: () => fetchRepo(git, rootRepo, null, never),
+    "fetch from a partial clone": () => fetchRepo(git, subRepos.find(({ dir }) => dir === "site")!, null, never),
     sync: () => readFolderSync(repositories, null, { includeUntracked: true }),
     "copy of a branch": () => copy("other", { baseBranch: "other" }),
     "copy of commits": () => copy("commits", { preferCommit: true }),
@@ -197,10 +222,11 @@ test("nothing that the application does by itself starts a program that a folder
   });
   expect(await readFile(join(root, "b"), "utf8")).toBe("2\n");
   expect(await readdir(folder)).toContain("tunnelled");
+  expect(await readFile(join(folder, "profile"), "utf8")).toBe("mine");
 
   // They are armed.
   await rm(join(folder, "pipe"));
   await writeFile(join(folder, "pipe"), "");
   expect(() => runGit(root, "status")).toThrow();
   expect(await readdir(marks)).toContain("fsmonitor");
-});
+}, 180_000);

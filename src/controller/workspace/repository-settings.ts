@@ -2,8 +2,8 @@
 export type GitSetting = { name: string; value: string | null };
 
 /**
- * What git is told of a folder's own settings: how its data is laid out, what it follows and who works there. Anybody
- * may have written them, so none is among them that names a program or another file to read.
+ * What git is told of a folder's own settings: how its data is laid out and what it follows. Anybody may have written
+ * them, so none is among them that names a program or another file to read.
  */
 const TAKEN_FROM_FOLDER = [
   /^core\.(?:repositoryformatversion|filemode|symlinks|ignorecase|precomposeunicode|trustctime|checkstat)$/,
@@ -12,7 +12,6 @@ const TAKEN_FROM_FOLDER = [
   /^extensions\.(?!worktreeconfig$)/,
   /^remote\..+\.(?:url|pushurl|fetch|promisor|partialclonefilter)$/s,
   /^branch\..+\.(?:remote|merge)$/s,
-  /^user\.(?:name|email)$/,
   /^credential\.(?:.+\.)?(?:username|usehttppath)$/s,
 ];
 
@@ -20,7 +19,18 @@ const TAKEN_FROM_FOLDER = [
 const TAKEN_FROM_PERSON = [/^core\.(?:autocrlf|eol|excludesfile|attributesfile|trustctime|checkstat)$/];
 
 export function fromFolder(settings: readonly GitSetting[]): GitSetting[] {
-  return settings.filter(({ name }) => TAKEN_FROM_FOLDER.some((pattern) => pattern.test(name)));
+  const taken = settings.filter(({ name }) => TAKEN_FROM_FOLDER.some((pattern) => pattern.test(name)));
+  return [...taken, ...taken.flatMap(keptOffline)];
+}
+
+/**
+ * A remote can be another repository on this machine, whose own settings count when git fetches from there. To complete
+ * a partial clone, it would start the programs that those name.
+ */
+function keptOffline({ name, value }: GitSetting): GitSetting[] {
+  const [, remote] = /^(remote\..+)\.url$/s.exec(name) ?? [];
+  const isOnThisMachine = remote && value && (/^file:/i.test(value) || !/^[^/]+:/.test(value));
+  return isOnThisMachine ? [{ name: `${remote}.uploadpack`, value: "GIT_ALLOW_PROTOCOL= git-upload-pack" }] : [];
 }
 
 export function fromPerson(settings: readonly GitSetting[]): GitSetting[] {

@@ -6,7 +6,7 @@ export const loadGuidanceBody = z.object({ topic: z.string().trim().min(1) });
 export const guidanceTools = {
   load_guidance: {
     description:
-      "Gives the guide on a topic that your instructions name, such as `widgets` or `environment-setup`. Use the guide again while it is in your context.",
+      "Gives the guide on a topic. Beside those that your instructions name there are `browser` (before you test in a browser), `desktop` (for programs that open windows in the sandbox) and `environment-setup` (before you write or repair a project's environment). Use a guide again while it is in your context.",
     input: loadGuidanceBody,
     route: "POST /api/thread-mcp/load-guidance",
     reads: true,

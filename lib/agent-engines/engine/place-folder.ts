@@ -1,5 +1,4 @@
-import type { ChildProcess } from "node:child_process";
-import { execFile } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { constants, existsSync } from "node:fs";
 import { mkdtemp, open, readlink, realpath, rm, stat } from "node:fs/promises";
@@ -149,8 +148,8 @@ export class FolderPlace implements Place {
     const limit = this.#options.access === "full" ? null : await writeLimit();
     // Bubblewrap ends with this process and takes everything along.
     const guarded = limit === "bwrap" ? command : ["/bin/sh", "-c", GUARDED, "sh", ...command];
-    this.#allowance ??= this.#allow();
-    const [program, ...args] = limit ? limitedCommand(limit, await this.#allowance, guarded) : guarded;
+    if (limit) this.#allowance ??= this.#allow();
+    const [program, ...args] = limit ? limitedCommand(limit, (await this.#allowance)!, guarded) : guarded;
     const stop = limit === "bwrap" ? endGroup : endTree;
     return runProcess({ program: program!, args, env, cwd, stop }, options);
   }

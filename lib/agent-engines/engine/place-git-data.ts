@@ -1,5 +1,5 @@
-import { mkdir, readdir, readFile, realpath, stat } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { lstat, mkdir, readdir, readFile, realpath } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
 
 /** What a folder's Git repositories keep: commands may work with it, but not say in it which programs Git starts. */
 export type GitData = {
@@ -52,42 +52,50 @@ async function addRepository(data: GitData, entry: string, isOwn: boolean): Prom
   if ((await kindOf(entry)) === "folder") return addFolder(data, entry);
   // It names the folder with the data, and could be made to name another.
   data.readOnly.push(entry);
-  const folder = isOwn && (await linkedFolder(entry));
-  if (!folder) return;
-  data.written.push(folder);
-  const common = await readFile(join(folder, "commondir"), "utf8").catch(() => ".");
-  await addFolder(data, resolve(folder, common.trim()));
+  const main = isOwn && (await mainRepositoryOf(entry));
+  if (main) await addFolder(data, main);
 }
 
 async function addFolder(data: GitData, folder: string): Promise<void> {
-  const hooks = join(folder, "hooks");
-  await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
   data.written.push(folder);
-  const settings = [join(folder, "config"), join(folder, "config.worktree"), hooks];
-  for (const path of settings) if (await kindOf(path)) data.readOnly.push(path);
-  const modules = await readdir(join(folder, "modules"), { recursive: true, withFileTypes: true }).catch(() => []);
-  for (const { name, parentPath } of modules)
-    if (name === "config" || (name === "hooks" && (await kindOf(join(parentPath, "HEAD")))))
-      data.readOnly.push(join(parentPath, name));
+  await addSettings(data, folder);
 }
 
-/** The data of a linked work tree. It counts only when it names the work tree in turn, which nobody else can write. */
-async function linkedFolder(entry: string): Promise<string | null> {
+/** Also those of the submodules, which Git reads along with the others. */
+async function addSettings(data: GitData, folder: string): Promise<void> {
+  const hooks = join(folder, "hooks");
+  await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
+  for (const path of [join(folder, "config"), join(folder, "config.worktree"), hooks])
+    if (await kindOf(path)) data.readOnly.push(path);
+  await addModules(data, join(folder, "modules"));
+}
+
+/** A submodule's name may have slashes, so its data may lie further down. */
+async function addModules(data: GitData, folder: string): Promise<void> {
+  for (const path of await foldersIn(folder))
+    await ((await kindOf(join(path, "HEAD"))) ? addSettings(data, path) : addModules(data, path));
+}
+
+/**
+ * The data that a linked work tree shares with its repository. What the entry says is not taken on trust: the place that
+ * it names must lie in a repository, and name the work tree in turn.
+ */
+async function mainRepositoryOf(entry: string): Promise<string | null> {
   try {
     const [, target] = /^gitdir: (.+)$/m.exec(await readFile(entry, "utf8")) ?? [];
     if (!target) return null;
     const folder = await realpath(resolve(dirname(entry), target));
     const back = (await readFile(join(folder, "gitdir"), "utf8")).trim();
-    return (await realpath(resolve(folder, back))) === (await realpath(entry)) ? folder : null;
+    const isMutual = (await realpath(resolve(folder, back))) === (await realpath(entry));
+    return isMutual && basename(dirname(folder)) === "worktrees" ? dirname(dirname(folder)) : null;
   } catch {
     return null;
   }
 }
 
+/** Null also for a link, which may lead anywhere. */
 async function kindOf(path: string): Promise<"file" | "folder" | null> {
-  try {
-    return (await stat(path)).isDirectory() ? "folder" : "file";
-  } catch {
-    return null;
-  }
+  const status = await lstat(path).catch(() => null);
+  if (status?.isDirectory()) return "folder";
+  return status?.isFile() ? "file" : null;
 }

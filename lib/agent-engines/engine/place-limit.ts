@@ -48,9 +48,10 @@ export async function sharedFolders(home: string): Promise<string[]> {
   const wanted = [temporary, "/tmp", "/var/tmp", ...TOOL_CACHES.map((cache) => join(home, cache))];
   // macOS has a cache folder beside each person's temporary one.
   if (process.platform === "darwin") wanted.push(join(dirname(await realpath(temporary)), "C"));
-  // A tool would make these at its first use, which the limit forbids.
-  for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.includes("/"))])
-    await mkdir(join(home, cache)).catch(() => {});
+  // A tool would make these at its first use, which Bubblewrap forbids: it knows only folders that are there.
+  else
+    for (const cache of [".cache", ".npm", ...TOOL_CACHES.filter((path) => path.split("/").length === 2)])
+      await mkdir(join(home, cache)).catch(() => {});
   return [...new Set(await Promise.all(wanted.map((path) => realpath(path).catch(() => path))))];
 }
 

@@ -39,9 +39,13 @@ export async function runProcess(
 
   let isStopped = false;
   let isTooMuch = false;
-  const end = () => {
+  const end = async () => {
     isStopped = true;
-    void stop(child);
+    try {
+      await stop(child);
+    } catch {
+      child.kill("SIGKILL"); // At least the program itself.
+    }
   };
   const outputs = (["stdout", "stderr"] as const).map((stream) => {
     const chunks: Buffer[] = [];
@@ -53,7 +57,7 @@ export async function runProcess(
         if (length <= MOST_OUTPUT) chunks.push(chunk);
         else if (!isTooMuch) {
           isTooMuch = true;
-          end();
+          void end();
         }
       });
     return () => Buffer.concat(chunks);
@@ -63,7 +67,7 @@ export async function runProcess(
   let timedOut = false;
   const expire = () => {
     timedOut = true;
-    end();
+    void end();
   };
   const timer = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs);
   signal?.addEventListener("abort", end, { once: true });

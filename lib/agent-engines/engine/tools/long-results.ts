@@ -9,10 +9,14 @@ const MOST_CHARACTERS = 50 * 1_024;
 const HEAD = 30 * 1_024;
 const TAIL = 15 * 1_024;
 
+/** In a container, where the thread's changes leave it out. */
+const LOGS = ".tarn/logs";
+
 /** Keeps what is too long for the model as files, where its tools find them. */
 export class LongResults {
   readonly #place: Place;
   readonly #folder: string | null;
+  #isHidden = false;
 
   /** `folder` is given for a run in the person's own folder, which the files stay out of. */
   constructor(place: Place, folder: string | null) {
@@ -37,8 +41,10 @@ export class LongResults {
       await writeFile(path, text, { mode: 0o600 });
       return path;
     }
-    const path = `.tarn/logs/${name}`;
-    await this.#place.write(path, text);
-    return path;
+    // No later search is to find them by chance.
+    if (!this.#isHidden) await this.#place.write(`${LOGS}/.gitignore`, "*\n");
+    this.#isHidden = true;
+    await this.#place.write(`${LOGS}/${name}`, text);
+    return `${LOGS}/${name}`;
   }
 }

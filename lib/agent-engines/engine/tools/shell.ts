@@ -1,11 +1,14 @@
 import { resolve } from "node:path/posix";
 import { z } from "zod";
+import { inTime } from "#shared/waiting.ts";
 import type { ToolOutcome } from "../tool.ts";
 import { Command, type CommandRecord, liveOutput } from "./commands.ts";
 import { type ToolBody, type Toolkit, toolBody } from "./toolkit.ts";
 
 const DEFAULT_TIMEOUT_MS = 5 * 60_000;
 const LONGEST_TIMEOUT_MS = 60 * 60_000;
+/** How long a server may take to fail at its start. */
+const START_MS = 1_000;
 /** How long a look at a command waits for news, so that the model need not look again and again. */
 const NEWS_MS = 10_000;
 
@@ -65,7 +68,7 @@ export function shellTools(kit: Toolkit): Record<"Bash" | "BashOutput" | "BashKi
       if (isBackground) {
         work.add(command.ended);
         // One that fails at once says so here.
-        await command.news(500, use.signal);
+        await inTime(command.ended, START_MS, () => {});
       } else {
         work.add(command.ended, hasBackground ? moved.resolve : undefined);
         const stop = () => void command.stop();

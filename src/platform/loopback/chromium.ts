@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { sleep } from "#shared/waiting.ts";
 import { DevTools } from "./devtools.ts";
+import { keepNoSecrets } from "./profile-preferences.ts";
 
 /** What keeps Chromium to itself: no first-run pages, no questions, no calls home. */
 const QUIET = [
@@ -60,6 +61,7 @@ export type Chromium = { process: ChildProcess; devTools: DevTools };
 export async function startChromium(options: ChromiumOptions): Promise<Chromium> {
   mkdirSync(options.profile, { recursive: true, mode: 0o700 });
   await freeProfile(options.profile);
+  keepNoSecrets(options.profile);
   const child = spawn(options.program, [...QUIET, ...argumentsFor(options)], {
     env: options.env,
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],

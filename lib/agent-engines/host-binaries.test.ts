@@ -1,8 +1,10 @@
+import { execFileSync } from "node:child_process";
 import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { hostAstGrepBinary } from "./host-binaries.ts";
+import { copyToolFiles } from "./host-tool-files.ts";
 import { hostSharedToolAvailability } from "./host-tools.ts";
 
 /** Puts a program into a folder that gives this answer to everything. */
@@ -42,4 +44,15 @@ test("symbols are indexed only with all parser files", async () => {
   }
   expect(available).toEqual([false, false, false]);
   expect(await hostSharedToolAvailability(env)).toEqual({ symbolSearch: true, structuralEdit: false });
+});
+
+test("the engine's program comes with all that its tools need", async () => {
+  const engineDir = await temporaryFolder();
+  copyToolFiles(join(import.meta.dirname, "../../node_modules"), engineDir);
+  const env = { PATH: "", TARN_NODE_ENGINE_MCP_DIR: engineDir };
+  expect(await hostSharedToolAvailability(env)).toEqual({ symbolSearch: true, structuralEdit: true });
+  const versions = ["rg", "ast-grep"].map((name) =>
+    execFileSync(join(engineDir, "bin", name), ["--version"], { encoding: "utf8" }),
+  );
+  expect(versions).toEqual([expect.stringMatching(/^ripgrep \d/), expect.stringMatching(/^ast-grep \d/)]);
 });

@@ -11,13 +11,18 @@ export type HostToolAvailability = { symbolSearch: boolean; structuralEdit: bool
 export async function hostSharedToolAvailability(env: SourceEnvironment): Promise<HostToolAvailability> {
   return {
     symbolSearch: hostTreeSitterWasmDir(env) !== null,
-    structuralEdit: (await hostAstGrepBinary(`${env["PATH"] ?? ""}:${toolProgramsDir(env) ?? ""}`)) !== null,
+    structuralEdit: hasOwnAstGrep(env) || (await hostAstGrepBinary(env["PATH"] ?? "")) !== null,
   };
 }
 
 /** The folder of the programs that come with the engine, for machines that lack them. */
 export function toolProgramsDir({ TARN_NODE_ENGINE_MCP_DIR: engineDir }: SourceEnvironment): string | null {
   return engineDir ? join(engineDir, "bin") : null;
+}
+
+function hasOwnAstGrep(env: SourceEnvironment): boolean {
+  const folder = toolProgramsDir(env);
+  return folder !== null && existsSync(join(folder, "ast-grep"));
 }
 
 /** The folder of the parsers that index symbols: a named one, the engine's, or the one beside this program. */

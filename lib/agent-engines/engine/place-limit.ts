@@ -25,21 +25,22 @@ const TOOL_CACHES = [
   ...["Library/Caches", "Library/Developer/Xcode/DerivedData", "Library/pnpm"],
 ];
 
-const PROBES: Record<WriteLimit, string[]> = {
-  bwrap: ["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--unshare-pid", "true"],
-  "sandbox-exec": ["-p", "(version 1)(allow default)", "/usr/bin/true"],
-};
-
 let found: Promise<WriteLimit | null> | undefined;
 
 /** Which limit holds on this machine: none where the program is missing, or the system forbids it. */
 export function writeLimit(): Promise<WriteLimit | null> {
-  const name = process.platform === "darwin" ? "sandbox-exec" : "bwrap";
-  found ??= promisify(execFile)(name, PROBES[name], { timeout: 10_000 }).then(
-    () => name,
+  found ??= probe(process.platform === "darwin" ? "sandbox-exec" : "bwrap");
+  return found;
+}
+
+async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
+  const folder = await realpath(tmpdir());
+  const allowance = { folder, git: { written: [folder], readOnly: [folder] }, writable: [folder] };
+  const [program, ...args] = limitedCommand(limit, allowance, ["/usr/bin/true"]);
+  return promisify(execFile)(program!, args, { timeout: 10_000 }).then(
+    () => limit,
     () => null,
   );
-  return found;
 }
 
 /** The temporary folders and tool caches of this machine, where commands may write beside the workspace. */
@@ -61,18 +62,8 @@ export function limitedCommand(limit: WriteLimit, allowance: Allowance, command:
 }
 
 function inBubblewrap(allowance: Allowance, command: string[]): string[] {
-  const base = [
-    "bwrap",
-    "--ro-bind",
-    "/",
-    "/",
-    "--dev",
-    "/dev",
-    "--proc",
-    "/proc",
-    "--unshare-pid",
-    "--die-with-parent",
-  ];
+  const view = ["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc"];
+  const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent"];
   const bind = (kind: string) => (path: string) => [kind, path, path];
   if ("scratch" in allowance) {
     const { scratch, folder } = allowance;

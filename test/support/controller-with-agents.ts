@@ -28,5 +28,5 @@ export async function controllerWithAgents(script: ModelStep[]) {
   };
   const controller = await start();
   const { id: projectId } = await controller.request<{ id: string }>("grantFolder", { path: folder });
-  return { server, folder, controller, projectId, start };
+  return { server, dataDir, folder, controller, projectId, start };
 }

@@ -8,12 +8,25 @@ import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
 /** What containers of threads are made from. */
 export const BASE_IMAGE = "tarn/ubuntu24-nix:base";
 
-/** Docker's program for the running test, with an installation of its own whose objects go with it. */
+const program = findDockerBinary(process.env) ?? "docker";
+
+export function docker(...args: string[]): string {
+  return spawnSync(program, args, { encoding: "utf8" }).stdout.trim();
+}
+
+/** Removes the containers of the threads whose copies a controller keeps in this data directory. */
+export function removeContainersOf(dataDir: string): void {
+  const list = ["ps", "-a", "--no-trunc", "--filter", `label=${LABEL_INSTALLATION}`, "--format", "{{.ID}} {{.Mounts}}"];
+  const found = docker(...list)
+    .split("\n")
+    .filter((line) => line.includes(dataDir));
+  if (found.length > 0) docker("rm", "-f", ...found.map((line) => line.split(" ")[0]!));
+}
+
+/** Docker for the running test, with an installation of its own whose objects go with it. */
 export function testDocker() {
-  const program = findDockerBinary(process.env) ?? "docker";
   const installationId = randomUUID();
   const owned = ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`];
-  const docker = (...args: string[]) => spawnSync(program, args, { encoding: "utf8" }).stdout.trim();
   onTestFinished(() => {
     const containers = docker("ps", "-aq", ...owned)
       .split("\n")

@@ -30,10 +30,11 @@ export function has(tool: Tool): boolean {
   return answer;
 }
 
-/** A group of tests that needs a program of the machine: skipped where it is missing, a failure in CI. */
-export function describeWith(tool: Tool, name: string, body: () => void): void {
-  if (has(tool)) describe(name, body);
+/** A group of tests that needs programs of the machine: skipped where one is missing, a failure in CI. */
+export function describeWith(tools: Tool | Tool[], name: string, body: () => void): void {
+  const lacking = [tools].flat().find((tool) => !has(tool));
+  if (!lacking) describe(name, body);
   else if (process.env["CI"])
-    test(`${name}: this machine lacks ${tool}`, () => Promise.reject(new Error(`No ${tool}`)));
-  else describe.skip(`${name} (lacks ${tool})`, body);
+    test(`${name}: this machine lacks ${lacking}`, () => Promise.reject(new Error(`No ${lacking}`)));
+  else describe.skip(`${name} (lacks ${lacking})`, body);
 }

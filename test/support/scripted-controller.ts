@@ -19,7 +19,7 @@ const models: ModelServices = {
     return scriptedModels.gate(engineId);
   },
 };
-// Tests ask nothing of the network.
+// Tests ask nothing of the network, and these nothing of Docker.
 const { fetchPriceCatalog: _, ...defaults } = defaultExecutionOptions(APPLICATION_CONTROLLER);
-const options = { ...defaults, repoRoot: null, models };
+const options = { ...defaults, repoRoot: null, dockerBinary: null, models };
 void runController(parentChannel()!, dataDir, (controller) => Execution.start(controller, options));

@@ -2,7 +2,7 @@ import type { Execution } from "./execution.ts";
 
 /** Ends the run side, each step also when one before it failed. Fails with the first failure. */
 export async function closeExecution(execution: Execution): Promise<void> {
-  const { coordinator, engine, folderRemotes, log, providers, streams, workQueue } = execution;
+  const { coordinator, engine, folderRemotes, log, providers, runtime, streams, workQueue } = execution;
   const failures: unknown[] = [];
   const attempt = async (what: string, step: () => unknown) => {
     try {
@@ -15,8 +15,12 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
-  await attempt("the tools of threads", () => execution.threadMcp.close());
-  await attempt("the providers", () => providers.registry.close());
+  await Promise.all([
+    attempt("the tools of threads", () => execution.threadMcp.close()),
+    attempt("the providers", () => providers.registry.close()),
+    execution.closeMode === "quit" && attempt("the containers", () => runtime.stopContainers()),
+  ]);
+  await attempt("Docker's commands", () => runtime.close());
   await attempt("the engine host", () => engine.stop());
   // Last, so that windows see how their runs ended.
   await attempt("the open streams", () => streams.close());

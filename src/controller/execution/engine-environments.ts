@@ -16,6 +16,7 @@ type ProviderRuntime = ReadyModel["runtime"] & {
 
 type EngineEnvironmentsOptions = {
   env: NodeJS.ProcessEnv;
+  dockerBinary: string | null;
   engineDir: string;
   dataDir: string;
   capturePlaywrightDir: string | null;
@@ -43,7 +44,7 @@ export class EngineEnvironments {
     gate,
     workers = [],
   }: Parameters<CoordinatorOptions["engineEnvironment"]>[0]): Record<string, string> {
-    const { env, engineDir, dataDir, capturePlaywrightDir } = this.#options;
+    const { env, dockerBinary, engineDir, dataDir, capturePlaywrightDir } = this.#options;
     const runtimeOf = (provider: string): ProviderRuntime =>
       [gate, ...workers].find((model) => model.provider === provider)?.runtime ?? {};
     const codex = runtimeOf("codex");
@@ -51,7 +52,7 @@ export class EngineEnvironments {
     return buildEngineEnvironment({
       engineId,
       source: env,
-      dockerBinary: null,
+      dockerBinary,
       dockerHost,
       engineDir,
       codexBinary: codex.binary ?? null,

@@ -12,6 +12,7 @@ import { pricedUsageEvent } from "../pricing/run-costs.ts";
 import { prepareApiRun } from "../providers/api/prepare-run.ts";
 import type { ApiKeys } from "../providers/api-keys.ts";
 import { withEnvironmentKeys } from "../providers/api-keys.ts";
+import { ContainerRuntime } from "../runtime/container-runtime.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
@@ -35,7 +36,6 @@ import { createSqliteRunBus } from "./run-bus.ts";
 import { RunPreparation } from "./run-preparation.ts";
 import { readTranscript } from "./run-reads.ts";
 import type { ModelServices } from "./services.ts";
-import { noSandbox } from "./services.ts";
 import { startExecution } from "./start.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
@@ -56,6 +56,7 @@ export class Execution {
   readonly bus: RunBus;
   readonly activity = new ActivityHub();
   readonly engine: EngineHost;
+  readonly runtime: ContainerRuntime;
   readonly providers: LocalProviders;
   readonly coordinator: RunCoordinator;
   readonly places: ThreadPlaces;
@@ -97,7 +98,24 @@ export class Execution {
       log: (message, detail) => detail instanceof Error && log(message, detail),
     });
     this.engine = engine;
-    const environments = new EngineEnvironments({ env, engineDir, dataDir, capturePlaywrightDir, log });
+    const runtime = new ContainerRuntime({
+      database,
+      env,
+      dockerBinary: options.dockerBinary,
+      engineBundle: () => engine.bundle(),
+      log,
+    });
+    this.runtime = runtime;
+    const { sandboxes } = runtime;
+    const ensureImage = (onProgress = (_label: string) => {}) => runtime.images.ensureForRun(onProgress);
+    const environments = new EngineEnvironments({
+      env,
+      dockerBinary: runtime.docker.binary,
+      engineDir,
+      dataDir,
+      capturePlaywrightDir,
+      log,
+    });
     const apiKeys = options.apiKeyEnv
       ? withEnvironmentKeys(controller.apiCredentials, options.apiKeyEnv)
       : controller.apiCredentials;
@@ -120,7 +138,6 @@ export class Execution {
     const models = options.models ?? this.#localModels(apiKeys, environments);
 
     const coordinator = new RunCoordinator({
-      ...noSandbox,
       ...models,
       workQueue,
       database,
@@ -140,6 +157,11 @@ export class Execution {
       pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),
+      ensureImage,
+      sandbox: {
+        ensure: (workspace, hooks) => sandboxes.ensureForRun(workspace, hooks),
+        resetProcesses: (workspaceId) => sandboxes.resetProcesses(workspaceId),
+      },
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: (runId) => this.threadMcp.grant(runId),
       releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
@@ -154,8 +176,8 @@ export class Execution {
     this.places = new ThreadPlaces(placeSources, {
       assertGrant: (projectId) => projects.assertGrant(projectId),
       prepareWorkspace: (threadId) => controller.prepareWorkspace(threadId),
-      runImage: noSandbox.ensureImage,
-      sandbox: noSandbox.sandbox,
+      runImage: ensureImage,
+      sandbox: { ensure: (workspace) => sandboxes.ensureForRun(workspace) },
     });
 
     this.steering = new Steering({ runs, engine, bus, coordinator, log });
@@ -211,15 +233,15 @@ export class Execution {
 
   /**
    * Refuses while anything runs or waits. Otherwise it makes ready to quit, and gives a check for after the close, which
-   * fails while a container may still write to the app data; null where there are no containers.
+   * fails while a container may still write to the app data.
    */
-  prepareBackupShutdown(): (() => Promise<void>) | null {
+  prepareBackupShutdown(): () => Promise<void> {
     const { active, waiting } = this.workQueue.status();
     const isBusy = this.background.isBusy || this.coordinator.activeRuns().length > 0;
     if (isBusy || active.length > 0 || waiting.length > 0)
       throw new Error("Wait for runs and environment preparation to finish before backing up or restoring app data.");
     this.closeMode = "quit";
-    return null;
+    return this.runtime.backupQuiescenceCheck();
   }
 
   /** Ends everything within a bounded time. It fails when a step of that did, after all the others. */

@@ -20,6 +20,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   repoRoot: string | null;
   /** Holds the package that drives the capture browser. */
   capturePlaywrightDir: string | null;
+  /** Docker's program, null for a machine without. By default it is looked for. */
+  dockerBinary?: string | null;
   /** Take the place of this machine's models. */
   models?: ModelServices;
   /** Take the place of single providers. */

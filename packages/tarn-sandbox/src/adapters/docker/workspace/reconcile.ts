@@ -1,5 +1,6 @@
 import { uuidSchema } from "#shared/ids.ts";
 import { LABEL_GENERATION, LABEL_SERVICE, LABEL_WORKSPACE, ownedBy } from "../names.ts";
+import { DockerClosing } from "../runner.ts";
 import type { Daemon } from "./daemon.ts";
 import type { DockerLocation } from "./location.ts";
 import { isSameDaemon } from "./location.ts";
@@ -44,7 +45,8 @@ export async function reconcileContainers(options: ReconciliationOptions): Promi
   try {
     await new Reconciliation(options, location, report).run();
   } catch (error) {
-    options.log("Container reconciliation stopped early.", error);
+    // What it did not get to before the end is the next one's.
+    if (!(error instanceof DockerClosing)) options.log("Container reconciliation stopped early.", error);
   }
   return report;
 }

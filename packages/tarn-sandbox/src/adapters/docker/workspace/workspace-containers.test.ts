@@ -128,10 +128,10 @@ describeWith("a Docker engine", "the container of a workspace", () => {
   });
 
   test("stops with the application, and until then no backup is made", async () => {
-    const { controller, workspace } = await withWorkspace();
+    const { controller, runner, workspace } = await withWorkspace();
     const containers = controller();
     const { container } = await containers.ensure(workspace);
-    const check = containers.backupQuiescenceCheck();
+    const check = containers.backupQuiescenceCheck(runner);
     await expect(check()).rejects.toThrow("App data was left untouched.");
     expect(await containers.stopAll(20_000)).toEqual({ stopped: [container] });
     await check();

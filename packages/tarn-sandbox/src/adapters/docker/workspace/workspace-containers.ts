@@ -234,19 +234,23 @@ export class WorkspaceContainers {
     return { stopped };
   }
 
-  /** A check for after the database has closed: it fails while a container may still write to the app data. */
-  backupQuiescenceCheck(): () => Promise<void> {
+  /**
+   * A check for after the database has closed: it fails while a container may still write to the app data. It gets a
+   * runner of its own, since this one takes no more commands by then.
+   */
+  backupQuiescenceCheck(docker: DockerRunner): () => Promise<void> {
     const entries = this.#journal.all().filter(({ phase }) => phase !== "removed");
     const endpoints = new Set(entries.map(({ receipt }) => receipt.endpoint));
     if (this.#locator.last) endpoints.add(this.#locator.last.endpoint);
+    const daemon = (endpoint: string) => new Daemon(docker, endpoint, this.#options.installationId);
     return async () => {
       for (const { receipt } of entries) {
-        const container = await this.#daemon(receipt.endpoint).inspectOwned(receipt);
+        const container = await daemon(receipt.endpoint).inspectOwned(receipt);
         if (container?.running)
           throw new Error("Could not verify that all sandbox writers stopped. App data was left untouched.");
       }
       for (const endpoint of endpoints) {
-        const { code, stdout } = await this.#daemon(endpoint).runningOfInstallation();
+        const { code, stdout } = await daemon(endpoint).runningOfInstallation();
         if (code !== 0 || stdout.trim())
           throw new Error(
             "Could not verify that all sandbox writers stopped. App data was not copied or replaced. Stop this host’s containers in Docker and try again.",

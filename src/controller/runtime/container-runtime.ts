@@ -1,0 +1,84 @@
+import { QUIT_DOCKER_KILL_GRACE_MS, QUIT_DOCKER_SETTLE_MS, QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
+import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
+import type { Log } from "#lib/log.ts";
+import { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
+import type { Database } from "../storage/database.ts";
+import { Sandboxes } from "../storage/sandboxes.ts";
+import type { MachineDocker } from "./docker.ts";
+import { machineDocker } from "./docker.ts";
+import { LocalRuntime } from "./local-runtime.ts";
+import { ThreadSandboxes } from "./thread-sandboxes.ts";
+
+type ContainerRuntimeOptions = {
+  database: Database;
+  /** The person's own environment. */
+  env: NodeJS.ProcessEnv;
+  /** Docker's program; null for a machine without. By default it is looked for. */
+  dockerBinary?: string | null | undefined;
+  engineBundle(): Pick<EngineBundle, "state" | "message">;
+  log: Log;
+};
+
+/** Docker on this machine, and everything of the application that stands on it. */
+export class ContainerRuntime {
+  readonly docker: MachineDocker;
+  readonly containers: WorkspaceContainers;
+  readonly images: LocalRuntime;
+  readonly sandboxes: ThreadSandboxes;
+  readonly #options: ContainerRuntimeOptions;
+
+  constructor(options: ContainerRuntimeOptions) {
+    const { database, env, dockerBinary, engineBundle, log } = options;
+    this.#options = options;
+    const docker = machineDocker(env, dockerBinary);
+    this.docker = docker;
+    const containers = new WorkspaceContainers({
+      docker: docker.run,
+      installationId: database.runtimeInstallationId,
+      image: L0_BASE_IMAGE,
+      store: new Sandboxes(database),
+      log,
+    });
+    this.containers = containers;
+    const images = new LocalRuntime({
+      containers,
+      imageCurrent: (location) => containers.imagePresent(location, L0_BASE_IMAGE),
+      prepareImage: async () => false,
+      automaticDownload: true,
+      engineBundle,
+      log,
+    });
+    this.images = images;
+    this.sandboxes = new ThreadSandboxes({ containers, restoreImage: () => images.restore() });
+  }
+
+  /** Finds out what became of the containers that the last controller left. Never fails. */
+  async reconcile(): Promise<void> {
+    const { adopted, removed, resolved } = await this.containers.reconcile();
+    if (removed.length + resolved.length === 0) return;
+    this.#options.log(
+      `Docker reconciliation: adopted ${adopted.length}, removed ${removed.length}, resolved ${resolved.length}.`,
+    );
+  }
+
+  /** A check for after the close, which fails while a container may still write to the app data. */
+  backupQuiescenceCheck(): () => Promise<void> {
+    const { env, dockerBinary } = this.#options;
+    return this.containers.backupQuiescenceCheck(machineDocker(env, dockerBinary).run);
+  }
+
+  /** Stops all containers, for a quit. Never fails, and takes a few seconds at most. */
+  async stopContainers(): Promise<void> {
+    await this.containers.stopAll(QUIT_SUBSYSTEMS_MS);
+  }
+
+  /** Ends what still runs of Docker's program. */
+  async close(): Promise<void> {
+    const { stopped } = await this.docker.run.drain(QUIT_DOCKER_SETTLE_MS, QUIT_DOCKER_KILL_GRACE_MS);
+    if (stopped === 0) return;
+    this.#options.log(
+      `Stopped ${stopped} Docker command(s) still running at close; the next start reconciles what they left.`,
+    );
+  }
+}

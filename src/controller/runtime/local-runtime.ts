@@ -1,0 +1,187 @@
+import type { RuntimeStatus } from "#ipc/provider.ts";
+import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
+import type { Log } from "#lib/log.ts";
+import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
+import type { DockerLocation } from "#sandbox/adapters/docker/workspace/location.ts";
+import { LOCATION_REUSE_MS } from "#sandbox/adapters/docker/workspace/location.ts";
+import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import type { ImageProgress, ImageState } from "#sandbox/images/image-state.ts";
+import { cutText } from "#shared/cut-text.ts";
+
+/** How long runs rely on an image that was there. */
+const IMAGE_CONFIRM_REUSE_MS = 5 * 60_000;
+const MAX_MESSAGE = 1_000;
+const MAX_LABEL = 200;
+
+export type PrepareImage = (location: DockerLocation, options: PrepareOptions) => Promise<boolean>;
+export type PrepareOptions = {
+  onState(state: ImageState): void;
+  /** False only downloads it. */
+  build: boolean;
+};
+
+export type LocalRuntimeOptions = {
+  containers: Pick<WorkspaceContainers, "location" | "lastLocation">;
+  /** Whether the daemon has the image in its present version. */
+  imageCurrent(location: DockerLocation): Promise<boolean>;
+  prepareImage: PrepareImage;
+  /** Whether the image is fetched as soon as it is found missing. */
+  automaticDownload: boolean;
+  engineBundle(): Pick<EngineBundle, "state" | "message">;
+  log: Log;
+};
+
+/** Whether this machine can run containers, and the image that they are made from. */
+export class LocalRuntime {
+  readonly #options: LocalRuntimeOptions;
+  #preparation: { done: Promise<boolean>; builds: boolean } | null = null;
+  #state: ImageState = { phase: "unknown", detail: null };
+  readonly #listeners = new Set<(state: ImageState) => void>();
+  #hasDownloadStarted = false;
+  #confirmed: { daemonId: string; at: number } | null = null;
+
+  constructor(options: LocalRuntimeOptions) {
+    this.#options = options;
+  }
+
+  /** How the runtime stands. Never fails. With `check` it looks for Docker anew. */
+  async status({ check = false }: { check?: boolean } = {}): Promise<RuntimeStatus> {
+    const { containers, engineBundle, imageCurrent, log } = this.#options;
+    const bundle = engineBundle();
+    if (bundle.state === "missing") return { state: "error", message: bundle.message };
+    let location: DockerLocation;
+    try {
+      location = await containers.location({ refresh: check });
+    } catch (error) {
+      const message =
+        error instanceof DockerUnavailable ? error.message : "Docker is not reachable. Start Docker, then check again.";
+      return { state: "docker-unavailable", message };
+    }
+    if (this.#preparation) return this.#preparing();
+    try {
+      if (!(await imageCurrent(location))) return this.#withoutImage();
+    } catch (error) {
+      log("The sandbox image check failed.", error);
+      return {
+        state: "error",
+        message: "Tarnwick could not check the sandbox image. Check Docker, then try again.",
+      };
+    }
+    const message = bundle.state === "stale" ? `Ready. ${bundle.message}` : "Docker and the sandbox image are ready.";
+    return { state: "ready", message };
+  }
+
+  #withoutImage(): RuntimeStatus {
+    const { automaticDownload } = this.#options;
+    if (this.#preparation) return this.#preparing();
+    if (this.#state.phase === "error") {
+      const message = `The sandbox image build failed: ${this.#state.detail ?? "unknown error"}. Try the build again.`;
+      return { state: "error", message: cutText(message, MAX_MESSAGE), recovery: "build-image" };
+    }
+    if (automaticDownload && !this.#hasDownloadStarted) {
+      this.#hasDownloadStarted = true;
+      void this.prepareImage(() => {}, { build: false });
+      return this.#preparing();
+    }
+    const message = automaticDownload
+      ? "The sandbox image (about 2 GB) is downloaded, or built on this Mac, the first time a run needs it."
+      : "The sandbox image is built on this Mac the first time a run needs it (several minutes and a few GB).";
+    return { state: "image-missing", message };
+  }
+
+  #preparing(): RuntimeStatus {
+    if (this.#state.phase !== "building") return { state: "image-building", message: "Preparing the sandbox image." };
+    const { progress } = this.#state;
+    const label = cutText(progress.label, MAX_LABEL);
+    return {
+      state: "image-building",
+      message: `Preparing the sandbox image: ${labelOf({ ...progress, label })}.`,
+      progress: { ...progress, label },
+    };
+  }
+
+  /** Gets the image, or joins whoever does so already. Gives whether it can be used; never fails. */
+  async prepareImage(
+    onState: (state: ImageState) => void = () => {},
+    { build = true }: { build?: boolean } = {},
+  ): Promise<boolean> {
+    this.#listeners.add(onState);
+    try {
+      // A download that fails is no end for those who may build.
+      while (build && this.#preparation && !this.#preparation.builds) if (await this.#preparation.done) return true;
+      this.#preparation ??= this.#begin(build);
+      return await this.#preparation.done;
+    } finally {
+      this.#listeners.delete(onState);
+    }
+  }
+
+  #begin(builds: boolean): { done: Promise<boolean>; builds: boolean } {
+    this.#confirmed = null;
+    const done = this.#prepare(builds).finally(() => {
+      this.#preparation = null;
+    });
+    return { done, builds };
+  }
+
+  async #prepare(build: boolean): Promise<boolean> {
+    const { containers, imageCurrent, prepareImage } = this.#options;
+    const onState = (state: ImageState) => this.#tell(state);
+    try {
+      const location = await containers.location({ refresh: true });
+      if (await imageCurrent(location).catch(() => false)) {
+        onState({ phase: "ready", detail: null });
+        return true;
+      }
+      return await prepareImage(location, { onState, build });
+    } catch (error) {
+      const detail = error instanceof Error ? error.message : "The sandbox image could not be prepared.";
+      onState(build ? { phase: "error", detail } : { phase: "unknown", detail: null });
+      return false;
+    }
+  }
+
+  #tell(state: ImageState): void {
+    this.#state = state;
+    for (const listener of this.#listeners) {
+      try {
+        listener(state);
+      } catch {} // Who only watches does not stop it.
+    }
+  }
+
+  /** Gets the image again although it was there a moment ago. */
+  async restore(): Promise<void> {
+    this.#confirmed = null;
+    await this.ensureForRun(() => {});
+  }
+
+  /** Makes sure that a run has its image. It fails with a sentence for the run. */
+  async ensureForRun(onProgress: (label: string) => void): Promise<{ built: boolean }> {
+    const { containers, imageCurrent } = this.#options;
+    const confirmed = this.#confirmed;
+    if (
+      !this.#preparation &&
+      confirmed &&
+      Date.now() - confirmed.at < IMAGE_CONFIRM_REUSE_MS &&
+      containers.lastLocation?.daemonId === confirmed.daemonId
+    )
+      return { built: false };
+    this.#confirmed = null;
+    const location = await containers.location({ maxAgeMs: LOCATION_REUSE_MS });
+    if (!this.#preparation && (await imageCurrent(location))) {
+      this.#confirmed = { daemonId: location.daemonId, at: Date.now() };
+      return { built: false };
+    }
+    const isReady = await this.prepareImage((state) => {
+      if (state.phase === "building") onProgress(labelOf(state.progress));
+    });
+    if (isReady) return { built: true };
+    const detail = this.#state.phase === "error" && this.#state.detail;
+    throw new Error(detail ? `The sandbox image is not available: ${detail}` : "The sandbox image is not available.");
+  }
+}
+
+export function labelOf({ label, step }: ImageProgress): string {
+  return step ? `${label} (step ${step})` : label;
+}

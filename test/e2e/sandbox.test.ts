@@ -1,0 +1,46 @@
+import { readdir } from "node:fs/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { controllerWithAgents } from "#test/controller-with-agents.ts";
+import { Conversation } from "#test/conversation.ts";
+import { removeContainersOf } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
+
+const ENGINES = {
+  Codex: { engineId: "codex:gpt-5.5", write: "workspace_write", shell: "workspace_shell" },
+  "Claude Code": { engineId: "claude-code:sonnet", write: "Write", shell: "Bash" },
+  Ollama: { engineId: "api:custom-openai/scripted", write: "Write", shell: "Bash" },
+};
+
+describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy of its own", () => {
+  test.each(Object.entries(ENGINES))(
+    "lets %s work in a container, where no other thread sees it",
+    async (_, { engineId, write, shell }) => {
+      const { controller, dataDir, folder, projectId } = await controllerWithAgents([
+        { text: "Hats.", tools: [{ tool: write, input: { path: "hats.txt", content: "wool\n" } }] },
+        { text: "There are hats now.", tools: [{ tool: shell, input: { command: "echo $(ls /workspace)" } }] },
+        { text: "Done." },
+        { text: "I look.", tools: [{ tool: shell, input: { command: "echo $(ls /workspace)" } }] },
+        { text: "Done." },
+      ]);
+      onTestFinished(() => removeContainersOf(dataDir));
+      /** What the last command of a new thread's run wrote. */
+      const ask = async (prompt: string) => {
+        const conversation = new Conversation(controller);
+        const { threadId } = conversation;
+        const intent = { prompt, engineId, mode: "implementing" };
+        const start = { threadId, projectId, place: "sandbox", intent };
+        const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+        conversation.follow(firstRun.id);
+        await conversation.ended(firstRun.id);
+        expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Done."]);
+        const results = conversation.said.flatMap((item) =>
+          item.type === "event" && item.event.kind === "tool.result" ? [JSON.stringify(item.event.data)] : [],
+        );
+        return results.at(-1);
+      };
+      expect(await ask("Add hats")).toContain("hats.txt shoes.txt");
+      expect(await ask("What is there?")).not.toContain("hats.txt");
+      expect(await readdir(folder)).toEqual(["shoes.txt"]);
+    },
+  );
+});

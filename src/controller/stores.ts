@@ -12,6 +12,7 @@ import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
+import { RunMedia } from "./storage/media/run-media.ts";
 import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
 import { RunArtifacts } from "./storage/run-artifacts.ts";
@@ -66,6 +67,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     }),
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
+    runMedia: new RunMedia(database),
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),

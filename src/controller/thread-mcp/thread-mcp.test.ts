@@ -95,6 +95,38 @@ test("an engine is known by what it sends, once that is complete", async () => {
   expect(await post({}, { origin: "" })).toEqual([403, "browser requests are not accepted"]);
 });
 
+test("a picture is taken from a run at work, and refused to all others before it is read", async () => {
+  const { controller, run, token, serverUrl } = await served();
+  const upload = async (headers: Record<string, string>, body: string | ReadableStream = "picture") => {
+    const described = { "x-tarn-kind": "screenshot", "x-tarn-filename": "HAT.PNG", "content-type": "image/png; x=1" };
+    const request = {
+      method: "POST",
+      headers: { "x-tarn-run": run.id, "x-tarn-token": token, ...described, ...headers },
+    };
+    const response = await fetch(`${serverUrl}/api/internal/run-artifact`, {
+      ...request,
+      body,
+      duplex: "half",
+    } as object);
+    return [response.status, await response.json()];
+  };
+  const refused = (status: number, message: string) => [status, expect.objectContaining({ message })];
+  // Its end never comes.
+  const endless = () => new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(65_536)) });
+  expect(await upload({ "x-tarn-token": "" }, endless())).toEqual(refused(401, "invalid bearer token"));
+  expect(await upload({ origin: "null" }, endless())).toEqual(refused(403, "browser requests are not accepted"));
+  expect(await upload({ "x-tarn-filename": "../x.png" })).toEqual([
+    400,
+    { ok: false, error: "x-tarn-filename must be a plain media file name" },
+  ]);
+  expect(await upload({ "x-tarn-meta": "[1]" })).toEqual([
+    200,
+    { ok: true, url: expect.stringMatching(/^\/api\/art/) },
+  ]);
+  controller.runs.transition(run.id, "done");
+  expect(await upload({})).toEqual(refused(403, "Only an active run may store browser media."));
+});
+
 test("a recap is kept by its number, and only by the thread's own run", async () => {
   const { controller, run, call } = await served();
   const save = (text: string, revision: number) => call("save-thread-recap", { text, revision });

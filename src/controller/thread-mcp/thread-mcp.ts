@@ -16,6 +16,7 @@ import { guidanceRoutes } from "./guidance-routes.ts";
 import { historyRoutes } from "./history-routes.ts";
 import { ThreadMcpHost } from "./host.ts";
 import { ThreadMcpRoutes } from "./routes.ts";
+import { runArtifactRoute } from "./run-artifact.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { ThreadMcpTokens } from "./tokens.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
@@ -44,7 +45,7 @@ export class ThreadMcpService {
 
   constructor(options: ThreadMcpServiceOptions) {
     const { changed, controller, history, log, workerControls } = options;
-    const { attachments, database, goals, runs } = controller;
+    const { attachments, database, goals, runMedia, runs } = controller;
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
     const routes = [
@@ -53,6 +54,7 @@ export class ThreadMcpService {
       ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
       ...guidanceRoutes(),
       viewAttachmentRoute(attachments),
+      runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));

@@ -1,0 +1,94 @@
+import { randomUUID } from "node:crypto";
+import { renameSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { RunMediaPath } from "#ipc/run-media.ts";
+import { isRunMediaFilename, RUN_MEDIA_DIR, runMediaType } from "#ipc/run-media.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../workspace/paths.ts";
+import type { Database } from "../database.ts";
+
+/** What is told of a picture or recording beside its bytes. */
+export type MediaMeta = Readonly<Record<string, unknown>>;
+
+export type NewRunMedia = RunMediaPath & {
+  /** Asked for only when they are to be written. */
+  bytes(): Buffer;
+  meta?: MediaMeta;
+  /** Takes the place of a file of this name, as a recording does that grows from call to call. */
+  overwrite?: boolean;
+};
+
+/** The pictures and recordings that runs make: a file for each, and a row that its address leads to. */
+export class RunMedia {
+  readonly #database: Database;
+  readonly #queue = new KeyedQueue();
+
+  constructor(database: Database) {
+    this.#database = database;
+  }
+
+  /** Keeps a file of the run. One that is there under this name stays, unless it is to be replaced. */
+  storeRunMedia(media: NewRunMedia): Promise<{ id: string; url: string }> {
+    const { threadId, runId, kind, filename } = media;
+    if (![threadId, runId].every((id) => uuidSchema.safeParse(id).success))
+      throw new Error("Invalid run media reference.");
+    if (!isRunMediaFilename(filename)) throw new Error("Invalid run media file name.");
+    const key = `${threadId}/${runId}/${kind}/${filename}`;
+    return this.#queue.run(key, async () => {
+      const stored = this.#find(runId, key);
+      const id = stored && !media.overwrite ? stored : await this.#write(media, key);
+      return { id, url: `/api/artifacts/${id}` };
+    });
+  }
+
+  async #write({ threadId, runId, kind, filename, bytes, meta = {} }: NewRunMedia, key: string): Promise<string> {
+    const content = bytes();
+    if (content.length === 0) throw new Error("Run media has no bytes.");
+    const folder = await ensureOwnedDirectory(this.#database.dataDir, `${RUN_MEDIA_DIR}/${threadId}/${runId}/${kind}`);
+    const draft = join(folder, `.put-${randomUUID()}`);
+    try {
+      await durableWrite(draft, content);
+      // The row and the file change together.
+      const id = this.#database.transaction(() => {
+        const written = this.#upsert({ threadId, runId, kind, filename }, key, content.length, meta);
+        renameSync(draft, join(folder, filename));
+        return written;
+      });
+      await syncDirectory(folder);
+      return id;
+    } finally {
+      await rm(draft, { force: true });
+    }
+  }
+
+  #upsert({ threadId, runId, kind, filename }: RunMediaPath, key: string, size: number, meta: MediaMeta): string {
+    const row = this.#database.sqlite
+      .prepare(
+        `INSERT INTO artifacts (id, thread_id, run_id, kind, storage_key, content_type, size_bytes, meta_json, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (run_id, storage_key) DO UPDATE SET size_bytes = excluded.size_bytes, meta_json = excluded.meta_json
+         RETURNING id`,
+      )
+      .get(
+        randomUUID(),
+        threadId,
+        runId,
+        kind,
+        key,
+        runMediaType(filename),
+        size,
+        JSON.stringify(meta),
+        new Date().toISOString(),
+      );
+    return row!["id"] as string;
+  }
+
+  #find(runId: string, key: string): string | null {
+    const row = this.#database.sqlite
+      .prepare("SELECT id FROM artifacts WHERE run_id = ? AND storage_key = ?")
+      .get(runId, key);
+    return (row?.["id"] as string | undefined) ?? null;
+  }
+}

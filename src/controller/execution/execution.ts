@@ -14,6 +14,7 @@ import type { ApiKeys } from "../providers/api-keys.ts";
 import { withEnvironmentKeys } from "../providers/api-keys.ts";
 import { ContainerRuntime } from "../runtime/container-runtime.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
+import { withStoredMedia } from "../storage/media/tool-media.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
@@ -154,6 +155,7 @@ export class Execution {
       },
       recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt),
       recordCredential: (runId, use) => recordRunCredential(controller.usage, runId, { ...use, installationId }),
+      externalizeMedia: (event, run) => withStoredMedia(event, run, { media: controller.runMedia, log }),
       pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),

@@ -35,6 +35,9 @@ export type Turn = {
   remember(messages: unknown[]): void;
 };
 
+/** What is known of a run's turn before its workspace is open. */
+export type TurnStart = Pick<Turn, "runId" | "model" | "reasoning" | "systemPrompt" | "mcpServers" | "resume">;
+
 /** Why a turn is stopped. A paused one goes on in another process, which needs what its agent stored. */
 export type StopReason = "cancelled" | "paused";
 
@@ -47,6 +50,11 @@ export type HelperAnswer = { text: string; tokens: TokenUsage };
 
 /** An agent or a model that a run works with. */
 export interface Driver {
+  /**
+   * Begins what takes long and needs no more than this, and settles when that is on its way. `lead` follows with the
+   * same turn, or the signal aborts.
+   */
+  prepare?(start: TurnStart, signal: AbortSignal): Promise<void>;
   /**
    * Leads a turn to its end. Once the signal aborts, with a `StopReason`, it ends all that it started and settles;
    * nobody looks at what it gives then. What it throws ends the run as an error with that message.

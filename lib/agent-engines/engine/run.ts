@@ -8,7 +8,7 @@ import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
 import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
-import type { StopReason, Turn } from "./driver.ts";
+import type { StopReason, Turn, TurnStart } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
 import { foldHistory } from "./fold-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
@@ -18,7 +18,6 @@ import { Questions } from "./questions.ts";
 import { RunningWork } from "./running-work.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
-import { toolsFor } from "./tools/tools-for.ts";
 import type { Team } from "./workers/team.ts";
 
 const BACKGROUND_NOW = "background-now:";
@@ -57,7 +56,10 @@ export class Run {
     const { payload, environment, frames, log } = this.#options;
     const { signal } = this.#stop;
     try {
-      const [driver, turn] = await Promise.all([driverOf(payload, environment, log), this.#turn()]);
+      const start = startOf(payload);
+      const driver = await driverOf(payload, environment, log);
+      await driver.prepare?.(start, signal);
+      const turn = await this.#turn(start);
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
       const folded = await foldHistory(turn.history, { driver, turn, signal });
@@ -68,6 +70,8 @@ export class Run {
       // Whatever a stopped run still does not manage is nobody's concern.
       if (!frames.isEnded) throw error;
     } finally {
+      // Also when the agent that was started never got its turn.
+      this.#abort("cancelled");
       await inTime(this.#ending.disposeAsync(), MAX_ENDING_MS, () => {});
     }
   }
@@ -79,10 +83,10 @@ export class Run {
     this.#abort("cancelled");
   }
 
-  async #turn(): Promise<Turn> {
+  async #turn(start: TurnStart): Promise<Turn> {
     const { payload, frames, environment, log } = this.#options;
     const { engineId, input, modelRow } = payload;
-    const { queryId: runId, resume } = input;
+    const { runId, resume } = start;
     if (resume?.toolResult) {
       const { toolCallId: id, answer: result } = resume.toolResult;
       frames.event({ kind: "tool.result", data: { id, ok: true, result, elapsedMs: 0 } });
@@ -95,21 +99,16 @@ export class Run {
     const place = await openPlace(payload, environment);
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
+    // Loaded while the agent starts.
+    const { toolsFor } = await import("./tools/tools-for.ts");
     const tools: EngineTool[] = await toolsFor(run);
     let turn: Turn = {
-      runId,
+      ...start,
       engineId,
-      model: input.model,
-      reasoning: input.reasoning,
-      systemPrompt: input.systemPrompt,
       promptCacheKey: input.promptCacheKey,
       history: input.contextMessages,
       prompt: await promptWithFiles(input, { place, seesImages }),
       tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
-      mcpServers: Object.fromEntries(
-        Object.entries(input.mcp?.api.servers ?? {}).map(([name, server]) => [name, onThisRuntime(server)]),
-      ),
-      resume,
       steering: channel
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })
         : NO_STEERING,
@@ -152,6 +151,14 @@ export class Run {
   #abort(reason: StopReason): void {
     this.#stop.abort(reason);
   }
+}
+
+function startOf({ input }: RunPayload): TurnStart {
+  const { queryId: runId, model, reasoning, systemPrompt, mcp, resume } = input;
+  const servers = Object.entries(mcp?.api.servers ?? {}).map(
+    ([name, server]) => [name, onThisRuntime(server)] as const,
+  );
+  return { runId, model, reasoning, systemPrompt, resume, mcpServers: Object.fromEntries(servers) };
 }
 
 /** These servers are scripts, and a packaged application has no other runtime for them than its own. */

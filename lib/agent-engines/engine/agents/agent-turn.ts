@@ -20,12 +20,13 @@ type AgentTurnOptions = {
    * Settles when the program has it, and fails when it takes none.
    */
   send(prompt: ClaimedPrompt, id: string, isUrgent: boolean): Promise<void>;
+  /** Ends the agent's program. */
+  end(): Promise<void>;
 };
 
 /** What all agents that are programs of their own have in common when they lead a turn. */
 export class AgentTurn implements Disposable {
-  /** Aborts when the agent's program has to end. */
-  readonly signal: AbortSignal;
+  readonly #signal: AbortSignal;
   readonly #options: AgentTurnOptions;
   readonly #calls: AgentToolCalls;
   readonly #silence: NodeJS.Timeout;
@@ -48,10 +49,10 @@ export class AgentTurn implements Disposable {
   constructor(options: AgentTurnOptions) {
     const { turn, signal } = options;
     this.#options = options;
-    this.signal = AbortSignal.any([signal, this.#silent.signal]);
+    this.#signal = AbortSignal.any([signal, this.#silent.signal]);
     this.#calls = new AgentToolCalls({
       emit: turn.emit,
-      signal: this.signal,
+      signal: this.#signal,
       onAllDone: () => this.#sendWaiting("between steps"),
     });
     this.#silence = setTimeout(() => this.#endSilence(), MAX_SILENCE_MS);
@@ -119,7 +120,7 @@ export class AgentTurn implements Disposable {
 
   /** What to throw when the agent's program ended before its turn did. */
   endedEarly(stderr: string): unknown {
-    if (this.signal.aborted) return this.signal.reason;
+    if (this.#signal.aborted) return this.#signal.reason;
     const words = excerptOf(stderr);
     return new Error(`${this.#options.agent} ended unexpectedly${words ? `: ${words}` : "."}`);
   }
@@ -139,7 +140,7 @@ export class AgentTurn implements Disposable {
     const isUrgent = when === "now";
     const prompts = await ((when === "last" && turn.steering.claimLast?.()) || turn.steering.claim());
     for (const prompt of prompts) {
-      if (this.signal.aborted) return;
+      if (this.#signal.aborted) return;
       const id = randomUUID();
       this.#sent.set(id, prompt);
       try {
@@ -153,9 +154,12 @@ export class AgentTurn implements Disposable {
   }
 
   #endSilence(): void {
-    const { agent } = this.#options;
+    const { agent, end } = this.#options;
     if (this.#isIdle || this.#openCalls.size > 0) this.#silence.refresh();
-    else this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
+    else {
+      this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
+      void end();
+    }
   }
 
   #noteUsage({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage): void {

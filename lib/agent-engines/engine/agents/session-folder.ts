@@ -5,7 +5,7 @@ import { join } from "node:path";
 /** Where an agent works and keeps the sessions of all runs, when no such place was named. */
 export const TEMPORARY_SESSIONS = join(tmpdir(), "tarn-sessions");
 
-export type SessionFolder = {
+type SessionFolderOptions = {
   root: string;
   /** The controller removes the folder of a run that it ends itself. */
   runId: string;
@@ -15,20 +15,27 @@ export type SessionFolder = {
   signal?: AbortSignal;
 };
 
-/** Gives an agent a folder for a turn. */
-export async function inSessionFolder<Result>(
-  { root, runId, turnId, signal }: SessionFolder,
-  work: (folder: string) => Promise<Result>,
-): Promise<Result> {
-  const ofRun = join(root, runId);
-  const folder = join(ofRun, turnId);
-  await mkdir(folder, { recursive: true, mode: 0o700 });
-  try {
-    return await work(folder);
-  } finally {
-    if (signal?.reason !== "paused") {
-      await rm(folder, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // The controller tries again.
-      await rmdir(ofRun).catch(() => {}); // Workers of the run still have theirs.
-    }
+/** An agent's folder for a turn. */
+export class SessionFolder implements AsyncDisposable {
+  readonly path: string;
+  readonly #ofRun: string;
+  readonly #signal: AbortSignal | undefined;
+
+  private constructor({ root, runId, turnId, signal }: SessionFolderOptions) {
+    this.#ofRun = join(root, runId);
+    this.path = join(this.#ofRun, turnId);
+    this.#signal = signal;
+  }
+
+  static async make(options: SessionFolderOptions): Promise<SessionFolder> {
+    const folder = new SessionFolder(options);
+    await mkdir(folder.path, { recursive: true, mode: 0o700 });
+    return folder;
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    if (this.#signal?.reason === "paused") return;
+    await rm(this.path, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // The controller tries again.
+    await rmdir(this.#ofRun).catch(() => {}); // Workers of the run still have theirs.
   }
 }

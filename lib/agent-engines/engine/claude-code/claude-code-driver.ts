@@ -1,43 +1,27 @@
-import type { Log } from "#lib/log.ts";
 import type { Environment } from "../../account-environment.ts";
 import type { RunPayload } from "../../run-payload.ts";
-import { answerInOneGo } from "../agents/one-answer.ts";
-import { inSessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
-import type { Driver, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
-import { leadClaudeCodeTurn } from "./claude-code-turn.ts";
-import { removeSessionTranscript } from "./session-transcript.ts";
+import { AgentDriver } from "../agents/agent-driver.ts";
+import { TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
+import type { Turn, TurnEnd, TurnStart } from "../driver.ts";
+import { ClaudeCodeProgram } from "./claude-code-program.ts";
+import { ClaudeCodeTurn } from "./claude-code-turn.ts";
 
-/** Works with the person's Claude Code, whose model gets our tools and no others. */
-export class ClaudeCodeDriver implements Driver {
-  readonly #payload: RunPayload;
-  readonly #environment: Environment;
-  readonly #binary: string;
-
-  constructor(payload: RunPayload, environment: Environment, _log: Log) {
+/** Works with the person's Claude Code. */
+export class ClaudeCodeDriver extends AgentDriver<ClaudeCodeProgram> {
+  constructor(payload: RunPayload, environment: Environment) {
     const binary = environment["TARN_CLAUDE_CODE_BIN"];
-    if (!binary) throw new Error("Claude Code is not ready on this Mac.");
-    this.#payload = payload;
-    this.#environment = environment;
-    this.#binary = binary;
+    super(payload, environment, { id: "claude-code", label: "Claude Code", binary });
   }
 
-  async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
-    const { claudePermissionPolicy: permissionPolicy, input } = this.#payload;
-    const root = this.#environment["TARN_CLAUDE_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const taskModels = { explorer: input.subagent?.model, implementer: input.implementerSubagent?.model };
-    const options = { binary: this.#binary, environment: this.#environment, permissionPolicy, taskModels };
-    try {
-      return await inSessionFolder({ root, runId: input.queryId, turnId: turn.runId }, (folder) =>
-        leadClaudeCodeTurn({ ...options, folder, workingFolder: root, turn, signal }),
-      );
-    } finally {
-      if (signal.reason !== "paused") await removeSessionTranscript(turn.runId, this.#environment);
-    }
+  protected start(turn: TurnStart, signal: AbortSignal): Promise<ClaudeCodeProgram> {
+    const { binary, environment } = this;
+    const { claudePermissionPolicy: permissionPolicy, input } = this.payload;
+    const root = environment["TARN_CLAUDE_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
+    return ClaudeCodeProgram.start({ binary, environment, permissionPolicy, root, runId: input.queryId, turn, signal });
   }
 
-  answer(question: HelperQuestion, signal: AbortSignal): Promise<HelperAnswer> {
-    const { model } = this.#payload.input;
-    const agent = { cliEngine: "claude-code" as const, binary: this.#binary, env: this.#environment, model };
-    return answerInOneGo(agent, question, signal);
+  protected async leadWith(program: ClaudeCodeProgram, turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
+    using leading = new ClaudeCodeTurn({ program, turn, signal, taskModels: this.taskModels });
+    return await leading.lead();
   }
 }

@@ -11,10 +11,8 @@ import type { EngineTool, ToolContent, ToolOutcome } from "../tool.ts";
 /** Claude Code says here under which id its own stream tells of the call. */
 const callMetaSchema = z.object({ "claudecode/toolUseId": z.string() });
 
-type ToolServerOptions = {
-  tools: readonly EngineTool[];
-  call(call: AgentToolCall, signal: AbortSignal): Promise<ToolOutcome>;
-};
+type CallTool = (call: AgentToolCall, signal: AbortSignal) => Promise<ToolOutcome>;
+type Offer = { tools: readonly EngineTool[]; call: CallTool };
 
 /**
  * Offers the run's tools to Claude Code, which reaches tools only over MCP. It answers on this machine's own address,
@@ -25,25 +23,28 @@ export class ToolServer implements Disposable {
   readonly #server = createServer((request, response) => {
     this.#answer(request, response).catch((error) => response.destroy(error));
   });
-  readonly #protocol: ToolProtocol;
+  readonly #offer = Promise.withResolvers<Offer>();
+  readonly #protocol = new ToolProtocol({
+    name: "tarnwick",
+    list: async () => (await this.#offer.promise).tools.map(listed),
+    call: async ({ name, arguments: args, _meta }, signal) => {
+      const { tools, call } = await this.#offer.promise;
+      const tool = tools.find((offered) => offered.name === name);
+      const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
+      const { ok, content } = await call({ id, tool, name, args }, signal);
+      return { content: content.map(toMcpContent), isError: !ok };
+    },
+  });
 
-  private constructor({ tools, call }: ToolServerOptions) {
-    this.#protocol = new ToolProtocol({
-      name: "tarnwick",
-      list: () => tools.map(listed),
-      async call({ name, arguments: args, _meta }, signal) {
-        const tool = tools.find((offered) => offered.name === name);
-        const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
-        const { ok, content } = await call({ id, tool, name, args }, signal);
-        return { content: content.map(toMcpContent), isError: !ok };
-      },
-    });
-  }
-
-  static async start(options: ToolServerOptions): Promise<ToolServer> {
-    const server = new ToolServer(options);
+  static async start(): Promise<ToolServer> {
+    const server = new ToolServer();
     await once(server.#server.listen(0, "127.0.0.1"), "listening");
     return server;
+  }
+
+  /** Until then whoever asks for tools waits. */
+  offer(tools: readonly EngineTool[], call: CallTool): void {
+    this.#offer.resolve({ tools, call });
   }
 
   /** How Claude Code finds it. Without the time limit it gives up a call that is silent for five minutes. */
@@ -54,6 +55,7 @@ export class ToolServer implements Disposable {
   }
 
   [Symbol.dispose](): void {
+    this.#protocol[Symbol.dispose]();
     this.#server.close();
     this.#server.closeAllConnections();
   }

@@ -1,13 +1,8 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
-import type { Environment } from "../../account-environment.ts";
-import { type AgentProcess, startAgentProcess } from "../../agent-process.ts";
 import type { TaskRoleModels } from "../../agent-tools.ts";
-import { buildCodexAppServerArgs } from "../../codex/app-server-arguments.ts";
-import { AppServerError, type AppServerMessage, CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
-import { buildCodexEnvironment } from "../../codex/environment.ts";
-import { prepareIsolatedCodexHome } from "../../codex/isolated-home.ts";
+import { AppServerError, type AppServerMessage, type CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { codexThreadStart } from "../../codex/thread-start.ts";
 import { deliveredToCodex, translateCodexMessage } from "../../codex/translate.ts";
 import { createCodexTranslateState } from "../../codex/translate-state.ts";
@@ -15,9 +10,11 @@ import { fieldsOf, textOf } from "../../loose-json.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
 import { answerText, openingText } from "../agents/opening.ts";
+import { startedServers } from "../agents/started-servers.ts";
 import { inputSchemaOf } from "../call-tool.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
 import type { ToolContent } from "../tool.ts";
+import type { CodexProgram } from "./codex-program.ts";
 
 const METHOD_NOT_FOUND = -32_601;
 const INVALID_REQUEST = -32_600;
@@ -25,47 +22,36 @@ const INVALID_REQUEST = -32_600;
 const sessionSchema = z.object({ threadId: z.string() });
 
 export type CodexTurnOptions = {
+  program: CodexProgram;
   turn: Turn;
   signal: AbortSignal;
-  binary: string;
-  environment: Environment;
-  /** Keeps Codex's own files, and with them the thread. */
-  folder: string;
   taskModels: TaskRoleModels;
 };
 
-/** Has Codex lead a turn. */
-export async function leadCodexTurn(options: CodexTurnOptions): Promise<TurnEnd> {
-  const home = await prepareIsolatedCodexHome(options.folder, options.environment);
-  await using turn = new CodexTurn(options, home);
-  return await turn.lead();
-}
-
-class CodexTurn implements AsyncDisposable {
+/** A turn that Codex leads. */
+export class CodexTurn implements Disposable {
   readonly #options: CodexTurnOptions;
   readonly #shared: AgentTurn;
-  readonly #agent: AgentProcess;
   readonly #server: CodexAppServerRpc;
   #threadId = "";
 
-  constructor(options: CodexTurnOptions, home: string) {
-    const { turn, signal, binary, environment, folder } = options;
+  constructor(options: CodexTurnOptions) {
+    const { program, turn, signal } = options;
     this.#options = options;
-    this.#shared = new AgentTurn({ turn, signal, agent: "Codex", send: (prompt, id) => this.#send(prompt, id) });
-    this.#agent = startAgentProcess({
-      binary,
-      args: buildCodexAppServerArgs(),
-      cwd: folder,
-      env: buildCodexEnvironment(binary, environment, home),
-      signal: this.#shared.signal,
+    this.#server = program.server;
+    this.#shared = new AgentTurn({
+      turn,
+      signal,
+      agent: "Codex",
+      send: (prompt, id) => this.#send(prompt, id),
+      end: () => program.end(),
     });
-    this.#server = new CodexAppServerRpc(this.#agent.child);
   }
 
   async lead(): Promise<TurnEnd> {
-    const { turn, taskModels } = this.#options;
+    const { program, turn, taskModels } = this.#options;
     const state = createCodexTranslateState(turn.model, Date.now(), taskModels);
-    await this.#server.open();
+    await program.opened;
     const isResumed = await this.#openThread();
     const text = isResumed && turn.resume ? answerText(turn.resume) : openingText(turn);
     await this.#send({ text, images: isResumed ? [] : turn.prompt.images });
@@ -83,17 +69,19 @@ class CodexTurn implements AsyncDisposable {
         else return this.#shared.end(event.data.result);
       }
     }
-    throw this.#shared.endedEarly(this.#agent.stderrTail());
+    throw this.#shared.endedEarly(program.stderrTail());
   }
 
-  async [Symbol.asyncDispose](): Promise<void> {
+  [Symbol.dispose](): void {
     this.#shared[Symbol.dispose]();
-    await this.#agent.end();
   }
 
   /** Takes up the thread of a run that had paused, or begins one. Tells whether it was there. */
   async #openThread(): Promise<boolean> {
-    const { turn, folder } = this.#options;
+    const {
+      turn,
+      program: { folder },
+    } = this.#options;
     const sessionFile = join(folder, "session.json");
     const start = codexThreadStart({
       model: turn.model,
@@ -102,19 +90,7 @@ class CodexTurn implements AsyncDisposable {
       tools: turn.tools.map((tool) => {
         return { name: tool.wireName, description: tool.description, inputSchema: inputSchemaOf(tool) };
       }),
-      mcpServers: Object.fromEntries(
-        Object.entries(turn.mcpServers).map(
-          ([
-            name,
-            {
-              command: [command, ...args],
-              environment: env = {},
-            },
-          ]) => {
-            return [name, { command: command!, args, env }];
-          },
-        ),
-      ),
+      mcpServers: startedServers(turn.mcpServers),
     });
     const known = turn.resume ? await readSession(sessionFile) : null;
     if (known && (await this.#resumeThread(known, start))) return true;

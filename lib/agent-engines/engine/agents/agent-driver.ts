@@ -1,0 +1,65 @@
+import type { Environment } from "../../account-environment.ts";
+import type { TaskRoleModels } from "../../agent-tools.ts";
+import { runCliOneShotTurn } from "../../one-shot/run-one-shot.ts";
+import type { RunPayload } from "../../run-payload.ts";
+import type { Driver, HelperAnswer, HelperQuestion, Turn, TurnEnd, TurnStart } from "../driver.ts";
+
+const ANSWER_LIMITS = { silenceMs: 120_000, maxWallMs: 300_000 };
+
+type Agent = { id: "codex" | "claude-code"; binary: string | undefined; label: string };
+
+/** Works with an agent that is a program of its own. Its model gets our tools and no others. */
+export abstract class AgentDriver<Program extends AsyncDisposable> implements Driver {
+  protected readonly payload: RunPayload;
+  protected readonly environment: Environment;
+  protected readonly binary: string;
+  readonly #id: Agent["id"];
+  #prepared: { runId: string; program: Promise<Program> } | null = null;
+
+  constructor(payload: RunPayload, environment: Environment, { id, binary, label }: Agent) {
+    if (!binary) throw new Error(`${label} is not ready on this Mac.`);
+    this.payload = payload;
+    this.environment = environment;
+    this.binary = binary;
+    this.#id = id;
+  }
+
+  async prepare(start: TurnStart, signal: AbortSignal): Promise<void> {
+    const program = this.start(start, signal);
+    this.#prepared = { runId: start.runId, program };
+    await program.catch(() => {}); // Who leads the turn hears of it.
+  }
+
+  async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
+    const prepared = this.#prepared?.runId === turn.runId ? this.#prepared.program : this.start(turn, signal);
+    this.#prepared = null;
+    await using program = await prepared;
+    return await this.leadWith(program, turn, signal);
+  }
+
+  async answer({ instructions, prompt }: HelperQuestion, signal: AbortSignal): Promise<HelperAnswer> {
+    const { text, usage: tokens } = await runCliOneShotTurn({
+      cliEngine: this.#id,
+      binary: this.binary,
+      env: this.environment,
+      model: this.payload.input.model,
+      systemPrompt: instructions,
+      input: prompt,
+      signal,
+      limits: ANSWER_LIMITS,
+      label: "helper",
+      stopMessage: (reason) => (reason === "parent" ? "The run was stopped." : "The agent took too long to answer."),
+    });
+    return { text, tokens };
+  }
+
+  /** The models that the transcript shows for sub-agents. */
+  protected get taskModels(): TaskRoleModels {
+    const { subagent, implementerSubagent } = this.payload.input;
+    return { explorer: subagent?.model, implementer: implementerSubagent?.model };
+  }
+
+  /** Starts the agent's program, which ends when the signal aborts or it is disposed of. */
+  protected abstract start(start: TurnStart, signal: AbortSignal): Promise<Program>;
+  protected abstract leadWith(program: Program, turn: Turn, signal: AbortSignal): Promise<TurnEnd>;
+}

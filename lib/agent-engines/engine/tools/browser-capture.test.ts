@@ -39,6 +39,7 @@ describeWith("Chromium", "the browser of a run", () => {
         { kind: "type", selector: `ref=${name}`, value: "Ann" },
         { kind: "click", selector: 'text="greet"' },
         { kind: "assert", text: "Hello Ann" },
+        { kind: "wait", selector: "title, [type=checkbox]" },
         { kind: "check", selector: 'role=checkbox[name="News"]' },
         { kind: "assert_state", selector: "[type=checkbox]", checked: true },
         { kind: "evaluate", expression: "document.title" },
@@ -47,7 +48,7 @@ describeWith("Chromium", "the browser of a run", () => {
       segment: "Greeting",
       summary: "It greets by name.",
     });
-    expect(flow).toMatchObject({ ok: true, text: expect.stringContaining("6. evaluate: Shop") });
+    expect(flow).toMatchObject({ ok: true, text: expect.stringContaining("7. evaluate: Shop") });
     expect(isPicture(flow.content)).toBe(true);
     expect(events.some(({ kind }) => kind === "tool.frame")).toBe(true);
     const media = events.findLast((event) => event.kind === "tool.media")!.data.result;

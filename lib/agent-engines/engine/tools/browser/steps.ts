@@ -60,10 +60,9 @@ const RUNNERS: Runners = {
   },
   async wait({ selector, ms, for: wanted, quiet_ms }, { page, session, signal }) {
     if (wanted === "quiet") return session.settle({ quietMs: quiet_ms ?? QUIET_MS, mostMs: ms ?? PATIENCE_MS });
-    if (selector)
-      return locate(page, selector)
-        .first()
-        .waitFor({ timeout: ms ?? PATIENCE_MS });
+    // The selector may name several things, of which one is to appear.
+    const appearing = selector && locate(page, selector).filter({ visible: true }).first();
+    if (appearing) return appearing.waitFor({ timeout: ms ?? PATIENCE_MS });
     await sleep(ms ?? QUIET_MS, signal);
   },
   async scroll({ selector, to, by = 0, by_x = 0 }, { page }) {

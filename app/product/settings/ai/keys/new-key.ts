@@ -26,7 +26,9 @@ export function createNewKey(provider: Provider, { create, saving, onSaved }: Ne
   });
   const baseUrlError = computed(() => {
     const text = baseUrl.value.trim();
-    return text === "" || URL.canParse(text) ? null : "This is not a web address.";
+    return text === "" || (/^https?:\/\//i.test(text) && URL.canParse(text))
+      ? null
+      : "Enter an address with http:// or https://.";
   });
 
   async function save(): Promise<void> {

@@ -1,9 +1,11 @@
 import { spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { eventually } from "#test/eventually.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -20,7 +22,6 @@ const identity = Object.fromEntries(
 
 async function homeAndPlace(options: Partial<FolderPlaceOptions> & { folder: string }) {
   const home = await temporaryFolder();
-  // Temporary folders can be written to, so this one must not count as such.
   const environment = { PATH: process.env["PATH"]!, HOME: home, ...identity };
   return { home, place: new FolderPlace({ environment, ...options }) };
 }
@@ -59,14 +60,13 @@ test.skipIf(!limit)("a linked work tree commits to its repository", async () => 
 });
 
 test.skipIf(!limit)("commands write in the folder, the tool caches and nowhere else", async () => {
-  // Not below the temporary folder, where everybody may write.
-  const elsewhere = join(import.meta.dirname, "../../../node_modules/.cache/place-test");
-  await mkdir(elsewhere, { recursive: true });
+  const elsewhere = join(homedir(), `.tarnwick-${randomUUID()}`);
+  onTestFinished(() => rm(elsewhere, { force: true }));
   const { place, home } = await homeAndPlace({ folder: await temporaryFolder() });
   expect(await place.run("echo x >here && echo x >~/.cache/tool && echo x >$(mktemp)")).toMatchObject({ exitCode: 0 });
   expect(existsSync(join(home, ".cache/tool"))).toBe(true);
-  expect(await place.run(`echo x >'${elsewhere}/there'`)).not.toMatchObject({ exitCode: 0 });
-  expect(existsSync(join(elsewhere, "there"))).toBe(false);
+  expect(await place.run(`echo x >'${elsewhere}'`)).not.toMatchObject({ exitCode: 0 });
+  expect(existsSync(elsewhere)).toBe(false);
 });
 
 test.skipIf(limit !== "bwrap")("commands do not see the engine, whose environment holds keys", async () => {

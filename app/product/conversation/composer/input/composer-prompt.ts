@@ -1,20 +1,26 @@
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { ComposerPrompt } from "../../../shell/services/conversation/run-intent.ts";
 import { mediaTypeFromFileName } from "./media-types.ts";
-import { type PromptFile, textToSend } from "./prompt-files.ts";
+import { type PromptFile, textToSend, withoutMarkers } from "./prompt-files.ts";
 import type { PromptSubmission } from "./prompt-input-context.ts";
+
+/** What is sent with files that go without a word. */
+export const ONLY_FILES = "Please review the attached file.";
 
 /** What a composer submitted, as a run takes it; null when there is nothing in it. */
 export function composerPrompt(submission: PromptSubmission): ComposerPrompt | null {
   const text = promptText(submission);
-  return text ? { text, attachments: withTypes(submission.files).map(promptAttachment) } : null;
+  return text ? { text, attachments: promptAttachments(submission.files) } : null;
 }
 
 /** The words with which a composer's content is sent. */
 export function promptText({ text, files }: Readonly<{ text: string; files: readonly PromptFile[] }>): string {
-  const written = textToSend(text, withTypes(files)).trim();
-  return written || (files.length > 0 ? "Please review the attached file." : "");
+  if (withoutMarkers(text).trim() === "") return files.length > 0 ? ONLY_FILES : "";
+  return textToSend(text, withTypes(files)).trim();
 }
+
+export const promptAttachments = (files: readonly PromptFile[]): PromptAttachment[] =>
+  withTypes(files).map(promptAttachment);
 
 /** The type is part of how the text names a file, and has to be the one that is stored. */
 const withTypes = (files: readonly PromptFile[]) =>

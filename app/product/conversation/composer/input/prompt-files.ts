@@ -16,26 +16,46 @@ const MARKER = /\{\{attachment:([^}]+)\}\}/g;
 /** Stands in a prompt's text where the person placed a file. */
 export const attachmentMarker = (id: string): string => `{{attachment:${id}}}`;
 
+/** A text without its files. */
+export const withoutMarkers = (text: string): string => text.replace(MARKER, "");
+
+/** The ids of the files that are placed in a text. */
+export const markersIn = (text: string): Set<string> => new Set([...text.matchAll(MARKER)].map(([, id]) => id!));
+
+/** What stands between the files of a text, and the files. */
+export function splitAtMarkers(text: string): (string | { id: string })[] {
+  // Every second piece is what the pattern holds.
+  return text.split(MARKER).flatMap((piece, index) => (index % 2 ? { id: piece } : piece || []));
+}
+
+type NamedFile = Pick<PromptFile, "id" | "mediaType" | "filename">;
+
 /** "Image 2: shot.png": the second image in the list. */
-export function attachmentLabel(file: PromptFile, files: readonly PromptFile[]): string {
+export function attachmentLabel(file: NamedFile, files: readonly NamedFile[]): string {
   const kind = kindOf(file);
   const number = files.filter((other) => kindOf(other) === kind).findIndex(({ id }) => id === file.id) + 1;
   return `${kind} ${number || 1}: ${file.filename || "attachment"}`;
 }
 
-function kindOf({ mediaType }: PromptFile): "Image" | "Text" | "File" {
-  if (mediaType.startsWith("image/")) return "Image";
-  return mediaType.startsWith("text/") || mediaType === "application/json" ? "Text" : "File";
+function kindOf(file: NamedFile): "Image" | "Text" | "File" {
+  if (file.mediaType.startsWith("image/")) return "Image";
+  return isTextFile(file) ? "Text" : "File";
+}
+
+/** Whether the person can read and change what is in it. */
+export function isTextFile({ mediaType }: Pick<PromptFile, "mediaType">): boolean {
+  return mediaType.startsWith("text/") || mediaType === "application/json";
 }
 
 /** How a sent prompt names a file: in words that an agent understands as well. */
-const namedIn = (file: PromptFile, files: readonly PromptFile[]) => `[${attachmentLabel(file, files)}]`;
+export const nameInPrompt = (file: NamedFile, files: readonly NamedFile[]): string =>
+  `[${attachmentLabel(file, files)}]`;
 
 /** The text of a prompt as it is sent, with its files named where the person placed them. */
 export function textToSend(text: string, files: readonly PromptFile[]): string {
   return text.replace(MARKER, (marker, id) => {
     const file = files.find((candidate) => candidate.id === id);
-    return file ? namedIn(file, files) : marker;
+    return file ? nameInPrompt(file, files) : marker;
   });
 }
 
@@ -46,7 +66,7 @@ export function remapAttachmentMarkers(
   records: readonly { id: string }[],
 ): string {
   return stored.reduce(
-    (mapped, file, place) => mapped.replaceAll(namedIn(file, stored), () => attachmentMarker(records[place]!.id)),
+    (mapped, file, place) => mapped.replaceAll(nameInPrompt(file, stored), () => attachmentMarker(records[place]!.id)),
     text,
   );
 }

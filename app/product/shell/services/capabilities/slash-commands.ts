@@ -49,7 +49,7 @@ export async function listSlashCommands(
 }
 
 /** A name as one word that can follow the `/`. */
-function commandSlug(name: string): string {
+export function commandSlug(name: string): string {
   return name
     .trim()
     .toLowerCase()

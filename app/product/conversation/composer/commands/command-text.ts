@@ -1,0 +1,18 @@
+import { type PromptFile, textToSend, withoutMarkers } from "../input/prompt-files.ts";
+
+const FILES_FIRST = /^(?:\s*\{\{attachment:[^}]+\}\}\s*)+/;
+
+/** A prompt with the files that it begins with behind everything else, so that a command after them is one. */
+function filesLast(text: string): string {
+  const [files = ""] = FILES_FIRST.exec(text) ?? [];
+  return files ? `${text.slice(files.length)} ${files.trim()}` : text;
+}
+
+/** What a composer's text says to a reader of commands: without its files, and without blanks at its end. */
+export const commandText = (text: string): string => withoutMarkers(filesLast(text)).trimEnd();
+
+/** What follows a command, with the files named. */
+export const commandArguments = (text: string, files: readonly PromptFile[]): string =>
+  textToSend(filesLast(text), files)
+    .replace(/^\/\S*/, "")
+    .trim();

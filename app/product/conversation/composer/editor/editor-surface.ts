@@ -1,0 +1,218 @@
+import { useEventListener } from "@vueuse/core";
+import { getCurrentInstance, h, nextTick, onScopeDispose, type Ref, render, watch } from "vue";
+import { attachmentMarker, markersIn, type PromptFile, splitAtMarkers } from "../input/prompt-files.ts";
+import type { PromptInputContext } from "../input/prompt-input-context.ts";
+import AttachmentToken from "./attachment-token.vue";
+import { keepCaretVisible, placeCaretAtOffset, selectionOffsets, serializeEditorText } from "./editor-text.ts";
+
+export type EditorSurface = ReturnType<typeof useEditorSurface>;
+
+type Removal = { file: PromptFile; index: number; textBefore: string; caretBefore: number; textAfter: string };
+
+/**
+ * Keeps an editable element and the prompt's text the same, whichever of them changes. `front`: of several editors of
+ * one prompt, this is the one that the person writes in.
+ */
+export function useEditorSurface(
+  surface: Readonly<Ref<HTMLElement | null>>,
+  prompt: PromptInputContext,
+  front: () => boolean,
+) {
+  const { appContext } = getCurrentInstance()!;
+  /** What the surface says. */
+  let shown = "";
+  /** Where the person wrote last. */
+  let selection = { start: 0, end: 0 };
+  /** Files whose chips the person has deleted, for the undo of the editor and of the browser. */
+  const removals: Removal[] = [];
+  const removed = new Map<string, { file: PromptFile; index: number }>();
+
+  const place = () => (surface.value && selectionOffsets(surface.value)) ?? selection;
+
+  function chipOf(file: PromptFile): Element {
+    const host = document.createElement("span");
+    const node = h(AttachmentToken, { file, files: prompt.files.value });
+    node.appContext = appContext;
+    render(node, host);
+    const chip = host.firstElementChild!.cloneNode(true) as Element;
+    render(null, host);
+    return chip;
+  }
+
+  /** A text as the surface draws it. A marker of a file that is not there is left out. */
+  function nodesOf(text: string): Node[] {
+    return splitAtMarkers(text).flatMap((piece): Node[] => {
+      if (typeof piece === "string") return [document.createTextNode(piece)];
+      const file = prompt.files.value.find(({ id }) => id === piece.id);
+      return file ? [chipOf(file)] : [];
+    });
+  }
+
+  function draw(text: string, caret = text.length): void {
+    const editor = surface.value;
+    if (!editor) return;
+    // Without something behind it an empty last line would not show.
+    editor.replaceChildren(...nodesOf(text), ...(text.endsWith("\n") ? [document.createElement("br")] : []));
+    shown = text;
+    selection = { start: caret, end: caret };
+    if (document.activeElement !== editor) return;
+    placeCaretAtOffset(editor, caret);
+    keepCaretVisible(editor);
+  }
+
+  /** Takes over what the person or the browser did to the surface. */
+  function read(): void {
+    const text = serializeEditorText(surface.value!);
+    const [before, after] = [markersIn(shown), markersIn(text)];
+    shown = text;
+    prompt.setTextInput(text);
+    for (const id of before) if (!after.has(id)) removeFile(id);
+    for (const id of after) {
+      const earlier = prompt.files.value.some((file) => file.id === id) ? null : removed.get(id);
+      if (earlier) prompt.restoreFile(earlier.file, earlier.index);
+    }
+  }
+
+  function removeFile(id: string): void {
+    const index = prompt.files.value.findIndex((file) => file.id === id);
+    if (index < 0) return;
+    removed.set(id, { file: prompt.files.value[index]!, index });
+    prompt.removeFile(id);
+  }
+
+  /** Changes text and surface together, outside of the browser's own undo. */
+  function write(text: string, caret: number): void {
+    draw(text, caret);
+    prompt.setTextInput(text);
+  }
+
+  /** Writes at the caret. The browser can undo it while the person is in the editor. */
+  async function insert(text: string): Promise<void> {
+    const editor = surface.value!;
+    if (selectionOffsets(editor) && insertAsTyped(nodesOf(text))) return;
+    const { start, end } = place();
+    const before = prompt.textInput.value;
+    const next = before.slice(0, start) + text + before.slice(end);
+    write(next, Math.min(start, before.length) + text.length);
+    const kept = markersIn(next);
+    for (const id of markersIn(before)) if (!kept.has(id)) removeFile(id);
+    await nextTick();
+    editor.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  }
+
+  /** Puts files into the sentence where the person writes it, with blanks around them. */
+  function placeFiles(files: readonly PromptFile[]): void {
+    if (files.length === 0) return;
+    const { start, end } = place();
+    const text = prompt.textInput.value;
+    const before = /\S$/.test(text.slice(0, start)) ? " " : "";
+    const after = /^\s/.test(text.slice(end)) ? "" : " ";
+    void insert(before + files.map(({ id }) => attachmentMarker(id)).join(" ") + after);
+  }
+
+  /** Takes a part of the text out together with the file whose marker is in it. */
+  function cut(id: string, start: number, end: number): void {
+    const index = prompt.files.value.findIndex((file) => file.id === id);
+    const textBefore = prompt.textInput.value;
+    const textAfter = textBefore.slice(0, start) + textBefore.slice(end);
+    removals.push({ file: prompt.files.value[index]!, index, textBefore, caretBefore: place().start, textAfter });
+    removeFile(id);
+    write(textAfter, start);
+  }
+
+  onScopeDispose(() => removed.clear());
+  useEventListener(surface, "blur", () => {
+    selection = place();
+  });
+  watch(
+    prompt.textInput,
+    (text) => {
+      if (text === shown) return;
+      // What is sent leaves from the front, while the person may be writing on behind it.
+      const caret = shown.endsWith(text) ? place().start - (shown.length - text.length) : text.length;
+      draw(text, Math.max(0, caret));
+    },
+    { flush: "sync" },
+  );
+  watch(
+    [surface, prompt.files],
+    ([editor, files], [drawnEditor]) => {
+      if (!editor) return;
+      const drawn = new Map(files.map((file) => [file, chipIn(editor, file.id)]));
+      const placed = markersIn(prompt.textInput.value);
+      const isMissing = files.some((file) => placed.has(file.id) && !drawn.get(file));
+      if (editor !== drawnEditor || isMissing) draw(prompt.textInput.value, place().start);
+      // The others may have another number now, or another content.
+      else for (const [file, chip] of drawn) refresh(file, chip);
+    },
+    { flush: "post" },
+  );
+  // A file that the text says nothing of would go along unseen.
+  watch(
+    [surface, prompt.files, prompt.textInput],
+    ([editor, files, text]) => {
+      if (!editor || !front() || files.length === 0) return;
+      const placed = markersIn(text);
+      placeFiles(files.filter(({ id }) => !placed.has(id)));
+    },
+    { flush: "post" },
+  );
+
+  function refresh(file: PromptFile, drawn: Element | null | undefined): void {
+    const chip = chipOf(file);
+    if (drawn && drawn.outerHTML !== chip.outerHTML) drawn.replaceWith(chip);
+  }
+
+  return {
+    read,
+    write,
+    insert,
+    placeFiles,
+
+    /** Deletes a chip; the blanks around it become one. */
+    deleteChip(id: string): void {
+      const text = prompt.textInput.value;
+      const start = text.indexOf(attachmentMarker(id));
+      if (start < 0) return prompt.removeFile(id);
+      const end = start + attachmentMarker(id).length;
+      const isGap = /(?:^|\s)$/.test(text.slice(0, start)) && text[end] === " ";
+      cut(id, start, isGap ? end + 1 : end);
+    },
+
+    /** Deletes the chip before the caret, with the blanks between; false when there is none. */
+    deleteChipBefore(caret: number): boolean {
+      const found = /\{\{attachment:([^}]+)\}\}[ \t]*$/.exec(prompt.textInput.value.slice(0, caret));
+      if (!found || !prompt.files.value.some(({ id }) => id === found[1])) return false;
+      cut(found[1]!, found.index, caret);
+      return true;
+    },
+
+    /** Brings the chip back that was deleted last, unless the text has changed since. */
+    undoDeletion(): boolean {
+      const last = removals.at(-1);
+      if (last?.textAfter !== prompt.textInput.value || !prompt.restoreFile(last.file, last.index)) return false;
+      removals.pop();
+      write(last.textBefore, last.caretBefore);
+      return true;
+    },
+  };
+}
+
+const chipIn = (editor: HTMLElement, id: string) => editor.querySelector(`[data-attachment-id="${CSS.escape(id)}"]`);
+
+/** Has the browser insert nodes as if they were typed, so that it can undo them. */
+function insertAsTyped(nodes: readonly Node[]): boolean {
+  const host = document.createElement("div");
+  host.append(...nodes);
+  return document.execCommand("insertHTML", false, host.innerHTML.replaceAll("\n", "<br>"));
+}
+
+/** Writes a text in place of everything in the editor, in a way that the browser can undo; false when it can't. */
+export function replaceEditorContent(editor: HTMLElement, text: string): boolean {
+  if (document.activeElement !== editor) return false;
+  if (text === "" && serializeEditorText(editor) === "") return true;
+  getSelection()?.selectAllChildren(editor);
+  if (text === "") document.execCommand("delete");
+  else insertAsTyped([document.createTextNode(text)]);
+  return serializeEditorText(editor) === text;
+}

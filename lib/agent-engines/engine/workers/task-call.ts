@@ -9,6 +9,8 @@ export type TaskCallOptions = {
   description: string;
   workers: readonly Worker[];
   emit: Turn["emit"];
+  /** Cuts what is too long for the lead, and keeps it for its tools. */
+  shorten(text: string): Promise<string>;
 };
 
 /** A call of the lead that started workers. Its result may come long after the lead went on. */
@@ -52,7 +54,8 @@ export class TaskCall {
 
   async #run(): Promise<WorkerReport> {
     const reports = await Promise.all(this.#options.workers.map((worker) => worker.run()));
-    const report = this.#joined(reports);
+    const { ok, text } = this.#joined(reports);
+    const report = { ok, text: await this.#options.shorten(text) };
     if (this.#jobId) this.#tellResult(this.#jobId, report);
     return report;
   }

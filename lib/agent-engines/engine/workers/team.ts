@@ -3,6 +3,7 @@ import type { WorkerControl, WorkerControlReceipt } from "#shared/worker-managem
 import type { AgentDefinitionEntry } from "../../run-payload.ts";
 import type { Turn } from "../driver.ts";
 import type { ToolOutcome, ToolUse } from "../tool.ts";
+import { resultsOf } from "./results.ts";
 import { Slots } from "./slots.ts";
 import { TaskCall } from "./task-call.ts";
 import { TeamSteering } from "./team-steering.ts";
@@ -72,7 +73,13 @@ export class Team {
     const tasks = request.briefs.map((brief) => this.#taskOf(request, brief, use.id));
     const workers = tasks.map((task) => new Worker(task, this.#run, this.#slots));
     for (const worker of workers) this.#workers.set(worker.task.id, worker);
-    const call = new TaskCall({ ...request, id: use.id, workers, emit: this.#run.emit });
+    const call = new TaskCall({
+      ...request,
+      id: use.id,
+      workers,
+      emit: this.#run.emit,
+      shorten: async (text) => (await resultsOf(this.#run)).shorten(text),
+    });
     this.#calls.add(call);
     void call.ended.then(() => this.#calls.delete(call));
     void this.#controls?.follow();

@@ -9,13 +9,12 @@ import { createSubagentWatchdog, SUBAGENT_HARD_WALL_MS, type Watchdog } from "..
 import { WorkLog } from "../agents/work-log.ts";
 import type { Turn } from "../driver.ts";
 import { driverOf } from "../drivers.ts";
-import { resultsFolder } from "../place-of-run.ts";
 import { RunningWork } from "../running-work.ts";
 import type { EngineTool } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
-import { LongResults } from "../tools/long-results.ts";
 import { toolsFor } from "../tools/tools-for.ts";
 import { implement, type WorkSite } from "./implementation.ts";
+import { resultsOf } from "./results.ts";
 import type { Slots } from "./slots.ts";
 import { type WorkerMode, workerPayload } from "./worker-model.ts";
 import { WorkerOutput } from "./worker-output.ts";
@@ -258,9 +257,7 @@ export class Worker {
   /** Where the lead finds what an investigation rests on. */
   async #evidenceNote(): Promise<string> {
     if (this.task.mode !== "explore" || this.#evidence.isEmpty) return "";
-    const { place, environment, payload } = this.#run;
-    const folder = place.kind === "folder" ? await resultsFolder(environment, payload.input.threadId) : null;
-    const path = await new LongResults(place, folder).keep(this.#evidence.text());
+    const path = await (await resultsOf(this.#run)).keep(this.#evidence.text());
     return `\n\n[Everything that the sub-agent's tools gave is in ${path}. Search there before you open a source again.]`;
   }
 

@@ -65,20 +65,19 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
     expect(worker).not.toMatch(/"(Task|Write|AskUser)"/);
   });
 
-  test("in the background let the lead go on, and it hears of them before the run ends", async () => {
+  test("let the lead go on when the person says so, and it hears of them before the run ends", async () => {
     const rest = Promise.withResolvers<void>();
     const { start, server } = await agentRuns(
       "codex",
       scripts(
-        [
-          { tools: [{ tool: "task", input: { ...look, background: true } }] },
-          { text: "It is being looked at." },
-          { text: "Alpha it is." },
-        ],
+        [{ tools: [{ tool: "task", input: look }] }, { text: "It is being looked at." }, { text: "Alpha it is." }],
         { ALPHA: [{ text: "Alpha is red.", until: rest.promise }] },
       ),
     );
     const run = await start();
+    while ((await run.next("worker.state")).phase !== "working");
+    await run.signal("background-now:1");
+    while ((await run.next("status")).label !== "Moved 1 to the background");
     const { waitingOn } = await run.next("workers.waiting");
     expect(waitingOn).toHaveLength(1);
     rest.resolve();

@@ -14,7 +14,9 @@ export async function closeExecution(execution: Execution): Promise<void> {
   };
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
+  const endingTerminals = attempt("the terminals", () => runtime.terminals.end());
   await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
+  await endingTerminals;
   await Promise.all([
     attempt("the tools of threads", () => execution.threadMcp.close()),
     attempt("the providers", () => providers.registry.close()),

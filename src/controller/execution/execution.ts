@@ -41,6 +41,7 @@ import { startExecution } from "./start.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
 import { LocalWorkQueue } from "./work-queue.ts";
+import { WorkerRuns } from "./worker-runs.ts";
 
 /** How the run side ends: "update" leaves engines and containers to the controller that comes next. */
 export type CloseMode = "quit" | "update";
@@ -136,8 +137,16 @@ export class Execution {
       transcript: (runId) => readTranscript(bus, runId),
       log,
     });
-    const models = options.models ?? this.#localModels(apiKeys, environments);
+    const models = options.models ?? this.#localModels(apiKeys, environments, options.homeAgentsDirs ?? []);
 
+    const workers = new WorkerRuns({
+      runs,
+      usage: controller.usage,
+      artifacts: controller.artifacts,
+      installationId,
+      log,
+      changed: (threadId, runId) => activity.change(threadId, runId),
+    });
     const coordinator = new RunCoordinator({
       ...models,
       workQueue,
@@ -153,7 +162,7 @@ export class Execution {
         controller.spend.assertCanStart(run.intent.engineId ?? "");
         await models.beforeStart?.(run);
       },
-      recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt),
+      recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt, workers),
       recordCredential: (runId, use) => recordRunCredential(controller.usage, runId, { ...use, installationId }),
       externalizeMedia: (event, run) => withStoredMedia(event, run, { media: controller.runMedia, log }),
       pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
@@ -210,6 +219,7 @@ export class Execution {
         runsForThread: (threadId) => runs.listAllForThread(threadId),
         run: (runId) => runs.find(runId),
       },
+      terminal: (sessionId, signal) => runtime.terminals.output(sessionId, signal),
     });
   }
 
@@ -286,7 +296,7 @@ export class Execution {
   }
 
   /** What runs get from the models of this machine. */
-  #localModels(apiKeys: ApiKeys, environments: EngineEnvironments): ModelServices {
+  #localModels(apiKeys: ApiKeys, environments: EngineEnvironments, homeAgentsDirs: readonly string[]): ModelServices {
     const { bus, controller, log, providers } = this;
     const { attachments, database, prices, runs, spend } = controller;
     const preparation = new RunPreparation({
@@ -300,6 +310,7 @@ export class Execution {
           env: environments.source,
         });
       },
+      homeAgentsDirs,
       engineEnvironment: (start) => environments.compose(start),
       log,
     });

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
+import { agentFileDirs } from "#lib/agent-runs/agent-files.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { logToStandardError } from "../log.ts";
@@ -18,6 +19,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   engineDir: string;
   /** The source checkout, in development. */
   repoRoot: string | null;
+  /** The folders of the agents that the person defined for all projects. */
+  homeAgentsDirs?: readonly string[];
   /** Holds the package that drives the capture browser. */
   capturePlaywrightDir: string | null;
   /** Docker's program, null for a machine without. By default it is looked for. */
@@ -41,12 +44,12 @@ export function defaultExecutionOptions(
 ): ExecutionOptions {
   const log = logToStandardError;
   const ollamaBaseUrl = env["TARN_OLLAMA_BASE_URL"];
-  const providers = ollamaBaseUrl ? { ollamaBaseUrl } : {};
+  const ofPerson = { homeAgentsDirs: agentFileDirs(env["HOME"]), ...(ollamaBaseUrl && { ollamaBaseUrl }) };
   if (resourcesDir !== null)
     return {
       log,
       env,
-      ...providers,
+      ...ofPerson,
       fetchPriceCatalog: fetchModelsDevCatalog,
       engineDir: join(resourcesDir, "node-engine"),
       repoRoot: null,
@@ -58,7 +61,7 @@ export function defaultExecutionOptions(
   return {
     log,
     env,
-    ...providers,
+    ...ofPerson,
     fetchPriceCatalog: fetchModelsDevCatalog,
     engineDir: env["TARN_LOCAL_ENGINE_DIR"] || join(root, "dist/node-engine"),
     repoRoot,

@@ -1,5 +1,7 @@
 import type { HostToolAvailability } from "#lib/agent-engines/host-tools.ts";
 import { hostSharedToolAvailability } from "#lib/agent-engines/host-tools.ts";
+import type { AgentDefinition } from "#lib/agent-runs/agent-files.ts";
+import { loadLocalAgentFiles } from "#lib/agent-runs/agent-files.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
 import { localWorkerModels, resolveLocalRunRoles } from "#lib/agent-runs/run-roles.ts";
@@ -11,12 +13,15 @@ import type { ApiRun } from "../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
 import type { Checkpoint, Workspace } from "../workspace/records.ts";
 import type { PreparationInput, PreparedRun, ReadyModel } from "./coordinator/services.ts";
+import { recordAdvisorLifecycle } from "./relayed-usage.ts";
 
 type RunPreparationOptions = {
   controller: Pick<Controller, "projects" | "threads" | "usage" | "workspaces" | "workspaceRepoDirs">;
   registry: ProviderRegistry;
   /** Unlocks the key of a model that the person pays for. */
   apiRun(engineId: string): Promise<ApiRun>;
+  /** The folders of the agents that the person defined for all projects. */
+  homeAgentsDirs: readonly string[];
   /** The environment that the run's engine will get. */
   engineEnvironment(start: { engineId: string; gate: ReadyModel; workers: ReadyModel[] }): Record<string, string>;
   log: Log;
@@ -25,6 +30,7 @@ type RunPreparationOptions = {
 /** Gathers what a run's engine is given, and puts it together. What can be done without is logged when it fails. */
 export class RunPreparation {
   readonly #options: RunPreparationOptions;
+  readonly #toldOfAgents = new Set<string>();
   readonly #hostTools = new Map<string, Promise<HostToolAvailability>>();
 
   constructor(options: RunPreparationOptions) {
@@ -35,6 +41,7 @@ export class RunPreparation {
     const { controller, apiRun } = this.#options;
     const engineId = input.intent.engineId ?? "";
     const roles = await this.#roles(input, engineId);
+    this.#recordAdvisor(input.runId, roles);
     const apiModel = parseApiEngineId(engineId) ? await apiRun(engineId) : undefined;
     const copy = controller.workspaces.forThread(input.threadId);
     const { deliverySettings } = controller.threads.get(input.threadId);
@@ -54,6 +61,8 @@ export class RunPreparation {
     const { registry, log } = this.#options;
     const gate = (engineId: string) => registry.gate(engineId);
     const roles = await resolveLocalRunRoles({ leadEngineId, installationId, settings: runSettings, gate, log });
+    const agentDefinitions = await this.#homeAgents();
+    if (agentDefinitions.length > 0) roles.input.agentDefinitions = agentDefinitions;
     try {
       const providers = await registry.all({ check: false });
       const options = PROVIDER_IDS.flatMap((id) => providers[id].models);
@@ -68,6 +77,25 @@ export class RunPreparation {
     } catch (error) {
       log("A Task call cannot name a model in this run: the ready models could not be read.", error);
       return roles;
+    }
+  }
+
+  /** Tells once of each file that is no agent. */
+  #homeAgents(): Promise<AgentDefinition[]> {
+    return loadLocalAgentFiles(this.#options.homeAgentsDirs, "home", (message) => {
+      if (!this.#toldOfAgents.has(message)) this.#options.log(message);
+      this.#toldOfAgents.add(message);
+    });
+  }
+
+  #recordAdvisor(runId: string, { advisorLifecycle }: RunRoles): void {
+    const { controller, log } = this.#options;
+    for (const entry of advisorLifecycle) {
+      try {
+        recordAdvisorLifecycle(controller.usage, runId, entry);
+      } catch (error) {
+        log("Could not record the advisor lifecycle.", error);
+      }
     }
   }
 

@@ -1,23 +1,26 @@
-import type { StreamMessage, StreamSpec } from "#ipc/streams.ts";
+import type { StreamMessage, StreamSpec, TerminalItem } from "#ipc/streams.ts";
 import type { Port } from "#platform/types.ts";
 import type { StreamProducer } from "../streams/stream-host.ts";
-import { ProducerError, serveStream } from "../streams/stream-host.ts";
+import { serveStream } from "../streams/stream-host.ts";
 import type { StreamSources } from "../streams/stream-producer.ts";
 import { createStreamProducer } from "../streams/stream-producer.ts";
 
 const CLOSING: StreamMessage = { type: "error", kind: "transient", message: "The local controller is closing." };
+
+type StreamPortsOptions = StreamSources & {
+  /** The output of a terminal's shell. */
+  terminal(sessionId: string, signal: AbortSignal): AsyncIterable<TerminalItem>;
+};
 
 /** The streams that windows read, each on a port of its own. */
 export class StreamPorts {
   readonly #open = new Set<Port>();
   readonly #produce: StreamProducer;
 
-  constructor(sources: StreamSources) {
+  constructor({ terminal, ...sources }: StreamPortsOptions) {
     const produce = createStreamProducer(sources);
-    this.#produce = (spec, signal) => {
-      if (spec.kind === "terminal") throw new ProducerError("not-found", "This terminal has ended.");
-      return produce(spec, signal);
-    };
+    this.#produce = (spec, signal) =>
+      spec.kind === "terminal" ? terminal(spec.sessionId, signal) : produce(spec, signal);
   }
 
   /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */

@@ -1,4 +1,4 @@
-import type { ThreadSummary } from "../../base/thread-summary.ts";
+import type { ThreadSummary } from "../thread-summary.ts";
 
 type SummaryOptions = {
   /** Where the thread stands, said first. */

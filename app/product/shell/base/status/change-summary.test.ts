@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { listedThread } from "#test/listed-threads.ts";
-import type { ThreadSummary } from "../../base/thread-summary.ts";
 import { toThreadSummary } from "../../services/threads/to-thread-summary.ts";
+import type { ThreadSummary } from "../thread-summary.ts";
 import { changeSummary, mergedFollowupSummary, uncommittedSummary } from "./change-summary.ts";
 
 const uncommitted = { repoCount: 1, filesChanged: 1, additions: 4, deletions: 2, fromReap: false };

@@ -1,10 +1,10 @@
 import { type Ref, ref } from "vue";
 import { toast } from "#kit/toast.ts";
-import { type Placement, useOptimisticRows } from "../../../undo/optimistic-rows.ts";
-import { showUndoToast } from "../../../undo/undo-toast.ts";
-import { failureMessage } from "../../base/status/failure-message.ts";
-import type { ThreadSummary } from "../../base/thread-summary.ts";
-import { useAppService } from "../../services/host/app-service.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
+import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import { useAppService } from "../shell/services/host/app-service.ts";
+import { type Placement, useOptimisticRows } from "./optimistic-rows.ts";
+import { showUndoToast } from "./undo-toast.ts";
 
 type Mark = "isPinned" | "isStarred";
 type Rows = Ref<readonly ThreadSummary[]>;

@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { effectScope, shallowRef } from "vue";
 import { toast } from "#kit/toast.ts";
 import { listedThread, threadId } from "#test/listed-threads.ts";
-import { hasUndo, undoNewest } from "../../../undo/undo-stack.ts";
-import type { ThreadSummary } from "../../base/thread-summary.ts";
-import { toThreadSummary } from "../../services/threads/to-thread-summary.ts";
+import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import { toThreadSummary } from "../shell/services/threads/to-thread-summary.ts";
 import { usePinToggle } from "./mark-toggles.ts";
+import { hasUndo, undoNewest } from "./undo-stack.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { toPlainPreview } from "./plain-preview.ts";
+import { plainTextPreview } from "./plain-preview.ts";
 
 test.each([
   ["Fix the **door** in `hall.ts`, see [the plan](plans/door.md)", "Fix the door in hall.ts, see the plan"],
@@ -9,13 +9,13 @@ test.each([
   ["**Call `__init__` twice**, ~~not~~ `a[0](b)`", "Call __init__ twice, not a[0](b)"],
   ["[![Build](b.svg)](https://ci.example/a_(b)) <https://example.com/x>", "Build https://example.com/x"],
 ])("%j", (markdown, preview) => {
-  expect(toPlainPreview(markdown)).toBe(preview);
+  expect(plainTextPreview(markdown)).toBe(preview);
 });
 
 test("a long text is cut to whole characters, whatever comes after", () => {
-  expect(toPlainPreview("a".repeat(200))).toBe(`${"a".repeat(139)}…`);
-  expect(toPlainPreview("👍".repeat(2_000), 10)).toBe(`${"👍".repeat(9)}…`);
-  expect(toPlainPreview("word and more", 6)).toBe("word…");
+  expect(plainTextPreview("a".repeat(200))).toBe(`${"a".repeat(139)}…`);
+  expect(plainTextPreview("👍".repeat(2_000), 10)).toBe(`${"👍".repeat(9)}…`);
+  expect(plainTextPreview("word and more", 6)).toBe("word…");
   const hostile = ["`".repeat(50_000), "*a".repeat(50_000), "> ".repeat(50_000), `[${"(".repeat(50_000)}`];
-  for (const text of hostile) expect(toPlainPreview(text).length).toBeLessThanOrEqual(140);
+  for (const text of hostile) expect(plainTextPreview(text).length).toBeLessThanOrEqual(140);
 });

@@ -1,4 +1,4 @@
-import { cutText } from "#shared/cut-text.ts";
+import { cutText } from "./cut-text.ts";
 
 const FENCE = /^[ \t]*(?:`{3}[^`\n]*|~{3}.*)$/gm;
 const THEMATIC_BREAK = /^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm;
@@ -10,7 +10,7 @@ const STRONG_OR_STRUCK = /(\*\*|__|~~)(?=\S)([\s\S]*?\S)\1/g;
 const EMPHASIS = /(?<![\w*])\*(?![\s*])([^*]*[^\s*])\*(?![\w*])/g;
 
 /** One line of plain text that tells what a markdown text begins with, at most `max` characters long. */
-export function toPlainPreview(text: string, max = 140): string {
+export function plainTextPreview(text: string, max = 140): string {
   const code: string[] = [];
   const plain = cutText(text, 8 * max)
     .replace(FENCE, "")

@@ -1,9 +1,9 @@
 import { ref, shallowRef } from "vue";
 import { toast } from "#kit/toast.ts";
-import { showUndoToast } from "../../../undo/undo-toast.ts";
-import { failureMessage } from "../../base/status/failure-message.ts";
-import type { ThreadSummary } from "../../base/thread-summary.ts";
-import type { ArchiveService } from "../../services/threads/archive-service.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
+import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import type { ArchiveService } from "../shell/services/threads/archive-service.ts";
+import { showUndoToast } from "./undo-toast.ts";
 
 type ArchivedThread = Pick<ThreadSummary, "id" | "title">;
 

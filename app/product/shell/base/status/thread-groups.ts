@@ -1,4 +1,4 @@
-import type { ThreadSummary } from "../../base/thread-summary.ts";
+import type { ThreadSummary } from "../thread-summary.ts";
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;

@@ -8,8 +8,8 @@ import {
 } from "@phosphor-icons/vue";
 import { type Ref, ref } from "vue";
 import type { MenuAction, MenuEntry } from "#kit/menu.ts";
-import type { ThreadSummary } from "../../base/thread-summary.ts";
-import { useAppService } from "../../services/host/app-service.ts";
+import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import { useAppService } from "../shell/services/host/app-service.ts";
 import { usePinToggle, useStarToggle } from "./mark-toggles.ts";
 import { useThreadArchive } from "./thread-archive.ts";
 

@@ -1,0 +1,151 @@
+import type { PromptClassification } from "#lib/agent-runs/classification/prompt-classification.ts";
+import type { PriorMode } from "#lib/agent-runs/classification/prompt-question.ts";
+import type { Log } from "#lib/log.ts";
+import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { ActivityHub } from "../execution/activity-hub.ts";
+import type { Database } from "../storage/database.ts";
+import type { Run } from "../storage/runs/run.ts";
+import { IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
+import type { Runs } from "../storage/runs/runs.ts";
+import type { Threads } from "../storage/threads/threads.ts";
+import type { LocalClassifier } from "./service.ts";
+
+const MAX_RECOVERED = 20;
+const RECOVERED_PROMPT_AGE_MS = 24 * 60 * 60 * 1_000;
+const SETTLE_MS = 500;
+
+type RunClassificationOptions = {
+  classifier: Pick<LocalClassifier, "classifyPrompt" | "classifyResponse" | "closed">;
+  database: Database;
+  runs: Pick<Runs, "find" | "listForThread" | "recordClassification" | "recordResponseClassification">;
+  threads: Pick<Threads, "seedClassifiedTitle">;
+  activity: Pick<ActivityHub, "change">;
+  log: Log;
+};
+
+/** Has each run classified once, beside its work, and lets that name its thread. Nobody waits for it and nothing fails by it. */
+export class RunClassification {
+  readonly #options: RunClassificationOptions;
+  readonly #tasks = new Set<Promise<unknown>>();
+  readonly #responding = new Set<string>();
+
+  constructor(options: RunClassificationOptions) {
+    this.#options = options;
+  }
+
+  /** Classifies the prompt of a run, also of one that is stopped at once: its thread needs a title all the same. */
+  prompt(run: Run): void {
+    if (run.classification !== null) return;
+    this.#track(`Could not store the classification of run ${run.id}.`, async () => {
+      const { classifier } = this.#options;
+      const classification = await classifier.classifyPrompt(run.id, run.intent.prompt, this.#priorMode(run));
+      // What no model had the time to answer is asked again after the next start.
+      if (!classifier.closed) this.#keep(run, classification);
+    });
+  }
+
+  #keep({ id, threadId }: Run, classification: PromptClassification): void {
+    const { activity, runs, threads } = this.#options;
+    runs.recordClassification(id, classification);
+    if (threads.seedClassifiedTitle(threadId, classification.title)) activity.change(threadId);
+  }
+
+  #priorMode({ id, threadId }: Run): PriorMode | undefined {
+    const runs = this.#options.runs.listForThread(threadId);
+    const earlier = runs.slice(
+      0,
+      runs.findIndex((other) => other.id === id),
+    );
+    const mode = earlier.findLast((run) => run.mode !== null)?.mode;
+    return mode === "asking" || mode === "implementing" ? mode : undefined;
+  }
+
+  /** Classifies the response of a run that is done. */
+  respond(runId: string, finalMessage: string | undefined): void {
+    const { activity, classifier, runs } = this.#options;
+    if (!finalMessage?.trim() || this.#responding.has(runId) || classifier.closed) return;
+    this.#responding.add(runId);
+    this.#track(`Could not classify the response of run ${runId}.`, async () => {
+      try {
+        const run = runs.find(runId);
+        if (run?.status !== "done" || run.responseClassification !== null) return;
+        const verdict = await classifier.classifyResponse(runId, {
+          response: finalMessage,
+          userPrompt: run.intent.prompt,
+          mode: runModeSchema.safeParse(run.mode).data ?? "implementing",
+        });
+        if (!classifier.closed && runs.recordResponseClassification(runId, verdict))
+          activity.change(run.threadId, runId);
+      } finally {
+        this.#responding.delete(runId);
+      }
+    });
+  }
+
+  /** Catches up on what the last controller had no time for: responses that still matter, and prompts of the last day. */
+  recover(finalMessage: (runId: string) => string | undefined): void {
+    const { log, runs } = this.#options;
+    const attempt = (what: string, runId: string, step: () => void) => {
+      try {
+        step();
+      } catch (error) {
+        log(`Could not recover the ${what} classification of run ${runId}.`, error);
+      }
+    };
+    for (const id of this.#unclassifiedResponses()) attempt("response", id, () => this.respond(id, finalMessage(id)));
+    for (const id of this.#unclassifiedPrompts())
+      attempt("prompt", id, () => {
+        const run = runs.find(id);
+        if (run) this.prompt(run);
+      });
+  }
+
+  /** Only a thread's newest run says what the thread wants of the person. */
+  #unclassifiedResponses(): string[] {
+    return this.#ids(
+      `status = 'done' AND response_classification_json IS NULL AND parent_run_id IS NULL AND bot_slug IS NULL
+         AND NOT EXISTS (
+           SELECT 1 FROM runs later WHERE later.thread_id = runs.thread_id AND later.parent_run_id IS NULL
+             AND ${IS_NO_ASIDE.replace("bot_slug", "later.bot_slug")}
+             AND (later.submitted_at, later.rowid) > (runs.submitted_at, runs.rowid)
+         ) ORDER BY ended_at DESC`,
+    );
+  }
+
+  #unclassifiedPrompts(): string[] {
+    const oldest = new Date(Date.now() - RECOVERED_PROMPT_AGE_MS).toISOString();
+    return this.#ids(
+      `classification_json IS NULL AND engine_dispatch_key IS NOT NULL AND parent_run_id IS NULL AND bot_slug IS NULL
+         AND submitted_at >= ? ORDER BY submitted_at DESC`,
+      oldest,
+    );
+  }
+
+  #ids(condition: string, ...values: string[]): string[] {
+    return this.#options.database.sqlite
+      .prepare(`SELECT id FROM runs WHERE ${condition} LIMIT ${MAX_RECOVERED}`)
+      .all(...values)
+      .map(({ id }) => id as string);
+  }
+
+  #track(failure: string, work: () => Promise<void>): void {
+    const task = work().catch((error) => this.#options.log(failure, error));
+    this.#tasks.add(task);
+    void task.then(() => this.#tasks.delete(task));
+  }
+
+  /** Waits a while for what is still to be stored. */
+  async settle(timeoutMs: number = SETTLE_MS): Promise<void> {
+    await inTime(Promise.allSettled(this.#tasks), timeoutMs, () => {});
+  }
+}
+
+/** How a run works: as its prompt asked, else as its thread is set. Nothing else holds back a run from changing files. */
+export function decideRunMode(
+  intentMode: string | undefined,
+  threadMode: string | null,
+): { mode: RunMode; modeSource: "classifier" | "user_picked" } {
+  const mode = runModeSchema.safeParse(intentMode ?? threadMode).data;
+  return mode ? { mode, modeSource: "user_picked" } : { mode: "implementing", modeSource: "classifier" };
+}

@@ -1,0 +1,107 @@
+import { classifyPrompt, safeDefaultClassification } from "#lib/agent-runs/classification/classify-prompt.ts";
+import {
+  classifyResponse,
+  failedResponseClassification,
+  type ResponseQuestion,
+} from "#lib/agent-runs/classification/classify-response.ts";
+import type { ModelEndpoint } from "#lib/agent-runs/classification/endpoint.ts";
+import type { PromptClassification } from "#lib/agent-runs/classification/prompt-classification.ts";
+import type { PriorMode } from "#lib/agent-runs/classification/prompt-question.ts";
+import type { ResponseClassification } from "#lib/agent-runs/classification/response-classification.ts";
+import type { Log } from "#lib/log.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { Usage } from "../pricing/usage.ts";
+import { classifierTimeoutMs, localModelEndpoint, type ModelTransport } from "./endpoint.ts";
+import type { ModelTarget } from "./model-target.ts";
+import type { ClassifierSelection } from "./selection.ts";
+import { type ClassificationPurpose, UsageReceipts } from "./usage-receipts.ts";
+
+const CLOSE_TIMEOUT_MS = 1_500;
+
+type LocalClassifierOptions = {
+  selection: Pick<ClassifierSelection, "target">;
+  usage: Pick<Usage, "record">;
+  installationId: string;
+  transport: ModelTransport;
+  log: Log;
+};
+
+/** Asks the person's classification model what prompts and responses are. It always has an answer. */
+export class LocalClassifier {
+  readonly #options: LocalClassifierOptions;
+  readonly #receipts: UsageReceipts;
+  readonly #closing = new AbortController();
+  readonly #inflight = new Set<Promise<unknown>>();
+
+  constructor(options: LocalClassifierOptions) {
+    this.#options = options;
+    this.#receipts = new UsageReceipts(options);
+  }
+
+  /** Once true, answers are made up for want of a model, and not worth keeping. */
+  get closed(): boolean {
+    return this.#closing.signal.aborted;
+  }
+
+  classifyPrompt(runId: string, prompt: string, priorMode?: PriorMode): Promise<PromptClassification> {
+    const { log, selection, transport } = this.#options;
+    const startedAt = performance.now();
+    return this.#tracked(async () => {
+      try {
+        const answer = await selection.target();
+        if (!answer.ok) return safeDefaultClassification(prompt, { ...answer, startedAt });
+        const attemptMs = classifierTimeoutMs(transport, answer.target.provider);
+        const { signal } = this.#closing;
+        const question = { prompt, priorMode, attemptMs, signal, log };
+        return await classifyPrompt(this.#endpoint(runId, "prompt", answer.target), question);
+      } catch (error) {
+        log(`The prompt classifier failed for run ${runId}.`, error);
+        return safeDefaultClassification(prompt, { failureReason: "classifier_error", startedAt });
+      }
+    });
+  }
+
+  classifyResponse(runId: string, question: ResponseQuestion): Promise<ResponseClassification> {
+    const { log, selection, transport } = this.#options;
+    const startedAt = performance.now();
+    return this.#tracked(async () => {
+      try {
+        const answer = await selection.target();
+        if (!answer.ok) return failedResponseClassification(startedAt, answer.failureReason);
+        const limitMs = classifierTimeoutMs(transport, answer.target.provider);
+        const { signal } = this.#closing;
+        return await classifyResponse(this.#endpoint(runId, "response", answer.target), question, {
+          limitMs,
+          signal,
+          log,
+        });
+      } catch (error) {
+        log(`The response classifier failed for run ${runId}.`, error);
+        return failedResponseClassification(startedAt, "classifier_error");
+      }
+    });
+  }
+
+  #endpoint(runId: string, purpose: ClassificationPurpose, target: ModelTarget): ModelEndpoint {
+    return localModelEndpoint(target, this.#options.transport, {
+      onCall: (call) => this.#receipts.record(runId, purpose, target, call),
+    });
+  }
+
+  async #tracked<Result>(work: () => Promise<Result>): Promise<Result> {
+    const result = work();
+    this.#inflight.add(result);
+    try {
+      return await result;
+    } finally {
+      this.#inflight.delete(result);
+    }
+  }
+
+  /** Cancels every call, and waits a while for what they still tell. Never fails. */
+  async close(timeoutMs: number = CLOSE_TIMEOUT_MS): Promise<void> {
+    this.#closing.abort();
+    await inTime(Promise.allSettled(this.#inflight), timeoutMs, () => {});
+    this.#receipts.close();
+  }
+}

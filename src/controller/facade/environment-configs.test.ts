@@ -136,7 +136,7 @@ test.each<[string, Record<string, string>, object]>([
     {
       state: "invalid",
       path: "tarn/apps.yml",
-      message: 'tarn/apps.yml: Top-level "port" is not supported. Put app settings under apps.<name>.',
+      message: 'tarn/apps.yml: Top-level "port" is not supported. Put app settings under apps.<name>. See line 1.',
     },
   ],
   [

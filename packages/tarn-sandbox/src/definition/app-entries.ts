@@ -20,10 +20,10 @@ import type { YamlValue } from "./yaml-document.ts";
 
 /** Reads one entry of `apps`. */
 export function parseApp(name: string, value: YamlValue): AppConfig {
-  if (name.trim() === "") throw new AppsYamlError("App names under apps must not be blank.");
-  if (!NAME_RE.test(name))
-    throw new AppsYamlError(`Invalid app name "${name}". Use letters, numbers, dashes, or underscores.`);
+  if (name.trim() === "") throw new AppsYamlError("App names under apps must not be blank.", "apps");
   const at = `apps.${name}`;
+  if (!NAME_RE.test(name))
+    throw new AppsYamlError(`Invalid app name "${name}". Use letters, numbers, dashes, or underscores.`, at);
   if (!(value instanceof Map)) throw new AppsYamlError(`${at} must be a YAML mapping.`);
   const settings = translateLegacySecretKeys(value);
 

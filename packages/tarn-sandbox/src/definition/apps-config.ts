@@ -15,6 +15,8 @@ export type AppsConfig = {
   services: ServiceConfig[];
   excluded?: ExcludedEntry[];
   desktop?: DesktopConfig;
+  /** Tells of settings that nothing reads. */
+  ignored?: string[];
 };
 
 export function emptyConfig(): AppsConfig {

@@ -73,10 +73,12 @@ export function withVirtualDesktop(config: AppsConfig): AppsConfig {
   if (services.some(({ name }) => name === DESKTOP_SERVICE))
     throw new AppsYamlError(
       `desktop adds a service named "${DESKTOP_SERVICE}"; rename your own service with that name.`,
+      `services.${DESKTOP_SERVICE}`,
     );
   if (desktop.view && apps.some(({ name }) => name === DESKTOP_VIEW_APP))
     throw new AppsYamlError(
       `desktop adds an app named "${DESKTOP_VIEW_APP}"; rename your own app with that name, or set desktop.view: false.`,
+      `apps.${DESKTOP_VIEW_APP}`,
     );
   const blocked = apps.find(({ port, hmrPort }) => [port, hmrPort].some((used) => DESKTOP_PORTS.includes(used)));
   if (blocked)

@@ -4,7 +4,7 @@ import type { YamlMapping } from "./yaml-document.ts";
 const NESTED_KEYS = ["onepassword", "onePassword"];
 const TYPE_KEYS = ["onepassword_source_type", "onePasswordSourceType"];
 const ITEM_KEYS = ["onepassword_source_item_id", "onePasswordSourceItemId"];
-const LEGACY_KEYS = new Set([...NESTED_KEYS, ...TYPE_KEYS, ...ITEM_KEYS]);
+export const LEGACY_KEYS = new Set([...NESTED_KEYS, ...TYPE_KEYS, ...ITEM_KEYS]);
 
 /** Turns the keys that once named a 1Password item, of a whole apps file or of an app, into a binding. */
 export function translateLegacySecretKeys(level: YamlMapping): YamlMapping {

@@ -23,6 +23,16 @@ const plainApp = (name: string) => ({
   ...{ setup: [], startup: [], health: [], secretsFrom: [], secrets: {} },
 });
 
+function refusalOf(text: string): string {
+  try {
+    parseAppsYamlForSave(text);
+  } catch (error) {
+    if (error instanceof AppsYamlError) return error.message;
+    throw error;
+  }
+  return "";
+}
+
 test("a whole apps file", () => {
   const text = `
 tools:
@@ -37,7 +47,7 @@ setup: ""
 secrets: [API_KEY]
 secrets_from: {source: 1password, item: " backend ", as: fields}
 excluded: {ios: {path: ./ios/, reason: " needs a Mac "}}
-routes: ignored
+x-parts: {anything: 1}
 services:
   postgres:
     image: " postgres:16 "
@@ -262,7 +272,38 @@ const refusals: [text: string, message: string][] = [
   ],
 ];
 test.each(refusals.map(([text, message]) => ({ text, message })))("$message", ({ text, message }) => {
-  expect(() => parseAppsYamlForSave(text)).toThrow(new AppsYamlError(message));
+  // What follows tells the line.
+  expect(refusalOf(text).slice(0, message.length)).toBe(message);
+});
+
+test.each([
+  ["port: 3000", "", 1],
+  ["tools:\n  - run: a\n\n  - jq\n  - nodejs@22", "tools[1]", 5],
+  ["secrets:\n  - OK\n  - lower", "secrets.lower", 3],
+  ["env:\n  A: 1\n  'B C': 2", "env.B C", 3],
+  ["apps:\n  web:\n    port: 1\n    hmrPort: no", "apps.web.hmr_port", 4],
+  ["apps:\n  web:\n    port: 1\n    health:\n    - exists: a\n    - endpoint: b", "apps.web.health[1].endpoint", 6],
+  ["apps:\n  web: {}\n  web-2:\n    startup: {}", "apps.web-2.startup", 4],
+  ["services:\n  db:\n    ports: 1", "services.db.image", 2],
+  ["services:\n  db:\n    preset: supabase\n    version: 1\n    seed:\n      - ok\n      - /no", "services.db", 7],
+  ["x-app: &app\n  port: no\napps:\n  web:\n    <<: *app", "apps.web.port", 4],
+])("%j: the refusal tells the line", (text, start, line) => {
+  const message = refusalOf(text);
+  expect(message.startsWith(start)).toBe(true);
+  expect(message).toMatch(new RegExp(`\\. See line ${line}\\.$`));
+});
+
+test("what is written by the habit of other formats is told, with what to write instead", () => {
+  const { ignored } = parseAppsYaml(`
+    version: 3
+    services: {db: {image: postgres, volumes: [data:/data], options: {memory: 1g, swap: 1g}}}
+    apps: {web: {command: pnpm dev, onepassword: }}`);
+  expect(ignored).toEqual([
+    "version is not a setting and has no effect.",
+    "apps.web.command is not a setting and has no effect. Use startup.",
+    "services.db.volumes is not a setting and has no effect. Use options.dataPaths.",
+    "services.db.options.swap is not a setting and has no effect.",
+  ]);
 });
 
 test.each([
@@ -389,5 +430,5 @@ test.each([
   ["image: postgres", ': Unrecognized key: "image"'],
 ] as [string, string][])("a preset with %s is refused", (settings, issues) => {
   const separator = issues.startsWith("api.routes") ? "." : ": ";
-  expect(() => parseAppsYaml(preset(settings))).toThrow(new AppsYamlError(`services.db${separator}${issues}`));
+  expect(refusalOf(preset(settings))).toBe(`services.db${separator}${issues}. See line 1.`);
 });

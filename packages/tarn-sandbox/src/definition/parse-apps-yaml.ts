@@ -3,11 +3,13 @@ import type { AppConfig, AppsConfig, ExcludedEntry } from "./apps-config.ts";
 import { emptyConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
 import { parseDesktop, withVirtualDesktop } from "./desktop.ts";
+import { ignoredSettings } from "./ignored-settings.ts";
 import { parseLanguageServers } from "./language-servers.ts";
 import { translateLegacySecretKeys } from "./legacy-secret-keys.ts";
 import { parseSecretBindings } from "./secret-bindings.ts";
 import { assertSecretScopes, parseSecrets } from "./secrets.ts";
 import { parseServices } from "./services.ts";
+import { settingLine } from "./setting-line.ts";
 import { ignoredToolPinMessage } from "./tool-pins.ts";
 import { parseTools } from "./tools.ts";
 import { commandList, environmentMap, isFilledText, NAME_RE, repositoryPath, setting } from "./value-rules.ts";
@@ -16,29 +18,46 @@ import { readYaml, type YamlMapping, type YamlValue } from "./yaml-document.ts";
 /** Settings of apps that people write at the top level. */
 const ROOT_APP_KEYS = ["port", "startup"];
 
-/** Reads an apps file. The first fault is thrown as an `AppsYamlError`. */
+/** Reads an apps file. The first fault is thrown as an `AppsYamlError` that tells its line. */
 export function parseAppsYaml(text: string): AppsConfig {
-  if (text.trim() === "") return emptyConfig();
-  const document = readYaml(text);
-  if (document === null) return emptyConfig();
-  if (!(document instanceof Map)) throw new AppsYamlError("tarn.apps.yml must be a YAML mapping.");
-  return parseDocument(translateLegacySecretKeys(document));
+  return tellingLines(text, () => parseText(text));
 }
 
 /** Reads an apps file, and refuses tool versions that the tools image would ignore. */
 export function parseAppsYamlForSave(text: string): AppsConfig {
-  const config = parseAppsYaml(text);
-  for (const [index, tool] of config.tools.entries()) {
-    const message = ignoredToolPinMessage(tool);
-    if (message) throw new AppsYamlError(`tools[${index}] ${message}`);
+  return tellingLines(text, () => {
+    const config = parseText(text);
+    for (const [index, tool] of config.tools.entries()) {
+      const message = ignoredToolPinMessage(tool);
+      // The list may hold more than tools, so the entry's place in the file is another one.
+      if (message) throw new AppsYamlError(`tools[${index}] ${message}`, `tools.${tool.spec}`);
+    }
+    return config;
+  });
+}
+
+function tellingLines(text: string, parse: () => AppsConfig): AppsConfig {
+  try {
+    return parse();
+  } catch (error) {
+    const line = error instanceof AppsYamlError && error.setting !== "" ? settingLine(text, error.setting) : null;
+    if (line === null) throw error;
+    throw new AppsYamlError(`${(error as Error).message.replace(/\.?$/, ".")} See line ${line}.`);
   }
-  return config;
+}
+
+function parseText(text: string): AppsConfig {
+  if (text.trim() === "") return emptyConfig();
+  const document = readYaml(text);
+  if (document === null) return emptyConfig();
+  if (!(document instanceof Map)) throw new AppsYamlError("tarn.apps.yml must be a YAML mapping.", "");
+  return parseDocument(translateLegacySecretKeys(document));
 }
 
 function parseDocument(document: YamlMapping): AppsConfig {
   for (const key of ROOT_APP_KEYS)
     if (document.has(key))
-      throw new AppsYamlError(`Top-level "${key}" is not supported. Put app settings under apps.<name>.`);
+      throw new AppsYamlError(`Top-level "${key}" is not supported. Put app settings under apps.<name>.`, key);
 
   // The first fault in this order is the one that is told.
   const { tools, rootCommands } = parseTools(setting(document, "tools"));
@@ -52,9 +71,14 @@ function parseDocument(document: YamlMapping): AppsConfig {
   const desktop = parseDesktop(setting(document, "desktop"));
   const apps = parseApps(setting(document, "apps"));
   assertSecretScopes(secrets, apps);
+  const ignored = ignoredSettings(document);
   const names = new Set(apps.map(({ name }) => name));
   const both = excluded.find(({ name }) => names.has(name));
-  if (both) throw new AppsYamlError(`"${both.name}" is both an app and under excluded. Remove it from one.`);
+  if (both)
+    throw new AppsYamlError(
+      `"${both.name}" is both an app and under excluded. Remove it from one.`,
+      `excluded.${both.name}`,
+    );
 
   return withVirtualDesktop({
     tools,
@@ -68,6 +92,7 @@ function parseDocument(document: YamlMapping): AppsConfig {
     services,
     ...(excluded.length > 0 && { excluded }),
     ...(desktop && { desktop }),
+    ...(ignored.length > 0 && { ignored }),
   });
 }
 
@@ -81,9 +106,9 @@ function parseExcluded(value: YamlValue): ExcludedEntry[] {
   if (value === null) return [];
   if (!(value instanceof Map)) throw new AppsYamlError("excluded must be a mapping of names to { path, reason }.");
   return Array.from(value, ([name, entry]) => {
-    if (!NAME_RE.test(name))
-      throw new AppsYamlError(`Invalid excluded name "${name}". Use letters, numbers, dashes, or underscores.`);
     const at = `excluded.${name}`;
+    if (!NAME_RE.test(name))
+      throw new AppsYamlError(`Invalid excluded name "${name}". Use letters, numbers, dashes, or underscores.`, at);
     if (!(entry instanceof Map))
       throw new AppsYamlError(`${at} must be a mapping with a reason (and optionally a path).`);
     const others = [...entry.keys()].filter((key) => key !== "path" && key !== "reason");

@@ -10,7 +10,7 @@ export function parseSecrets(value: YamlValue, path: string, env: Record<string,
   return Object.fromEntries(
     declared(value, path).map(([name, hint]) => {
       const verdict = validateSecretName(name);
-      if (!verdict.ok) throw new AppsYamlError(`${path}.${name}: ${verdict.message}`);
+      if (!verdict.ok) throw new AppsYamlError(`${path}.${name}: ${verdict.message}`, `${path}.${name}`);
       if (Object.hasOwn(env, name))
         throw new AppsYamlError(
           `${path}.${name} is also set in env:. Keep the value out of the config and declare it only under secrets:.`,
@@ -42,12 +42,14 @@ export function assertSecretScopes(shared: SecretHints, apps: readonly AppConfig
       if (Object.hasOwn(shared, name))
         throw new AppsYamlError(
           `${name} is declared under both secrets: and apps.${app.name}.secrets. Declare it once.`,
+          `apps.${app.name}.secrets.${name}`,
         );
       const place = `${name} ${app.dirPath ?? "."}`;
       const owner = owners.get(place);
       if (owner !== undefined)
         throw new AppsYamlError(
           `${name} is declared by apps ${owner} and ${app.name}, which share a working directory and one .env. Declare it once under top-level secrets: instead.`,
+          `apps.${app.name}.secrets.${name}`,
         );
       owners.set(place, app.name);
     }

@@ -27,10 +27,10 @@ export function parseServices(value: YamlValue): ServiceConfig[] {
 }
 
 function parseService(name: string, value: YamlValue): ServiceConfig {
-  if (name.trim() === "") throw new AppsYamlError("Service names under services must not be blank.");
-  if (!NAME_RE.test(name))
-    throw new AppsYamlError(`Invalid service name "${name}". Use letters, numbers, dashes, or underscores.`);
+  if (name.trim() === "") throw new AppsYamlError("Service names under services must not be blank.", "services");
   const at = `services.${name}`;
+  if (!NAME_RE.test(name))
+    throw new AppsYamlError(`Invalid service name "${name}". Use letters, numbers, dashes, or underscores.`, at);
   if (!(value instanceof Map)) throw new AppsYamlError(`${at} must be a YAML mapping.`);
   if (value.has("preset")) return supabaseService(name, value);
 

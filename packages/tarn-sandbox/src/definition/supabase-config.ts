@@ -197,8 +197,9 @@ export type SupabaseConfig = z.infer<typeof supabaseConfigSchema>;
 export function parseSupabaseConfig(service: string, settings: YamlMapping): SupabaseConfig {
   const parsed = supabaseConfigSchema.safeParse(plain(settings));
   if (!parsed.success) {
-    const issues = parsed.error.issues.map(({ path, message }) => `${path.join(".")}: ${message}`);
-    throw new AppsYamlError(`services.${service}: ${issues.join("; ")}`);
+    const { issues } = parsed.error;
+    const told = issues.map(({ path, message }) => `${path.join(".")}: ${message}`).join("; ");
+    throw new AppsYamlError(`services.${service}: ${told}`, ["services", service, ...issues[0]!.path].join("."));
   }
   const { api, bindings } = parsed.data;
   if (bindings.some(({ access }) => access === "browser") && !api?.routes)

@@ -32,7 +32,8 @@ export function environmentMap(value: YamlValue, path: string, keys = ENV_KEY_RE
   if (!(value instanceof Map)) throw new AppsYamlError(`${path} must be a mapping.`);
   return Object.fromEntries(
     Array.from(value, ([key, content]) => {
-      if (!keys.test(key)) throw new AppsYamlError(`${path}.${key} must be a valid environment variable name.`);
+      if (!keys.test(key))
+        throw new AppsYamlError(`${path}.${key} must be a valid environment variable name.`, `${path}.${key}`);
       if (content === null || typeof content === "object")
         throw new AppsYamlError(`${path}.${key} must be a string, number, or boolean.`);
       return [key, String(content)];

@@ -1,4 +1,5 @@
 import {
+  type Document,
   type ErrorCode,
   isAlias,
   isMap,
@@ -31,7 +32,14 @@ const REASONS: Partial<Record<ErrorCode, string>> = {
 /** Reads a YAML text that anybody may have written, in time and memory that grow with its length only. */
 export function readYaml(text: string): YamlValue {
   const lines = new LineCounter();
-  const document = parseDocument(text, {
+  const document = parseYaml(text, lines);
+  const [error] = document.errors;
+  if (error) throw invalid(REASONS[error.code] ?? error.message.split("\n", 1)[0]!, lines, error.pos[0]);
+  return new Reader(lines).value(document.contents, 0);
+}
+
+export function parseYaml(text: string, lines: LineCounter): Document.Parsed {
+  return parseDocument(text, {
     intAsBigInt: true,
     lineCounter: lines,
     // An excerpt for each of thousands of errors takes minutes.
@@ -42,14 +50,11 @@ export function readYaml(text: string): YamlValue {
     // The reader compares each key with all others; `#mapping` looks them up.
     uniqueKeys: false,
   });
-  const [error] = document.errors;
-  if (error) throw invalid(REASONS[error.code] ?? error.message.split("\n", 1)[0]!, lines, error.pos[0]);
-  return new Reader(lines).value(document.contents, 0);
 }
 
 function invalid(reason: string, lines: LineCounter, offset: number): AppsYamlError {
   const { line, col } = lines.linePos(offset);
-  return new AppsYamlError(`Not valid YAML: ${reason} at line ${line}, column ${col}`);
+  return new AppsYamlError(`Not valid YAML: ${reason} at line ${line}, column ${col}`, "");
 }
 
 type Anchored = { value: YamlValue; size: number };

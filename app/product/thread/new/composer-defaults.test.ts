@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { effectScope, nextTick, ref, shallowRef } from "vue";
+import { computed, effectScope, nextTick, ref, shallowRef } from "vue";
 import { type ConversationPreferences, type ConversationPreferencesPatch, DEFAULT_PREFERENCES } from "#ipc/app.ts";
 import type { ManualModelSelection, ModelSelection } from "#shared/product/model-selection.ts";
 import { useNewThreadComposerDefaults } from "./composer-defaults.ts";
@@ -18,7 +18,11 @@ function open(
     conversation.value = Object.assign({}, conversation.value, patch);
   };
   const ready = Promise.withResolvers<ManualModelSelection | null>();
-  const models = { automatic: null, defaultManualSelection: vi.fn(() => ready.promise) };
+  const models = {
+    automatic: null,
+    options: () => computed(() => []),
+    defaultManualSelection: vi.fn(() => ready.promise),
+  };
   const defaults = effectScope().run(() =>
     useNewThreadComposerDefaults({ conversation, patchConversation } as never, models, options),
   )!;

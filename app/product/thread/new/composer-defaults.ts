@@ -3,6 +3,8 @@ import type { ConversationPreferencesPatch } from "#ipc/app.ts";
 import type { ModelSpeed, ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
+import { type ReadyModels, useFirstReadyModel } from "../../conversation/composer/choices/first-ready-model.ts";
+import { personalChoice } from "../../conversation/composer/choices/personal-choice.ts";
 import type { ProductServices } from "../../shell/services/host/local-services.ts";
 
 type DefaultsOptions = {
@@ -19,17 +21,17 @@ type Effort = { engineId: string; reasoningLevel: ReasoningLevel; speed: ModelSp
 /** The mode and the model of a new thread: what the person chose last time, until they choose something else. */
 export function useNewThreadComposerDefaults(
   { conversation, patchConversation }: Pick<ProductServices["preferences"], "conversation" | "patchConversation">,
-  models: Pick<ProductServices["models"], "automatic" | "defaultManualSelection">,
+  models: ReadyModels,
   { persist = true, linkedSelection, fallbackModeSetting = "auto", scopeKey = () => null }: DefaultsOptions = {},
 ) {
   const keep = (patch: ConversationPreferencesPatch) => persist && void patchConversation(patch);
 
   const storedMode = computed(() => conversation.value.defaultModeSetting ?? fallbackModeSetting);
-  const mode = personal(ref(storedMode.value), (defaultModeSetting) => keep({ defaultModeSetting }));
+  const mode = personalChoice(ref(storedMode.value), (defaultModeSetting) => keep({ defaultModeSetting }));
   watch(storedMode, (stored) => mode.follow(stored));
 
   const storedSelection = computed((): ModelSelection => conversation.value.defaultModelSelection ?? { kind: "auto" });
-  const selection = personal<ModelSelection>(linkedSelection ?? shallowRef(storedSelection.value), (next) => {
+  const selection = personalChoice<ModelSelection>(linkedSelection ?? shallowRef(storedSelection.value), (next) => {
     const stored = storedSelection.value;
     if (isSame(next, stored)) return;
     const lastManual = [next, stored].find(({ kind }) => kind === "model");
@@ -64,12 +66,7 @@ export function useNewThreadComposerDefaults(
     return selection.value.value === before && scopeKey() === scope ? first : null;
   }
 
-  async function pickWhereNothingElseDoes(): Promise<void> {
-    if (models.automatic || selection.value.value.kind === "model") return;
-    const first = await firstReady();
-    if (first) selection.set(first);
-  }
-  watch(selection.value, pickWhereNothingElseDoes, { immediate: true });
+  useFirstReadyModel(selection, models);
 
   function reseed({ mode: withMode = false } = {}): void {
     if (withMode) mode.reset(storedMode.value);
@@ -91,40 +88,6 @@ export function useNewThreadComposerDefaults(
       if (selection.value.value.kind === "model") return;
       const next = conversation.value.lastManualModelSelection ?? (await firstReady());
       if (next) selection.value.value = next;
-    },
-  };
-}
-
-/** A value that follows its default until the person changes it. */
-function personal<Value>(value: Ref<Value>, onChange: (value: Value) => void) {
-  let isOwn = false;
-  let isSetting = false;
-
-  watch(
-    value,
-    (next) => {
-      if (isSetting) return;
-      isOwn = true;
-      onChange(next);
-    },
-    { flush: "sync" },
-  );
-  function set(next: Value): void {
-    isSetting = true;
-    value.value = next;
-    isSetting = false;
-  }
-  return {
-    value,
-    /** Changes it without the person. */
-    set,
-    follow: (next: Value) => void (isOwn || set(next)),
-    forget(): void {
-      isOwn = false;
-    },
-    reset(next: Value): void {
-      isOwn = false;
-      set(next);
     },
   };
 }

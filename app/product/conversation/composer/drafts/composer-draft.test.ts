@@ -1,7 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { effectScope, ref } from "vue";
+import { effectScope, nextTick, ref } from "vue";
+import { attachmentMarker } from "../input/prompt-files.ts";
 import { createPromptInputContext } from "../input/prompt-input-context.ts";
 import { useComposerDraft } from "./composer-draft.ts";
+
+vi.mock("#kit/toast.ts", () => ({ toast: { success: vi.fn(), error: vi.fn() } }));
 
 let stored: Map<string, string>;
 beforeEach(() => {
@@ -10,16 +13,23 @@ beforeEach(() => {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
     removeItem: (key: string) => void stored.delete(key),
+    key: (index: number) => [...stored.keys()][index] ?? null,
+    get length() {
+      return stored.size;
+    },
   });
   return () => vi.unstubAllGlobals();
 });
 
 /** A window that shows the thread. */
-function open(thread: string, { scopeKey = ref<string | null>("me"), onSubmit = () => {} } = {}) {
+function open(
+  thread: string,
+  { scopeKey = ref<string | null>("me"), onSubmit = (): unknown => null, hasArrived = (): boolean => false } = {},
+) {
   return effectScope().run(() => {
     const composer = createPromptInputContext({ onSubmit });
-    useComposerDraft(composer, { scopeKey, slotKey: thread });
-    return composer;
+    const draft = useComposerDraft(composer, { scopeKey, slotKey: thread, hasArrived });
+    return { ...composer, draft };
   })!;
 }
 
@@ -60,4 +70,54 @@ test("a full or broken storage keeps nobody from writing", () => {
   const composer = open("a");
   composer.setTextInput("Text");
   expect(composer.textInput.value).toBe("Text");
+});
+
+test("files stay out of a draft, and leave no trace in its text", () => {
+  const marker = attachmentMarker("a");
+  open("a").setTextInput(`${marker} The total on ${marker} is wrong`);
+  expect(open("a").textInput.value).toBe("The total on is wrong");
+});
+
+test("what was put back can be discarded or put aside, and taken up again anywhere", () => {
+  open("a").setTextInput("Half a sentence");
+  const composer = open("a");
+  expect(composer.draft.restored.value?.text).toBe("Half a sentence");
+  composer.draft.save();
+  expect([composer.textInput.value, composer.draft.restored.value]).toEqual(["", null]);
+  expect(open("a").textInput.value).toBe("");
+
+  const other = open("b");
+  const [saved] = other.draft.drafts.value;
+  other.draft.select(saved!);
+  expect(other.textInput.value).toBe("Half a sentence");
+  other.setTextInput("A whole sentence");
+  other.draft.save();
+  expect(other.draft.drafts.value.map(({ text }) => text)).toEqual(["A whole sentence"]);
+  other.draft.remove(other.draft.drafts.value[0]!);
+  expect(stored.size).toBe(0);
+});
+
+test("the ten newest drafts are listed", () => {
+  vi.useFakeTimers();
+  for (let n = 1; n <= 12; n++) {
+    vi.setSystemTime(n);
+    open(`thread ${n}`).setTextInput(`${n}`);
+  }
+  vi.useRealTimers();
+  const listed = open("new").draft.drafts.value.map(({ text }) => Number(text));
+  expect(listed).toEqual([12, 11, 10, 9, 8, 7, 6, 5, 4, 3]);
+});
+
+test("a prompt that arrived although the window went before the answer is not offered again", async () => {
+  const composer = open("a", { onSubmit: () => new Promise(() => {}) });
+  composer.setTextInput("/ask why");
+  void composer.submitForm();
+  composer.draft.noteSent("Answer: why");
+  expect(open("a").textInput.value).toBe("/ask why");
+  const runs = ref<string[]>([]);
+  const next = open("a", { hasArrived: () => runs.value.includes("Answer: why") });
+  expect(next.textInput.value).toBe("/ask why");
+  runs.value = ["Answer: why"];
+  await nextTick();
+  expect(next.textInput.value).toBe("");
 });

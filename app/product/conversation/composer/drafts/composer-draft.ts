@@ -1,25 +1,50 @@
-import { type Ref, watch } from "vue";
+import { type Ref, shallowReadonly, shallowRef, watch } from "vue";
+import { toast } from "#kit/toast.ts";
+import { withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
-import { draftRecords } from "./draft-records.ts";
+import { type DraftRecord, draftRecords, SAVED } from "./draft-records.ts";
+import { type ListedDraft, usePromptDrafts } from "./prompt-drafts.ts";
 
 type ComposerDraftOptions = {
   /** Whose window this is, once it is known. */
   scopeKey: Readonly<Ref<string | null>>;
   /** The place in which the composer stands, such as a thread. */
   slotKey: string;
+  /** The text came from the earlier prompts, and not from the person's hand. */
+  isRecalled?: (text: string) => boolean;
+  /** Whether a prompt that left before the window went has arrived. */
+  hasArrived?: (sent: NonNullable<DraftRecord["sent"]>) => boolean;
 };
+
+export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
 /**
  * Keeps the text of a composer from its first letter until it is sent, so that it is there again in the next window
  * that shows the same place: after a restart, or when its tab moves there.
  */
-export function useComposerDraft(composer: PromptInputContext, { scopeKey, slotKey }: ComposerDraftOptions): void {
-  const { textInput, files, inFlightSubmitText } = composer;
+export function useComposerDraft(
+  composer: PromptInputContext,
+  { scopeKey, slotKey, isRecalled = () => false, hasArrived = () => false }: ComposerDraftOptions,
+) {
+  const { textInput, files, inFlightSubmitText, isLoading } = composer;
+  /** What was put back here, while the person may want to be rid of it. */
+  const restored = shallowRef<DraftRecord | null>(null);
+  const list = usePromptDrafts(scopeKey);
+  /** The draft that the person took from those put aside: put aside again, it takes its own place. */
+  let takenFrom: string | null = null;
 
+  const record = (text: string): DraftRecord => ({
+    text: withoutMarkers(text),
+    attachmentCount: files.value.length,
+    editedAt: Date.now(),
+  });
+  let isRestoring = false;
   function keep(): void {
     const text = textInput.value;
-    if (scopeKey.value === null || (text !== "" && text === inFlightSubmitText.value)) return;
-    draftRecords.write(scopeKey.value, slotKey, { text, attachmentCount: files.value.length, editedAt: Date.now() });
+    if (isRestoring) return;
+    if (text.trim() === "") restored.value = null;
+    if (scopeKey.value === null || isRecalled(text) || (text !== "" && text === inFlightSubmitText.value)) return;
+    draftRecords.write(scopeKey.value, slotKey, record(text));
   }
   watch(textInput, keep, { flush: "sync" });
 
@@ -27,7 +52,71 @@ export function useComposerDraft(composer: PromptInputContext, { scopeKey, slotK
     if (scope === null) return;
     if (textInput.value.trim() !== "") return keep(); // the person was faster
     const draft = draftRecords.read(scope, slotKey);
-    if (draft) composer.setTextInput(draft.text);
+    if (!draft) return;
+    isRestoring = true;
+    composer.setTextInput(draft.text);
+    isRestoring = false;
+    restored.value = draft;
   }
   watch(scopeKey, restore, { immediate: true });
+  // Sent once more, it would be done twice.
+  watch(
+    () => restored.value?.sent && textInput.value === restored.value.text && hasArrived(restored.value.sent),
+    (arrived) => arrived && discard(),
+    { immediate: true },
+  );
+  function discard(): void {
+    takenFrom = null;
+    restored.value = null;
+    composer.clearInput();
+  }
+
+  return {
+    restored: shallowReadonly(restored),
+    discard,
+
+    /** The prompt leaves now. Should its answer never come, the next window can tell whether it arrived. */
+    noteSent(prompt: string): void {
+      if (scopeKey.value === null) return;
+      const sent = { prompt, at: Date.now() };
+      draftRecords.write(scopeKey.value, slotKey, { ...record(textInput.value), sent });
+    },
+
+    /** Puts the text aside, for any composer to take up again. */
+    save(): void {
+      const text = textInput.value;
+      if (scopeKey.value === null || isLoading.value || text.trim() === "") return;
+      const place = takenFrom ?? SAVED + crypto.randomUUID();
+      if (!draftRecords.write(scopeKey.value, place, record(text))) {
+        toast.error("Could not save draft", {
+          description: "Your prompt is still in the composer. Please try again.",
+        });
+        return;
+      }
+      const hasFiles = files.value.length > 0;
+      discard();
+      list.refresh();
+      toast.success("Draft saved", {
+        description: hasFiles
+          ? "Text saved in Prompt drafts. Attachments remain in the composer and are not saved."
+          : "Find it in Prompt drafts whenever you’re ready.",
+      });
+    },
+
+    /** What was begun elsewhere or put aside. */
+    drafts: list.drafts,
+    refresh: list.refresh,
+    /** Writes a listed draft into this composer. */
+    select({ slotKey: from, text }: ListedDraft): void {
+      takenFrom = from.startsWith(SAVED) ? from : null;
+      composer.setTextInput(text);
+      restored.value = record(text);
+    },
+    remove({ slotKey: from, text }: ListedDraft): void {
+      if (scopeKey.value === null) return;
+      if (from === slotKey && textInput.value === text) discard();
+      draftRecords.remove(scopeKey.value, from);
+      list.refresh();
+    },
+  };
 }

@@ -1,0 +1,29 @@
+import { computed, watch } from "vue";
+import type { ModelSelection } from "#shared/product/model-selection.ts";
+import type { ProductServices } from "../../../shell/services/host/local-services.ts";
+import type { PersonalChoice } from "./personal-choice.ts";
+
+export type ReadyModels = Pick<ProductServices["models"], "automatic" | "options" | "defaultManualSelection">;
+
+/** Where nothing picks a model for each prompt, the first that is ready stands in until the person chooses one. */
+export function useFirstReadyModel(
+  selection: Pick<PersonalChoice<ModelSelection>, "value" | "set">,
+  models: ReadyModels,
+): void {
+  const options = models.options();
+  const ready = computed(() => options.value.filter(({ availability }) => availability.state === "ready").length);
+  const isMissing = () => !models.automatic && selection.value.value.kind !== "model";
+
+  watch(
+    [ready, selection.value],
+    async (_now, _before, onCleanup) => {
+      if (!isMissing()) return;
+      const asking = new AbortController();
+      onCleanup(() => asking.abort());
+      // Without one the picker says so.
+      const first = await models.defaultManualSelection(asking).catch(() => null);
+      if (first && !asking.signal.aborted && isMissing()) selection.set(first);
+    },
+    { immediate: true },
+  );
+}

@@ -1,0 +1,74 @@
+import { useEventListener } from "@vueuse/core";
+import { computed, onBeforeUnmount, type Ref, ref, watch } from "vue";
+import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
+import type { ModeOption } from "../../../shell/services/capabilities/composer-modes.ts";
+import type { ConversationClient } from "../../../shell/services/conversation/conversation-client.ts";
+import type { ProductServices } from "../../../shell/services/host/local-services.ts";
+
+type ThreadModeOptions = {
+  /** As it was loaded last; null while the thread does not exist. */
+  stored: () => ThreadModeSetting | null;
+  /** What the thread is to start with. */
+  initial: () => ThreadModeSetting | null;
+  modes: Readonly<Ref<readonly ModeOption[]>>;
+  preferences: Pick<ProductServices["preferences"], "patchConversation">;
+  runs: Pick<ConversationClient["runs"], "setMode">;
+};
+
+/** So much quiet sends the mode, when the person tries one after the other. */
+const PAUSE = 300;
+
+/** The mode of a thread's next prompts. Runs take the one that is stored, so it has to arrive before them. */
+export function useThreadMode({ stored, initial, modes, preferences, runs }: ThreadModeOptions) {
+  /** What the person chose, until the thread is loaded with it. */
+  const chosen = ref<ThreadModeSetting | null>(null);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let waiting: ThreadModeSetting | null = null;
+  let sending: Promise<void> = Promise.resolve();
+
+  watch(stored, () => {
+    if (!waiting) chosen.value = null;
+  });
+
+  function send(): void {
+    clearTimeout(timer);
+    const mode = waiting;
+    waiting = null;
+    if (!mode) return;
+    sending = sending
+      .catch(() => {})
+      .then(async () => {
+        try {
+          await runs.setMode(mode);
+        } catch (error) {
+          console.error("[thread] updateModeSetting failed", error);
+          if (!waiting) chosen.value = null;
+          throw new Error("The mode could not be changed, so the prompt was not sent. Try again.", { cause: error });
+        }
+      });
+    sending.catch(() => {}); // whoever sends a prompt hears of it
+  }
+  onBeforeUnmount(send);
+  useEventListener(window, "pagehide", send);
+
+  return {
+    modeSetting: computed(() => chosen.value ?? stored() ?? initial() ?? "auto"),
+    onModeSettingChange(mode: ThreadModeSetting): void {
+      const option = modes.value.find(({ value }) => value === mode);
+      if (!option || option.availability.state === "unavailable") return;
+      chosen.value = mode;
+      void preferences.patchConversation({ defaultModeSetting: mode });
+      if (stored() === null) return; // it goes along with the thread's start
+      waiting = mode;
+      clearTimeout(timer);
+      timer = setTimeout(send, PAUSE);
+    },
+    /** Resolves once the thread has the mode that is shown; fails, once, when it could not be changed. */
+    async settle(): Promise<void> {
+      send();
+      const current = sending;
+      sending = Promise.resolve();
+      await current;
+    },
+  };
+}

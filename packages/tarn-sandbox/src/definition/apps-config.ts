@@ -97,6 +97,13 @@ export type ServiceConfig = {
   healthcheck: ServiceHealthcheck | null;
   options: ServiceOptions | null;
   supabase?: SupabaseConfig;
+  /** How the sandbox runs a service that it adds itself. */
+  managed?: ManagedService;
+};
+
+export type ManagedService = {
+  /** Its image is built from this text, without any files beside it, and never pulled. */
+  dockerfile: string;
 };
 
 export type ServiceHealthcheck = {

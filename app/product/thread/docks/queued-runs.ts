@@ -1,0 +1,30 @@
+import { computed, type Ref } from "vue";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+
+/** A prompt that waits, with what becomes of it. */
+export type QueuedRunItem = { run: ConversationRun; label: string };
+
+type QueuedRunsOptions = {
+  /** Oldest first. */
+  queuedRuns: Readonly<Ref<readonly ConversationRun[]>>;
+  /** It stands on the page as the thread's first turn. */
+  queuedThreadStartRun: Readonly<Ref<ConversationRun | null>>;
+  activeRunId: Readonly<Ref<string | null>>;
+};
+
+/** The prompts that wait for the thread, as the composer lists them. What steers the working run stands with that run. */
+export function useQueuedRunItems({ queuedRuns, queuedThreadStartRun, activeRunId }: QueuedRunsOptions) {
+  const steers = ({ queueIntent }: ConversationRun) => queueIntent === "current_work";
+  return computed((): QueuedRunItem[] => {
+    const listed = queuedRuns.value.filter(
+      (run) => run !== queuedThreadStartRun.value && !(steers(run) && activeRunId.value !== null),
+    );
+    const [first, then] = [listed.filter(steers), listed.filter((run) => !steers(run))];
+    return [...first, ...then].map((run) => ({ run, label: labelOf(run) }));
+  });
+}
+
+function labelOf({ reviewFixOfRunId, queueIntent }: ConversationRun): string {
+  if (reviewFixOfRunId !== null) return "Fix from the review";
+  return queueIntent === "current_work" ? "Steer current run" : "Next task";
+}

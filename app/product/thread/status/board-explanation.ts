@@ -1,0 +1,165 @@
+import type { AttentionNeed, RunMode } from "#shared/product/conversation.ts";
+import type { ThreadAttention, ThreadSummary } from "../../shell/base/thread-summary.ts";
+import { deliveryExplanation, type RepositoryStanding } from "./delivery-explanation.ts";
+import { type BoardExplanation, explained } from "./explained.ts";
+
+export type BoardFacts = {
+  attention?: Pick<ThreadAttention, "kind" | "need"> | null;
+  responseAttentionNeed?: AttentionNeed | null;
+  /** What the answer asks of the person, in its own words. */
+  responseAttentionSummary?: string | null;
+  latestStatus?: ThreadSummary["latestStatus"];
+  repos?: readonly RepositoryStanding[];
+  hasActiveRun?: boolean;
+  /** False while only what follows an answer is still at work. */
+  hasActiveTopLevelRun?: boolean;
+  latestMode?: RunMode | null;
+  latestClassifiedMode?: RunMode | null;
+  hasUnbuiltPlan?: boolean;
+  latestUnbuiltPlanAt?: Date | null;
+  latestCodeActivityAt?: Date | null;
+  latestUnbuiltPlanStatus?: "awaiting_approval" | "approved" | "draft" | null;
+};
+
+const ASKS_QUESTION = explained(
+  "waiting-on-you",
+  "Needs you because Tarn asked a question.",
+  "Open the thread and answer the question.",
+);
+const ASKS_PERMISSION = explained(
+  "waiting-on-you",
+  "Needs you because Tarn needs your approval to continue.",
+  "Open the thread and approve or deny the request.",
+);
+
+const needs: Record<AttentionNeed, BoardExplanation> = {
+  action: explained(
+    "waiting-on-you",
+    "Needs you because Tarn’s latest response says you need to take an action.",
+    "Open the thread and do the step it describes.",
+  ),
+  review: explained(
+    "waiting-on-you",
+    "Needs you because Tarn could not confirm its latest result.",
+    "Open the thread and check the result.",
+  ),
+  reply: explained(
+    "waiting-on-you",
+    "Needs you because Tarn’s latest response asks for your reply.",
+    "Open the thread and reply.",
+  ),
+};
+
+const FAILED = explained(
+  "problematic",
+  "Stuck because the latest run failed.",
+  "Open the thread to review the error and retry or give new instructions.",
+);
+const CANCELLED = explained(
+  "problematic",
+  "Stuck because the latest run was cancelled.",
+  "Open the thread and restart the work if it is still needed.",
+);
+
+const BEHIND_ANOTHER = explained(
+  "working",
+  "Working because Tarn is handling an earlier request, with a newer follow-up queued behind it.",
+  "No action is needed; the follow-up will start after the active run finishes.",
+);
+const FINISHING = explained(
+  "working",
+  "Working because automated finishing steps are still running.",
+  "No action is needed while they finish.",
+);
+const QUEUED = explained(
+  "queued",
+  "Queued because the latest request is waiting to start.",
+  "No action is needed; Tarn will start it automatically.",
+);
+
+const modes: Record<RunMode, string> = {
+  implementing: "Working because an implementation run is active.",
+  planning: "Working because Tarn is actively drafting or revising a plan.",
+  research: "Working because Tarn is actively researching.",
+  asking: "Working because Tarn is actively preparing a response.",
+};
+
+const RESEARCH = explained(
+  "research",
+  "Research because the latest completed work was a read-only investigation with no code changes.",
+  "Open the thread to review the findings.",
+);
+const CONVERSATION = explained(
+  "conversation",
+  "Conversation because this thread contains discussion only—there is no plan or code work in flight.",
+);
+
+/** Where a thread stands on the board, and why: the first thing that holds decides. */
+export function boardExplanation(facts: BoardFacts): BoardExplanation {
+  const { attention, latestStatus, repos = [], hasActiveRun = false, hasActiveTopLevelRun = hasActiveRun } = facts;
+  if (attention?.kind === "question") return ASKS_QUESTION;
+  if (attention?.kind === "permission") return ASKS_PERMISSION;
+  const need = attention?.kind === "response" ? (attention.need ?? "reply") : facts.responseAttentionNeed;
+  const summary = facts.responseAttentionSummary?.trim();
+  if (need) return summary ? explained("waiting-on-you", `Waiting on you: ${summary}`) : needs[need];
+  if (latestStatus === "error") return FAILED;
+  if (latestStatus === "cancelled") return CANCELLED;
+
+  const closed = repos.filter(({ prStatus }) => prStatus === "closed");
+  if (closed.length > 0) return closedExplanation(closed.length);
+  if (hasActiveRun) {
+    if (latestStatus === "queued") return BEHIND_ANOTHER;
+    if (!hasActiveTopLevelRun) return FINISHING;
+    const reason = facts.latestMode ? modes[facts.latestMode] : "Working because a run is active.";
+    return explained("working", reason, "No action is needed while it runs.");
+  }
+  if (latestStatus === "streaming") return FINISHING;
+  if (latestStatus === "queued") return QUEUED;
+
+  const delivered = deliveryExplanation(repos);
+  if (!delivered) {
+    if (facts.hasUnbuiltPlan) return planningExplanation(facts);
+    return (facts.latestClassifiedMode ?? facts.latestMode) === "research" ? RESEARCH : CONVERSATION;
+  }
+  const { latestUnbuiltPlanAt: planned, latestCodeActivityAt: coded } = facts;
+  return facts.hasUnbuiltPlan && planned && coded && planned > coded ? planningExplanation(facts) : delivered;
+}
+
+function closedExplanation(count: number): BoardExplanation {
+  return explained(
+    "problematic",
+    count === 1
+      ? "Stuck because a pull request was closed without merging."
+      : "Stuck because pull requests in multiple repositories were closed without merging.",
+    "Open the thread to decide whether to reopen the pull request or make a new one.",
+  );
+}
+
+function planningExplanation({ attention, latestUnbuiltPlanStatus: status }: BoardFacts): BoardExplanation {
+  if (attention?.kind === "plan" || status === "awaiting_approval") {
+    return explained(
+      "planning",
+      "Planning because a plan is ready for your review.",
+      "Review the plan, then approve it or request changes.",
+    );
+  }
+  if (status === "approved") {
+    return explained(
+      "planning",
+      "Planning because the plan is approved but has not been built yet.",
+      "Start the build when you are ready to implement it.",
+    );
+  }
+  if (status === "draft") {
+    return explained(
+      "planning",
+      "Planning because this thread has a draft plan that is not ready to build yet.",
+      "Open the plan to finish or review it.",
+    );
+  }
+  return explained(
+    "planning",
+    "Planning because this thread has a plan that has not been built yet.",
+    "Open the plan to review it or start the build.",
+  );
+}

@@ -1,0 +1,58 @@
+import { type Ref, ref, shallowReadonly, watch } from "vue";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+
+/** So often at most a screen reader tells what a run is doing. */
+const MIN_INTERVAL = 10_000;
+
+type Announcement = { text: string; urgent: boolean };
+
+/** What a screen reader says of the latest run while the person does something else. */
+export function useRunAnnouncements(
+  state: Readonly<Ref<TranscriptState | null | undefined>>,
+  { preparing, now = Date.now }: { preparing: Readonly<Ref<boolean>>; now?: () => number },
+) {
+  const polite = ref("");
+  const assertive = ref("");
+  let last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: null as string | null };
+
+  watch(
+    [state, preparing],
+    ([run, isPreparing]) => {
+      assertive.value = run ? whatItAsks(run) : "";
+      if (run && run.sessionId !== last.sessionId) {
+        last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: run.sessionId };
+      }
+      const next = run ? standing(run) : isPreparing ? { text: "Preparing your thread…", urgent: true } : null;
+      if (!next || next.text === last.text || (!next.urgent && now() - last.at < MIN_INTERVAL)) return;
+      last = { ...last, text: next.text, at: now() };
+      polite.value = next.text;
+    },
+    { immediate: true },
+  );
+
+  return { polite: shallowReadonly(polite), assertive: shallowReadonly(assertive) };
+}
+
+function whatItAsks({ pendingQuestion, pendingPermission }: TranscriptState): string {
+  if (pendingQuestion) return spoken(`Tarn is waiting for your answer. ${pendingQuestion.prompt}`);
+  if (!pendingPermission) return "";
+  const { toolName, reason } = pendingPermission;
+  return spoken(`Tarn needs your permission to run ${toolName}. ${reason}`);
+}
+
+function standing({ status, pendingQuestion, pendingPermission, error, statusLabel }: TranscriptState) {
+  const said = (text: string, urgent: boolean): Announcement => ({ text: spoken(text), urgent });
+  if (pendingQuestion || pendingPermission) return null;
+  if (status === "done") return said("Run finished.", true);
+  if (status === "error") return said(`Run failed. ${error?.message ?? ""}`, true);
+  if (status === "cancelled") return said("Run cancelled.", true);
+  return status === "streaming" ? said(`Working. ${statusLabel ?? ""}`, false) : null;
+}
+
+/** Marks that stand for typography mean nothing to the ear. */
+function spoken(text: string): string {
+  return text
+    .replace(/[`*_#]+/g, "")
+    .replace(/\s+/g, " ")
+    .trim();
+}

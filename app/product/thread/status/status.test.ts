@@ -1,0 +1,99 @@
+import { expect, test } from "vitest";
+import { nextTick, ref, shallowRef } from "vue";
+import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
+import { type BoardFacts, boardExplanation } from "./board-explanation.ts";
+import { type HeaderFacts, headerStatus } from "./header-status.ts";
+import { useRunAnnouncements } from "./run-announcements.ts";
+
+const repo = { prStatus: null, commitCount: 0, mergedToProject: false } as const;
+
+test.each<[BoardFacts, string, RegExp]>([
+  [{ latestStatus: "error", repos: [{ ...repo, prStatus: "closed" }] }, "problematic", /latest run failed/],
+  [{ latestStatus: "done", repos: [{ ...repo, prStatus: "closed" }] }, "problematic", /a pull request was closed/],
+  [
+    { attention: { kind: "response" }, responseAttentionSummary: " Pick one " },
+    "waiting-on-you",
+    /^Waiting on you: Pick one$/,
+  ],
+  [{ latestStatus: "queued", hasActiveRun: true }, "working", /earlier request/],
+  [{ latestStatus: "done", latestMode: "research", repos: [repo] }, "research", /read-only/],
+  [{ latestStatus: "done", latestMode: "research", hasUnbuiltPlan: true }, "planning", /not been built yet/],
+  [
+    {
+      repos: [
+        { ...repo, commitCount: 2 },
+        { ...repo, prStatus: "open" },
+      ],
+    },
+    "committed-no-pr",
+    /at least one repository/,
+  ],
+  [{ repos: [{ ...repo, prStatus: "open", hasNewerCommits: true }] }, "pr-needs-update", /in the open pull request/],
+  [{ repos: [{ ...repo, commitCount: 1, mergedToProject: true }] }, "done", /merged into the project/],
+  [
+    {
+      repos: [{ ...repo, commitCount: 1 }],
+      hasUnbuiltPlan: true,
+      latestUnbuiltPlanAt: new Date(2),
+      latestCodeActivityAt: new Date(1),
+      latestUnbuiltPlanStatus: "approved",
+    },
+    "planning",
+    /approved but has not been built/,
+  ],
+])("%j is %s", (facts, state, reason) => {
+  const explained = boardExplanation(facts);
+  expect([explained.state, explained.explanation.reason]).toEqual([state, expect.stringMatching(reason)]);
+});
+
+const calm: HeaderFacts = {
+  runStatus: "done",
+  board: null,
+  cancelling: false,
+  waitingOnAgents: 0,
+  finishing: false,
+  leadReadsNow: false,
+  working: false,
+  responseAttentionNeed: null,
+  queued: false,
+};
+
+test.each<[Partial<HeaderFacts>, string | undefined]>([
+  [{}, undefined],
+  [{ cancelling: true, runStatus: "awaiting-question" }, "Cancelling"],
+  [{ runStatus: "awaiting-question", working: true }, "Needs answer"],
+  [{ runStatus: "streaming", waitingOnAgents: 2 }, "Waiting on agents"],
+  [{ runStatus: "streaming", waitingOnAgents: 2, finishing: true }, "Working"],
+  [{ working: true, responseAttentionNeed: "reply" }, "Working"],
+  [{ responseAttentionNeed: "review" }, "Needs review"],
+  [{ runStatus: "error" }, "Stuck"],
+  [{ queued: true, board: boardExplanation({ latestStatus: "done" }) }, "Conversation"],
+])("the header of %j reads %s", (facts, label) => {
+  expect(headerStatus({ ...calm, ...facts })?.label).toBe(label);
+});
+
+test("says how many agents are waited for, and what wakes the lead", () => {
+  const waiting = { ...calm, runStatus: "streaming", waitingOnAgents: 2, leadReadsNow: true } as const;
+  expect(headerStatus(waiting)?.reason).toBe(
+    "The answer is written. 2 background agents are still working; the lead picks up again when one reports or when you send a message.",
+  );
+});
+
+test("a screen reader hears the end at once, but not every step on the way", async () => {
+  let now = 0;
+  const state = shallowRef<TranscriptState | null>(null);
+  const { polite, assertive } = useRunAnnouncements(state, { preparing: ref(true), now: () => now });
+  expect(polite.value).toBe("Preparing your thread…");
+  const become = async (change: Partial<TranscriptState>) => {
+    now += 1_000;
+    state.value = { ...(state.value ?? INITIAL_STATE), ...change };
+    await nextTick();
+    return polite.value;
+  };
+  expect(await become({ sessionId: "s", status: "streaming", statusLabel: "reading" })).toBe("Working. reading");
+  expect(await become({ statusLabel: "writing" })).toBe("Working. reading");
+  await become({ pendingQuestion: { token: "q", prompt: "**Which** one?" } });
+  expect(assertive.value).toBe("Tarn is waiting for your answer. Which one?");
+  expect(await become({ pendingQuestion: null, status: "done" })).toBe("Run finished.");
+  expect(assertive.value).toBe("");
+});

@@ -1,0 +1,53 @@
+import { computed, type Ref, shallowRef, watch } from "vue";
+import type { AttentionNeed } from "#shared/product/conversation.ts";
+import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
+import type { ThreadsService } from "../../shell/services/threads/threads-service.ts";
+import type { BoardExplanation } from "./explained.ts";
+
+/** What the list of threads says of one. */
+export type ThreadBoardView = BoardExplanation & {
+  latestRunId: string | null;
+  responseAttentionNeed: AttentionNeed | null;
+  responseAttentionRunId: string | null;
+};
+
+type BoardViewOptions = {
+  threadId: string;
+  directory: Pick<ThreadsService, "get">;
+  sidebarThreads: Readonly<Ref<readonly ThreadSummary[]>>;
+  sidebarThreadsSettled: Readonly<Ref<boolean>>;
+  /** Changes whenever the thread has; null while it is not known. */
+  version(): number | null;
+};
+
+/** How the list of threads sees this one: as the sidebar has it, or asked for where the sidebar leaves it out. */
+export function useThreadBoardView({ threadId, directory, version, ...sidebar }: BoardViewOptions) {
+  const listed = computed(() => sidebar.sidebarThreads.value.find(({ id }) => id === threadId) ?? null);
+  const asked = shallowRef<ThreadSummary | null>(null);
+  let newest = 0;
+
+  watch(
+    () => (sidebar.sidebarThreadsSettled.value && !listed.value ? version() : null),
+    async (wanted) => {
+      const current = ++newest;
+      if (wanted === null) return;
+      const thread = await directory.get(threadId).catch(() => null); // the page itself knows the most
+      if (current === newest) asked.value = thread;
+    },
+    { immediate: true },
+  );
+
+  return computed((): ThreadBoardView | null => {
+    const thread = listed.value ?? asked.value;
+    if (!thread) return null;
+    const { boardState: state, boardExplanation: explanation, attention, latestRunId } = thread;
+    const isResponse = attention?.kind === "response";
+    return {
+      state,
+      explanation,
+      latestRunId,
+      responseAttentionNeed: isResponse ? (attention.need ?? "reply") : null,
+      responseAttentionRunId: isResponse ? attention.runId : null,
+    };
+  });
+}

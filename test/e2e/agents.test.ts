@@ -1,15 +1,16 @@
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { RunningController } from "#test/controller.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
 import { describeWith } from "#test/machine.ts";
 
 const ENGINES = {
-  Codex: { engineId: "codex:gpt-5.5", write: "workspace_write" },
-  "Claude Code": { engineId: "claude-code:sonnet", write: "Write" },
-  Ollama: { engineId: "api:custom-openai/scripted", write: "Write" },
+  Codex: { engineId: "codex:gpt-5.5", write: "workspace_write", shell: "workspace_shell", ask: "request_user_input" },
+  "Claude Code": { engineId: "claude-code:sonnet", write: "Write", shell: "Bash", ask: "AskUser" },
+  Ollama: { engineId: "api:custom-openai/scripted", write: "Write", shell: "Bash", ask: "AskUser" },
 };
 
 describeWith("Codex and Claude Code", "a prompt", () => {
@@ -21,17 +22,10 @@ describeWith("Codex and Claude Code", "a prompt", () => {
         { text: "There are hats now." },
         { text: "You asked for hats." },
       ]);
-      const conversation = new Conversation(controller);
+      const { conversation, runId } = await begin(controller, projectId, "Add hats", engineId);
       const { threadId } = conversation;
-      const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", {
-        threadId,
-        projectId,
-        place: "directory",
-        intent: { prompt: "Add hats", engineId, mode: "implementing" },
-      });
-      conversation.follow(firstRun.id);
-      await conversation.ended(firstRun.id);
-      expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "There are hats now."]);
+      await conversation.ended(runId);
+      expect(await conversation.endOf(runId)).toEqual(["done", null, "There are hats now."]);
       expect(await readFile(join(folder, "hats.txt"), "utf8")).toBe("wool\n");
 
       const second = randomUUID();
@@ -44,4 +38,67 @@ describeWith("Codex and Claude Code", "a prompt", () => {
       expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("Add hats");
     },
   );
+
+  test.each(Object.entries(ENGINES))(
+    "asks through %s, and goes on with the answer after a restart",
+    async (_, engine) => {
+      const { controller, projectId, start, server } = await controllerWithAgents([
+        { text: "I have to know.", tools: [{ tool: engine.ask, input: { prompt: "Which colour?" } }] },
+        { text: "Red it is." },
+      ]);
+      const { conversation, runId } = await begin(controller, projectId, "Add shoes", engine.engineId);
+      const question = await vi.waitFor(() => {
+        const ask = conversation.events(runId).find((event) => event.kind === "question.ask");
+        return ask!.data.token;
+      });
+      await controller.close();
+      await controller.kill();
+      const next = await start();
+      conversation.controller = next;
+      conversation.follow(runId);
+      await next.request("answerRun", { runId, answer: { token: question, decision: "answer", text: "Crimson" } });
+      await conversation.ended(runId);
+      expect(await conversation.endOf(runId)).toEqual(["done", null, "Red it is."]);
+      expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("Crimson");
+    },
+  );
+
+  test.each(Object.entries(ENGINES))("reaches %s at work, and another one stops it", async (_, engine) => {
+    const gate = Promise.withResolvers<void>();
+    const { controller, projectId, server } = await controllerWithAgents([
+      { tools: [{ tool: engine.shell, input: { command: "echo one" } }], until: gate.promise },
+      { text: "Still at it.", tools: [{ tool: engine.shell, input: { command: "sleep 600" } }] },
+    ]);
+    const { conversation, runId } = await begin(controller, projectId, "Add shoes", engine.engineId);
+    await vi.waitFor(() => expect(server.prompts).toHaveLength(1));
+    const steering = { prompt: "And boots", engineId: engine.engineId, queueIntent: "current_work" };
+    const steeringRun = randomUUID();
+    await controller.request("submitRun", { runId: steeringRun, threadId: conversation.threadId, intent: steering });
+    gate.resolve();
+    await vi.waitFor(() => expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("And boots"));
+    await vi.waitFor(() => expect(conversation.events(runId).map(({ kind }) => kind)).toContain("prompt.injected"));
+    await controller.request("cancelRun", { runId });
+    await conversation.ended(runId);
+    expect((await conversation.endOf(runId))[0]).toBe("cancelled");
+  });
+
+  test.each(Object.entries(ENGINES))("ends with what went wrong in the model of %s", async (_, { engineId }) => {
+    const { controller, projectId } = await controllerWithAgents(
+      Array(20).fill({ error: { status: 400, message: "No such colour" } }),
+    );
+    const { conversation, runId } = await begin(controller, projectId, "Add shoes", engineId);
+    await conversation.ended(runId);
+    const [status, message] = await conversation.endOf(runId);
+    expect([status, message]).toEqual(["error", expect.stringContaining("No such colour")]);
+  });
 });
+
+async function begin(controller: RunningController, projectId: string, prompt: string, engineId: string) {
+  const conversation = new Conversation(controller);
+  const { threadId } = conversation;
+  const intent = { prompt, engineId, mode: "implementing" };
+  const start = { threadId, projectId, place: "directory", intent };
+  const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+  conversation.follow(firstRun.id);
+  return { conversation, runId: firstRun.id };
+}

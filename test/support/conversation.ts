@@ -5,6 +5,7 @@ import { expect, onTestFinished } from "vitest";
 import type { RunIntent, RunStatus } from "#ipc/runs.ts";
 import type { ReplayEntry, StreamMessage, ThreadStreamItem } from "#ipc/streams.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
 import type { RunningController } from "./controller.ts";
 import { startController } from "./controller.ts";
 import { eventually } from "./eventually.ts";
@@ -70,9 +71,11 @@ export class Conversation {
       .filter((item) => item.type !== "open");
   }
 
-  /** The run's events by their numbers, from 1 on. */
+  /** The run's stored events by their numbers, from 1 on. */
   events(runId: string): TarnEvent[] {
-    const events = this.said.flatMap((item) => (item.type === "event" && item.runId === runId ? [item] : []));
+    const events = this.said.flatMap((item) =>
+      item.type === "event" && item.runId === runId && !EPHEMERAL_EVENT_KINDS.has(item.event.kind) ? [item] : [],
+    );
     events.forEach(({ seq }, index) => {
       if (seq !== index + 1) throw new Error(`Event ${index + 1} of the run came as number ${seq}.`);
     });

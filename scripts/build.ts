@@ -7,7 +7,7 @@ import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
 import sharp from "sharp";
 import { build as buildWindow } from "vite";
 import { bundleEngine } from "./bundle-engine.ts";
-import { copyPromptTexts, promptTexts } from "./prompt-texts.ts";
+import { copyPromptTexts, copySandboxFiles, promptTexts, sandboxFiles } from "./prompt-texts.ts";
 
 export const root = fileURLToPath(new URL("..", import.meta.url));
 export const dist = join(root, "dist");
@@ -31,10 +31,16 @@ const parts: Record<string, Part> = {
     },
   },
   controller: {
-    sources: ["src/{controller,platform,shared}/**/*.ts", "{lib,shared,packages,services}/**/*.ts", promptTexts],
+    sources: [
+      "src/{controller,platform,shared}/**/*.ts",
+      "{lib,shared,packages,services}/**/*.ts",
+      promptTexts,
+      sandboxFiles,
+    ],
     async build() {
       await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir: "dist/controller", format: "esm" });
       copyPromptTexts(join(dist, "controller"));
+      copySandboxFiles(join(dist, "controller"));
     },
   },
   "node-engine": {

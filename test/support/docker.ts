@@ -4,14 +4,26 @@ import { onTestFinished } from "vitest";
 import { findDockerBinary } from "#sandbox/adapters/docker/docker-program.ts";
 import { LABEL_INSTALLATION } from "#sandbox/adapters/docker/names.ts";
 import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
-
-/** What containers of threads are made from. */
-export const BASE_IMAGE = "tarn/ubuntu24-nix:base";
+import { L0_BASE_IMAGE, L0_SHA_LABEL } from "#sandbox/images/base/base-image.ts";
+import { dockerfileSha, L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
 
 const program = findDockerBinary(process.env) ?? "docker";
 
 export function docker(...args: string[]): string {
-  return spawnSync(program, args, { encoding: "utf8" }).stdout.trim();
+  return spawnSync(program, args, { encoding: "utf8" }).stdout?.trim() ?? "";
+}
+
+/** Whether a Docker engine with an image for sandboxes answers. From then on that image counts as the present one. */
+export function findDockerEngine(): boolean {
+  const inspect = ["image", "inspect", "-f", `{{index .Config.Labels "${L0_SHA_LABEL}"}} found`, L0_BASE_IMAGE];
+  const label = docker(...inspect);
+  const sha = dockerfileSha(L0_DOCKERFILE);
+  if (!label.endsWith("found") || label.startsWith(sha)) return label !== "";
+  const { status } = spawnSync(program, ["build", "--label", `${L0_SHA_LABEL}=${sha}`, "-t", L0_BASE_IMAGE, "-"], {
+    input: `FROM ${L0_BASE_IMAGE}\n`,
+    env: { ...process.env, DOCKER_BUILDKIT: "1" },
+  });
+  return status === 0;
 }
 
 /** Removes the containers of the threads whose copies a controller keeps in this data directory. */

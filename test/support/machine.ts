@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
+import { findDockerEngine } from "./docker.ts";
 import { findRealAgent } from "./real-agents.ts";
 
 const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;
@@ -11,7 +12,7 @@ const TOOLS = {
   PostgreSQL: () => postgresPrograms() !== null,
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,
-  "a Docker engine": () => spawnSync("docker", ["info"], QUIETLY).status === 0,
+  "a Docker engine": () => findDockerEngine(),
   "the right to mount a disk": () =>
     process.platform === "linux" && spawnSync("unshare", ["--mount", "true"], QUIETLY).status === 0,
 };

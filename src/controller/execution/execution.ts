@@ -104,6 +104,7 @@ export class Execution {
       database,
       env,
       dockerBinary: options.dockerBinary,
+      imageRepository: options.imageRepository,
       engineBundle: () => engine.bundle(),
       log,
     });

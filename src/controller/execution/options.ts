@@ -25,6 +25,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   capturePlaywrightDir: string | null;
   /** Docker's program, null for a machine without. By default it is looked for. */
   dockerBinary?: string | null;
+  /** Where images for sandboxes are published. Without it they are built here. */
+  imageRepository?: string | undefined;
   /** Take the place of this machine's models. */
   models?: ModelServices;
   /** Take the place of single providers. */

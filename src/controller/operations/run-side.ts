@@ -10,6 +10,8 @@ import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts
 import type { Execution } from "../execution/execution.ts";
 import { threadFolderDiff, threadFolderStatus } from "../execution/folder-reads.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
+import { openTerminal } from "../execution/open-terminal.ts";
+import { prepareRuntimeImage } from "../execution/prepare-runtime-image.ts";
 import { runQueueStatus, toolResult, transcriptProbes } from "../execution/run-reads.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, noInput } from "./entry.ts";
@@ -141,8 +143,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   resolveModel: executionEntry(z.strictObject({ engineId }), ({ providers }, request) =>
     providers.registry.resolve(request.engineId),
   ),
-  runtimeStatus: unbuiltFor("runtime.status"),
-  prepareRuntimeImage: unbuiltFor("runtime.prepareImage"),
+  runtimeStatus: forWindow("runtime.status", ({ runtime }, request) => runtime.images.status(request)),
+  prepareRuntimeImage: whileOpen("runtime.prepareImage", (execution) => prepareRuntimeImage(execution)),
   setCloseMode: executionEntry(z.strictObject({ mode: z.enum(["quit", "update"]) }), (execution, { mode }) => {
     execution.closeMode = mode;
     return null;
@@ -156,11 +158,23 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   ),
 
   // Terminal
-  terminalOpen: unbuiltFor("terminal.open"),
-  terminalInput: unbuiltFor("terminal.input"),
-  terminalResize: unbuiltFor("terminal.resize"),
-  terminalClose: unbuiltFor("terminal.close"),
-  terminalAck: unbuiltFor("terminal.ack"),
+  terminalOpen: forWindow("terminal.open", openTerminal),
+  terminalInput: forWindow("terminal.input", ({ runtime }, { sessionId, data }) => {
+    runtime.terminals.write(sessionId, data);
+    return null;
+  }),
+  terminalResize: forWindow("terminal.resize", async ({ runtime }, { sessionId, cols, rows }) => {
+    await runtime.terminals.resize(sessionId, cols, rows);
+    return null;
+  }),
+  terminalClose: forWindow("terminal.close", ({ runtime }, { sessionId }) => {
+    runtime.terminals.close(sessionId);
+    return null;
+  }),
+  terminalAck: forWindow("terminal.ack", ({ runtime }, { sessionId, bytes }) => {
+    runtime.terminals.acknowledge(sessionId, bytes);
+    return null;
+  }),
 
   // Environment
   environmentLogs: unbuiltFor("environment.logs"),

@@ -1,13 +1,16 @@
+import { join } from "node:path";
 import { QUIT_DOCKER_KILL_GRACE_MS, QUIT_DOCKER_SETTLE_MS, QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
 import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
 import type { Log } from "#lib/log.ts";
 import { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
-import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
+import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
+import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
 import type { Database } from "../storage/database.ts";
 import { Sandboxes } from "../storage/sandboxes.ts";
 import type { MachineDocker } from "./docker.ts";
 import { machineDocker } from "./docker.ts";
 import { LocalRuntime } from "./local-runtime.ts";
+import { ShellService } from "./terminals/shell-service.ts";
 import { ThreadSandboxes } from "./thread-sandboxes.ts";
 
 type ContainerRuntimeOptions = {
@@ -16,6 +19,8 @@ type ContainerRuntimeOptions = {
   env: NodeJS.ProcessEnv;
   /** Docker's program; null for a machine without. By default it is looked for. */
   dockerBinary?: string | null | undefined;
+  /** Where images for sandboxes are published. Without it they are built here. */
+  imageRepository?: string | undefined;
   engineBundle(): Pick<EngineBundle, "state" | "message">;
   log: Log;
 };
@@ -26,10 +31,11 @@ export class ContainerRuntime {
   readonly containers: WorkspaceContainers;
   readonly images: LocalRuntime;
   readonly sandboxes: ThreadSandboxes;
+  readonly terminals: ShellService;
   readonly #options: ContainerRuntimeOptions;
 
   constructor(options: ContainerRuntimeOptions) {
-    const { database, env, dockerBinary, engineBundle, log } = options;
+    const { database, env, dockerBinary, engineBundle, imageRepository, log } = options;
     this.#options = options;
     const docker = machineDocker(env, dockerBinary);
     this.docker = docker;
@@ -43,14 +49,28 @@ export class ContainerRuntime {
     this.containers = containers;
     const images = new LocalRuntime({
       containers,
-      imageCurrent: (location) => containers.imagePresent(location, L0_BASE_IMAGE),
-      prepareImage: async () => false,
-      automaticDownload: true,
+      imageCurrent: ({ endpoint }) => baseImageCurrent(docker.run, endpoint, L0_DOCKERFILE),
+      prepareImage: ({ endpoint }, preparation) =>
+        ensureBaseImage({
+          docker: docker.run,
+          endpoint,
+          dockerfile: L0_DOCKERFILE,
+          stageDir: join(database.dataDir, "image-build"),
+          repository: imageRepository,
+          ...preparation,
+        }),
+      automaticDownload: imageRepository !== undefined,
       engineBundle,
       log,
     });
     this.images = images;
-    this.sandboxes = new ThreadSandboxes({ containers, restoreImage: () => images.restore() });
+    const sandboxes = new ThreadSandboxes({ containers, restoreImage: () => images.restore() });
+    this.sandboxes = sandboxes;
+    this.terminals = new ShellService({
+      ensure: (workspace) => sandboxes.ensureForTerminal(workspace),
+      installationId: database.runtimeInstallationId,
+      log,
+    });
   }
 
   /** Finds out what became of the containers that the last controller left. Never fails. */

@@ -1,5 +1,6 @@
 import type { AppConfig, AppsConfig, DesktopConfig, ServiceConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
+import { DESKTOP_SIDECAR_DOCKERFILE, DESKTOP_SIDECAR_IMAGE } from "./desktop-image.ts";
 import { setting } from "./value-rules.ts";
 import type { YamlValue } from "./yaml-document.ts";
 
@@ -98,12 +99,13 @@ export function addsViewApp({ desktop }: AppsConfig): boolean {
 function desktopService({ screen }: DesktopConfig): ServiceConfig {
   return {
     name: DESKTOP_SERVICE,
-    image: "tarn/desktop-sidecar",
+    image: DESKTOP_SIDECAR_IMAGE,
     environment: { DESKTOP_GEOMETRY: `${screen.width}x${screen.height}` },
     ports: [String(DISPLAY_PORT), String(DESKTOP_CONTROL_PORT)],
     connectionEnv: { DISPLAY: DESKTOP_DISPLAY, TARN_DESKTOP_URL: DESKTOP_CONTROL_URL },
     healthcheck: null,
     options: null,
+    managed: { dockerfile: DESKTOP_SIDECAR_DOCKERFILE },
   };
 }
 

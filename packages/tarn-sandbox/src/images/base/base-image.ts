@@ -1,2 +1,145 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { sleep } from "#shared/waiting.ts";
+import type { DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
+import type { ImageProgress, ImageState } from "../image-state.ts";
+import { classifyBuildLine } from "./build-line.ts";
+import { dockerfileSha, missingPin } from "./dockerfile.ts";
+import { pullProgress } from "./pull-progress.ts";
+
 /** What containers of threads are made from, unless the project has an image of its own. */
 export const L0_BASE_IMAGE = "tarn/ubuntu24-nix:base";
+/** Names the Dockerfile that the image was built from. */
+export const L0_SHA_LABEL = "tarn.l0-dockerfile-sha";
+
+const MAX_BUILD_ATTEMPTS = 3;
+const RETRY_MS = 3_000;
+const SHORT = { timeoutMs: 30_000 };
+const PULL_TIMEOUT_MS = 60 * 60_000;
+const BUILD_TIMEOUT_MS = 45 * 60_000;
+/** Of a command's output. Its progress is read line by line. */
+const OUTPUT_BYTES = 256 * 1_024;
+
+type BaseImageOptions = {
+  docker: DockerRunner;
+  endpoint: string;
+  dockerfile: string;
+  /** A folder for the build's files. */
+  stageDir: string;
+  /** Where built images are published, under the hash of their Dockerfile and the processor's name. */
+  repository?: string | undefined;
+  /** False only downloads it. */
+  build: boolean;
+  onState(state: ImageState): void;
+};
+
+/** Whether the daemon has an image that was built from exactly this text. */
+export async function baseImageCurrent(docker: DockerRunner, endpoint: string, dockerfile: string): Promise<boolean> {
+  const format = `{{ index .Config.Labels "${L0_SHA_LABEL}" }}`;
+  const args = ["--host", endpoint, "image", "inspect", "-f", format, L0_BASE_IMAGE];
+  const { code, stdout } = await docker(args, SHORT);
+  return code === 0 && stdout.trim() === dockerfileSha(dockerfile);
+}
+
+/** Makes sure that the daemon has the image: it is downloaded, or else built. Gives whether it has. Never fails. */
+export async function ensureBaseImage(options: BaseImageOptions): Promise<boolean> {
+  const { build, dockerfile, onState } = options;
+  const image = new BaseImage(options);
+  if ((await image.isCurrent()) || (await image.download())) {
+    onState({ phase: "ready", detail: dockerfileSha(dockerfile) });
+    return true;
+  }
+  if (build) return image.build();
+  onState({ phase: "unknown", detail: null });
+  return false;
+}
+
+class BaseImage {
+  readonly #options: BaseImageOptions;
+
+  constructor(options: BaseImageOptions) {
+    this.#options = options;
+  }
+
+  async isCurrent(): Promise<boolean> {
+    const { docker, dockerfile, endpoint } = this.#options;
+    return baseImageCurrent(docker, endpoint, dockerfile).catch(() => false);
+  }
+
+  async download(): Promise<boolean> {
+    const { dockerfile, onState, repository } = this.#options;
+    if (!repository) return false;
+    const arch = process.arch === "arm64" ? "arm64" : "amd64";
+    const reference = `${repository}:${dockerfileSha(dockerfile)}-${arch}`;
+    const startedAt = Date.now();
+    const show = (label: string) => onState({ phase: "building", detail: label, progress: { label, startedAt } });
+    const onLine = pullProgress(show);
+    try {
+      const pull = ["pull", "--platform", `linux/${arch}`, reference];
+      if ((await this.#docker(pull, { timeoutMs: PULL_TIMEOUT_MS, onLine })).code !== 0) return false;
+      if ((await this.#docker(["tag", reference, L0_BASE_IMAGE], SHORT)).code !== 0) return false;
+      await this.#docker(["image", "rm", reference], SHORT);
+    } catch {
+      return false; // It can still be built.
+    }
+    return this.isCurrent();
+  }
+
+  async build(): Promise<boolean> {
+    const { dockerfile, onState } = this.#options;
+    const pin = missingPin(dockerfile);
+    if (pin) {
+      const detail = `its Dockerfile does not say what to expect for ${pin}; run \`node scripts/pin-base-image.ts\` in the source folder`;
+      onState({ phase: "error", detail });
+      return false;
+    }
+    let progress: ImageProgress = { label: "Preparing to build the base image", startedAt: Date.now() };
+    const show = (detail: string) => onState({ phase: "building", detail, progress });
+    show(progress.label);
+    for (let attempt = 1; ; attempt += 1) {
+      const failure = await this.#tryBuild((line) => {
+        progress = { ...classifyBuildLine(line, progress), startedAt: progress.startedAt };
+        show(line);
+      });
+      if (failure === null) {
+        onState({ phase: "ready", detail: dockerfileSha(dockerfile) });
+        return true;
+      }
+      if (attempt === MAX_BUILD_ATTEMPTS) {
+        onState({ phase: "error", detail: failure });
+        return false;
+      }
+      show(`${failure} — retrying (${attempt}/${MAX_BUILD_ATTEMPTS})…`);
+      await sleep(RETRY_MS * attempt);
+    }
+  }
+
+  /** Gives what went wrong, or null. */
+  async #tryBuild(onLine: (line: string) => void): Promise<string | null> {
+    const { dockerfile, stageDir } = this.#options;
+    const file = join(stageDir, "Dockerfile.l0-base");
+    let last = "";
+    try {
+      await mkdir(stageDir, { recursive: true });
+      await writeFile(file, dockerfile);
+      const label = `${L0_SHA_LABEL}=${dockerfileSha(dockerfile)}`;
+      const { code } = await this.#docker(["build", "--label", label, "-t", L0_BASE_IMAGE, "-f", file, stageDir], {
+        timeoutMs: BUILD_TIMEOUT_MS,
+        // Older engines build by other rules without it.
+        env: { DOCKER_BUILDKIT: "1" },
+        onLine(line) {
+          last = line;
+          onLine(line);
+        },
+      });
+      return code === 0 ? null : `Base image build failed (exit ${code})${last && ` — ${last}`}`;
+    } catch (error) {
+      return error instanceof Error ? error.message : String(error);
+    }
+  }
+
+  #docker(args: readonly string[], options: DockerOptions): Promise<DockerResult> {
+    const { docker, endpoint } = this.#options;
+    return docker(["--host", endpoint, ...args], { maxBytes: OUTPUT_BYTES, ...options });
+  }
+}

@@ -3,11 +3,12 @@ import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryDatabase } from "#test/database.ts";
-import { BASE_IMAGE, testDocker } from "#test/docker.ts";
+import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
+import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
 import type { DockerRunner } from "../runner.ts";
 import { DockerTimeout } from "../runner.ts";
 import { WorkspaceContainers } from "./workspace-containers.ts";
@@ -32,7 +33,7 @@ async function withWorkspace() {
       new WorkspaceContainers({
         docker: through,
         installationId,
-        image: BASE_IMAGE,
+        image: L0_BASE_IMAGE,
         store,
         log: (message) => log.push(message),
       }),
@@ -121,7 +122,7 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const containers = controller();
     const { container } = await containers.ensure(workspace);
     await containers.replace(workspace.id);
-    docker("create", "--name", container, BASE_IMAGE, "true");
+    docker("create", "--name", container, L0_BASE_IMAGE, "true");
     onTestFinished(() => void docker("rm", "-f", container));
     await expect(containers.ensure(workspace)).rejects.toThrow("It was left untouched.");
     expect(docker("ps", "-aq", "--filter", `name=${container}`)).not.toBe("");

@@ -1,0 +1,90 @@
+import type { IncomingMessage, RequestOptions } from "node:http";
+import { Agent, request } from "node:http";
+import type { Duplex } from "node:stream";
+
+const TIMEOUT_MS = 10_000;
+/** More than any answer that is read here. */
+const MAX_CHUNKS = 64;
+const MAX_MESSAGE = 500;
+const MAX_REASON = 200;
+
+export type EngineReply = { status: number; body: unknown };
+
+/** A daemon's own interface, for what its program cannot do. Each request has a connection of its own. */
+export class EngineApi {
+  readonly #socketPath: string;
+  readonly #timeoutMs: number;
+
+  constructor(socketPath: string, { timeoutMs = TIMEOUT_MS }: { timeoutMs?: number } = {}) {
+    this.#socketPath = socketPath;
+    this.#timeoutMs = timeoutMs;
+  }
+
+  async request(method: "GET" | "POST", path: string, body?: object, timeoutMs?: number): Promise<EngineReply> {
+    const { response } = await this.#send({ method, path, timeout: timeoutMs ?? this.#timeoutMs }, body);
+    if (!response) throw unanswered();
+    return read(response);
+  }
+
+  /** The connection that a request turns into, with what already came on it; or the answer when it does not. */
+  async upgrade(path: string, body: object): Promise<{ connection: Duplex; head: Buffer } | { refused: EngineReply }> {
+    const headers = { Connection: "Upgrade", Upgrade: "tcp" };
+    const { response, connection, head } = await this.#send({ method: "POST", path, headers }, body);
+    if (connection) return { connection, head: head! };
+    return { refused: await read(response!) };
+  }
+
+  #send(
+    { headers, timeout = this.#timeoutMs, ...options }: RequestOptions,
+    body?: object,
+  ): Promise<{ response?: IncomingMessage; connection?: Duplex; head?: Buffer }> {
+    const content = body && Buffer.from(JSON.stringify(body));
+    const described = content && { "Content-Type": "application/json", "Content-Length": content.length };
+    return new Promise((resolve, reject) => {
+      const sent = request({
+        socketPath: this.#socketPath,
+        agent: new Agent(),
+        timeout,
+        headers: { ...described, ...headers },
+        ...options,
+      });
+      sent.on("timeout", () => sent.destroy(new Error("Docker did not answer in time.")));
+      sent.on("error", (error) => reject(unanswered(error)));
+      sent.on("response", (response) => resolve({ response }));
+      sent.on("upgrade", (_response, connection, head) => {
+        connection.setTimeout(0);
+        resolve({ connection, head });
+      });
+      sent.end(content);
+    });
+  }
+}
+
+/** What Docker said of a request that it declined. */
+export function engineFailure({ status, body }: EngineReply): string {
+  const message = (body as { message?: unknown } | null)?.message;
+  return typeof message === "string" && message ? message.slice(0, MAX_MESSAGE) : `status ${status}`;
+}
+
+async function read(response: IncomingMessage): Promise<EngineReply> {
+  const chunks: Buffer[] = [];
+  try {
+    for await (const chunk of response) if (chunks.length < MAX_CHUNKS) chunks.push(chunk);
+  } catch (error) {
+    throw unanswered(error);
+  }
+  return { status: response.statusCode ?? 0, body: parsed(Buffer.concat(chunks).toString("utf8")) };
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return null; // Some answers have no body, or say nothing that is read here.
+  }
+}
+
+function unanswered(error?: unknown): Error {
+  const reason = error instanceof Error ? error.message.slice(0, MAX_REASON) : "";
+  return new Error(`Docker did not answer the terminal request${reason && ` (${reason})`}.`, { cause: error });
+}

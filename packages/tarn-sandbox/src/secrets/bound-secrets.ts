@@ -43,15 +43,20 @@ export async function resolveSecretBindings(
   const sources: Source[] = repos.flatMap(secretSourcesOf);
   const payloads = await Promise.all(sources.map(({ binding }) => fetch(binding)));
   const base = { ...sandboxVariables(repos), ...injected };
-  const bound: BoundSecrets = {};
+  const bound: BoundSecrets = Object.fromEntries(
+    repos.map(({ key, config }) => [
+      key,
+      { repo: {}, apps: Object.fromEntries(config.apps.map(({ name }) => [name, {}])) },
+    ]),
+  );
   for (const [index, source] of sources.entries()) {
     const { repo, app, binding } = source;
     const payload = payloads[index];
     if (!payload) continue;
     const raw = payload.kind === "dotenv" ? parseDotEnvContent(payload.text) : onlyVariables(payload.values);
     const values = resolveEnvTemplates(raw, templateContext(base, source));
-    const ofRepo = (bound[repo.key] ??= { repo: {}, apps: {} });
-    add(app ? (ofRepo.apps[app.name] ??= {}) : ofRepo.repo, values, binding.item);
+    const ofRepo = bound[repo.key]!;
+    add(app ? ofRepo.apps[app.name]! : ofRepo.repo, values, binding.item);
   }
   return bound;
 }

@@ -15,7 +15,7 @@ const JINJA = { open: "{{", close: "}}" };
 function replaceTags(
   text: string,
   { open, close }: typeof ERB,
-  valueOf: (expression: string, tag: string) => string,
+  render: (expression: string, tag: string) => string,
 ): string {
   let replaced = "";
   let from = 0;
@@ -24,7 +24,7 @@ function replaceTags(
     const end = start === -1 ? -1 : text.indexOf(close, start + open.length);
     if (end === -1) return replaced + text.slice(from);
     const expression = text.slice(start + open.length, end).trim();
-    replaced += text.slice(from, start) + valueOf(expression, text.slice(start, end + close.length));
+    replaced += text.slice(from, start) + render(expression, text.slice(start, end + close.length));
     if (replaced.length > MAX_LENGTH) throw new Error("The values of secrets refer to each other without end.");
     from = end + close.length;
   }

@@ -1,0 +1,135 @@
+import { useElementSize, useLocalStorage } from "@vueuse/core";
+import { computed, provide, type Ref, ref, shallowReactive, shallowRef } from "vue";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { useThreadPane } from "../shell/base/pane-context.ts";
+import { useShellLayout } from "../shell/base/shell-layout.ts";
+import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
+import { useConversationHidden } from "./grid/conversation-hidden.ts";
+import { useWorkspaceGrid } from "./grid/grid-store.ts";
+import { RAIL_WIDTH, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
+import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
+import { threadWorkspaceKey } from "./keys.ts";
+import { followActivity } from "./lib/workspace-activity.ts";
+import type { ToolState } from "./tabs/tool-item.ts";
+import { TOOL_VIEWS } from "./tool-views.ts";
+import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tools.ts";
+
+export const LARGE_SCREEN = 1_024;
+const DEFAULT_WIDTH = 448;
+/** The thickness of the line between two panes. */
+export const SASH_PX = 4;
+
+export type ThreadWorkspace = ReturnType<typeof provideThreadWorkspace>;
+
+type ThreadWorkspaceOptions = {
+  threadId: string;
+  /** The runs at work, sub-agents among them. */
+  streamingRunIds: Readonly<Ref<ReadonlySet<string>>>;
+  stateFor: (runId: string) => TranscriptState | undefined;
+  minimapShown?: Readonly<Ref<boolean>>;
+};
+
+/**
+ * The tools of a thread beside its talk. The thread's page makes them, draws `thread-workspace.vue` as the first thing
+ * in its template, and keeps `layout.transcriptRightPaddingPx` free at its right.
+ */
+export function provideThreadWorkspace({
+  threadId,
+  streamingRunIds,
+  stateFor,
+  minimapShown = ref(false),
+}: ThreadWorkspaceOptions) {
+  const pane = useThreadPane()!;
+  const gridApi = useWorkspaceGrid({ threadId, anchored: false });
+  const { conversationHidden, showConversation, toggleConversation } = useConversationHidden(threadId);
+
+  const { width: pageWidth } = useElementSize(pane.root);
+  const large = computed(() => pane.width.value >= LARGE_SCREEN);
+  const availableSurfaces = WORKSPACE_SURFACES.filter((tool) => TOOL_VIEWS[tool]);
+  const isAvailable = (tool: WorkspaceSurface) => availableSurfaces.includes(tool);
+  const openSurfaces = computed(() => openTools(gridApi.grid.value).filter(isAvailable));
+  /** A stored grid may name tools that are not there now. */
+  const hiddenSurfaces = computed(() => openTools(gridApi.grid.value).filter((tool) => !isAvailable(tool)));
+  const gridActive = computed(() => large.value && openSurfaces.value.length > 0);
+
+  const leastWidth = (tools: readonly WorkspaceSurface[]) =>
+    Math.max(0, ...tools.filter(isAvailable).map((tool) => workspaceTool(tool).minWidth));
+  const widthOf = (panes: readonly WorkspacePane[]) =>
+    panes.reduce((sum, { tabs }) => sum + leastWidth(tabs) + SASH_PX, -SASH_PX);
+  const wantedWidth = useLocalStorage("tarn-local:workspace-width", DEFAULT_WIDTH);
+  const gridWidth = computed(() => {
+    const room = pageWidth.value - RAIL_WIDTH;
+    if (conversationHidden.value) return room;
+    const least = Math.max(0, ...gridApi.grid.value.rows.map(({ panes }) => widthOf(panes)));
+    return Math.min(room - workspaceTool("conversation").minWidth, Math.max(least, wantedWidth.value));
+  });
+
+  const layout = useWorkspaceLayoutMetrics({
+    large,
+    pageWidth,
+    gridWidth,
+    gridActive,
+    conversationHidden: computed(() => conversationHidden.value && gridActive.value),
+    minimapShown,
+    chrome: useShellLayout(),
+  });
+
+  /** The tool that lies over the page where it is narrow. */
+  const sheet = shallowRef<WorkspaceSurface | null>(null);
+
+  /** Opens a tool where the person sees it: beside the others if there is room, else among them. */
+  function openSurface(tool: WorkspaceSurface): void {
+    if (!large.value) sheet.value = tool;
+    if (gridApi.isOpen(tool) || gridApi.mainPaneId.value === null) return gridApi.open(tool);
+    const row = gridApi.paneById(gridApi.mainPaneId.value)?.row;
+    const needed = widthOf(row?.panes ?? []) + SASH_PX + leastWidth([tool]);
+    if (needed <= gridWidth.value) gridApi.split(tool);
+    else gridApi.open(tool);
+  }
+  function close(tool: WorkspaceSurface): void {
+    gridApi.close(tool);
+    if (openSurfaces.value.length === 0) showConversation();
+  }
+
+  const fileBrowser = shallowRef<FileBrowserCommands | null>(null);
+  /** What a tool shows of itself where it is only named. */
+  const toolStates = shallowReactive(new Map<WorkspaceSurface, ToolState>());
+
+  const workspace = {
+    threadId,
+    pane,
+    large,
+    layout,
+    activity: followActivity(streamingRunIds, stateFor),
+    gridApi,
+    gridWidth,
+    /** The panes are shown. */
+    active: gridActive,
+    availableSurfaces,
+    openSurfaces,
+    hiddenSurfaces,
+    toolStates,
+    conversationHidden,
+    toggleConversation,
+    /** Closes the tools. */
+    showConversation(): void {
+      sheet.value = null;
+      gridApi.reset();
+      showConversation();
+    },
+    sheet,
+    openSurface,
+    close,
+    closePane: (tools: readonly WorkspaceSurface[]): void => tools.forEach(close),
+    addToPane: (tool: WorkspaceSurface, paneId: string): void => gridApi.move(tool, paneId, "center"),
+    splitToPane: (tool: WorkspaceSurface, paneId: string): void => gridApi.move(tool, paneId, "bottom"),
+    resizeBoundary(px: number): void {
+      const room = pageWidth.value - RAIL_WIDTH - workspaceTool("conversation").minWidth;
+      wantedWidth.value = Math.min(room, Math.max(leastWidth(openSurfaces.value), gridWidth.value - px));
+    },
+    /** The files view once it is there. */
+    fileBrowser,
+  };
+  provide(threadWorkspaceKey, workspace);
+  return workspace;
+}

@@ -2,9 +2,10 @@ import { estimateTokens } from "#shared/product/token-estimate.ts";
 
 /** Begins the message that stands for earlier turns. */
 export const SUMMARY_PREFIX = "[earlier in conversation, summarized]\n";
+/** Marks that message. */
+export const SUMMARY_SOURCE = "compaction-summary";
 /** Marks the messages of turns that no longer fit into a thread's history. */
 export const HISTORY_OVERFLOW_SOURCE = "thread-history-overflow";
-const SUMMARY_SOURCE = "compaction-summary";
 
 const SUMMARY_TOKENS = 500;
 /** What a message costs besides its text. */

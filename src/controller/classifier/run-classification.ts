@@ -12,6 +12,8 @@ import type { Threads } from "../storage/threads/threads.ts";
 import type { LocalClassifier } from "./service.ts";
 
 const MAX_RECOVERED = 20;
+/** What the last controller left is among the latest runs, and each start would take longer if it read them all. */
+const RECENT_RUNS = 1_000;
 const RECOVERED_PROMPT_AGE_MS = 24 * 60 * 60 * 1_000;
 const SETTLE_MS = 500;
 
@@ -124,7 +126,8 @@ export class RunClassification {
 
   #ids(condition: string, ...values: string[]): string[] {
     return this.#options.database.sqlite
-      .prepare(`SELECT id FROM runs WHERE ${condition} LIMIT ${MAX_RECOVERED}`)
+      .prepare(`SELECT id FROM runs
+         WHERE rowid > (SELECT max(rowid) FROM runs) - ${RECENT_RUNS} AND ${condition} LIMIT ${MAX_RECOVERED}`)
       .all(...values)
       .map(({ id }) => id as string);
   }

@@ -221,10 +221,15 @@ export class LocalHistoryFold {
     }
   }
 
+  /** Waits until nothing is being folded. */
+  async idle(): Promise<void> {
+    await Promise.allSettled(this.#running.values());
+  }
+
   /** Stops folding, and waits a while for what is to be stored. Never fails. */
   async close(timeoutMs: number = CLOSE_TIMEOUT_MS): Promise<void> {
     this.#closing.abort();
-    await inTime(Promise.allSettled(this.#running.values()), timeoutMs, () => {});
+    await inTime(this.idle(), timeoutMs, () => {});
   }
 }
 

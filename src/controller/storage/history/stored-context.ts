@@ -56,16 +56,17 @@ export function latestCompactionSummary(
   );
 }
 
-/** The latest finished run of every thread, the latest first. */
-export function latestFinishedRuns({ sqlite }: Database): { threadId: string; runId: string }[] {
-  const finished = `parent_run_id IS NULL AND ${IS_ENDED}`;
+/** The latest finished run of every thread that has so many runs, the latest first. */
+export function latestFinishedRuns({ sqlite }: Database, leastRuns = 1): { threadId: string; runId: string }[] {
+  // Threads are counted in the index alone, for most have too few runs to be looked at.
   return sqlite
     .prepare(
-      `SELECT thread_id AS threadId, id AS runId FROM (
-         SELECT *, rowid AS place, row_number() OVER (PARTITION BY thread_id ORDER BY submitted_at DESC, rowid DESC) AS age
-         FROM runs WHERE ${finished}
-       ) WHERE age = 1 ORDER BY submitted_at DESC, place DESC`,
+      `SELECT thread_id AS threadId, id AS runId FROM runs WHERE rowid IN (
+         SELECT (SELECT rowid FROM runs WHERE thread_id = thread.thread_id AND parent_run_id IS NULL AND ${IS_ENDED}
+                 ORDER BY submitted_at DESC, rowid DESC LIMIT 1)
+         FROM runs thread GROUP BY thread_id HAVING count(*) >= ?
+       ) ORDER BY submitted_at DESC, rowid DESC`,
     )
-    .all()
+    .all(leastRuns)
     .map(({ threadId, runId }) => ({ threadId: threadId as string, runId: runId as string }));
 }

@@ -7,5 +7,6 @@ export default defineConfig({
   base: "./",
   plugins: [vue(), tailwindcss()],
   build: { outDir: "../dist/renderer", emptyOutDir: true, target: "chrome140", chunkSizeWarningLimit: 2_000 },
+  worker: { format: "es" },
   server: { host: "127.0.0.1" },
 });

@@ -10,9 +10,16 @@ type Mark = "isPinned" | "isStarred";
 type Rows = Ref<readonly ThreadSummary[]>;
 type Store = (threadId: string, value: boolean) => Promise<unknown>;
 
-type MarkTexts = Record<"notSet" | "notCleared" | "cleared" | "setButStale" | "clearedButStale", string>;
+type MarkTexts = Record<"set" | "notSet" | "notCleared" | "cleared" | "setButStale" | "clearedButStale", string>;
+
+type ToggleOptions<Service> = {
+  service?: Service | undefined;
+  /** The mark itself is not in view, so that it is set has to be said. */
+  tellsSet?: boolean | undefined;
+};
 
 const pinTexts: MarkTexts = {
+  set: "Thread pinned to your board",
   notSet: "Could not pin thread",
   notCleared: "Could not unpin thread",
   cleared: "Thread unpinned",
@@ -20,6 +27,7 @@ const pinTexts: MarkTexts = {
   clearedButStale: "Thread unpinned, but the board could not refresh",
 };
 const starTexts: MarkTexts = {
+  set: "Thread starred",
   notSet: "Could not star thread",
   notCleared: "Could not unstar thread",
   cleared: "Thread unstarred",
@@ -31,9 +39,9 @@ const starTexts: MarkTexts = {
 export function usePinToggle(
   rows: Rows,
   refresh: () => Promise<unknown>,
-  { service = useAppService("threads.pin") }: { service?: { setPinned: Store } | undefined } = {},
+  { service = useAppService("threads.pin"), tellsSet = false }: ToggleOptions<{ setPinned: Store }> = {},
 ) {
-  const { changing, toggle } = useMarkToggle("isPinned", rows, refresh, service?.setPinned, pinTexts);
+  const { changing, toggle } = useMarkToggle("isPinned", rows, refresh, service?.setPinned, pinTexts, tellsSet);
   return { pinningIds: changing, togglePin: toggle };
 }
 
@@ -41,9 +49,9 @@ export function usePinToggle(
 export function useStarToggle(
   rows: Rows,
   refresh: () => Promise<unknown>,
-  { service = useAppService("threads.star") }: { service?: { setStarred: Store } | undefined } = {},
+  { service = useAppService("threads.star"), tellsSet = false }: ToggleOptions<{ setStarred: Store }> = {},
 ) {
-  const { changing, toggle } = useMarkToggle("isStarred", rows, refresh, service?.setStarred, starTexts);
+  const { changing, toggle } = useMarkToggle("isStarred", rows, refresh, service?.setStarred, starTexts, tellsSet);
   return { starringIds: changing, toggleStar: toggle };
 }
 
@@ -53,6 +61,7 @@ function useMarkToggle(
   refresh: () => Promise<unknown>,
   store: Store | undefined,
   texts: MarkTexts,
+  tellsSet: boolean,
 ) {
   const { patch, placement } = useOptimisticRows(rows);
   const changing = ref(new Set<string>());
@@ -95,6 +104,7 @@ function useMarkToggle(
       return;
     }
     if (!value) showUndoToast(texts.cleared, () => setAgain(thread, former), { description: thread.title });
+    else if (tellsSet) toast.success(texts.set);
     try {
       await refresh();
     } catch (error) {

@@ -11,19 +11,29 @@ import type { MenuAction, MenuEntry } from "#kit/menu.ts";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { usePinToggle, useStarToggle } from "./mark-toggles.ts";
-import { useThreadArchive } from "./thread-archive.ts";
+import { type LeaveArchived, useThreadArchive } from "./thread-archive.ts";
 
 export type ThreadActions = ReturnType<typeof useThreadActions>;
 
-/** What the person can do with a listed thread without opening it: whatever this host has a service for. */
-export function useThreadActions(rows: Ref<readonly ThreadSummary[]>, refresh: () => Promise<unknown>) {
+type ThreadActionOptions = {
+  /** The marks are not in view. */
+  tellsSet?: boolean;
+  leave?: LeaveArchived;
+};
+
+/** What the person can do with a thread as a whole: whatever this host has a service for. */
+export function useThreadActions(
+  rows: Ref<readonly ThreadSummary[]>,
+  refresh: () => Promise<unknown>,
+  { tellsSet, leave }: ThreadActionOptions = {},
+) {
   const starring = useAppService("threads.star");
   const pinning = useAppService("threads.pin");
   const naming = useAppService("thread.rename");
   const archiving = useAppService("threads.archive");
-  const { starringIds, toggleStar } = useStarToggle(rows, refresh, { service: starring });
-  const { pinningIds, togglePin } = usePinToggle(rows, refresh, { service: pinning });
-  const { archivingIds, asking, archive, restore } = useThreadArchive(archiving, refresh);
+  const { starringIds, toggleStar } = useStarToggle(rows, refresh, { service: starring, tellsSet });
+  const { pinningIds, togglePin } = usePinToggle(rows, refresh, { service: pinning, tellsSet });
+  const { archivingIds, asking, archive, restore } = useThreadArchive(archiving, refresh, { leave });
   /** The thread whose title the person writes. */
   const renamingId = ref<string | null>(null);
 
@@ -61,5 +71,18 @@ export function useThreadActions(rows: Ref<readonly ThreadSummary[]>, refresh: (
 
   const isChanging = (id: string) => [starringIds, pinningIds, archivingIds].some(({ value }) => value.has(id));
 
-  return { menu, isChanging, renamingId, rename, asking, archivingIds, archive };
+  return {
+    menu,
+    isChanging,
+    renamingId,
+    rename,
+    asking,
+    archivingIds,
+    archive,
+    restore,
+    starringIds,
+    toggleStar,
+    pinningIds,
+    togglePin,
+  };
 }

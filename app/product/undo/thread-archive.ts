@@ -7,8 +7,15 @@ import { showUndoToast } from "./undo-toast.ts";
 
 type ArchivedThread = Pick<ThreadSummary, "id" | "title">;
 
+/** Leaves a page that shows what was archived. What it answers comes back there with the thread. */
+export type LeaveArchived = () => Promise<() => Promise<unknown>>;
+
 /** Archives listed threads, after a question where that stops a run, and restores them. Without a service nothing happens. */
-export function useThreadArchive(service: ArchiveService | undefined, refresh: () => Promise<unknown>) {
+export function useThreadArchive(
+  service: ArchiveService | undefined,
+  refresh: () => Promise<unknown>,
+  { leave }: { leave?: LeaveArchived | undefined } = {},
+) {
   const archivingIds = ref(new Set<string>());
   /** The thread whose runs the person has to give up first. */
   const asking = shallowRef<(ArchivedThread & { liveRunCount: number }) | null>(null);
@@ -38,8 +45,16 @@ export function useThreadArchive(service: ArchiveService | undefined, refresh: (
       asking.value = requiresConfirmation ? { ...thread, liveRunCount } : null;
       if (requiresConfirmation) return;
       // Stopped runs don't come back, so there is nothing to undo.
-      if (liveRunCount > 0) toast.success("Thread archived", { description: thread.title });
-      else showUndoToast("Thread archived", () => undo(service.unarchive(thread.id)), { description: thread.title });
+      const comeBack = leave?.();
+      if (liveRunCount > 0) {
+        toast.success("Thread archived", { description: thread.title });
+        return;
+      }
+      const takeBack = async () => {
+        await undo(service.unarchive(thread.id));
+        await (await comeBack)?.();
+      };
+      showUndoToast("Thread archived", takeBack, { description: thread.title });
     };
     return change(thread, work, "Could not archive thread");
   }

@@ -1,0 +1,185 @@
+import { useDocumentVisibility, useIntervalFn } from "@vueuse/core";
+import { computed, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue";
+import type { GoalCommandReply, GoalView } from "#ipc/goals.ts";
+import type { OperationRequest } from "#ipc/operations.ts";
+import { toast } from "#kit/toast.ts";
+import type { QuestionAsk } from "#shared/events/asks.ts";
+import type { ChatStore } from "../../conversation/store/chat.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+
+type GoalService = {
+  get(threadId: string, options: { progressOnly?: boolean; signal?: AbortSignal }): Promise<{ goal: GoalView | null }>;
+  command(threadId: string, args: string): Promise<GoalCommandReply>;
+  approveCriteria(request: OperationRequest<"goals.approveCriteria">): Promise<{ answer: string }>;
+  acceptCriterion(request: OperationRequest<"goals.acceptCriterion">): Promise<void>;
+  dismiss(goalId: string): Promise<void>;
+  update(request: OperationRequest<"goals.update">): Promise<void>;
+};
+
+type ThreadGoalOptions = {
+  threadId: string;
+  chat: Pick<ChatStore, "apply">;
+  /** Both are shared with the composer. */
+  followupBusy: Ref<boolean>;
+  followupError: Ref<Error | null>;
+  service: GoalService | undefined;
+  /** What works now: the thread's runs, or the stage that checks the goal. */
+  isStreaming: Readonly<Ref<boolean>>;
+  goalVerifying: Readonly<Ref<boolean>>;
+  refreshThread(): Promise<unknown>;
+  latestPendingQuestion: Readonly<Ref<QuestionAsk | null>>;
+  latestRunId: Readonly<Ref<string | null>>;
+  /** A change of it says that the thread was loaded again. */
+  thread: Readonly<Ref<unknown>>;
+  restreamRun(runId: string): void;
+};
+
+const POLL_MS = 5_000;
+const UNAVAILABLE = "Goals are not available here.";
+
+/** The thread's standing goal: what it is, how far it is, and what the person decides about it. */
+export function useThreadGoal(options: ThreadGoalOptions) {
+  const { threadId, chat, followupBusy, followupError, service, refreshThread, restreamRun } = options;
+  const { isStreaming, goalVerifying, latestPendingQuestion, latestRunId, thread } = options;
+  const threadGoal = shallowRef<GoalView | null>(null);
+  const goalActionBusy = ref(false);
+  const goalSettingsOpen = ref(false);
+  let newest = 0;
+
+  /** Its failure is not told: the goal that is shown stays. */
+  async function refreshThreadGoal(progressOnly = false): Promise<void> {
+    if (!service) return;
+    const current = ++newest;
+    try {
+      const { goal } = await service.get(threadId, { progressOnly });
+      if (current !== newest) return;
+      const shown = threadGoal.value;
+      // A look at the progress leaves out what was spent.
+      const isSame = progressOnly && goal !== null && shown?.id === goal.id && shown.spentUsd !== undefined;
+      threadGoal.value = isSame ? { ...goal, spentUsd: shown.spentUsd! } : goal;
+    } catch {}
+  }
+
+  const visibility = useDocumentVisibility();
+  const isFollowed = computed(
+    () => visibility.value === "visible" && (threadGoal.value !== null || isStreaming.value || goalVerifying.value),
+  );
+  const polling = useIntervalFn(() => void refreshThreadGoal(true), POLL_MS, { immediate: false });
+  watch(isFollowed, (follow) => (follow ? polling.resume() : polling.pause()), { immediate: true });
+  watch([isStreaming, goalVerifying], ([streams, verifies], [streamed, verified]) => {
+    if ((streamed && !streams) || (verified && !verifies)) void refreshThreadGoal();
+  });
+  watch(thread, () => void refreshThreadGoal(), { immediate: true });
+
+  const pendingGoalApproval = computed(() => {
+    const [question, goal, queryId] = [latestPendingQuestion.value, threadGoal.value, latestRunId.value];
+    return question?.goalCriteria?.length && goal && queryId ? { question, goal, queryId } : null;
+  });
+
+  async function runGoalCommand(args: string): Promise<GoalCommandReply | null> {
+    followupError.value = null;
+    followupBusy.value = true;
+    try {
+      if (!service) throw new Error(UNAVAILABLE);
+      const reply = await service.command(threadId, args);
+      if (reply.kind === "error") fail(reply.message ?? "Goal command failed.");
+      else tell(reply);
+      await refreshThreadGoal();
+      return reply;
+    } catch (error) {
+      fail(failureMessage(error, "Goal command failed."));
+      return null;
+    } finally {
+      followupBusy.value = false;
+    }
+  }
+
+  function fail(message: string): void {
+    toast.error(message);
+    followupError.value = new Error(message);
+  }
+
+  async function whileBusy(action: () => Promise<unknown>): Promise<void> {
+    goalActionBusy.value = true;
+    try {
+      await action();
+    } finally {
+      goalActionBusy.value = false;
+    }
+  }
+
+  return {
+    threadGoal: shallowReadonly(threadGoal),
+    goalSettingsOpen,
+    goalActionBusy: shallowReadonly(goalActionBusy),
+    pendingGoalApproval,
+    refreshThreadGoal,
+    runGoalCommand,
+
+    /** Carries out what the person could also write after `/goal`. */
+    goalAction: (args: string) =>
+      whileBusy(async () => {
+        await runGoalCommand(args);
+        await refreshThread();
+      }),
+
+    acceptGoalCriterion: (criterionId: string) =>
+      whileBusy(async () => {
+        const goal = threadGoal.value;
+        if (!goal || !service) return;
+        try {
+          await service.acceptCriterion({ threadId, goalId: goal.id, criterionId });
+          await refreshThreadGoal();
+          toast.success("Your acceptance was saved.");
+        } catch (error) {
+          toast.error(failureMessage(error, "Could not save your acceptance."));
+        }
+      }),
+
+    /** Lets the run that proposed the criteria go on with these. Its failure is for the caller to tell. */
+    async approveGoalCriteria(criteria: string[]): Promise<void> {
+      const approval = pendingGoalApproval.value;
+      if (!approval || !service) {
+        throw new Error("This approval request is no longer available. Refresh the thread.");
+      }
+      const { goal, queryId, question } = approval;
+      const { token } = question;
+      const { answer } = await service.approveCriteria({ threadId, goalId: goal.id, queryId, token, criteria });
+      chat.apply(queryId, { kind: "question.answered", data: { token, answer, answeredAt: Date.now() } });
+      await refreshThreadGoal();
+      restreamRun(queryId);
+    },
+
+    async dismissThreadGoal(): Promise<void> {
+      const goal = threadGoal.value;
+      if (!goal || !service) return;
+      newest++;
+      threadGoal.value = null;
+      await service.dismiss(goal.id).catch(() => refreshThreadGoal());
+    },
+
+    /** Its failure is for the caller to tell. */
+    async updateGoal(settings: Omit<OperationRequest<"goals.update">, "threadId" | "goalId">): Promise<void> {
+      if (!service) throw new Error(UNAVAILABLE);
+      await service.update({ threadId, goalId: threadGoal.value!.id, ...settings });
+      await refreshThreadGoal();
+    },
+  };
+}
+
+function tell({ kind, goal, message }: GoalCommandReply): void {
+  if (kind === "status" && goal) {
+    const proven = goal.criteria.filter(({ status }) => status === "proven").length;
+    toast.info(
+      `Goal is ${goal.state} — ${proven}/${goal.criteria.length} criteria proven, turn ${goal.turnsUsed}/${goal.maxTurns}.`,
+    );
+  } else if (kind === "set") {
+    toast.success(
+      goal?.criteria.length
+        ? "Goal set — starting work on it."
+        : "Goal set — the agent will propose acceptance criteria to agree on.",
+    );
+  } else if (message) {
+    toast.success(message);
+  }
+}

@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { effectScope, shallowRef } from "vue";
+import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import { conversationRun } from "#test/conversation-snapshot.ts";
+import { contextPercent, runTotalCost, runTreeOrder } from "./run-figures.ts";
+import { useThreadStats } from "./thread-stats.ts";
+import { workspaceChanges } from "./workspace-changes.ts";
+
+const usage = { inputTokens: 100, outputTokens: 10, cacheRead: 5, cacheCreate: 0 };
+const at = (minute: number) => new Date(minute * 60_000);
+
+function statsOf(runs: ConversationRun[], states: Record<string, Partial<TranscriptState>> = {}) {
+  return effectScope().run(() =>
+    useThreadStats({
+      runs: shallowRef(runs),
+      isPrompt: ({ parentRunId }) => parentRunId === null,
+      stateFor: (id) => (states[id] ? { ...INITIAL_STATE, ...states[id] } : undefined),
+      latestRun: shallowRef(runs[0]!),
+      commits: shallowRef([]),
+      repos: shallowRef([]),
+      now: () => at(10).getTime(),
+    }),
+  )!;
+}
+
+test("one prompt with a review of three counts all tokens, but only the prompt's time", () => {
+  const child = (id: string, botSlug: string, parentRunId = "1") =>
+    conversationRun({ id, botSlug, parentRunId, usage, cost: 0.5, wallDurationMs: 9_000, submittedAt: at(Number(id)) });
+  const { threadStats, threadStatsData } = statsOf([
+    child("5", "review_security", "2"),
+    child("4", "review_correctness", "2"),
+    child("3", "org_review:x", "2"),
+    child("2", "code_reviewer"),
+    conversationRun({ id: "1", prompt: "Fix **it**", usage, wallDurationMs: 60_000, submittedAt: at(1) }),
+  ]);
+  expect(threadStats.value).toEqual({
+    promptCount: 1,
+    totalTokens: 575,
+    totalCost: 2,
+    totalDurationMs: 60_000,
+    ctxPct: null,
+  });
+  expect(threadStatsData.value.rows.map(({ depth, label }) => `${depth} ${label}`)).toEqual([
+    "0 Prompt 1",
+    "1 Code review",
+    "2 Custom code review",
+    "2 Correctness review",
+    "2 Security review",
+  ]);
+  expect(threadStatsData.value.overall).toMatchObject({ supportingRunCount: 4, totalTokens: 575 });
+  expect(threadStatsData.value.rows[0]!.prompt).toBe("Fix it");
+});
+
+test("a prompt at work counts the time since it began", () => {
+  const { threadStats } = statsOf([conversationRun({ id: "1", status: "streaming", submittedAt: at(8) })]);
+  expect(threadStats.value).toMatchObject({ totalDurationMs: 120_000, totalCost: null });
+});
+
+test("what is left of the context ignores figures that cannot be", () => {
+  const run = conversationRun({ id: "1", contextWindow: 1_000, contextTokens: 300 });
+  expect(contextPercent(run, { ...INITIAL_STATE, contextTokens: 5_000 })).toBe(30);
+  expect(contextPercent({ ...run, contextTokens: null }, null)).toBeNull();
+});
+
+test("a run costs what its implementers cost as well", () => {
+  const runs = [
+    conversationRun({ id: "1", cost: 1, billableCost: 2 }),
+    conversationRun({ id: "2", parentRunId: "1", botSlug: "implementer", cost: 3 }),
+    conversationRun({ id: "3", parentRunId: "1", botSlug: "commit", cost: 9 }),
+  ];
+  expect(runTotalCost(runs[0]!, runs, () => undefined)).toBe(5);
+});
+
+test("runs without a parent here stand by themselves, also when they name each other", () => {
+  const run = (id: string, parentRunId: string | null) => ({ id, parentRunId });
+  const order = runTreeOrder([run("a", null), run("b", "gone"), run("c", "a"), run("x", "y"), run("y", "x")]);
+  expect(order.map(({ run, depth }) => `${run.id}${depth}`)).toEqual(["a0", "c1", "b0", "x0", "y1"]);
+});
+
+test("a commit counts once, and lines come from the workspace where it tells", () => {
+  const commit = { id: "app:1", filesChanged: 2, additions: 10, deletions: 1 };
+  const change = { path: "a", kind: "modify", additions: 99, deletions: 99 } as const;
+  expect(workspaceChanges({ commits: [commit, commit], repos: [], fileChanges: [change] })).toEqual({
+    commits: 1,
+    filesChanged: 2,
+    additions: 10,
+    deletions: 1,
+  });
+  expect(workspaceChanges({ commits: [], repos: [], fileChanges: [change, change] }).filesChanged).toBe(1);
+});

@@ -1,0 +1,137 @@
+import { useIntervalFn } from "@vueuse/core";
+import { computed, type Ref, ref, watch } from "vue";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { plainTextPreview } from "#shared/plain-preview.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import {
+  contextPercent,
+  runAgentCost,
+  runDuration,
+  runTokens,
+  runTreeOrder,
+  sumKnown,
+  totalTokens,
+} from "./run-figures.ts";
+import { runLabel } from "./run-labels.ts";
+import { type StatsCommit, type StatsRepository, workspaceChanges } from "./workspace-changes.ts";
+
+type ThreadStatsOptions = {
+  /** All runs of the thread, newest first. */
+  runs: Readonly<Ref<readonly ConversationRun[]>>;
+  isPrompt(run: ConversationRun): boolean;
+  stateFor(runId: string): TranscriptState | undefined;
+  latestRun: Readonly<Ref<ConversationRun | null>>;
+  commits: Readonly<Ref<readonly StatsCommit[]>>;
+  repos: Readonly<Ref<readonly StatsRepository[]>>;
+  now?: () => number;
+};
+
+const PREVIEW = 120;
+
+/** What a thread cost and produced, worked out from its runs whenever they change. */
+export function useThreadStats(options: ThreadStatsOptions) {
+  const { runs, isPrompt, stateFor, latestRun, commits, repos, now = Date.now } = options;
+
+  const clock = ref(now());
+  const isStreaming = computed(() => runs.value.some(({ status }) => status === "streaming"));
+  const ticking = useIntervalFn(() => (clock.value = now()), 1_000, { immediate: false });
+  watch(
+    isStreaming,
+    (streams) => {
+      clock.value = now();
+      if (streams) ticking.resume();
+      else ticking.pause();
+    },
+    { immediate: true },
+  );
+
+  const contextPct = computed(() => contextPercent(latestRun.value, latestRun.value && stateFor(latestRun.value.id)));
+
+  function promptTime(run: ConversationRun): number | null {
+    const duration = runDuration(run, stateFor(run.id));
+    if (duration !== null || run.status !== "streaming") return duration;
+    return Math.max(0, clock.value - run.startedAt.getTime());
+  }
+
+  const threadStats = computed(() => {
+    const prompts = runs.value.filter(isPrompt);
+    return {
+      promptCount: prompts.length,
+      totalTokens: runs.value.reduce((sum, run) => sum + runTokens(run, stateFor(run.id)), 0),
+      totalCost: sumKnown(runs.value.map((run) => runAgentCost(run, stateFor(run.id)))),
+      totalDurationMs: sumKnown(prompts.map(promptTime)),
+      ctxPct: contextPct.value,
+    };
+  });
+
+  const threadWorkspaceStats = computed(() =>
+    workspaceChanges({
+      commits: commits.value,
+      repos: repos.value,
+      fileChanges: runs.value.flatMap((run) => stateFor(run.id)?.fileChanges ?? run.fileChanges),
+    }),
+  );
+
+  const rows = computed(() => {
+    const byStart = runs.value.toSorted((one, other) => one.startedAt.getTime() - other.startedAt.getTime());
+    const numbers = new Map(byStart.filter(isPrompt).map(({ id }, index) => [id, index + 1]));
+    const ids = new Set(runs.value.map(({ id }) => id));
+    const isRoot = ({ parentRunId }: ConversationRun) => parentRunId === null || !ids.has(parentRunId);
+    // The newest first, and below each what it started, in the order of time.
+    const ordered = runTreeOrder([...byStart.filter(isRoot).reverse(), ...byStart.filter((run) => !isRoot(run))]);
+    return ordered.map(({ run, depth, rootId }) => {
+      const state = stateFor(run.id);
+      const own = commits.value.filter(({ runId }) => runId === run.id);
+      const changes = state?.fileChanges ?? run.fileChanges;
+      const lines = own.length > 0 ? own : changes;
+      const number = numbers.get(run.id);
+      return {
+        id: run.id,
+        rootId,
+        depth,
+        label: number ? `Prompt ${number}` : runLabel(run),
+        prompt: number ? plainTextPreview(run.prompt, PREVIEW) : null,
+        status: run.status,
+        model: run.model || null,
+        tokens: totalTokens(state?.result?.usage ?? state?.usage ?? run.usage),
+        cost: runAgentCost(run, state),
+        durationMs: runDuration(run, state),
+        toolCalls: Math.max(run.toolCallCount, state?.tools.size ?? 0),
+        filesChanged: changes.length,
+        commits: own.length,
+        additions: lines.reduce((sum, { additions }) => sum + additions, 0),
+        deletions: lines.reduce((sum, { deletions }) => sum + deletions, 0),
+      };
+    });
+  });
+
+  const threadStatsData = computed(() => {
+    const prompts = rows.value.filter(({ prompt }) => prompt !== null);
+    const pulls = repos.value.flatMap(({ prs }) => prs);
+    return {
+      overall: {
+        promptCount: prompts.length,
+        runCount: prompts.length,
+        supportingRunCount: rows.value.length - prompts.length,
+        totalTokens: rows.value.reduce((sum, { tokens }) => sum + tokens, 0),
+        totalCost: sumKnown(rows.value.map(({ cost }) => cost)),
+        totalDurationMs: sumKnown(prompts.map(({ durationMs }) => durationMs)),
+        contextPct: contextPct.value,
+        toolCalls: rows.value.reduce((sum, { toolCalls }) => sum + toolCalls, 0),
+        failedRuns: rows.value.filter(({ status }) => status === "error").length,
+      },
+      workspace: {
+        ...threadWorkspaceStats.value,
+        pullRequests: pulls.length,
+        openPullRequests: pulls.filter(({ status }) => status === "open").length,
+        uncommittedRepos: repos.value.filter(({ hasChanges }) => hasChanges).length,
+      },
+      rows: rows.value,
+    };
+  });
+
+  return { threadStatsData, threadStats, threadWorkspaceStats };
+}
+
+export type ThreadStatsData = ReturnType<typeof useThreadStats>["threadStatsData"]["value"];
+export type ThreadTotals = ReturnType<typeof useThreadStats>["threadStats"]["value"];

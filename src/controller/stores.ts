@@ -8,6 +8,11 @@ import { DeviceSpend } from "./pricing/spend.ts";
 import { DeviceUsage, Usage } from "./pricing/usage.ts";
 import { ApiCredentialStore } from "./providers/api-credential-store.ts";
 import { ApiCredentials } from "./providers/api-credentials.ts";
+import { InstallationSecrets } from "./secrets/installation-secrets.ts";
+import { LocalOnePassword } from "./secrets/one-password.ts";
+import { OnePasswordSettingsStore } from "./secrets/one-password-store.ts";
+import { SandboxSecretStore } from "./secrets/sandbox-secret-store.ts";
+import { SandboxSecrets } from "./secrets/sandbox-secrets.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
@@ -65,6 +70,15 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
       installationId: database.installationId,
       log,
     }),
+    sandboxSecrets: new SandboxSecrets({
+      store: new SandboxSecretStore(database),
+      ...(keychain.unlockSandboxSecrets && { unlock: keychain.unlockSandboxSecrets }),
+    }),
+    onePassword: new LocalOnePassword({
+      store: new OnePasswordSettingsStore(database),
+      ...(keychain.unlockOnePasswordToken && { unlock: keychain.unlockOnePasswordToken }),
+    }),
+    installationSecrets: new InstallationSecrets({ database, keychain }),
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
     runMedia: new RunMedia(database),

@@ -13,6 +13,7 @@ import { prepareApiRun } from "../providers/api/prepare-run.ts";
 import type { ApiKeys } from "../providers/api-keys.ts";
 import { withEnvironmentKeys } from "../providers/api-keys.ts";
 import { ContainerRuntime } from "../runtime/container-runtime.ts";
+import { RunSecrets, secretReceipts } from "../secrets/run-secrets.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { withStoredMedia } from "../storage/media/tool-media.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
@@ -61,6 +62,7 @@ export class Execution {
   readonly runtime: ContainerRuntime;
   readonly providers: LocalProviders;
   readonly coordinator: RunCoordinator;
+  readonly secrets: RunSecrets;
   readonly places: ThreadPlaces;
   readonly steering: Steering;
   readonly queuedPrompts: QueuedPrompts;
@@ -179,12 +181,14 @@ export class Execution {
       releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
       prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
       engineEnvironment: (start) => environments.compose(start),
+      secretReceipts,
       indexRun: (runId) => history.indexRun(runId),
       runEnded: (runId, { sessionModel }) => sessionModel && this.#rememberClaudeAlias(runId, sessionModel),
       ...(quitDrainMs !== undefined && { quitDrainMs }),
       ...(terminalRetryMs && { terminalRetryMs }),
     });
     this.coordinator = coordinator;
+    this.secrets = new RunSecrets({ controller, answer: (...given) => coordinator.answer(...given) });
     this.places = new ThreadPlaces(placeSources, {
       assertGrant: (projectId) => projects.assertGrant(projectId),
       prepareWorkspace: (threadId) => controller.prepareWorkspace(threadId),

@@ -81,8 +81,11 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
       return null;
     },
   ),
-  saveRunSandboxSecret: unbuilt(saveRunSandboxSecretInput),
-  sandboxSecretContext: unbuiltFor("runs.sandboxSecretContext"),
+  saveRunSandboxSecret: executionEntry(saveRunSandboxSecretInput, (execution, secret) => {
+    execution.assertOpen();
+    return execution.secrets.save(secret);
+  }),
+  sandboxSecretContext: forWindow("runs.sandboxSecretContext", ({ secrets }, question) => secrets.context(question)),
   previewBrowserAck: unbuiltFor("runs.previewBrowserAck"),
   previewBrowserResult: unbuiltFor("runs.previewBrowserResult"),
   runTranscripts: forWindow("conversation.transcripts", ({ controller }, { threadId, runIds }) =>

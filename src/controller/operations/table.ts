@@ -6,6 +6,7 @@ import { projectOperations } from "./projects.ts";
 import { runSideOperations } from "./run-side.ts";
 import { runOperations } from "./runs.ts";
 import { savedPromptOperations } from "./saved-prompts.ts";
+import { secretOperations } from "./secrets.ts";
 import { spendOperations } from "./spend.ts";
 import { threadOperations } from "./threads.ts";
 import { todoOperations } from "./todos.ts";
@@ -23,5 +24,6 @@ export const operations: OperationEntries = {
   ...todoOperations,
   ...notificationOperations,
   ...credentialOperations,
+  ...secretOperations,
   ...runSideOperations,
 };

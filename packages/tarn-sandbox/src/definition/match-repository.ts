@@ -33,3 +33,31 @@ export function repoMatchError(
     ? { status: 404, message: `repo "${name}" is not part of this project — repos: ${known}` }
     : { status: 400, message: `repo "${name}" is ambiguous — use the full name; repos: ${known}` };
 }
+
+/** What the repositories of a project go by. */
+export type ProjectNames = {
+  name: string;
+  slug: string;
+  /** Where it lies, or null when that can't be confirmed. */
+  folder: string | null;
+  /** The folders of its repositories, "." for its own; null for its own alone. */
+  repoDirs: readonly string[] | null;
+};
+
+export type RepoRefusal = ReturnType<typeof repoMatchError>;
+
+/** The repository of a project that a person or an agent names: its folder, null for the project's own, and its label. */
+export function matchProjectRepo(
+  { name, slug, folder, repoDirs }: ProjectNames,
+  wanted: string,
+): { dir: string | null; label: string } | RepoRefusal {
+  const labels = repoDirs?.length ? repoDirs : [name];
+  const repos = labels.map((label) => ({ displayName: label, workspaceDir: null, ghRepoFullName: null }));
+  const match = matchRepoConfig(repos, wanted)?.displayName;
+  if (repoDirs?.length) {
+    return match === undefined ? repoMatchError(repos, wanted) : { dir: match === "." ? null : match, label: match };
+  }
+  const otherNames = [slug, folder?.slice(folder.lastIndexOf("/") + 1), "."];
+  const isOwn = otherNames.some((other) => other?.toLowerCase() === wanted.trim().toLowerCase());
+  return match === undefined && !isOwn ? repoMatchError(repos, wanted) : { dir: null, label: name };
+}

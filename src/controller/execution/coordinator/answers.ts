@@ -1,6 +1,7 @@
 import type { RunAnswer } from "#ipc/runs.ts";
 import type { EngineAnswer } from "#lib/desktop-agent/engine-exchange.ts";
 import type { Log } from "#lib/log.ts";
+import { SandboxSecretRefused } from "#sandbox/secrets/declared-secrets.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { Refusal } from "#shared/refusal.ts";
 import type { Run } from "../../storage/runs/run.ts";
@@ -14,9 +15,6 @@ export class RunAnswerRefused extends Refusal {
     super("This question is no longer available. Refresh the thread before replying.");
   }
 }
-
-/** Declines what is wrong with a secret, or with the way that it took. */
-export class SandboxSecretRefused extends Refusal {}
 
 /** Who answers, when it is not the person in the chat. */
 export type AnswerSource = {

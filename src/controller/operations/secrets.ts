@@ -1,0 +1,57 @@
+import { z } from "zod";
+import { INSTALLATION_SECRET_NAMES } from "#ipc/host-messages.ts";
+import { updateOnePasswordInput } from "#ipc/one-password.ts";
+import { operations as windowOperations } from "#ipc/operations.ts";
+import { saveSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import { threadDeclaredSecrets } from "../secrets/declared-by-thread.ts";
+import type { OperationEntries } from "./entry.ts";
+import { storeEntry } from "./entry.ts";
+
+const project = z.strictObject({ projectId: uuidSchema });
+
+/** Secrets arrive sealed by main and leave so: what is read here as a ciphertext goes to main alone. */
+export const secretOperations = {
+  saveSandboxSecret: storeEntry(
+    saveSandboxSecretInput,
+    async (controller, { threadId, app, name, scope, ...secret }) => {
+      const { projectId } = controller.threads.get(threadId);
+      const declared = await threadDeclaredSecrets(controller, threadId);
+      const place = controller.sandboxSecrets.save({ ...secret, projectId, threadId, app, name, scope, declared });
+      return { saved: true, ...place, name, scope };
+    },
+  ),
+  removeSandboxSecret: storeEntry(
+    windowOperations["sandboxSecrets.remove"].request,
+    ({ sandboxSecrets, threads }, { threadId, repo = ".", app, name, scope }) => {
+      const { projectId } = threads.get(threadId);
+      const key = { projectId, threadId: scope === "thread" ? threadId : null, repo, app, name };
+      return { removed: sandboxSecrets.store.remove(key) };
+    },
+  ),
+  getSandboxSecretCiphertexts: storeEntry(
+    project.extend({ threadId: uuidSchema.nullable() }),
+    ({ sandboxSecrets }, { projectId, threadId }) => sandboxSecrets.store.ciphertexts(projectId, threadId),
+  ),
+
+  onePasswordSettings: storeEntry(project, async ({ onePassword, projects }, { projectId }) => {
+    await projects.assertGrant(projectId);
+    return onePassword.settings(projectId);
+  }),
+  updateOnePasswordSettings: storeEntry(updateOnePasswordInput, async ({ onePassword, projects }, change) => {
+    await projects.assertGrant(change.projectId);
+    return onePassword.update(change);
+  }),
+  onePasswordVaults: storeEntry(project, async ({ onePassword, projects }, { projectId }) => {
+    await projects.assertGrant(projectId);
+    return onePassword.vaults(projectId);
+  }),
+  getOnePasswordTokenCiphertext: storeEntry(project, ({ onePassword }, { projectId }) =>
+    onePassword.ciphertext(projectId),
+  ),
+
+  getInstallationSecretCiphertext: storeEntry(
+    z.strictObject({ name: z.enum(INSTALLATION_SECRET_NAMES) }),
+    ({ installationSecrets }, { name }) => installationSecrets.sealed(name),
+  ),
+} satisfies OperationEntries;

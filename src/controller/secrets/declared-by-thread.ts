@@ -1,0 +1,24 @@
+import { sandboxSecretRepoSchema } from "#ipc/sandbox-secret-fields.ts";
+import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
+import type { Controller } from "../controller.ts";
+
+type Sources = Pick<Controller, "threads" | "workspaces" | "workspaceEnvironmentConfig" | "projectEnvironmentConfig">;
+
+/** The secrets that the apps files of a thread declare: those of its copy, or of the project while it has none. */
+export async function threadDeclaredSecrets(controller: Sources, threadId: string): Promise<DeclaredSecrets[]> {
+  const { projectId } = controller.threads.get(threadId);
+  const workspace = controller.workspaces.forThread(threadId);
+  const { configs } =
+    workspace?.status === "prepared"
+      ? await controller.workspaceEnvironmentConfig(workspace.id)
+      : await controller.projectEnvironmentConfig(projectId);
+  return (
+    configs
+      .map(({ dir, effective }) => {
+        const { secrets, apps } = effective.ok ? effective.config : { secrets: {}, apps: [] };
+        return { repo: dir ?? ".", secrets, apps: apps.map((app) => ({ name: app.name, secrets: app.secrets })) };
+      })
+      // The sandbox leaves out folders that it can't name.
+      .filter(({ repo }) => sandboxSecretRepoSchema.safeParse(repo).success)
+  );
+}

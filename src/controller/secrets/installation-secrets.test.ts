@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { temporaryDatabase } from "#test/database.ts";
+import { InstallationSecrets } from "./installation-secrets.ts";
+
+/** Seals by turning the text around. */
+const turned = (text: string) => [...text].reverse().join("");
+
+test("a secret is made once for an installation, and only its sealed form is kept", async () => {
+  const database = await temporaryDatabase();
+  const seal = vi.fn(async (_name: string, secret: string) => ({ ok: true as const, sealed: turned(secret) }));
+  const keychain = {
+    sealInstallationSecret: seal,
+    unlockInstallationSecret: async () => ({ ok: true as const, secret: turned(secrets.sealed("supabase").sealed) }),
+  };
+  const secrets = new InstallationSecrets({ database, keychain });
+  seal.mockResolvedValueOnce({ ok: false, reason: "Locked." } as never);
+  expect(await secrets.get("supabase")).toEqual({ ok: false, reason: "Locked." });
+  expect(() => secrets.sealed("supabase")).toThrow("No such installation secret.");
+
+  const [made, same] = await Promise.all([secrets.get("supabase"), secrets.get("supabase")]);
+  expect(made).toMatchObject({ ok: true, secret: expect.objectContaining({ length: 32 }) });
+  expect(same).toBe(made);
+  expect(seal).toHaveBeenCalledTimes(2);
+  expect(await new InstallationSecrets({ database, keychain }).get("supabase")).toEqual(made);
+  expect(await new InstallationSecrets({ database, keychain: {} }).get("supabase")).toMatchObject({ ok: false });
+});

@@ -1,0 +1,89 @@
+import type { z } from "zod";
+import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SandboxSecretContext, saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
+import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
+import { SandboxSecretRefused, sandboxSecretReceipt, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
+import type { SandboxSecretRequest } from "#shared/events/asks.ts";
+import type { Controller } from "../controller.ts";
+import type { RunCoordinator } from "../execution/coordinator/coordinator.ts";
+import { threadDeclaredSecrets } from "./declared-by-thread.ts";
+
+type RunSecretsOptions = {
+  controller: Controller;
+  answer: RunCoordinator["answer"];
+  /** The variables that the sandbox sets for each app of a thread by itself. */
+  managedAppEnv?(threadId: string): Promise<Record<string, Record<string, string>>>;
+  /** Gives what is saved to the shells of the thread's sandbox. */
+  refreshShells?(threadId: string): Promise<unknown>;
+};
+
+type Question = { runId: string; token: string };
+
+/** The way of a secret that a run asks for: from the form to the sandbox, with no more than a receipt for the run. */
+export class RunSecrets {
+  readonly #options: RunSecretsOptions;
+
+  constructor(options: RunSecretsOptions) {
+    this.#options = options;
+  }
+
+  /** What the form for the question offers. */
+  async context(question: Question): Promise<SandboxSecretContext> {
+    const { projects } = this.#options.controller;
+    const { app, declared, projectId } = await this.#asked(question);
+    return {
+      projectRepoCount: declared.length,
+      repos: declared
+        .filter(({ apps }) => apps.some(({ name }) => name === app))
+        .map(({ repo }) => ({ repoId: repo, displayName: repo === "." ? projects.get(projectId).name : repo })),
+      canSaveForProject: true,
+    };
+  }
+
+  /** Keeps the value that main sealed, and lets the run go on. */
+  async save({
+    runId,
+    token,
+    repo,
+    scope,
+    ciphertext,
+  }: z.output<typeof saveRunSandboxSecretInput>): Promise<{ accepted: true; answer: string }> {
+    const { answer, controller, managedAppEnv, refreshShells } = this.#options;
+    const { app, name, declared, projectId, threadId } = await this.#asked({ runId, token });
+    secretOwner(declared, { app, name, repo });
+    const managed = await managedAppEnv?.(threadId);
+    if (Object.hasOwn(managed?.[app] ?? {}, name))
+      throw new SandboxSecretRefused("This variable is managed by the sandbox service configuration.");
+    controller.sandboxSecrets.save({ projectId, threadId, repo, app, name, scope, ciphertext, declared });
+    try {
+      await refreshShells?.(threadId);
+    } catch {
+      throw new SandboxSecretRefused(
+        "Could not apply the secret to the sandbox. Your run is still waiting; retry saving.",
+      );
+    }
+    const text = sandboxSecretReceipt({ app, name }, scope);
+    await answer(runId, { token, decision: "answer", text }, { sandboxSecretSaved: true });
+    return { accepted: true, answer: text };
+  }
+
+  async #asked({
+    runId,
+    token,
+  }: Question): Promise<SandboxSecretRequest & { declared: DeclaredSecrets[]; projectId: string; threadId: string }> {
+    const { controller } = this.#options;
+    const request = controller.runs.pendingQuestion(runId, token)?.sandboxSecret;
+    if (!request) throw new SandboxSecretRefused("This secret request is no longer pending. Refresh the thread.");
+    const { threadId } = controller.runs.get(runId);
+    const declared = await threadDeclaredSecrets(controller, threadId);
+    if (!declared.some(({ apps }) => apps.some(({ name }) => name === request.app)))
+      throw new SandboxSecretRefused("The requested app is no longer configured in this sandbox.");
+    return { ...request, declared, projectId: controller.threads.get(threadId).projectId, threadId };
+  }
+}
+
+/** The texts with which the form answers a run, one for each scope. */
+export function secretReceipts(request: SandboxSecretRequest): string[] {
+  const scopes: SandboxSecret["scope"][] = ["thread", "project"];
+  return scopes.map((scope) => sandboxSecretReceipt(request, scope));
+}

@@ -1,0 +1,77 @@
+import { randomUUID } from "node:crypto";
+import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SecretOwner } from "#sandbox/secrets/declared-secrets.ts";
+import type { Connection } from "../storage/connection.ts";
+import type { Database } from "../storage/database.ts";
+
+/** What a value is kept under. Without a thread it is for the whole project. */
+export type SecretKey = SecretOwner & { projectId: string; threadId: string | null };
+
+export type SavedSecret = Omit<SandboxSecret, "value">;
+export type SealedSecret = SavedSecret & { ciphertext: string };
+
+const KEY = `project_id = :projectId AND repo = :repo AND thread_id IS :threadId AND app IS :app AND name = :name`;
+
+/** The values that the person gave the apps of sandboxes, as main sealed them. */
+export class SandboxSecretStore {
+  readonly #database: Database;
+  readonly #sqlite: Connection;
+
+  constructor(database: Database) {
+    this.#database = database;
+    this.#sqlite = database.sqlite;
+  }
+
+  /** What the project's values are and, with a thread, that thread's, but not the values. */
+  saved(projectId: string, threadId: string | null): SavedSecret[] {
+    return this.ciphertexts(projectId, threadId).map(({ ciphertext: _, ...saved }) => saved);
+  }
+
+  /** The same with the sealed values, which only main can open. */
+  ciphertexts(projectId: string, threadId: string | null): SealedSecret[] {
+    return this.#sqlite
+      .prepare(
+        `SELECT iif(thread_id IS NULL, 'project', 'thread') AS scope, repo, app, name, ciphertext
+         FROM sandbox_secrets WHERE project_id = ? AND (thread_id IS NULL OR thread_id = ?) ORDER BY repo, name, app`,
+      )
+      .all(projectId, threadId) as SealedSecret[];
+  }
+
+  /** Keeps a value in place of the one under the same key. */
+  upsert(key: SecretKey, ciphertext: string): void {
+    this.#sqlite
+      .prepare(
+        `INSERT INTO sandbox_secrets (id, project_id, repo, thread_id, app, name, ciphertext, created_at, updated_at)
+         VALUES (:id, :projectId, :repo, :threadId, :app, :name, :ciphertext, :now, :now)
+         ON CONFLICT (project_id, repo, ifnull(thread_id, ''), ifnull(app, ''), name)
+         DO UPDATE SET ciphertext = excluded.ciphertext, updated_at = excluded.updated_at`,
+      )
+      .run({ ...keyOf(key), id: randomUUID(), ciphertext, now: new Date().toISOString() });
+  }
+
+  remove(key: SecretKey): boolean {
+    return this.#sqlite.prepare(`DELETE FROM sandbox_secrets WHERE ${KEY}`).run(keyOf(key)).changes > 0;
+  }
+
+  /** Keeps a value for the whole project, and no other one for the thread. */
+  saveForProject(key: SecretKey, ciphertext: string): void {
+    this.#database.atomically(() => {
+      this.upsert({ ...key, threadId: null }, ciphertext);
+      this.remove(key);
+    });
+  }
+
+  /** Makes a thread's value the project's; false when the thread has none. */
+  promote(key: SecretKey & { threadId: string }): boolean {
+    return this.#database.atomically(() => {
+      const row = this.#sqlite.prepare(`SELECT ciphertext FROM sandbox_secrets WHERE ${KEY}`).get(keyOf(key));
+      if (row) this.saveForProject(key, row["ciphertext"] as string);
+      return row !== undefined;
+    });
+  }
+}
+
+/** Nothing beside the key: a statement takes no other names. */
+function keyOf({ projectId, threadId, repo, app, name }: SecretKey): SecretKey {
+  return { projectId, threadId, repo, app, name };
+}

@@ -1,0 +1,120 @@
+import { randomUUID } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
+import { SandboxSecretRefused } from "#sandbox/secrets/declared-secrets.ts";
+import { temporaryThreads } from "#test/threads.ts";
+import { SandboxSecretStore } from "./sandbox-secret-store.ts";
+import { SandboxSecrets } from "./sandbox-secrets.ts";
+
+const declares = (repo: string, shared: string[], apps: Record<string, string[]>): DeclaredSecrets => {
+  const hints = (names: string[]) => Object.fromEntries(names.map((name) => [name, null]));
+  return {
+    repo,
+    secrets: hints(shared),
+    apps: Object.entries(apps).map(([name, own]) => ({ name, secrets: hints(own) })),
+  };
+};
+const declared = [declares(".", ["SHARED"], { web: ["KEY"], docs: [] }), declares("api", [], { api: ["KEY"] })];
+
+/** Saves values for a thread. Its keychain "opens" a ciphertext by leaving it as it is. */
+async function withThread() {
+  const { database, project, start } = await temporaryThreads();
+  const threadId = randomUUID();
+  start({ threadId });
+  const store = new SandboxSecretStore(database);
+  const unlock = vi.fn(async (projectId: string, thread: string | null) => ({
+    ok: true as const,
+    secrets: store.ciphertexts(projectId, thread).map(({ ciphertext, ...place }) => ({ ...place, value: ciphertext })),
+  }));
+  const secrets = new SandboxSecrets({ store, unlock });
+  return {
+    store,
+    secrets,
+    unlock,
+    projectId: project.id,
+    threadId,
+    save: (scope: SandboxSecret["scope"], app: string, name: string, value: string, repo?: string, files = declared) =>
+      secrets.save({ projectId: project.id, threadId, repo, app, name, scope, ciphertext: value, declared: files }),
+    launch: (apps = declared, store = secrets) =>
+      store.forLaunch(
+        project.id,
+        threadId,
+        apps.flatMap(({ repo, apps }) => apps.map(({ name }) => ({ name, repo }))),
+        apps,
+      ),
+  };
+}
+
+test("a value reaches the apps that declare it, a thread's own one before the project's", async () => {
+  const { save, launch, secrets, projectId, threadId } = await withThread();
+  expect(save("project", "web", "SHARED", "all", ".")).toEqual({ repo: ".", app: null });
+  expect(save("project", "web", "KEY", "web", ".")).toEqual({ repo: ".", app: "web" });
+  save("project", "api", "KEY", "api", "api");
+  save("thread", "api", "KEY", "api here", "api");
+  expect(await launch()).toEqual({
+    env: { web: { SHARED: "all", KEY: "web" }, docs: { SHARED: "all" }, api: { KEY: "api here" } },
+    notices: [],
+  });
+  const status = { hint: null, threadValue: false, projectValue: true };
+  expect(secrets.status(projectId, threadId, declared)).toEqual([
+    { ...status, app: null, name: "SHARED" },
+    { ...status, app: "web", name: "KEY" },
+    { ...status, app: "api", name: "KEY", threadValue: true, repo: "api" },
+  ]);
+
+  save("project", "api", "KEY", "newer", "api");
+  expect((await launch()).env["api"]).toEqual({ KEY: "newer" });
+});
+
+test("once a declaration has moved, only what was saved for it since then counts", async () => {
+  const { save, launch } = await withThread();
+  const before = [declares(".", [], { web: ["KEY"], docs: [] })];
+  const after = [declares(".", ["KEY"], { web: [], docs: [] })];
+  save("project", "web", "KEY", "old", undefined, before);
+  save("thread", "docs", "KEY", "new", undefined, after);
+  expect((await launch(after)).env).toEqual({ web: { KEY: "new" }, docs: { KEY: "new" } });
+  expect((await launch(before)).env).toEqual({ web: { KEY: "old" } });
+});
+
+test("a thread's value becomes the project's", async () => {
+  const { store, save, launch, projectId, threadId } = await withThread();
+  save("project", "web", "KEY", "old", ".");
+  save("thread", "web", "KEY", "tried", ".");
+  const key = { projectId, threadId, repo: ".", app: "web", name: "KEY" };
+  expect(store.promote(key)).toBe(true);
+  expect(store.promote(key)).toBe(false);
+  expect(store.ciphertexts(projectId, null)).toMatchObject([{ scope: "project", ciphertext: "tried" }]);
+  expect((await launch()).env).toEqual({ web: { KEY: "tried" } });
+});
+
+test("apps start without what can't be opened, and the keychain is asked for nothing that no app needs", async () => {
+  const { store, save, launch, unlock } = await withThread();
+  save("project", "web", "KEY", "value", ".");
+  await launch([declared[1]!]);
+  expect(unlock).not.toHaveBeenCalled();
+
+  const locked = new SandboxSecrets({ store, unlock: async () => ({ ok: false, reason: "Locked." }) });
+  expect(await launch(declared, locked)).toEqual({ env: {}, notices: ["Locked."] });
+  const { notices } = await launch(declared, new SandboxSecrets({ store }));
+  expect(notices).toEqual([
+    "The keychain is not reachable from this process, so saved secrets could not be given to the apps.",
+  ]);
+  const twice = [declared[0]!, declares("copy", [], { web: [] })];
+  expect(await launch(twice)).toMatchObject({
+    env: {},
+    notices: [expect.stringMatching(/^App web is defined in more/)],
+  });
+});
+
+test.each([
+  ["web", "VITE_KEY", undefined, "VITE_KEY starts with VITE_, which is exposed to the browser"],
+  ["web", "KEY", undefined, "Choose the repository this value belongs to."],
+  ["web", "KEY", "ios", "That repository is not part of this project."],
+  ["web", "KEY", "api", "api does not define app web in this thread. Choose the repository that runs it."],
+])("no value is saved for %s as %s in %s", async (app, name, repo, message) => {
+  const { save } = await withThread();
+  const refused = () => save("project", app, name, "value", repo);
+  expect(refused).toThrow(SandboxSecretRefused);
+  expect(refused).toThrow(message);
+});

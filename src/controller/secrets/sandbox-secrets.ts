@@ -1,0 +1,87 @@
+import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { DeclaredSecrets, SecretReceiver } from "#sandbox/secrets/declared-secrets.ts";
+import { anyReceives, layerSandboxSecrets, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
+import type { KeychainFunctions } from "../host-channel.ts";
+import type { SandboxSecretStore, SecretKey } from "./sandbox-secret-store.ts";
+
+const NO_KEYCHAIN = "The keychain is not reachable from this process, so saved secrets could not be given to the apps.";
+
+/** A declared secret, and whether it has a value for the project and for the thread. */
+export type SecretStatus = {
+  /** Null for one that all apps of the repository share. */
+  app: string | null;
+  name: string;
+  hint: string | null;
+  projectValue: boolean;
+  threadValue: boolean;
+  /** Absent for the repository at the root. */
+  repo?: string;
+};
+
+/** The values as their apps receive them, by app, and what the person should know of those that have none. */
+export type LaunchSecrets = { env: Record<string, Record<string, string>>; notices: string[] };
+
+type SandboxSecretsOptions = {
+  store: SandboxSecretStore;
+  /** Has main open the sealed values; absent where no main is there to ask. */
+  unlock?: KeychainFunctions["unlockSandboxSecrets"];
+};
+
+/** The secrets that apps files declare. Their values are open for the launch that asks for them, and never stored. */
+export class SandboxSecrets {
+  readonly #options: SandboxSecretsOptions;
+  readonly store: SandboxSecretStore;
+
+  constructor(options: SandboxSecretsOptions) {
+    this.#options = options;
+    this.store = options.store;
+  }
+
+  /** Tells which declared secrets have values, and never the values. */
+  status(projectId: string, threadId: string | null, declared: readonly DeclaredSecrets[]): SecretStatus[] {
+    const saved = this.store.saved(projectId, threadId);
+    return declared.flatMap(({ repo, secrets, apps }) =>
+      [{ name: null, secrets }, ...apps].flatMap(({ name: app, secrets }) =>
+        Object.entries(secrets).map(([name, hint]) => {
+          const has = (scope: SandboxSecret["scope"]) =>
+            saved.some((row) => row.scope === scope && row.repo === repo && row.app === app && row.name === name);
+          const status = { app, name, hint, projectValue: has("project"), threadValue: has("thread") };
+          return repo === "." ? status : { ...status, repo };
+        }),
+      ),
+    );
+  }
+
+  /** Keeps a value that main sealed, for an app of the thread. */
+  save(secret: {
+    projectId: string;
+    threadId: string;
+    repo?: string | undefined;
+    app: string;
+    name: string;
+    scope: SandboxSecret["scope"];
+    ciphertext: string;
+    declared: readonly DeclaredSecrets[];
+  }): { repo: string; app: string | null } {
+    const { projectId, threadId, scope, ciphertext, declared } = secret;
+    const owner = secretOwner(declared, secret);
+    const key: SecretKey = { ...owner, projectId, threadId };
+    if (scope === "project") this.store.saveForProject(key, ciphertext);
+    else this.store.upsert(key, ciphertext);
+    return { repo: owner.repo, app: owner.app };
+  }
+
+  /** Opens the values for apps that are about to start. It never fails: apps start without what can't be opened. */
+  async forLaunch(
+    projectId: string,
+    threadId: string,
+    apps: readonly SecretReceiver[],
+    declared: readonly DeclaredSecrets[],
+  ): Promise<LaunchSecrets> {
+    if (!anyReceives(apps, this.store.saved(projectId, threadId), declared)) return { env: {}, notices: [] };
+    const { unlock } = this.#options;
+    const answer = await unlock?.(projectId, threadId);
+    if (!answer?.ok) return { env: {}, notices: [answer?.reason ?? NO_KEYCHAIN] };
+    return layerSandboxSecrets(apps, answer.secrets, declared);
+  }
+}

@@ -18,6 +18,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
   await endingTerminals;
   await Promise.all([
+    attempt("the helper models", () => execution.helpers.close()),
     attempt("the tools of threads", () => execution.threadMcp.close()),
     attempt("the providers", () => providers.registry.close()),
     execution.closeMode === "quit" && attempt("the containers", () => runtime.stopContainers()),

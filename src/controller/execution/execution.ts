@@ -30,6 +30,7 @@ import { FolderRemotes } from "./folder-remotes.ts";
 import { loadLocalHistory } from "./load-history.ts";
 import type { LocalProviders } from "./local-providers.ts";
 import { localProviders } from "./local-providers.ts";
+import { ModelHelpers } from "./model-helpers.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { QueuedPrompts } from "./queued-prompts.ts";
 import { recordRelayedUsage, recordRunCredential } from "./relayed-usage.ts";
@@ -61,6 +62,7 @@ export class Execution {
   readonly engine: EngineHost;
   readonly runtime: ContainerRuntime;
   readonly providers: LocalProviders;
+  readonly helpers: ModelHelpers;
   readonly coordinator: RunCoordinator;
   readonly secrets: RunSecrets;
   readonly places: ThreadPlaces;
@@ -141,6 +143,10 @@ export class Execution {
       log,
     });
     const models = options.models ?? this.#localModels(apiKeys, environments, options.homeAgentsDirs ?? []);
+    const { ollamaBaseUrl } = options;
+    const { registry } = providers;
+    const helpers = new ModelHelpers({ controller, registry, apiKeys, env, ollamaBaseUrl, bus, activity, log });
+    this.helpers = helpers;
 
     const workers = new WorkerRuns({
       runs,
@@ -181,9 +187,13 @@ export class Execution {
       releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
       prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
       engineEnvironment: (start) => environments.compose(start),
+      classification: helpers.classification,
       secretReceipts,
       indexRun: (runId) => history.indexRun(runId),
-      runEnded: (runId, { sessionModel }) => sessionModel && this.#rememberClaudeAlias(runId, sessionModel),
+      runEnded: (runId, { sessionModel }) => {
+        helpers.historyFold.request(runId);
+        if (sessionModel) this.#rememberClaudeAlias(runId, sessionModel);
+      },
       ...(quitDrainMs !== undefined && { quitDrainMs }),
       ...(terminalRetryMs && { terminalRetryMs }),
     });

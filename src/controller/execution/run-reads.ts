@@ -4,6 +4,7 @@ import { reduceMany } from "#shared/events/reducer.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
 import type { Database } from "../storage/database.ts";
+import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import { hasEnded } from "./coordinator/end.ts";
@@ -49,6 +50,12 @@ export function transcriptProbes(
 export async function toolResult(bus: RunBus, runId: string, toolCallId: string): Promise<{ result: unknown }> {
   const { tools } = await readTranscript(bus, runId);
   return { result: tools.get(toolCallId)?.result ?? null };
+}
+
+/** The answer with which a run ended; undefined when it did not end with one. */
+export function finalMessage(bus: RunBus, { id, nextSeq }: Pick<Run, "id" | "nextSeq">): string | undefined {
+  const last = bus.read(id, nextSeq - 1, 1)[0]?.event;
+  return last?.kind === "done" ? last.data.result.finalMessage : undefined;
 }
 
 /** What a run's events add up to. Not all of them are held at a time, for a run can have more than memory takes. */

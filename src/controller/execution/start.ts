@@ -27,6 +27,8 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 
+  background.track(execution.helpers.recover());
+
   background.track(runtime.reconcile());
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));

@@ -153,9 +153,12 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
     return null;
   }),
   streamsAvailable: entry(noInput, (_controller, _input, execution) => ({ available: execution !== null })),
-  classifierStatus: unbuiltFor("classifier.status"),
-  generateShellCommand: unbuilt(z.strictObject({ engineId: z.string().min(1), request: z.string().trim().min(1) })),
-  selectClassifier: unbuiltFor("classifier.select"),
+  classifierStatus: forWindow("classifier.status", ({ helpers }, request) => helpers.selection.status(request)),
+  generateShellCommand: executionEntry(
+    z.strictObject({ engineId: z.string().min(1), request: z.string().trim().min(1) }),
+    ({ helpers }, request) => helpers.shellCommands.generate(request),
+  ),
+  selectClassifier: forWindow("classifier.select", ({ helpers }, { engineId }) => helpers.selection.select(engineId)),
   threadRecaps: forWindow("threads.recaps", ({ controller: { artifacts } }, { threadId }) =>
     artifacts.recapHistory(threadId).map(({ runId, text, savedAt }) => ({ id: runId, text, createdAt: savedAt })),
   ),

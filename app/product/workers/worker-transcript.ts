@@ -1,0 +1,26 @@
+import type { ToolInvocation } from "#shared/events/transcript-state.ts";
+import type { ThreadWorker } from "./thread-workers.ts";
+
+export type WorkerTranscriptItem =
+  { key: string; kind: "text" | "reasoning"; text: string } | { key: string; kind: "tool"; invocation: ToolInvocation };
+
+/** What a worker wrote and did, in its order. */
+export function workerTranscriptItems({
+  timeline,
+  calls,
+}: Pick<ThreadWorker, "timeline" | "calls">): WorkerTranscriptItem[] {
+  const open = new Map(calls.map((invocation) => [invocation.call.id, invocation]));
+  const tool = (invocation: ToolInvocation): WorkerTranscriptItem => {
+    open.delete(invocation.call.id);
+    return { key: `tool:${invocation.call.id}`, kind: "tool", invocation };
+  };
+  const told = timeline.flatMap((entry): WorkerTranscriptItem[] => {
+    if (entry.kind === "tool") {
+      const invocation = open.get(entry.id);
+      return invocation ? [tool(invocation)] : [];
+    }
+    const { kind, partId, text } = entry;
+    return text.trim() ? [{ key: `${kind}:${partId}`, kind, text }] : [];
+  });
+  return [...told, ...[...open.values()].map(tool)];
+}

@@ -1,0 +1,150 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { effectScope, ref, shallowRef } from "vue";
+import { project } from "#shared/events/reducer.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { WorkerSnapshot } from "#shared/worker-management/worker-snapshot.ts";
+import { streamedText } from "#test/recorded-runs.ts";
+import { awaitedBackgroundWorkers, backgroundWaitNotice } from "./background-wait.ts";
+import { buildThreadWorkers } from "./thread-workers.ts";
+import { controlReceiptText, useWorkerControls } from "./worker-controls.ts";
+import { summarizeWorkers, workerMetaItems, workerPlacementLabel } from "./worker-texts.ts";
+import { workerTranscriptItems } from "./worker-transcript.ts";
+
+const task = (id: string, args: Record<string, unknown> = {}, parentCallId?: string): TarnEvent => ({
+  kind: "tool.call",
+  data: { id, name: "Task", args, startedAt: 1_000, ...(parentCallId && { parentCallId }) },
+});
+const call = (id: string, parentCallId: string, startedAt: number): TarnEvent => ({
+  kind: "tool.call",
+  data: { id, name: "Read", args: {}, startedAt, parentCallId },
+});
+const ended = (id: string, result: unknown = "All found.", ok = true): TarnEvent => ({
+  kind: "tool.result",
+  data: { id, ok, elapsedMs: 500, ...(ok ? { result } : { error: "No key." }) },
+});
+const worker = (workerId: string, fields: Partial<WorkerSnapshot> = {}): TarnEvent => ({
+  kind: "worker.state",
+  data: {
+    workerId,
+    description: "",
+    phase: "working",
+    canMessage: true,
+    canPause: true,
+    canCancel: true,
+    humanControls: true,
+    revision: 1,
+    updatedAt: 9_000,
+    ...fields,
+  },
+});
+const workersOf = (events: TarnEvent[], runEnded = false) =>
+  buildThreadWorkers(project(events), { runId: "run", runEnded });
+
+test("a call with workstreams shows them until its workers tell of themselves", () => {
+  const events = [task("t", { mode: "explore", workstreams: [{ description: "Carts" }, { model: "small" }, {}] })];
+  expect(workersOf(events).map(({ id, description, phase, mode }) => [id, description, phase, mode])).toEqual([
+    ["t:ws-1", "Carts", "queued", "explore"],
+    ["t:ws-2", "Sub-agent", "queued", "explore"],
+    ["t:ws-3", "Sub-agent", "queued", "explore"],
+  ]);
+  const told = workersOf([...events, worker("w", { parentCallId: "t", description: "Carts" })]);
+  expect(told.map(({ id, groupId }) => [id, groupId])).toEqual([["w", "t"]]);
+});
+
+test("a worker is listed once, with the calls that it made in their order", () => {
+  const events = [
+    task("t", { description: "Look", prompt: "Look at the carts" }),
+    worker("w", { parentCallId: "t", description: "Look at the carts", model: "small" }),
+    call("2", "t", 20),
+    call("1", "w", 10),
+  ];
+  const [found, ...others] = workersOf(events);
+  expect(others).toEqual([]);
+  expect(found).toMatchObject({
+    id: "w",
+    callId: "t",
+    description: "Look at the carts",
+    managed: true,
+    canPause: true,
+  });
+  expect(found!.calls.map(({ call: { id } }) => id)).toEqual(["1", "2"]);
+  expect(workerTranscriptItems(found!).map(({ key }) => key)).toEqual(["tool:1", "tool:2"]);
+});
+
+test("what still worked when its run ended was stopped, and takes no controls", () => {
+  const events = [task("a"), worker("a"), task("b"), ended("b"), task("c"), ended("c", null, false)];
+  const workers = workersOf(events, true);
+  expect(workers.map(({ phase, canCancel }) => [phase, canCancel])).toEqual([
+    ["cancelled", false],
+    ["done", false],
+    ["error", false],
+  ]);
+  expect([workers[1]!.report, workers[1]!.endedAt, workers[2]!.error]).toEqual(["All found.", 1_500, "No key."]);
+});
+
+test("workers are summed up in the tone of what matters most", () => {
+  const phases = (...all: WorkerSnapshot["phase"][]) => all.map((phase) => ({ phase }));
+  expect(summarizeWorkers(phases("working", "finishing", "paused", "error"))).toMatchObject({
+    detail: "2 running · 1 paused · 1 failed",
+    tone: "attention",
+    total: 4,
+  });
+  expect(summarizeWorkers(phases("cancelled")).tone).toBe("neutral");
+});
+
+test("a worker says where it writes, and what became of it", () => {
+  const [queued] = workersOf([task("t"), worker("t", { phase: "queued", isolation: "in-place" })]);
+  expect(workerPlacementLabel(queued!)?.text).toBe("waiting for the writer ahead");
+  const integration: WorkerSnapshot["integration"] = { outcome: "conflict", files: ["a"], fileCount: 1 };
+  const [done] = workersOf([task("t"), worker("t", { phase: "done", integration, startedAt: 0, endedAt: 61_000 })]);
+  expect(workerPlacementLabel(done!)).toEqual({ text: "conflict in 1 file", tone: "warn" });
+  expect(workerMetaItems(done!, { now: 0 }).map(({ text }) => text)).toEqual(["sub-agent", "1m 01s"]);
+});
+
+test("a run waits on its background agents once it has answered, and not while it asks something", () => {
+  const events = [
+    task("t", { background: true }),
+    worker("t", { background: true }),
+    ...streamedText("a", "Done so far."),
+  ];
+  const awaited = (more: TarnEvent[] = [], options = {}) => {
+    const state = project([...events, ...more]);
+    return awaitedBackgroundWorkers(state, buildThreadWorkers(state, { runId: "run", runEnded: false }), options)
+      .length;
+  };
+  expect(awaited()).toBe(1);
+  expect(awaited([], { infer: false })).toBe(0);
+  expect(awaited([{ kind: "question.ask", data: { token: "q", prompt: "Go on?" } }])).toBe(0);
+  expect(awaited([call("own", "none", 1), task("other")])).toBe(0);
+
+  const state = project([...events, { kind: "workers.waiting", data: { waitingOn: ["t"] } }]);
+  const workers = buildThreadWorkers(state, { runId: "run", runEnded: false });
+  expect(backgroundWaitNotice(state, workers)?.label).toBe("Waiting for 1 background agent");
+});
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test("a control that was not sent can be sent again under its id, and the run's own receipt holds", async () => {
+  const control = { id: crypto.randomUUID(), workerId: "w", action: "pause" } as const;
+  const send = vi.fn().mockRejectedValueOnce(new Error("Away.")).mockResolvedValue({ receipt: null });
+  const list = vi.fn(async () => []);
+  const receipts = shallowRef(new Map());
+  const active = ref(true);
+  const scope = effectScope();
+  const controls = scope.run(() =>
+    useWorkerControls({ service: { send, list }, active, runId: ref("run"), receipts }),
+  )!;
+  const text = () => controlReceiptText(controls.entries.value[0]!);
+  expect(await controls.send(control)).toBe(false);
+  expect(text()).toBe("Send failed — retry uses the same request");
+  await controls.send(control);
+  expect([text(), controls.entries.value.length]).toEqual(["Saved — waiting for worker receipt", 1]);
+  receipts.value = new Map([[control.id, { ...control, status: "resumed", updatedAt: 1 }]]);
+  expect(text()).toBe("Resume delivered");
+
+  await vi.advanceTimersByTimeAsync(3_100);
+  expect(list).toHaveBeenCalledTimes(3);
+  scope.stop();
+  expect(vi.getTimerCount()).toBe(0);
+});

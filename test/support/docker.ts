@@ -1,11 +1,19 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { findDockerBinary } from "#sandbox/adapters/docker/docker-program.ts";
 import { LABEL_INSTALLATION } from "#sandbox/adapters/docker/names.ts";
 import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
 import { L0_BASE_IMAGE, L0_SHA_LABEL } from "#sandbox/images/base/base-image.ts";
 import { dockerfileSha, L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
+
+/** The engine of `test/docker-engine`, which stands in where the environment leads to no other. */
+const client = join(homedir(), ".cache/tarnwick-docker/client");
+if (!process.env["DOCKER_CONFIG"] && existsSync(client))
+  Object.assign(process.env, { DOCKER_CONFIG: client, TARN_DOCKER_BIN: "/usr/bin/docker" });
 
 const program = findDockerBinary(process.env) ?? "docker";
 

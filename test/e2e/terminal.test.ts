@@ -1,0 +1,37 @@
+import { expect, onTestFinished, test } from "vitest";
+import { startApplication } from "#test/application.ts";
+import { removeContainersOf } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+describeWith(["Chromium", "a Docker engine"], "a terminal", () => {
+  test("is a shell in the thread's container, beside the talk", async () => {
+    const folder = await temporaryFolder();
+    const application = await startApplication();
+    onTestFinished(() => removeContainersOf(application.dataDir));
+    const page = await application.firstPage();
+    // A model that was chosen before: no provider answers here, but the thread gets its copy all the same.
+    const defaultModelSelection = { kind: "model", engineId: "codex:gpt-5" };
+    await page.evaluate(`tarnLocal.invoke("app.preferences.patch", ${JSON.stringify({ defaultModelSelection })})`);
+    await page.reload();
+    await page.getByRole("button", { name: "Set up later" }).click();
+    const choosing = application.desktop({ do: "answer", with: folder });
+    await page.getByRole("button", { name: "Open a folder" }).click();
+    await choosing;
+    await page.getByRole("button", { name: "Open folder" }).click();
+    const prompt = page.getByRole("textbox", { name: "Prompt" });
+    await prompt.fill("Hello");
+    await prompt.press("Enter");
+    await page.getByText("Run failed").waitFor();
+
+    await page.getByRole("button", { name: "Terminal" }).click();
+    const screen = page.locator(".xterm-rows");
+    await expect.poll(() => screen.textContent()).toContain("Starting shell…");
+    await page.keyboard.type("echo $((6 * 7)) $PWD\n");
+    await expect.poll(() => screen.textContent()).toContain("42 /workspace");
+    await page.keyboard.type("exit 3\n");
+    await page.getByText("The shell has ended.").waitFor();
+    await page.getByRole("button", { name: "Start again" }).click();
+    await expect.poll(() => screen.textContent()).not.toContain("exit 3");
+  });
+});

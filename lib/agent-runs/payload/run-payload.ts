@@ -108,13 +108,16 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   return { payload: payload as EnginePayload, family, model, mode };
 }
 
-function rowOf({ apiModel, localModel }: PreparationInput, model: string): ModelRow {
+export function rowOf(
+  { apiModel, localModel }: Pick<PreparationInput, "apiModel" | "localModel">,
+  model: string,
+): ModelRow {
   if (apiModel) return apiModel.row;
   if (!localModel) throw new Error("This local model is not ready on this Mac.");
   return buildLocalModelRow({ model, ...localModel });
 }
 
-function credentialOf({ apiModel }: PreparationInput, engineId: string) {
+export function credentialOf({ apiModel }: Pick<PreparationInput, "apiModel">, engineId: string) {
   const label = marlowModelId(engineId) === null ? "Ollama" : "Marlow";
   return apiModel?.credential ?? { kind: "desktop-local", provider: "custom-openai", label };
 }

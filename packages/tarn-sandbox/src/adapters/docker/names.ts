@@ -15,6 +15,8 @@ export const LABEL_SERVICE_CONFIG = label("service-config");
 
 /** On images that were built for a project, and on the data volumes kept beside them. */
 export const LABEL_TIER = label("tier");
+/** The tier of kept data. */
+export const L2_DATA = "L2-data";
 export const LABEL_TIER_KEY = label("tier.key");
 export const LABEL_TIER_PROJECT = label("project");
 export const LABEL_TIER_BASE = label("tier.base");
@@ -47,6 +49,15 @@ export function serviceContainerName(workspaceContainer: string, service: string
 
 export function serviceVolumeName(workspaceContainer: string, service: string, dataPath: string): string {
   return `${serviceContainerName(workspaceContainer, service)}-${pathHash(dataPath)}`;
+}
+
+/** Of the data that a project's image keeps for new threads. */
+export function keptVolumeName(
+  installationId: string,
+  { projectId, key, service, path }: { projectId: string; key: string; service: string; path: string },
+): string {
+  const image = `${NAME_PREFIX}-${short8(installationId)}-l2-${short8(projectId)}-${key.slice(0, 16)}`;
+  return `${image}-${service.toLowerCase()}-${pathHash(path)}`;
 }
 
 /** A text's first characters that a name may hold anywhere. */

@@ -16,6 +16,7 @@ import {
   type SandboxStore,
 } from "./receipt.ts";
 import { type ReconciliationReport, reconcileContainers } from "./reconcile.ts";
+import { ServiceVolumes } from "./service-volumes.ts";
 
 const STOP_ALL_MS = 4_000;
 const MAX_FAILURE = 2_000;
@@ -67,11 +68,7 @@ export type WorkspaceContainersOptions = {
   store: SandboxStore;
   log(message: string, detail?: unknown): void;
   ports?: SandboxPorts;
-  /** The volumes that hold the data of services. */
-  serviceData?: {
-    removeWorkspace(endpoint: string, workspaceId: string): Promise<string[]>;
-    removeOrphans(endpoint: string, exists: (workspaceId: string) => boolean): Promise<string[]>;
-  };
+  serviceData?: ServiceVolumes;
 };
 
 /**
@@ -80,6 +77,7 @@ export type WorkspaceContainersOptions = {
  */
 export class WorkspaceContainers {
   readonly image: string;
+  readonly serviceData: ServiceVolumes;
   readonly #options: WorkspaceContainersOptions;
   readonly #locator: DockerLocator;
   readonly #journal: ReceiptJournal;
@@ -89,6 +87,7 @@ export class WorkspaceContainers {
 
   constructor(options: WorkspaceContainersOptions) {
     this.image = options.image;
+    this.serviceData = options.serviceData ?? new ServiceVolumes(options);
     this.#options = options;
     this.#locator = new DockerLocator(options.docker);
     this.#journal = new ReceiptJournal(options.store);
@@ -176,7 +175,7 @@ export class WorkspaceContainers {
       const daemon = this.#daemon(receipt.endpoint);
       await daemon.removeServices(workspaceId);
       await daemon.run(["rm", "-f", receipt.name], { timeoutMs: 20_000 });
-      await this.#options.serviceData?.removeWorkspace(receipt.endpoint, workspaceId);
+      await this.serviceData.removeWorkspace(receipt.endpoint, workspaceId);
       this.#journal.save(receipt, "removed");
       return true;
     });
@@ -207,8 +206,7 @@ export class WorkspaceContainers {
       daemon: (endpoint) => this.#daemon(endpoint),
       inTurn: (workspaceId, work) => this.#work.run(workspaceId, work),
       resolve: (entry) => this.#resolve(entry, true),
-      removeOrphanedData: async (endpoint, exists) =>
-        (await this.#options.serviceData?.removeOrphans(endpoint, exists)) ?? [],
+      removeOrphanedData: (endpoint, exists) => this.serviceData.removeOrphans(endpoint, exists),
       log: this.#options.log,
     });
     return this.#reconciling;

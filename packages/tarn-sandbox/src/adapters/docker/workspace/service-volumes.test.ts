@@ -1,0 +1,97 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { testDocker } from "#test/docker.ts";
+import { eventually } from "#test/eventually.ts";
+import { describeWith } from "#test/machine.ts";
+import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
+import { LABEL_INSTALLATION } from "../names.ts";
+import type { DockerRunner } from "../runner.ts";
+import { DockerLocator } from "./location.ts";
+import { ServiceVolumes } from "./service-volumes.ts";
+
+async function withVolumes() {
+  const { docker, installationId, runner } = testDocker();
+  const { endpoint } = await new DockerLocator(runner).read();
+  const volumes = new ServiceVolumes({ docker: runner, installationId, helperImage: L0_BASE_IMAGE, log: () => {} });
+  const workspaceId = randomUUID();
+  const owner = { container: `tarn-${workspaceId}`, service: "Postgres", workspaceId };
+  /** What a shell sees and does in the volume. */
+  const inside = (volume: string, command: string) =>
+    docker("run", "--rm", "-v", `${volume}:/data`, "-w", "/data", L0_BASE_IMAGE, "sh", "-c", command);
+  const nameOf = (mount: string) => /src=([^,]+)/.exec(mount)![1]!;
+  return { docker, endpoint, inside, installationId, nameOf, owner, runner, volumes };
+}
+
+const data = { projectId: randomUUID(), key: "0123456789abcdef01", service: "postgres", path: "/data", image: "pg" };
+
+describeWith("a Docker engine", "the data of a service", () => {
+  test("is kept with an image, and a new thread starts from it", async () => {
+    const { endpoint, inside, nameOf, owner, volumes } = await withVolumes();
+    const [build, other] = await Promise.all([
+      volumes.ensure(endpoint, owner, { path: "/data" }),
+      volumes.ensure(endpoint, owner, { path: "/more" }),
+    ]);
+    expect(nameOf(build)).toMatch(/-postgres-[0-9a-f]{8}$/);
+    expect(nameOf(other)).not.toBe(nameOf(build));
+    inside(nameOf(build), "echo wool >hats");
+    const mount = { Type: "volume", Name: nameOf(build) };
+    await volumes.keep(endpoint, mount, data, { buildId: randomUUID(), image: L0_BASE_IMAGE });
+    expect(await volumes.kept(endpoint, { ...data, image: "pg:2" })).toBeNull();
+
+    const next = { ...owner, container: "tarn-next" };
+    const seeded = await volumes.ensure(endpoint, next, { path: "/data" }, () => volumes.kept(endpoint, data));
+    expect(inside(nameOf(seeded), "cat hats")).toBe("wool");
+    inside(nameOf(seeded), "echo silk >hats");
+    expect(await volumes.ensure(endpoint, next, { path: "/data" })).toBe(seeded);
+    expect(inside(nameOf(seeded), "cat hats")).toBe("silk");
+
+    const [kept] = await volumes.allKept(endpoint);
+    expect(kept).toMatchObject({ projectId: data.projectId, key: data.key });
+    expect(await volumes.dropKept(endpoint, kept!.name)).toBe(true);
+    expect(await volumes.kept(endpoint, data)).toBeNull();
+  });
+
+  test("is filled again when the controller died on the way", async () => {
+    const { docker, endpoint, inside, installationId, nameOf, owner, runner, volumes } = await withVolumes();
+    const source = `tarn-source-${owner.workspaceId}`;
+    docker("volume", "create", "--label", `${LABEL_INSTALLATION}=${installationId}`, source);
+    inside(source, "head -c 400000000 /dev/urandom >big; echo wool >hats");
+    const seed = async () => source;
+
+    let isDead = false;
+    const mortal: DockerRunner = Object.assign(
+      async (...call: Parameters<DockerRunner>) => {
+        if (isDead) throw new Error("The controller died.");
+        return runner(...call);
+      },
+      { drain: runner.drain, inFlight: 0 },
+    );
+    const dying = new ServiceVolumes({ docker: mortal, installationId, helperImage: L0_BASE_IMAGE, log: () => {} });
+    const cutOff = dying.ensure(endpoint, owner, { path: "/data" }, seed);
+    const death = expect(cutOff).rejects.toThrow("died");
+    await eventually(() => docker("ps", "-q", "--filter", `volume=${source}`)).not.toBe("");
+    isDead = true;
+    const mount = await volumes.ensure(endpoint, owner, { path: "/data" }, seed);
+    expect(inside(nameOf(mount), "stat -c %s big; cat hats")).toBe("400000000\nwool");
+    await death;
+  });
+
+  test("goes with its workspace, unless somebody uses it", async () => {
+    const { docker, endpoint, nameOf, owner, volumes } = await withVolumes();
+    const name = nameOf(await volumes.ensure(endpoint, owner, { path: "/data" }));
+    const used = docker("run", "-d", "--rm", "-v", `${name}:/data`, L0_BASE_IMAGE, "sleep", "60");
+    expect(await volumes.removeOrphans(endpoint, () => false)).toEqual([]);
+    docker("rm", "-f", used);
+    expect(await volumes.removeOrphans(endpoint, () => true)).toEqual([]);
+    expect(await volumes.removeOrphans(endpoint, () => false)).toEqual([name]);
+  });
+
+  test("is never somebody else's", async () => {
+    const { docker, endpoint, nameOf, owner, volumes } = await withVolumes();
+    const name = nameOf(await volumes.ensure(endpoint, owner, { path: "/data" }));
+    docker("volume", "rm", name);
+    docker("volume", "create", name);
+    await expect(volumes.ensure(endpoint, owner, { path: "/data" })).rejects.toThrow("it was left alone.");
+    docker("volume", "rm", name);
+  });
+});

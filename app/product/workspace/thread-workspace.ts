@@ -1,4 +1,4 @@
-import { useElementSize, useLocalStorage } from "@vueuse/core";
+import { until, useElementSize, useLocalStorage } from "@vueuse/core";
 import { computed, provide, type Ref, ref, shallowReactive, shallowRef } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
@@ -6,7 +6,7 @@ import { useShellLayout } from "../shell/base/shell-layout.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
-import { RAIL_WIDTH, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
+import { RAIL_WIDTH, SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
 import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
 import { threadWorkspaceKey } from "./keys.ts";
 import { followActivity } from "./lib/workspace-activity.ts";
@@ -16,8 +16,7 @@ import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tool
 
 export const LARGE_SCREEN = 1_024;
 const DEFAULT_WIDTH = 448;
-/** The thickness of the line between two panes. */
-export const SASH_PX = 4;
+const VIEW_TIMEOUT = 10_000;
 
 export type ThreadWorkspace = ReturnType<typeof provideThreadWorkspace>;
 
@@ -92,6 +91,11 @@ export function provideThreadWorkspace({
   }
 
   const fileBrowser = shallowRef<FileBrowserCommands | null>(null);
+  /** Opens the files view and gives its commands; null when it does not come up. */
+  async function openFiles(): Promise<FileBrowserCommands | null> {
+    openSurface("files");
+    return until(fileBrowser).not.toBeNull({ timeout: VIEW_TIMEOUT });
+  }
   /** What a tool shows of itself where it is only named. */
   const toolStates = shallowReactive(new Map<WorkspaceSurface, ToolState>());
 
@@ -129,6 +133,7 @@ export function provideThreadWorkspace({
     },
     /** The files view once it is there. */
     fileBrowser,
+    openFiles,
   };
   provide(threadWorkspaceKey, workspace);
   return workspace;

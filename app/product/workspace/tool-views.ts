@@ -6,5 +6,6 @@ import type { WorkspaceSurface } from "./tools.ts";
  * whether the person has it in view: hidden ones stay mounted and keep still. `useThreadWorkspace()` gives the rest.
  */
 export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } = {
+  changes: defineAsyncComponent(() => import("./changes/changes-tool.vue")),
   terminal: defineAsyncComponent(() => import("./terminal/terminal-tool.vue")),
 };

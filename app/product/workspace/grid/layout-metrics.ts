@@ -3,6 +3,8 @@ import type { AppChrome } from "../../shell/base/app-chrome.ts";
 import { workspaceTool } from "../tools.ts";
 
 export const RAIL_WIDTH = 44;
+/** The thickness of the line between two parts. */
+export const SASH_PX = 4;
 const MAP_WIDTH = 44;
 const COMPACT_MAP_WIDTH = 13;
 /** With less room for the conversation the window's chrome takes as little as it can. */
@@ -53,6 +55,10 @@ export function useWorkspaceLayoutMetrics(options: LayoutOptions) {
     minimapWidthPx,
     minimapRightOffsetPx,
     /** What the page's own content keeps free at its right, beside the scroll bar. */
-    transcriptRightPaddingPx: computed(() => Math.max(0, reserve.value - chrome.scrollbarWidth.value)),
+    transcriptRightPaddingPx: computed(() => {
+      // The line between the two is all that is seen of the sash.
+      const sash = beside.value > 0 && !conversationHidden.value ? SASH_PX : 0;
+      return Math.max(0, reserve.value - chrome.scrollbarWidth.value - sash);
+    }),
   };
 }

@@ -1,0 +1,262 @@
+import { useDocumentVisibility } from "@vueuse/core";
+import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, watch } from "vue";
+import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { WorkspaceActivity } from "../lib/workspace-activity.ts";
+import type { Differ } from "./differ.ts";
+import { compareTreePaths } from "./model/changed-file-rows.ts";
+import { type DiffFileEntry, type FileContents, placeholderEntry } from "./model/diff-file-entry.ts";
+
+type CallOptions = { signal?: AbortSignal | undefined };
+
+export type ChangesService = {
+  list(threadId: string, options?: CallOptions): Promise<WorkspaceChangesReply>;
+  diffFile(threadId: string, file: { path: string }, options?: CallOptions): Promise<WorkspaceFileDiff>;
+};
+
+type ReadyList = Extract<WorkspaceChangesReply, { status: "ok" }>;
+export type ChangeListState =
+  | { state: "loading" }
+  | { state: "ready"; list: ReadyList }
+  | { state: "not-ready"; reason: Exclude<WorkspaceChangesReply["status"], "ok"> }
+  | { state: "error"; message: string };
+
+export type ContentState =
+  { state: "loading" } | { state: "done"; contents: FileContents } | { state: "error"; message: string };
+
+/** How many files are read at a time. */
+const READERS = 4;
+/** As much text is read ahead of the person, in bytes of the files. */
+const READ_AHEAD = 48 * 1_024 * 1_024;
+/** The list of a large folder takes a while: it is read a fifth of the time at most, and no sooner than this. */
+const REST_FACTOR = 4;
+const LEAST_REST_MS = 300;
+/** Files also change without an agent's word. */
+const POLL_MS = 10_000;
+
+type ChangeListOptions = {
+  service: ChangesService;
+  threadId: string;
+  differ: Differ;
+  ignoreWhitespace: Readonly<Ref<boolean>>;
+  activity: Pick<WorkspaceActivity, "version" | "changedAt">;
+  /** Nobody sees the changes: what happens meanwhile is read afterwards. */
+  active: Readonly<Ref<boolean>>;
+};
+
+export type ChangeList = ReturnType<typeof useChangeList>;
+
+/**
+ * What a thread changed, followed while its agents go on. What is shown stays until what is new has been read, so that
+ * nothing moves under the reader.
+ */
+export function useChangeList(options: ChangeListOptions) {
+  const { service, threadId, differ, ignoreWhitespace, activity, active } = options;
+  const list = shallowRef<ChangeListState>({ state: "loading" });
+  /** Why what is shown could not be brought up to date. */
+  const refreshError = shallowRef<string | null>(null);
+  const contents = shallowReactive(new Map<string, ContentState>());
+  const entries = shallowReactive(new Map<string, DiffFileEntry>());
+  /** For which list each file was last read, and what was known of it then. */
+  const readFor = new Map<string, { generation: number; version: number; look: string }>();
+  const contentGeneration = shallowRef(0);
+
+  let request = 0;
+  let listReading = new AbortController();
+  let contentReading = new AbortController();
+  let wanted: string[] = [];
+  let readers = 0;
+  let readsAhead = false;
+
+  const ready = computed(() => (list.value.state === "ready" ? list.value.list : null));
+  const sorted = computed(() => ready.value?.files.toSorted((a, b) => compareTreePaths(a.path, b.path)) ?? []);
+  const listed = computed(() => new Map(sorted.value.map((file) => [file.path, file])));
+
+  function renewContents(): void {
+    contentReading.abort();
+    contentReading = new AbortController();
+    contentGeneration.value++;
+    wanted = [];
+    for (const [path, { state }] of contents) {
+      if (state !== "done" || !listed.value.has(path)) forget(path);
+    }
+    if (readsAhead) readAhead();
+  }
+  const isCurrent = (path: string) => readFor.get(path)?.generation === contentGeneration.value;
+  const lookOf = ({ status, size }: { status: string; size?: number | undefined }) => `${status} ${size}`;
+  function forget(path: string): void {
+    contents.delete(path);
+    entries.delete(path);
+    readFor.delete(path);
+  }
+
+  async function refresh(): Promise<void> {
+    const mine = ++request;
+    listReading.abort();
+    listReading = new AbortController();
+    if (!ready.value) list.value = { state: "loading" };
+    try {
+      const reply = await service.list(threadId, { signal: listReading.signal });
+      if (mine !== request) return;
+      list.value =
+        reply.status === "ok" ? { state: "ready", list: reply } : { state: "not-ready", reason: reply.status };
+    } catch (error) {
+      if (mine !== request) return;
+      const message = failureMessage(error, "Could not load the changes.");
+      if (ready.value) refreshError.value = message;
+      else list.value = { state: "error", message };
+      return;
+    }
+    refreshError.value = null;
+    renewContents();
+  }
+
+  /** Reads a file of the list, before those that nobody waits for. */
+  function load(path: string): void {
+    if (!listed.value.has(path) || isCurrent(path)) return;
+    wanted = [path, ...wanted.filter((other) => other !== path)];
+    read();
+  }
+  /** Reads all files from now on, as far as they fit: for the counts of lines, and for a search. */
+  function loadAll(): void {
+    readsAhead = true;
+    readAhead();
+  }
+  function readAhead(): void {
+    let size = 0;
+    const known = new Set(wanted);
+    for (const file of sorted.value) {
+      size += 2 * (file.size ?? 0);
+      if (size > READ_AHEAD) break;
+      const last = readFor.get(file.path);
+      const isSettled = last?.look === lookOf(file) && activity.changedAt(file.path) <= last.version;
+      if (!isSettled && !known.has(file.path)) wanted.push(file.path);
+    }
+    read();
+  }
+
+  function read(): void {
+    while (readers < READERS) {
+      const path = wanted.shift();
+      if (path === undefined) return;
+      const file = listed.value.get(path);
+      if (!file || isCurrent(path)) continue;
+      const [generation, version] = [contentGeneration.value, activity.version.value];
+      const reading = { generation, version, look: lookOf(file) };
+      readFor.set(path, reading);
+      const { signal } = contentReading;
+      readers++;
+      void readFile(path, signal).finally(() => {
+        if (signal.aborted && readFor.get(path) === reading) readFor.delete(path);
+        readers--;
+        read();
+      });
+    }
+  }
+
+  async function readFile(path: string, signal: AbortSignal): Promise<void> {
+    if (!contents.has(path)) contents.set(path, { state: "loading" });
+    try {
+      const reply = await service.diffFile(threadId, { path }, { signal });
+      if (signal.aborted) return;
+      const next: FileContents =
+        reply.kind === "text"
+          ? { kind: "text", oldContent: reply.oldContent, newContent: reply.newContent }
+          : { kind: reply.kind };
+      const known = contents.get(path);
+      if (known?.state === "done" && isSame(known.contents, next) && entries.has(path)) return;
+      await compare(path, next, signal);
+    } catch (error) {
+      if (signal.aborted) return;
+      contents.set(path, { state: "error", message: failureMessage(error, "Could not load this file.") });
+      entries.delete(path);
+    }
+  }
+
+  /** Contents and diff change at once: one without the other would show a wrong file. */
+  async function compare(path: string, next: FileContents, signal: AbortSignal): Promise<void> {
+    const change = listed.value.get(path);
+    if (!change) return;
+    const entry = await differ(change, next, { ignoreWhitespace: ignoreWhitespace.value });
+    if (signal.aborted) return;
+    contents.set(path, { state: "done", contents: next });
+    if (entry) entries.set(path, entry);
+    else entries.delete(path);
+  }
+  watch(ignoreWhitespace, () => {
+    for (const [path, content] of contents) {
+      if (content.state === "done") void compare(path, content.contents, contentReading.signal);
+    }
+  });
+
+  const visibility = useDocumentVisibility();
+  const watched = computed(() => active.value && visibility.value === "visible");
+  const follower = followChanges({ refresh, version: activity.version, watched });
+
+  onScopeDispose(() => {
+    follower.stop();
+    request++;
+    listReading.abort();
+    contentReading.abort();
+  });
+
+  return {
+    list,
+    refreshError,
+    contents,
+    contentGeneration,
+    /** The files as they are drawn: with their diff once it is there. */
+    files: computed(() => sorted.value.map((file) => entries.get(file.path) ?? placeholderEntry(file))),
+    refresh: follower.refresh,
+    load,
+    loadAll,
+  };
+}
+
+function isSame(one: FileContents, other: FileContents): boolean {
+  if (one.kind !== "text" || other.kind !== "text") return one.kind === other.kind;
+  return one.oldContent === other.oldContent && one.newContent === other.newContent;
+}
+
+type FollowOptions = {
+  refresh: () => Promise<void>;
+  version: Readonly<Ref<number>>;
+  watched: Readonly<Ref<boolean>>;
+};
+
+/** Reads again whenever something may have changed, but never without a pause: the agents need the machine too. */
+function followChanges({ refresh, version, watched }: FollowOptions) {
+  let isDue = true;
+  let isRunning = false;
+  let restsUntil = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  async function run(): Promise<void> {
+    clearTimeout(timer);
+    isDue = false;
+    isRunning = true;
+    const started = performance.now();
+    await refresh();
+    const took = performance.now() - started;
+    isRunning = false;
+    restsUntil = performance.now() + Math.max(LEAST_REST_MS, REST_FACTOR * took);
+    plan();
+  }
+  function plan(): void {
+    clearTimeout(timer);
+    if (isRunning || !watched.value) return;
+    const rest = Math.max(0, restsUntil - performance.now());
+    timer = setTimeout(run, isDue ? rest : Math.max(rest, POLL_MS));
+  }
+
+  watch(version, () => {
+    isDue = true;
+    plan();
+  });
+  watch(watched, plan, { immediate: true });
+  return {
+    /** At once, because the person asks for it. */
+    refresh: run,
+    stop: () => clearTimeout(timer),
+  };
+}

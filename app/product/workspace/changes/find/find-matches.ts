@@ -1,0 +1,51 @@
+/** A match of the search: which one it is in its file. */
+export type FindMatch = { readonly key: string; readonly index: number };
+export type FileMatches = { readonly key: string; readonly count: number };
+
+/** The match before (-1) or after (+1) another, from file to file and round. */
+export function stepFindMatch(
+  counts: readonly FileMatches[],
+  current: FindMatch | null,
+  direction: 1 | -1,
+): FindMatch | null {
+  const files = counts.filter(({ count }) => count > 0);
+  if (files.length === 0) return null;
+  const entered = ({ key, count }: FileMatches): FindMatch => ({ key, index: direction > 0 ? 0 : count - 1 });
+  const at = files.findIndex(({ key }) => key === current?.key);
+  if (!current || at < 0) return entered(files.at(direction > 0 ? 0 : -1)!);
+  const index = Math.min(current.index, files[at]!.count - 1) + direction;
+  if (index >= 0 && index < files[at]!.count) return { key: current.key, index };
+  return entered(files[(at + direction + files.length) % files.length]!);
+}
+
+const LINE_TEXT = "[data-diff-text]";
+
+/** Where the pattern matches in the drawn lines, up to a number of places. The pattern is a global one. */
+export function findMatchRanges(root: Element, pattern: RegExp, limit: number): Range[] {
+  const ranges: Range[] = [];
+  const lines = root.matches(LINE_TEXT) ? [root] : root.querySelectorAll(LINE_TEXT);
+  for (const line of lines) {
+    if (ranges.length >= limit) break;
+    const nodes: { node: Node; start: number }[] = [];
+    let text = "";
+    const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
+      nodes.push({ node, start: text.length });
+      text += node.nodeValue;
+    }
+    if (text === "") continue;
+    pattern.lastIndex = 0;
+    for (let match = pattern.exec(text); match && ranges.length < limit; match = pattern.exec(text)) {
+      const end = match.index + match[0].length;
+      const first = nodes.findLast(({ start }) => start <= match!.index)!;
+      const last = nodes.findLast(({ start }) => start < end) ?? first;
+      const range = new Range();
+      range.setStart(first.node, match.index - first.start);
+      range.setEnd(last.node, end - last.start);
+      ranges.push(range);
+      if (match[0] === "") pattern.lastIndex++;
+    }
+  }
+  pattern.lastIndex = 0;
+  return ranges;
+}

@@ -1,0 +1,28 @@
+import type { ChangedFileRow } from "../model/changed-file-rows.ts";
+
+export type ListedRow =
+  { kind: "heading"; key: string; path: string; folded: boolean } | (ChangedFileRow & { kind: "file" });
+
+const folderOf = (path: string): string => path.slice(0, Math.max(0, path.lastIndexOf("/")));
+
+/** The tree as a list without indentation: each folder that holds files itself is a heading with its whole path. */
+export function withHeadings(rows: readonly ChangedFileRow[], folded: ReadonlySet<string>): ListedRow[] {
+  const listed: ListedRow[] = [];
+  let heading = "";
+  let repeats = 0;
+  const addHeading = (path: string) => {
+    heading = path;
+    listed.push({ kind: "heading", key: `heading:${path}:${repeats++}`, path, folded: folded.has(path) });
+  };
+  for (const row of rows) {
+    if (row.kind === "directory") {
+      if (folded.has(row.path)) addHeading(row.path);
+      continue;
+    }
+    const folder = folderOf(row.file.path);
+    if (folder !== heading && folder !== "") addHeading(folder);
+    heading = folder;
+    listed.push(row);
+  }
+  return listed;
+}

@@ -1,0 +1,51 @@
+import { useLocalStorage } from "@vueuse/core";
+import { computed, type InjectionKey, inject, onScopeDispose, provide, shallowRef, watch, watchEffect } from "vue";
+import { useProductServices } from "../../shell/services/host/product-services.ts";
+import type { ThreadWorkspace } from "../thread-workspace.ts";
+import { useChangeList } from "./change-list.ts";
+import { createDiffer } from "./differ.ts";
+
+type ThreadChanges = ReturnType<typeof createThreadChanges>;
+const threadChangesKey: InjectionKey<ThreadChanges> = Symbol("tarn.thread-changes");
+
+/** Follows what the thread changed for all of its tools, and counts it where the tool is only named. */
+export function provideThreadChanges(workspace: ThreadWorkspace): void {
+  provide(threadChangesKey, createThreadChanges(workspace));
+}
+
+export const useThreadChanges = (): ThreadChanges => inject(threadChangesKey)!;
+
+function createThreadChanges({ threadId, pane, activity, toolStates }: ThreadWorkspace) {
+  const { capabilities } = useProductServices();
+  const scope = { kind: "thread", threadId } as const;
+  const changesService = capabilities.use("workspace.changes", scope);
+  const files = capabilities.use("workspace.files", scope);
+  if (!changesService.supported || !files.supported) throw new Error("This host has no workspace.");
+
+  const end = new AbortController();
+  onScopeDispose(() => end.abort());
+  const ignoreWhitespace = useLocalStorage("tarn-local:diff-ignore-whitespace", false);
+  const changes = useChangeList({
+    service: changesService.service,
+    threadId,
+    differ: createDiffer(end.signal),
+    ignoreWhitespace,
+    activity,
+    active: pane.visible,
+  });
+
+  watchEffect(() => {
+    const { value } = changes.list;
+    toolStates.set("changes", { count: value.state === "ready" ? value.list.counts.total : undefined });
+  });
+
+  /** A thread in the person's own folder has files without a record of their changes. */
+  const hasFolder = shallowRef(false);
+  const isNotReady = computed(() => changes.list.value.state === "not-ready");
+  watch(isNotReady, async (notReady) => {
+    if (!notReady) return;
+    const root = await files.service.listDir(threadId, "", { signal: end.signal }).catch(() => null);
+    hasFolder.value = root?.status === "ok";
+  });
+  return { changes, ignoreWhitespace, hasFolder };
+}

@@ -50,6 +50,6 @@ describeWith("Chromium", "the first thread", () => {
     // The thread's page has it by now, and the way back leads to an empty box.
     await page.getByTestId("thread-content").getByText(PROMPT).waitFor();
     await page.getByRole("link", { name: "New thread" }).click();
-    expect(await prompt.inputValue()).toBe("");
+    expect(await prompt.textContent()).toBe("");
   });
 });

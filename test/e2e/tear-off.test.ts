@@ -36,6 +36,6 @@ describeWith("Chromium", "a tab that is torn off", () => {
     await expect.poll(async () => (await application.pages()).length).toBeGreaterThan(1);
     const tornOff = (await application.pages())[1]!;
     await expect.poll(() => tabsOf(tornOff)).toEqual([UPGRADE]);
-    await expect.poll(() => message(tornOff).inputValue()).toBe("Half a sentence");
+    await expect.poll(() => message(tornOff).textContent()).toBe("Half a sentence");
   });
 });

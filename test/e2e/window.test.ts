@@ -70,7 +70,7 @@ describeWith("Chromium", "the window", () => {
     await expect.poll(() => shownWindows(application)).toEqual(titles);
     const tornOff = (await application.pages())[1]!;
     expect(await tabsOf(tornOff)).toEqual([UPGRADE]);
-    expect(await message(tornOff).inputValue()).toBe("Half a sentence");
+    expect(await message(tornOff).textContent()).toBe("Half a sentence");
 
     await page.keyboard.press("Control+k");
     await page.getByRole("combobox", { name: "Search threads, pages and actions" }).fill("node 24");

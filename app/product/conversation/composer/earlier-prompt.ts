@@ -2,6 +2,7 @@ import type { AttachmentContent } from "#shared/product/prompt-attachments.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import { type PromptFile, remapAttachmentMarkers, storedPromptFiles } from "./input/prompt-files.ts";
 import type { PromptInputContext } from "./input/prompt-input-context.ts";
+import { escaped } from "./submit-path.ts";
 
 /** A prompt that a run was given before. Its files are still with the controller. */
 export type EarlierPrompt = { runId: string; prompt: string; attachments: readonly { id: string }[] };
@@ -34,5 +35,5 @@ export function writeEarlierPrompt(composer: PromptInputContext, prompt: string,
     for (const { id } of added) composer.removeFile(id);
     throw new Error(NOT_REUSABLE);
   }
-  composer.setTextInput(remapAttachmentMarkers(prompt, files, added));
+  composer.setTextInput(escaped(remapAttachmentMarkers(prompt, files, added)));
 }

@@ -9,6 +9,8 @@ type NewThreadInterceptorOptions = {
   startingNewThread: Readonly<Ref<boolean>>;
   newThreadStartError: Readonly<Ref<string | null>>;
   save(submission: SavedSubmission): Promise<void>;
+  /** What the person has chosen by now: another model may be the way out of a failed start. */
+  choices(): Pick<SavedSubmission, "modelSelection" | "modeSetting">;
   /** Starts the thread; what hinders it becomes the start error. */
   materializePendingNewThread(): Promise<void>;
   /** Decides about prompts for a thread that exists. */
@@ -25,6 +27,7 @@ export function createNewThreadInterceptor(options: NewThreadInterceptorOptions)
     const { text, attachments = [], runSettings } = prompt;
     await save({
       ...pending,
+      ...options.choices(),
       prompt: { text, attachments: [...attachments] },
       runSettings: parseThreadRunSettings(runSettings),
     });

@@ -38,7 +38,7 @@ describeWith("Chromium", "the new-thread page", () => {
   };
   const prompt = () => page.getByRole("textbox", { name: "Prompt" });
   const button = (name: string | RegExp) => page.getByRole("button", { name });
-  const attached = () => page.getByRole("list", { name: "Attached files" }).getByRole("listitem").allTextContents();
+  const attached = () => prompt().getByRole("group").allTextContents();
 
   /** Lets go of a file, or pastes it, somewhere on the page. */
   const hand = (type: "drop" | "paste", name: string) =>
@@ -99,7 +99,7 @@ describeWith("Chromium", "the new-thread page", () => {
     await hand("drop", "lost.txt");
 
     await page.getByRole("link", { name: "New thread" }).click();
-    expect(await prompt().inputValue()).toBe("Where is the price worked out?");
+    expect(await prompt().textContent()).toMatch(/^Where is the price worked out\? /);
     expect(await attached()).toEqual(all);
   });
 
@@ -155,7 +155,7 @@ describeWith("Chromium", "the new-thread page", () => {
     await button("Open the full page").click();
     await page.getByRole("heading", { name: "New thread" }).waitFor();
     await form.waitFor({ state: "detached" });
-    expect(await prompt().inputValue()).toBe("Where is the price worked out?");
+    expect(await prompt().textContent()).toBe("Where is the price worked out?");
   });
 
   test("does not start what no model could do", async () => {
@@ -164,7 +164,7 @@ describeWith("Chromium", "the new-thread page", () => {
     await prompt().fill("Go");
     await prompt().press("Enter");
     await page.getByText("No AI model is ready on this Mac.").waitFor();
-    expect([await prompt().inputValue(), bridge.requests("threads.start")]).toEqual(["Go", []]);
+    expect([await prompt().textContent(), bridge.requests("threads.start")]).toEqual(["Go", []]);
   });
 
   test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
@@ -202,7 +202,7 @@ describeWith("Chromium", "the new-thread page", () => {
     await page.getByText("plus 3 uncommitted changes in your folder:").waitFor();
     await expect.poll(() => page.locator(":focus").textContent()).toContain("Use my folder as it is");
     await page.keyboard.press("Escape");
-    expect(await prompt().inputValue()).toBe("Add the fees");
+    expect(await prompt().textContent()).toMatch(/^Add the fees /);
     await button("Start thread").click();
     await button("Start from origin/main").click();
 
@@ -215,7 +215,7 @@ describeWith("Chromium", "the new-thread page", () => {
         projectId: id(2),
         baseBranch: "fees",
         folderSource: "origin",
-        intent: { prompt: "Add the fees", engineId: "codex:one", mode: "auto" },
+        intent: { prompt: "Add the fees [Text 1: fees.csv]", engineId: "codex:one", mode: "auto" },
         attachments: [expect.objectContaining({ filename: "fees.csv", byteSize: 7 })],
       },
     ]);

@@ -1,10 +1,6 @@
 import { defineStore } from "pinia";
-import { markRaw, type Ref, ref, shallowRef } from "vue";
-import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
-import {
-  createPromptInputContext,
-  type PromptSubmission,
-} from "../../conversation/composer/input/prompt-input-context.ts";
+import { markRaw, type Ref, shallowRef } from "vue";
+import { createPromptBox, type PromptBox } from "../../conversation/composer/prompt-box.ts";
 
 /** A thread whose start may have arrived although its answer did not. */
 export type LostStart = { projectId: string; text: string; threadId: string };
@@ -16,29 +12,10 @@ export function takeLostThreadId(lostStart: Ref<LostStart | null>, projectId: st
   return lost?.projectId === projectId && lost.text === text ? lost.threadId : undefined;
 }
 
-/** A prompt for a new thread, and what keeps it from starting one. */
-export function createNewThreadPrompt() {
-  const error = ref<string | null>(null);
-  const lostStart = shallowRef<LostStart | null>(null);
-  let submit: (submission: PromptSubmission) => unknown = () => false;
+/** A prompt for a new thread, and the start that it may have had already. */
+export type NewThreadPrompt = PromptBox & { lostStart: Ref<LostStart | null> };
 
-  return {
-    prompt: createPromptInputContext({
-      maxFiles: MAX_RUN_ATTACHMENTS,
-      maxFileSize: MAX_RUN_ATTACHMENT_BYTES,
-      onSubmit: (submission) => submit(submission),
-      onError({ message }) {
-        error.value = message;
-      },
-    }),
-    error,
-    lostStart,
-    /** The page on screen takes the submissions. */
-    onSubmit(handler: typeof submit): void {
-      submit = handler;
-    },
-  };
-}
+export const createNewThreadPrompt = (): NewThreadPrompt => ({ ...createPromptBox(), lostStart: shallowRef(null) });
 
 /** What the person has begun to write. It is still there when they come back from another page. */
 export const useNewThreadDraft = defineStore("new-thread-draft", () => ({ draft: markRaw(createNewThreadPrompt()) }));

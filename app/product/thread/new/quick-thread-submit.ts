@@ -1,8 +1,10 @@
 import { type Ref, readonly, ref } from "vue";
 import { toast } from "#kit/toast.ts";
+import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { ProductServices } from "../../shell/services/host/local-services.ts";
+import { startRequest } from "../../shell/services/prompt-storage/submission-recovery.ts";
 import type { ProjectOption } from "../../shell/services/threads/project-options.ts";
 import type { NewThreadHost } from "./new-thread-host.ts";
 import { type LostStart, takeLostThreadId } from "./new-thread-prompt.ts";
@@ -21,7 +23,7 @@ type QuickThreadOptions = {
   blocked: () => string | null;
   /** What is wrong with the goal that the text sets, if it sets one. */
   goalError?: (text: string) => string | null;
-  choices: () => Pick<NewThread, "modelSelection" | "modeSetting">;
+  choices: () => Pick<NewThread, "modelSelection" | "modeSetting" | "deliverySettings">;
   /** Outlives this composer, as the prompt does. */
   lostStart: Ref<LostStart | null>;
   /** A thread was started in the background. */
@@ -78,9 +80,13 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     }
   }
 
-  function record({ text, attachments = [] }: ComposerPrompt, projectId: string) {
+  function record({ text, attachments = [], runSettings }: ComposerPrompt, projectId: string) {
     const prompt = { text, attachments: [...attachments] };
-    return { projectId, prompt, runSettings: null, creationAttempted: false, ...choices() };
+    return {
+      ...{ projectId, prompt, creationAttempted: false },
+      runSettings: parseThreadRunSettings(runSettings),
+      ...choices(),
+    };
   }
 
   async function startBehind(
@@ -90,8 +96,7 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     const lostId = takeLostThreadId(lostStart, id, prompt);
     const threadId = lostId ?? starter.newThreadId();
     const found = lostId ? await threads.findStart(lostId) : null;
-    const { runSettings: _, ...request } = record(prompt, id);
-    const result = found?.ok ? found : await threads.start({ ...request, threadId });
+    const result = found?.ok ? found : await threads.start(startRequest({ ...record(prompt, id), threadId }));
     if (!result.ok && result.error.kind === "network") lostStart.value = { projectId: id, text: prompt.text, threadId };
     if (!result.ok) throw new Error(result.error.message);
     onStarted();

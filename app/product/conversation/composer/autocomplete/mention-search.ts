@@ -10,6 +10,9 @@ export type MentionItem = { key: string; name: string; handle: string } & (
   | { kind: "model"; model: ModelMention }
 );
 
+/** The one that was chosen, with the id under which the question is kept however often it is sent. */
+export type ChosenMention = MentionItem & { submissionId: string };
+
 const MAX_MODELS = 8;
 const MAX_ITEMS = 20;
 /** So much quiet in typing begins a search. */

@@ -1,11 +1,8 @@
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { ComposerPrompt } from "../../../shell/services/conversation/run-intent.ts";
 import { mediaTypeFromFileName } from "./media-types.ts";
-import { type PromptFile, textToSend, withoutMarkers } from "./prompt-files.ts";
+import { ONLY_FILES, type PromptFile, textToSend, withoutMarkers } from "./prompt-files.ts";
 import type { PromptSubmission } from "./prompt-input-context.ts";
-
-/** What is sent with files that go without a word. */
-export const ONLY_FILES = "Please review the attached file.";
 
 /** What a composer submitted, as a run takes it; null when there is nothing in it. */
 export function composerPrompt(submission: PromptSubmission): ComposerPrompt | null {

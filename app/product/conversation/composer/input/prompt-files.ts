@@ -11,6 +11,9 @@ export type PromptFile = {
   file?: File | undefined;
 };
 
+/** What is sent with files that go without a word. */
+export const ONLY_FILES = "Please review the attached file.";
+
 const MARKER = /\{\{attachment:([^}]+)\}\}/g;
 
 /** Stands in a prompt's text where the person placed a file. */
@@ -85,7 +88,8 @@ export function storedPromptFiles({ text, attachments }: StoredPrompt): { text: 
     const file = fileFromDataUrl(url, filename, mediaType);
     return { id: crypto.randomUUID(), type: "file", url, filename, mediaType, file };
   });
-  return { text: remapAttachmentMarkers(text, files, files), files };
+  const written = text === ONLY_FILES && files.length > 0 ? "" : text;
+  return { text: remapAttachmentMarkers(written, files, files), files };
 }
 
 /** The file that a data URL holds, or nothing for any other address. */

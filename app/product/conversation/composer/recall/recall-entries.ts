@@ -1,7 +1,7 @@
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { ThreadSummary } from "../../../shell/base/thread-summary.ts";
-import { ONLY_FILES } from "../input/composer-prompt.ts";
-import { nameInPrompt } from "../input/prompt-files.ts";
+import { nameInPrompt, ONLY_FILES } from "../input/prompt-files.ts";
+import { escaped } from "../submit-path.ts";
 import type { RecallEntry } from "./recall-navigator.ts";
 
 export type RecalledRun = Pick<
@@ -14,7 +14,7 @@ type SentFile = { id: string; filename: string; mediaType: string };
 /** A sent prompt without its files, which don't come back with it. */
 export function recallText(prompt: string, files: readonly SentFile[]): string {
   const text = files.reduce((rest, file) => rest.replaceAll(nameInPrompt(file, files), ""), prompt).trim();
-  return text === ONLY_FILES ? "" : text;
+  return text === ONLY_FILES ? "" : escaped(text);
 }
 
 /** What the person asked in a thread, newest first. */

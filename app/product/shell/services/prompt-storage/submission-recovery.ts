@@ -217,8 +217,12 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
 
 /** What the start of a thread asks for. */
 export function startRequest(record: SavedSubmission): StartRequest {
-  const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings } = record;
-  return { threadId, projectId, prompt, modelSelection, modeSetting, ...(runSettings && { runSettings }) };
+  const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings, deliverySettings } = record;
+  return {
+    ...{ threadId, projectId, prompt, modelSelection, modeSetting },
+    ...(runSettings && { runSettings }),
+    ...(deliverySettings && { deliverySettings }),
+  };
 }
 
 function startFailure({ error }: Extract<StartResult, { ok: false }>): Error {

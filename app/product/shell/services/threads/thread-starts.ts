@@ -17,6 +17,7 @@ export type StartRequest = {
   modelSelection: ModelSelection;
   modeSetting: ThreadModeSetting;
   runSettings?: StartOperation["runSettings"];
+  deliverySettings?: StartOperation["deliverySettings"];
 };
 
 /** What the new-thread page saved beside the prompt. */
@@ -50,7 +51,8 @@ export function createThreadStarts({ bridge, resolveSelection, pendingStart = ()
       try {
         const selection = await selections.take(threadId, modelSelection);
         if (!selection) return failure("rejected", NO_MODEL);
-        const { baseBranch, folderSource, deliverySettings } = pendingStart(threadId) ?? {};
+        const saved = pendingStart(threadId) ?? {};
+        const { baseBranch, folderSource, deliverySettings = request.deliverySettings } = saved;
         const reply = await callOperation(
           bridge,
           "threads.start",

@@ -1,0 +1,46 @@
+import { computed, onScopeDispose, shallowRef, watch } from "vue";
+import { useProductServices } from "../../../shell/services/host/product-services.ts";
+import { BUILTIN_SLASH_COMMANDS, type SlashCommand, SPECIAL_SLASH_COMMANDS } from "./slash-command.ts";
+
+type CommandsOptions = {
+  /** Whether the person is writing one. */
+  wanted: () => boolean;
+  /** The commands without a text of their own that nothing here would answer. */
+  withheld?: () => readonly SlashCommand["source"][];
+};
+
+/** The commands that can be written in a composer: the application's own, then those of the person. */
+export function useComposerCommands({ wanted, withheld = () => [] }: CommandsOptions) {
+  const { composer } = useProductServices();
+  const own = shallowRef<readonly SlashCommand[]>([]);
+  const life = new AbortController();
+  onScopeDispose(() => life.abort());
+
+  async function load(): Promise<void> {
+    try {
+      own.value = await composer.open().options.slashCommands(undefined, { signal: life.signal });
+    } catch (error) {
+      if (!life.signal.aborted) console.info("The commands of skills and saved prompts could not be read", error);
+    }
+  }
+  let loading: Promise<void> | null = null;
+  // Anew each time: skills and saved prompts change while a composer is open.
+  watch(wanted, (isWanted) => {
+    if (isWanted) loading = load();
+  });
+
+  return {
+    commands: computed(() => {
+      const built = [...BUILTIN_SLASH_COMMANDS, ...SPECIAL_SLASH_COMMANDS].filter(
+        ({ source }) => !withheld().includes(source),
+      );
+      const taken = new Set(built.map(({ slug }) => slug));
+      return [...built, ...own.value.filter(({ slug }) => !taken.has(slug))];
+    }),
+    /** Resolves once the person's own commands are known, as far as they can be. */
+    loaded(): Promise<void> {
+      loading ??= load();
+      return loading;
+    },
+  };
+}

@@ -1,0 +1,111 @@
+import type { QueueIntent } from "#shared/product/conversation.ts";
+import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
+import type { ThreadRunSettingsInput } from "#shared/product/run-settings.ts";
+import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import type { ChosenMention } from "./autocomplete/mention-search.ts";
+import { addresses } from "./autocomplete/mention-token.ts";
+import { commandArguments, commandText } from "./commands/command-text.ts";
+import { parseSlashInput } from "./commands/parse-slash-input.ts";
+import { expandSlashCommand, type SlashCommand } from "./commands/slash-command.ts";
+import { promptAttachments, promptText } from "./input/composer-prompt.ts";
+import type { PromptSubmission } from "./input/prompt-input-context.ts";
+
+/** A prompt as a composer hands it to its page. */
+export type SubmittedPrompt = ComposerPrompt & {
+  queueIntent?: QueueIntent | undefined;
+  /** Whom the prompt asks in a comment, in place of a run. */
+  commentModelMention?: { engineId: string; handle: string; name: string; submissionId: string } | undefined;
+  commentBotMention?: { slug: string; handle: string; name: string; submissionId: string } | undefined;
+};
+
+type SubmitPathOptions = {
+  /** Says why the text stays where it is. */
+  refuse(message: string): false;
+  commands(): readonly SlashCommand[];
+  /** Resolves once all commands are known. */
+  commandsLoaded(): Promise<void>;
+  mention(): ChosenMention | null;
+  queueIntent(): QueueIntent | undefined;
+  runSettings(): ThreadRunSettingsInput | null | undefined;
+  /** Keeps the prompt as a todo; absent where there are none. */
+  saveTodo?: ((todo: { args: string; attachments: readonly PromptAttachment[] }) => Promise<unknown>) | undefined;
+  /** The prompt leaves now; what it answers is called when it did not. */
+  onLeave(prompt: SubmittedPrompt): () => void;
+  submit(prompt: SubmittedPrompt): Promise<boolean>;
+};
+
+/** Turns what was written into a prompt, a comment or a todo. False leaves it in the composer. */
+export async function submitWritten(submission: PromptSubmission, options: SubmitPathOptions): Promise<boolean> {
+  const { text, files } = submission;
+  const words = commandText(text);
+  if (words.startsWith("/")) await options.commandsLoaded();
+  const parsed = parseSlashInput(words, options.commands(), []);
+  if (parsed.kind === "unknown") return options.refuse(unknownCommand(parsed.word));
+  const command = parsed.kind === "prompt" ? parsed.command : undefined;
+  const attachments = promptAttachments(files);
+  if (command?.source === "todo" && options.saveTodo) {
+    // Its files are kept beside it.
+    await options.saveTodo({ args: words.replace(/^\/\S*/, "").trim(), attachments });
+    return true;
+  }
+
+  const sent = sentText(submission, command);
+  if (!sent) return false;
+  const asked = options.mention();
+  const mention = asked && addresses(sent, asked.handle) ? asked : null;
+  if (mention && attachments.some(({ mediaType }) => !mediaType.startsWith("image/"))) {
+    return options.refuse(`Only images can go with a question to ${mention.name}. Remove the other files first.`);
+  }
+  const prompt: SubmittedPrompt = {
+    text: sent,
+    attachments,
+    queueIntent: options.queueIntent(),
+    runSettings: options.runSettings(),
+    ...(mention && mentionFields(mention)),
+  };
+  const takeBack = options.onLeave(prompt);
+  let isSent = false;
+  try {
+    isSent = await options.submit(prompt);
+    return isSent;
+  } finally {
+    if (!isSent) takeBack();
+  }
+}
+
+/** The words with which a text leaves, as far as they are known before it does. */
+export function textToLeave(submission: PromptSubmission, commands: readonly SlashCommand[]): string {
+  const parsed = parseSlashInput(commandText(submission.text), commands, []);
+  return sentText(submission, parsed.kind === "prompt" ? parsed.command : undefined);
+}
+
+function sentText(submission: PromptSubmission, command: SlashCommand | undefined): string {
+  return command
+    ? expandSlashCommand(command, commandArguments(submission.text, submission.files))
+    : unescaped(promptText(submission));
+}
+
+function unknownCommand(word: string): string {
+  return word
+    ? `There is no command “/${word}”. Begin with two slashes to send the text as it is.`
+    : "Write the name of a command after the slash, or begin with two slashes to send the text as it is.";
+}
+
+/** Two slashes stand for a prompt that does begin with one. */
+const unescaped = (text: string): string => (text.startsWith("//") ? text.slice(1) : text);
+
+/** A prompt as it has to be written to be sent like this again. */
+export function escaped(sent: string): string {
+  const isRead = /^\/(?:goal|btw|todo|deep-test)(?:\s|$)/.test(sent);
+  const isPath = /^\/[^\s/]+\//.test(sent);
+  return sent.startsWith("/") && !isRead && !isPath ? `/${sent}` : sent;
+}
+
+function mentionFields(
+  mention: ChosenMention,
+): Pick<SubmittedPrompt, "commentModelMention"> | Pick<SubmittedPrompt, "commentBotMention"> {
+  const { handle, name, submissionId } = mention;
+  return mention.kind === "model"
+    ? { commentModelMention: { engineId: mention.model.engineId, handle, name, submissionId } }
+    : { commentBotMention: { slug: mention.specialist.slug, handle, name, submissionId } };
+}

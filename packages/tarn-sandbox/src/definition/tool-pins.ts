@@ -10,7 +10,7 @@ export const PACKAGE_MANAGER_VERSION_RE = /^[A-Za-z0-9^~<>=*][A-Za-z0-9._+~^*<>=
 /** Package managers write the hash of a release behind its version. */
 const PIN_BUILD_METADATA_RE = /^(v?\d+\.\d+\.\d+(?:-[0-9A-Za-z.-]+)?)\+[0-9A-Za-z.-]+$/;
 
-const PACKAGE_MANAGER_PIN_EXAMPLES: Record<PackageManager, string> = {
+export const PACKAGE_MANAGER_PIN_EXAMPLES: Record<PackageManager, string> = {
   pnpm: "pnpm@9 or pnpm@9.12.3",
   yarn: "yarn@1.22 or yarn@4",
 };

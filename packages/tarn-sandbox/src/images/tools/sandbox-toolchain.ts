@@ -1,0 +1,168 @@
+import { randomUUID } from "node:crypto";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import type { ContainerTarget, DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
+import { sandboxFile } from "../../sandbox-file.ts";
+import { toolsInstallScript } from "./install-script.ts";
+import { isL1ToolSpec, isRootCommandSpec, orderToolSpecs, toolSpecLabel, toolSpecToken } from "./tool-entries.ts";
+
+const CHECK_MS = 20_000;
+const STOP_MS = 30_000;
+const INSTALL_TIMEOUT_MS = 10 * 60_000;
+/** What the install has to end by itself before its Docker command is given up. */
+const INSTALL_HOST_GRACE_MS = 60_000;
+const OUTPUT_BYTES = 64 * 1_024;
+const MAX_DETAIL = 600;
+/** Marks the processes of an install, so that they can be found again. */
+const INSTALL_TAG_ENV = "TARN_TOOLS_INSTALL";
+
+const TOOLCHAIN_CHECK_SCRIPT = sandboxFile("images/tools/toolchain-check.sh");
+const TOOLCHAIN_INSTALL_SCRIPT = sandboxFile("images/tools/toolchain-install.sh");
+const TOOLCHAIN_STOP_SCRIPT = sandboxFile("images/tools/toolchain-stop.sh");
+const INSTALL_NEEDED = 3;
+const OUT_OF_TIME = 21;
+const FAILED = 20;
+
+/** Which tools a container holds now. */
+export type ToolchainResult =
+  | { state: "none" }
+  | { state: "current" | "installed"; tools: string[] }
+  | { state: "failed"; tools: string[]; reason: string };
+
+type SandboxToolchainOptions = {
+  docker: DockerRunner;
+  log(message: string): void;
+  installTimeoutMs?: number;
+  installScript?: (tools: readonly string[]) => string;
+};
+
+/** The entries that can be installed, in their order, and those that cannot. */
+export function toolchainSpec(wanted: readonly string[]): { tools: string[]; invalid: string[] } {
+  const entries = wanted.map((entry) => (isRootCommandSpec(entry) ? entry : entry.trim())).filter(Boolean);
+  const isValid = (entry: string) => isRootCommandSpec(entry) || isL1ToolSpec(entry);
+  const ordered = orderToolSpecs(entries);
+  return { tools: ordered.filter(isValid), invalid: ordered.filter((entry) => !isValid(entry)) };
+}
+
+/** Names exactly these tools where a container or an image says what it holds. */
+export function toolSpecOf(tools: readonly string[]): string {
+  return tools.map(toolSpecToken).join(" ");
+}
+
+/** Brings the tools that a project declares into containers whose image does not hold them. */
+export class SandboxToolchain {
+  readonly #options: SandboxToolchainOptions;
+  readonly #work = new KeyedQueue();
+  /** The tags of installs that may still run, by container. */
+  readonly #unsettled = new Map<string, string>();
+
+  constructor(options: SandboxToolchainOptions) {
+    this.#options = options;
+  }
+
+  /** Makes sure that the container holds these tools. It never fails: a run goes on without them. */
+  ensure(
+    target: ContainerTarget,
+    wanted: readonly string[],
+    { onWork }: { onWork?(): void } = {},
+  ): Promise<ToolchainResult> {
+    return this.#work.run(target.container, () => this.#ensure(target, wanted, onWork));
+  }
+
+  async #ensure(
+    target: ContainerTarget,
+    wanted: readonly string[],
+    onWork: (() => void) | undefined,
+  ): Promise<ToolchainResult> {
+    const { log } = this.#options;
+    const { tools, invalid } = toolchainSpec(wanted);
+    const failed = (reason: string): ToolchainResult =>
+      tools.length > 0 ? { state: "failed", tools, reason } : { state: "none" };
+    const cannotCheck = (how: string) => log(`Could not check the project's tools in ${target.container} (${how}).`);
+
+    const tag = this.#unsettled.get(target.container);
+    if (tag !== undefined && !(await this.#stop(target, tag)))
+      return failed("An earlier install of the project’s tools may still be running in the workspace container.");
+
+    let code: number;
+    try {
+      ({ code } = await this.#run(target, TOOLCHAIN_CHECK_SCRIPT, [toolSpecOf(tools)], { timeoutMs: CHECK_MS }));
+    } catch (error) {
+      cannotCheck(kindOf(error));
+      return failed("Could not reach the workspace container to check the project’s tools.");
+    }
+    if (invalid.length > 0) log(`Skipped ${invalid.length} tool name(s) that are not Nix attribute paths.`);
+    if (code === 0) return tools.length > 0 ? { state: "current", tools } : { state: "none" };
+    if (code !== INSTALL_NEEDED || tools.length === 0) {
+      cannotCheck(`exit ${code}`);
+      return failed("Could not check the project’s tools in the workspace container.");
+    }
+    onWork?.();
+    const problem = await this.#install(target, tools);
+    return problem === null ? { state: "installed", tools } : { state: "failed", tools, reason: problem };
+  }
+
+  /** Gives what went wrong, or null. */
+  async #install(target: ContainerTarget, tools: string[]): Promise<string | null> {
+    const { log, installScript = toolsInstallScript, installTimeoutMs = INSTALL_TIMEOUT_MS } = this.#options;
+    const seconds = Math.max(1, Math.ceil(installTimeoutMs / 1_000));
+    const tag = randomUUID();
+    const labels = tools.map(toolSpecLabel).join(", ");
+    const problem = `Could not install ${labels} from apps.yml tools`;
+    const tell = (how: string) => log(`Could not install the project's tools in ${target.container} (${how}).`);
+    let result: DockerResult;
+    try {
+      const args = [toolSpecOf(tools), installScript(tools), String(seconds)];
+      result = await this.#run(target, TOOLCHAIN_INSTALL_SCRIPT, args, {
+        timeoutMs: installTimeoutMs + INSTALL_HOST_GRACE_MS,
+        tag,
+      });
+    } catch (error) {
+      tell(kindOf(error));
+      // Its Docker command is gone, but not what that began.
+      this.#unsettled.set(target.container, tag);
+      await this.#stop(target, tag);
+      return `${problem} in time.`;
+    }
+    if (result.code === 0) return null;
+    tell(`exit ${result.code}`);
+    if (result.code === OUT_OF_TIME) return `${problem} within ${durationOf(seconds)}.`;
+    const lines = result.stdout.split("\n").map((line) => line.trim());
+    const detail = lines.filter(Boolean).slice(0, 3).join(" ").slice(0, MAX_DETAIL);
+    return result.code === FAILED && detail ? `${problem}: ${detail}` : `${problem}.`;
+  }
+
+  /** Ends an install that may still run. Gives whether nothing of it is left. */
+  async #stop(target: ContainerTarget, tag: string): Promise<boolean> {
+    const tell = (how: string) =>
+      this.#options.log(`Could not end an earlier tools install in ${target.container} (${how}).`);
+    try {
+      const { code } = await this.#run(target, TOOLCHAIN_STOP_SCRIPT, [tag], { timeoutMs: STOP_MS });
+      if (code === 0) this.#unsettled.delete(target.container);
+      else tell(`exit ${code}`);
+      return code === 0;
+    } catch (error) {
+      tell(kindOf(error));
+      return false;
+    }
+  }
+
+  #run(
+    { container, endpoint }: ContainerTarget,
+    script: string,
+    args: string[],
+    { tag, ...options }: DockerOptions & { tag?: string },
+  ): Promise<DockerResult> {
+    const tagged = tag ? ["-e", `${INSTALL_TAG_ENV}=${tag}`] : [];
+    const command = ["--host", endpoint, "exec", ...tagged, container, "sh", "-c", script, "sh", ...args];
+    return this.#options.docker(command, { maxBytes: OUTPUT_BYTES, ...options });
+  }
+}
+
+function kindOf(error: unknown): string {
+  return error instanceof Error ? error.name : "error";
+}
+
+function durationOf(seconds: number): string {
+  const [count, unit] = seconds < 60 ? [seconds, "second"] : [Math.round(seconds / 60), "minute"];
+  return `${count} ${unit}${count === 1 ? "" : "s"}`;
+}

@@ -15,6 +15,8 @@ import { useNewThreadHost } from "./new/new-thread-host.ts";
 import { useTimelineWindow } from "./states/timeline-window.ts";
 import { hasEnded, useThreadRuns } from "./thread-runs.ts";
 
+export type OpenThread = ReturnType<typeof useOpenThread>;
+
 /** A thread as its page holds it: loaded, followed while it is on screen, and given up with the page. */
 export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: string) => void) {
   const { conversations, identity } = useProductServices();
@@ -77,6 +79,10 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     retain();
   }
   const readRunsAgain = () => readRuns({ again: true });
+  /** For those who look at the whole thread, whatever is drawn of it. */
+  function loadAllTranscripts(): void {
+    finished.load(runs.runs.value.filter((run) => hasEnded(run) && !stream.follows(run.id)).map(({ id }) => id));
+  }
   watch([conversation, timeline.renderedParentRunIds], () => readRuns());
   useVisibilityGrace({
     visible,
@@ -119,6 +125,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     /** A thread that is not there may still have to start. */
     mayBeNew: computed(() => !identified.value || start.isPendingNewThread.value),
     restreamRun: stream.restreamRun,
+    loadAllTranscripts,
     staleData: staleThreadData([thread.refreshState, liveSource]),
     finished,
   };

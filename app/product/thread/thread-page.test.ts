@@ -174,7 +174,7 @@ describeWith("Chromium", "a thread's page", () => {
     await composer().fill("Were real orders affected?");
     await composer().press("Enter");
     await page.getByRole("alert").getByText("This thread is archived.").first().waitFor();
-    expect(await composer().inputValue()).toBe("Were real orders affected?");
+    expect(await composer().textContent()).toBe("Were real orders affected?");
 
     bridge.answers["runs.submit"] = ({ runId }) => {
       runs.unshift({ ...run("preparing"), id: runId });
@@ -182,7 +182,7 @@ describeWith("Chromium", "a thread's page", () => {
     };
     await page.getByTestId("pending-followup").getByRole("button", { name: "Try again" }).click();
     await page.getByText("Preparing", { exact: true }).waitFor();
-    expect(await composer().inputValue()).toBe("");
+    expect(await composer().textContent()).toBe("");
     expect(await page.getByRole("alert").count()).toBe(0);
     expect(requests()[1]).toEqual(requests()[0]);
     expect(await page.getByText("Were real orders affected?").count()).toBe(1);
@@ -270,7 +270,7 @@ describeWith("Chromium", "a thread's page", () => {
     const pane = page.locator(`[data-thread-pane="${threadId}"]`);
     await pane.getByText("The folder is gone.").waitFor();
     const box = pane.getByRole("textbox", { name: "Message" });
-    expect(await box.inputValue()).toBe("Find the price");
+    expect(await box.textContent()).toBe("Find the price");
 
     bridge.answers["threads.start"] = ({ threadId }) => {
       exists = true;
@@ -283,7 +283,7 @@ describeWith("Chromium", "a thread's page", () => {
       "Find the price",
       "Find the price at last",
     ]);
-    await expect.poll(() => box.inputValue()).toBe("");
+    await expect.poll(() => box.textContent()).toBe("");
     expect(requests()).toEqual([]);
   });
 
@@ -307,7 +307,7 @@ describeWith("Chromium", "a thread's page", () => {
     const pane = page.locator(`[data-thread-pane="${runId(9)}"]`);
     await pane.getByText("This thread began with an earlier version of your prompt.").waitFor();
     await pane.getByTestId(`run-${live}`).getByText("Find the price", { exact: true }).waitFor();
-    expect(await pane.getByRole("textbox", { name: "Message" }).inputValue()).toBe("Find the price at last");
+    expect(await pane.getByRole("textbox", { name: "Message" }).textContent()).toBe("Find the price at last");
   });
 
   test("what is pasted or dropped is not for a thread behind a dialog", async () => {
@@ -333,10 +333,10 @@ describeWith("Chromium", "a thread's page", () => {
       document.body.dispatchEvent(new DragEvent("drop", { dataTransfer: files, bubbles: true, cancelable: true }));
     });
     await form.getByText("a.txt").waitFor();
-    expect(await form.getByRole("textbox").inputValue()).toBe("For the new thread");
+    expect(await form.getByRole("textbox").textContent()).toMatch(/^For the new thread/);
     await page.keyboard.press("Escape");
     await form.waitFor({ state: "detached" });
-    expect([await composer().inputValue(), await page.getByText("a.txt").count()]).toEqual(["", 0]);
+    expect([await composer().textContent(), await page.getByText("a.txt").count()]).toEqual(["", 0]);
   });
 
   test("a file dropped on a thread goes to that thread, also when the one beside it has the focus", async () => {
@@ -358,7 +358,7 @@ describeWith("Chromium", "a thread's page", () => {
     await drop(THREAD, "left.txt");
     await drop(runId(9), "right.txt");
     const attached = (thread: string) =>
-      pane(thread).getByRole("list", { name: "Attached files" }).getByRole("listitem").allTextContents();
+      pane(thread).getByRole("textbox", { name: "Message" }).getByRole("group").allTextContents();
     await expect.poll(() => attached(THREAD)).toEqual(["left.txt"]);
     await expect.poll(() => attached(runId(9))).toEqual(["right.txt"]);
   });

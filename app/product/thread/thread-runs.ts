@@ -8,7 +8,8 @@ const ASIDES = ["contextual-ask", "comment-model-mention", "changes-walkthrough"
 
 const isAside = ({ parentRunId, botSlug }: ConversationRun) =>
   parentRunId === null && botSlug !== null && ASIDES.includes(botSlug);
-const isTurn = (run: ConversationRun) => run.parentRunId === null && !isAside(run);
+/** Whether a run answers a prompt of the thread itself. */
+export const isTurn = (run: ConversationRun): boolean => run.parentRunId === null && !isAside(run);
 
 const isOver = (state: TranscriptState | undefined) =>
   state?.status === "done" || state?.status === "error" || state?.status === "cancelled";

@@ -6,7 +6,7 @@ import { OperationFailure } from "../../shell/base/call-operation.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
-import type { TranscriptScroll } from "../transcript-scroll.ts";
+import type { TranscriptScroll } from "../scroll/transcript-scroll.ts";
 import { effectiveQueueIntent } from "./queue-intent.ts";
 
 /** A prompt for a thread that exists. */

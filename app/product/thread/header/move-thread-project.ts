@@ -1,39 +1,36 @@
 import { ref } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
-import type { AttachmentContent, PromptAttachment } from "#shared/product/prompt-attachments.ts";
+import type { Navigation } from "../../shell/base/navigation/navigation.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
-import type { NewThread, NewThreadStarter } from "../new/new-thread-starter.ts";
+import type { PromptHandOver } from "../new/prepared-prompt.ts";
 
 type MoveOptions = {
   /** The thread's first prompt of a person. */
   source(): ConversationRun | null;
-  settings(): Pick<NewThread, "modelSelection" | "modeSetting" | "runSettings">;
-  loadAttachment(runId: string, attachmentId: string): Promise<AttachmentContent>;
-  isRunning(): boolean;
   /** Fails when the run could not be stopped. */
   stopRun(): Promise<void>;
-  starter: Pick<NewThreadStarter, "start">;
+  navigation: Pick<Navigation, "navigate">;
+  handOver: Pick<PromptHandOver, "begin" | "cancel">;
 };
 
 /** Begins the thread again in another project; this one stays as it is. */
-export function useMoveThreadProject({ source, settings, loadAttachment, isRunning, stopRun, starter }: MoveOptions) {
+export function useMoveThreadProject({ source, stopRun, navigation, handOver }: MoveOptions) {
   const open = ref(false);
   const moving = ref(false);
 
-  async function filesOf({ id, attachments }: ConversationRun): Promise<PromptAttachment[]> {
-    return Promise.all(
-      attachments.map(async (file) => ({ ...(await loadAttachment(id, file.id)), byteSize: file.byteSize })),
-    );
+  function fail(title: string, error: unknown): void {
+    toast.error(title, { description: failureMessage(error, "") || undefined });
   }
 
-  async function stop(): Promise<boolean> {
+  async function start(run: ConversationRun, projectId: string): Promise<void> {
+    const { id: runId, prompt, attachments } = run;
+    const prepared = handOver.begin({ runId, prompt, attachments, autoSubmit: true });
     try {
-      await stopRun();
-      return true;
+      if (!(await navigation.navigate({ kind: "new-thread", projectId }))) handOver.cancel(prepared);
     } catch (error) {
-      toast.error("Could not stop the run", { description: failureMessage(error, "") || undefined });
-      return false;
+      handOver.cancel(prepared);
+      fail("Could not move this prompt", error);
     }
   }
 
@@ -45,12 +42,10 @@ export function useMoveThreadProject({ source, settings, loadAttachment, isRunni
       if (!run || moving.value) return;
       moving.value = true;
       try {
-        // Before anything is stopped: a prompt without its files would be another one.
-        const attachments = await filesOf(run);
-        if (stops && isRunning() && !(await stop())) return;
-        await starter.start({ ...settings(), projectId, prompt: { text: run.prompt, attachments } });
+        if (stops) await stopRun();
+        await start(run, projectId);
       } catch (error) {
-        toast.error("Could not move this prompt", { description: failureMessage(error, "") || undefined });
+        fail("Could not stop the run", error);
       } finally {
         moving.value = false;
         open.value = false;

@@ -42,6 +42,12 @@ export function useTimelineWindow<Host = never>(options: TimelineWindowOptions<H
       renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.id] : [])),
     ),
     hiddenTimelineEntryCount: computed(() => timelineEntries.value.length - renderedTimelineEntries.value.length),
+    /** Draws as much as is needed for the entry to be there. */
+    draw(entryId: string): void {
+      const index = timelineEntries.value.findIndex(({ id }) => id === entryId);
+      if (index >= 0)
+        historyVisibleCount.value = Math.max(historyVisibleCount.value, timelineEntries.value.length - index);
+    },
     loadPreviousHistory(): void {
       historyVisibleCount.value += STEP;
     },

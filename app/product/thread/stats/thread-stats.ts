@@ -54,7 +54,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
   }
 
   const threadStats = computed(() => {
-    const prompts = runs.value.filter(isPrompt);
+    const prompts = runs.value.filter((run) => isPrompt(run) && run.status !== "queued");
     return {
       promptCount: prompts.length,
       totalTokens: runs.value.reduce((sum, run) => sum + runTokens(run, stateFor(run.id)), 0),

@@ -1,5 +1,6 @@
 import { useEventListener, useResizeObserver } from "@vueuse/core";
 import { type Ref, readonly, ref, shallowRef, watchEffect } from "vue";
+import type { ScrollTarget } from "./stored-positions.ts";
 
 /** Where the view of a thread's transcript stands, and how it moves when runs come and grow. */
 export type TranscriptScroll = ReturnType<typeof useTranscriptScroll>;
@@ -15,6 +16,8 @@ type TranscriptScrollOptions = {
 /** So close to its end the reader follows what is added there. */
 const END_PX = 24;
 
+const RUNS = '[data-testid^="run-"]';
+
 export function useTranscriptScroll({ scroller, content, footer, headerHeight }: TranscriptScrollOptions) {
   const followsOutput = ref(true);
   const lastTurnReserve = ref(0);
@@ -23,6 +26,8 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   const held = shallowRef<{ element: HTMLElement; top: number } | null>(null);
   /** Where the page itself has scrolled to. */
   let placed = 0;
+  /** Counts the moves of the reader. */
+  const moves = ref(0);
 
   function scrollTo(top: number): void {
     if (!scroller.value) return;
@@ -38,6 +43,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
       if (Math.abs(scrollTop - placed) < 1) return;
       placed = scrollTop;
+      moves.value++;
       held.value = null;
       followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
     },
@@ -67,11 +73,26 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     content.value?.querySelector<HTMLElement>(`[data-testid="run-${CSS.escape(runId)}"]`) ?? null;
   const pendingElement = () => content.value?.querySelector<HTMLElement>('[data-testid="pending-followup"]') ?? null;
 
-  function anchorTo(element: HTMLElement | null): void {
+  /** The line below the header, where what is read begins. */
+  const topLine = () => (scroller.value?.getBoundingClientRect().top ?? 0) + headerHeight();
+
+  /** Puts the element so far below the header. Held, it stays there while the page around it settles. */
+  function anchorTo(element: HTMLElement | null, { offset = 0, hold = false } = {}): void {
     held.value = null;
     if (!element || !scroller.value) return;
-    const offset = element.getBoundingClientRect().top - scroller.value.getBoundingClientRect().top;
-    scrollTo(scroller.value.scrollTop + offset - headerHeight());
+    scrollTo(scroller.value.scrollTop + element.getBoundingClientRect().top - topLine() - offset);
+    if (hold) held.value = { element, top: element.getBoundingClientRect().top };
+  }
+
+  /** Where the reader is, in terms that outlive the page. */
+  function position(): ScrollTarget | null {
+    if (followsOutput.value) return "bottom";
+    const line = topLine();
+    const runs = [...(content.value?.querySelectorAll<HTMLElement>(RUNS) ?? [])];
+    const run = runs.find((element) => element.getBoundingClientRect().bottom > line);
+    return run
+      ? { runId: run.dataset["testid"]!.slice("run-".length), offset: run.getBoundingClientRect().top - line }
+      : null;
   }
 
   return {
@@ -88,6 +109,15 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       followsOutput.value = true;
       toEnd();
     },
+    moves: readonly(moves),
+    position,
+    topLine,
+    /** Scrolls as the reader would. */
+    moveTo(top: number, { smooth = false } = {}): void {
+      held.value = null;
+      followsOutput.value = false;
+      scroller.value?.scrollTo({ top, behavior: smooth ? "smooth" : "instant" });
+    },
     runElement,
     anchorTo,
     anchorNewTurnToTop: (runId: string): void => anchorTo(runElement(runId)),
@@ -95,7 +125,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     measureLastTurnReserve,
     /** Leaves the reader where they are while runs are added at the beginning, and grow. */
     addAbove(add: () => void): void {
-      const element = content.value?.querySelector<HTMLElement>('[data-testid^="run-"]');
+      const element = content.value?.querySelector<HTMLElement>(RUNS);
       followsOutput.value = false;
       held.value = element ? { element, top: element.getBoundingClientRect().top } : null;
       // Word of how the reader came here may still be on its way.

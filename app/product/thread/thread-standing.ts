@@ -1,0 +1,85 @@
+import { computed } from "vue";
+import { useShellLayout } from "../shell/base/shell-layout.ts";
+import { useAppService } from "../shell/services/host/app-service.ts";
+import { useProductServices } from "../shell/services/host/product-services.ts";
+import { awaitedBackgroundWorkers } from "../workers/background-wait.ts";
+import type { WorkersDock } from "../workers/workers-dock.ts";
+import type { OpenThread } from "./open-thread.ts";
+import { useAttentionDismissal } from "./status/attention-dismissal.ts";
+import { type HeaderFacts, headerStatus } from "./status/header-status.ts";
+import { useRunAnnouncements } from "./status/run-announcements.ts";
+import { useThreadBoardView } from "./status/thread-board-view.ts";
+import type { ThreadWork } from "./thread-work.ts";
+
+type StandingOptions = { threadId: string; open: OpenThread; work: ThreadWork; workers: WorkersDock };
+
+/** What the thread is doing, for its header and for those who listen. */
+export function useThreadStanding({ threadId, open, work, workers }: StandingOptions) {
+  const { latestRun, latestRunId, streamingRunIds, activeRunId, stateFor, thread, queuedThreadStartRun } = open;
+  const layout = useShellLayout();
+  const latestState = computed(() => (latestRunId.value === null ? undefined : stateFor(latestRunId.value)));
+  const isWorking = computed(() => streamingRunIds.value.size > 0);
+
+  const board = useThreadBoardView({
+    threadId,
+    directory: useProductServices().threads,
+    sidebarThreads: layout.sidebarThreads,
+    sidebarThreadsSettled: layout.sidebarThreadsSettled,
+    version: () => thread.conversation.value?.thread.updatedAt.getTime() ?? null,
+  });
+  /** A list that was read before the latest run, or before it ended, is out of date. */
+  const currentBoard = computed(() => {
+    const view = board.value;
+    if (!view || view.latestRunId !== latestRunId.value || dismissal.cleared.value) return null;
+    return (view.state === "working") === isWorking.value ? view : null;
+  });
+
+  const need = computed(() =>
+    latestRun.value?.status === "done" && !dismissal.cleared.value ? latestRun.value.responseAttentionNeed : null,
+  );
+  const dismissal = useAttentionDismissal({
+    service: useAppService("threads.dismissAttention"),
+    threadId,
+    runId: () => latestRunId.value,
+    hasAttention: () => latestRun.value?.status === "done" && latestRun.value.responseAttentionNeed !== null,
+    refresh: () => Promise.allSettled([thread.refresh(), layout.refreshSidebarThreads()]),
+  });
+
+  const runStatus = computed((): HeaderFacts["runStatus"] => {
+    if (work.latestPendingQuestion.value) return "awaiting-question";
+    if (work.latestPendingPermission.value) return "awaiting-permission";
+    const status = latestRun.value?.status;
+    if (!status || status === "merged") return null;
+    // The transcript knows of a run's end before the thread is loaded again.
+    return (status === "streaming" || status === "preparing") && activeRunId.value === null
+      ? (latestState.value?.status ?? status)
+      : status;
+  });
+  const waitingOnAgents = computed(() => {
+    const latest = workers.latest.value;
+    if (!latest || latest.runId !== activeRunId.value) return 0;
+    return awaitedBackgroundWorkers(latest.state, latest.workers).length;
+  });
+
+  return {
+    status: computed(() =>
+      headerStatus({
+        runStatus: runStatus.value,
+        board: currentBoard.value,
+        cancelling: work.cancelling.value,
+        waitingOnAgents: waitingOnAgents.value,
+        finishing: isWorking.value && activeRunId.value === null,
+        leadReadsNow: true,
+        working: isWorking.value,
+        responseAttentionNeed: need.value,
+        queued: queuedThreadStartRun.value !== null,
+      }),
+    ),
+    error: computed(() => {
+      const { status, errorMessage } = latestRun.value ?? {};
+      return latestState.value?.error ?? (status === "error" ? { message: errorMessage ?? "" } : null);
+    }),
+    dismissal,
+    announcements: useRunAnnouncements(latestState, { preparing: open.start.startingNewThread }),
+  };
+}

@@ -15,7 +15,10 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   const endingTerminals = attempt("the terminals", () => runtime.terminals.end());
-  await attempt("the run coordinator", () => coordinator.close(execution.closeMode));
+  await Promise.all([
+    attempt("the run coordinator", () => coordinator.close(execution.closeMode)),
+    attempt("the asides", () => execution.asides.close()),
+  ]);
   await endingTerminals;
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),

@@ -21,6 +21,7 @@ import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
 import { ActivityHub } from "./activity-hub.ts";
+import { Asides } from "./asides.ts";
 import { BackgroundWork } from "./background-work.ts";
 import { closeExecution } from "./close.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
@@ -38,7 +39,7 @@ import type { RunBus } from "./run-bus.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
 import { RunPreparation } from "./run-preparation.ts";
 import { readTranscript } from "./run-reads.ts";
-import type { ModelServices } from "./services.ts";
+import type { EngineServices, ModelServices } from "./services.ts";
 import { startExecution } from "./start.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
@@ -66,6 +67,7 @@ export class Execution {
   readonly coordinator: RunCoordinator;
   readonly secrets: RunSecrets;
   readonly places: ThreadPlaces;
+  readonly asides: Asides;
   readonly steering: Steering;
   readonly queuedPrompts: QueuedPrompts;
   readonly workerControls: LocalWorkerControls;
@@ -156,12 +158,10 @@ export class Execution {
       log,
       changed: (threadId, runId) => activity.change(threadId, runId),
     });
-    const coordinator = new RunCoordinator({
-      ...models,
+    const engineServices: EngineServices = {
       workQueue,
       database,
       runs,
-      threads,
       bus,
       activity,
       engine,
@@ -173,8 +173,14 @@ export class Execution {
       },
       recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt, workers),
       recordCredential: (runId, use) => recordRunCredential(controller.usage, runId, { ...use, installationId }),
-      externalizeMedia: (event, run) => withStoredMedia(event, run, { media: controller.runMedia, log }),
       pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
+      engineEnvironment: (start) => environments.compose(start),
+    };
+    const coordinator = new RunCoordinator({
+      ...models,
+      ...engineServices,
+      threads,
+      externalizeMedia: (event, run) => withStoredMedia(event, run, { media: controller.runMedia, log }),
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),
       ensureImage,
@@ -186,7 +192,6 @@ export class Execution {
       threadMcp: (runId) => this.threadMcp.grant(runId),
       releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
       prepare: (input, sandbox) => this.#prepare(input, () => models.prepare(input, sandbox)),
-      engineEnvironment: (start) => environments.compose(start),
       classification: helpers.classification,
       secretReceipts,
       indexRun: (runId) => history.indexRun(runId),
@@ -206,6 +211,16 @@ export class Execution {
       sandbox: { ensure: (workspace) => sandboxes.ensureForRun(workspace) },
     });
 
+    this.asides = new Asides({
+      controller,
+      engineServices,
+      places: this.places,
+      models,
+      assertEngine: () => this.#assertEngine(),
+      background: this.background,
+      threadMcp: (runId) => this.threadMcp.grant(runId),
+      releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
+    });
     this.steering = new Steering({ runs, engine, bus, coordinator, log });
     this.queuedPrompts = new QueuedPrompts({
       runs,
@@ -249,7 +264,7 @@ export class Execution {
 
   /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
   cancelRun(runId: string): Promise<{ ok: boolean }> {
-    return this.coordinator.cancel(runId);
+    return this.asides.cancel(runId) ?? this.coordinator.cancel(runId);
   }
 
   /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */
@@ -351,10 +366,14 @@ export class Execution {
   #prepare<Prepared>({ threadId }: PreparationInput, prepare: () => Promise<Prepared>): Promise<Prepared> {
     const copy = this.controller.workspaces.forThread(threadId)?.id ?? threadId;
     return this.#preparations.run(copy, () => {
-      const { state, message } = this.engine.bundle();
-      if (state === "missing") throw new Error(message);
-      if (state === "stale") this.log(message);
+      this.#assertEngine();
       return prepare();
     });
+  }
+
+  #assertEngine(): void {
+    const { state, message } = this.engine.bundle();
+    if (state === "missing") throw new Error(message);
+    if (state === "stale") this.log(message);
   }
 }

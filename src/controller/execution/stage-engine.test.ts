@@ -24,7 +24,7 @@ async function stages(more: Partial<StageEngineOptions> = {}) {
   const bus = createSqliteRunBus(database);
   const log = vi.fn();
   const workQueue = new LocalWorkQueue();
-  const build = () => {
+  const build = (workQueue: LocalWorkQueue) => {
     const stageEngine = new StageEngine({
       label: "check",
       log,
@@ -48,7 +48,7 @@ async function stages(more: Partial<StageEngineOptions> = {}) {
     const task = { id: randomUUID(), prompt: "Check", engineId, model: "gpt-5.5" };
     return runs.insertStage({ ...task, threadId, parentRunId: parent.id, botSlug: "commit", status });
   };
-  const stageEngine = build();
+  const stageEngine = build(workQueue);
   const start = (run: Run, steps: EngineStep[]) => stageEngine.start(run, { engineId, steps } as never, gate);
   const events = (run: Run) => bus.read(run.id).map(({ event }) => event);
   return { ...stores, bus, engine, log, workQueue, stageEngine, build, stage, start, events };
@@ -142,7 +142,7 @@ test("a stage that a controller left ends, with its answer if that was whole", a
   await stageEngine.pump(answered);
   await vi.waitFor(async () => expect((await engine.read(cut.id, 1, 0)).tail).toBe(1));
   stageEngine.stop();
-  const next = build();
+  const next = build(new LocalWorkQueue());
   for (const { id } of [answered, cut, waiting]) await next.endInterrupted(runs.get(id), "Tarnwick closed.");
   expect([answered, cut, waiting].map(({ id }) => [runs.get(id).status, runs.get(id).errorMessage])).toEqual([
     ["done", null],

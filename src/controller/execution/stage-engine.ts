@@ -54,7 +54,7 @@ export type StageWork = {
   apiModel?: ApiRun;
 };
 
-type StageEnd = TerminalEvent | { code: string; message: string } | null;
+export type StageEnd = TerminalEvent | { code: string; message: string } | null;
 
 /**
  * Drives the short agent turns that the application starts by itself: each is a run of its own, admitted like any other,
@@ -68,6 +68,11 @@ export class StageEngine {
 
   constructor(options: StageEngineOptions) {
     this.#options = options;
+  }
+
+  /** What its runs are called. */
+  get label(): string {
+    return this.#options.label;
   }
 
   /** Has the run admitted before anything is made ready for it. Without `wait` it is admitted at once or not at all. */
@@ -129,14 +134,19 @@ export class StageEngine {
   }
 
   /** Claims the run for its one engine and starts that. */
-  async start(run: Run, payload: { engineId: string }, gate: ReadyModel, dockerHost?: string): Promise<void> {
+  async start(
+    run: Run,
+    payload: { engineId: string },
+    gate: ReadyModel,
+    where: { dockerHost?: string; workers?: ReadyModel[] } = {},
+  ): Promise<void> {
     const { activity, database, engine, engineEnvironment, label, log, recordCredential, runs, workQueue } =
       this.#options;
     const { id, threadId } = run;
     const { engineId } = payload;
     await this.reserve(run);
     if (workQueue?.closedForNewWork || hasEnded(runs.get(id))) throw new WorkQueueStopped();
-    const environment = await engineEnvironment({ engineId, gate, ...(dockerHost && { dockerHost }) });
+    const environment = await engineEnvironment({ engineId, gate, ...where });
     const dispatchKey = randomUUID();
     const { changes } = database.sqlite
       .prepare(
@@ -272,9 +282,11 @@ export class StageEngine {
    * answer that was whole counts.
    */
   async endInterrupted(run: Run, message: string): Promise<void> {
-    const { label, log } = this.#options;
+    const { label, log, workQueue } = this.#options;
+    const { id, threadId } = run;
     let terminal: TerminalEvent | null = null;
     if (run.engineDispatchKey) {
+      if (workQueue) this.#leases.set(id, workQueue.adopt({ id, threadId, label: "Recovering stage" }));
       try {
         await this.cancelEngine(run.id);
         const frames = new StageFrames(this.#options, run.id, null);
@@ -288,6 +300,12 @@ export class StageEngine {
     const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";
     if (isAnswered) await this.finish(run.id, "done", terminal);
     else await this.finish(run.id, "error", { code: "LOCAL_INTERRUPTED", message });
+  }
+
+  /** Ends a run whose engine took too long to stop for a quit. */
+  async abandon(runId: string, message: string): Promise<void> {
+    this.#options.engine.kill(runId);
+    await this.finish(runId, "error", { code: "LOCAL_INTERRUPTED", message });
   }
 
   /** Nothing is read any more: from here on the database may close. */

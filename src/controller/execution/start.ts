@@ -20,10 +20,11 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
     log("Could not end worker runs left from the last session.", error);
   }
   coordinator.recover();
-  const recoveries = archivedThreadsAtWork(database).map((threadId) =>
+  const recoveries: Promise<unknown>[] = archivedThreadsAtWork(database).map((threadId) =>
     // Its runs were being stopped, or a prompt waits there again.
     controller.setThreadArchived(threadId, true, (runId) => execution.cancelRun(runId)),
   );
+  recoveries.push(execution.asides.recover());
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 

@@ -98,12 +98,16 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   runQueueStatus: executionEntry(noInput, ({ controller, workQueue }) =>
     runQueueStatus(controller.database, workQueue),
   ),
-  contextualAsk: unbuilt(
+  contextualAsk: executionEntry(
     windowOperations["runs.contextualAsk"].request.extend({
       engineId: engineId.optional(),
       attachments: z.array(z.unknown()).max(MAX_RUN_ATTACHMENTS).optional(),
       contextualFollowupOfRunId: uuidSchema.nullable().optional(),
     }),
+    (execution, question) => {
+      execution.assertOpen();
+      return execution.asides.contextualAsks.ask(question);
+    },
   ),
   sendWorkerControl: whileOpen("runs.workerControl", ({ workerControls }, { queryId, control }) =>
     workerControls.enqueue(queryId, control),

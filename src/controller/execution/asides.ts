@@ -1,0 +1,46 @@
+import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { Controller } from "../controller.ts";
+import { type AsideRuns, type AsideServices, answerUnattended } from "./aside-runs.ts";
+import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } from "./contextual-asks.ts";
+import type { EngineServices } from "./services.ts";
+import { StageEngine } from "./stage-engine.ts";
+
+type AsidesOptions = Pick<AsideServices, "assertEngine" | "background" | "models" | "places"> & {
+  controller: Controller;
+  engineServices: EngineServices;
+  /** The run's access to its thread's tools. */
+  threadMcp(runId: string): Promise<ThreadMcp | null>;
+  releaseThreadMcp(runId: string): void;
+};
+
+/** Everything that models answer beside threads' work. */
+export class Asides {
+  readonly contextualAsks: LocalContextualAsks;
+  readonly #kinds: AsideRuns[];
+
+  constructor({ engineServices, ...options }: AsidesOptions) {
+    const { bus, engine, installationId, log, runs } = engineServices;
+    const stages = (label: string, answers: Parameters<typeof answerUnattended>[1]) =>
+      new StageEngine({ ...engineServices, label, onAsk: answerUnattended({ engine, bus }, answers) });
+    const services = { ...options, bus, runs, installationId, log };
+    this.contextualAsks = new LocalContextualAsks({
+      ...services,
+      stages: stages(CONTEXTUAL_ASK_LABEL, CONTEXTUAL_ASK_ANSWERS),
+    });
+    this.#kinds = [this.contextualAsks.asides];
+  }
+
+  /** Stops an answer of any kind; null for a run that is none. */
+  cancel(runId: string): Promise<{ ok: true }> | null {
+    return this.#kinds.find((asides) => asides.owns(runId))?.cancel(runId) ?? null;
+  }
+
+  /** Ends what the last controller left. */
+  async recover(): Promise<void> {
+    await Promise.all(this.#kinds.map((asides) => asides.recover()));
+  }
+
+  async close(): Promise<void> {
+    await Promise.all(this.#kinds.map((asides) => asides.close()));
+  }
+}

@@ -1,0 +1,82 @@
+import { createHash } from "node:crypto";
+import type { Controller } from "../controller.ts";
+import type { Run } from "../storage/runs/run.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG, IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
+import { HttpError } from "../thread-mcp/http-error.ts";
+import { latestEngine } from "./thread-engine.ts";
+
+const CONTEXTUAL_MESSAGE_PREFIX = "Guidance sent from a By the way conversation at the user's request:\n\n";
+const MAX_GUIDANCE = 4_000;
+
+type ContextualMessageDeps = Pick<Controller, "database" | "runs" | "submitRun" | "threads">;
+
+/** What the side conversation's agent reads of its guidance. */
+export type SentGuidance = { status: string; runId: string; deliveryStatus?: string; message: string };
+
+/**
+ * Hands guidance of an open side conversation to the main one: into the turn at work there, or as a turn of its own. The
+ * same words are sent once.
+ */
+export async function sendContextualMessage(
+  { database, runs, submitRun, threads }: ContextualMessageDeps,
+  { source, message }: { source: Run; message: string },
+): Promise<SentGuidance> {
+  if (source.parentRunId || source.botSlug !== CONTEXTUAL_ASK_BOT_SLUG || source.status !== "running")
+    throw new HttpError(403, "Only an active By the way conversation can send guidance to its main thread.");
+  const { threadId } = source;
+  if (threads.get(threadId).archivedAt) throw new HttpError(409, "This thread is archived. No guidance was sent.");
+  const text = message.trim();
+  if (text === "" || text.length > MAX_GUIDANCE)
+    throw new HttpError(400, "Guidance must contain 1 to 4000 characters.");
+
+  const runId = contextualMessageRunId(source.id, text);
+  const sent = runs.find(runId);
+  if (sent?.threadId === threadId)
+    return {
+      status: "already_sent",
+      runId,
+      deliveryStatus: sent.status === "running" ? "streaming" : sent.status,
+      message: "This guidance was already sent. Nothing was sent again.",
+    };
+
+  const atWork = database.sqlite
+    .prepare(
+      `SELECT pending_attention AS asks FROM runs
+       WHERE thread_id = ? AND ${IS_MAIN_RUN} AND status IN ('preparing', 'running')`,
+    )
+    .all(threadId);
+  if (atWork.some(({ asks }) => asks !== null))
+    throw new HttpError(
+      409,
+      "The main conversation is waiting for an answer or permission. Resolve it there before sending guidance. Nothing was sent.",
+    );
+  const steers = atWork.length > 0;
+  const { engineId, mode } = latestEngine(database, threadId) ?? {};
+  const keepsMode = mode === "implementing" || mode === "planning" || (mode === "asking" && !steers);
+  const { run } = await submitRun({
+    runId,
+    threadId,
+    intent: {
+      prompt: CONTEXTUAL_MESSAGE_PREFIX + text,
+      ...(engineId && { engineId }),
+      ...(keepsMode && { mode, modeSource: "user_picked" }),
+      queueIntent: steers ? "current_work" : "next_task",
+    },
+  });
+  return run.status === "queued"
+    ? {
+        status: "queued",
+        runId,
+        message:
+          "Guidance queued for the main conversation. Its running agent can receive it at the next step. Otherwise it runs as a follow-up.",
+      }
+    : { status: "started", runId, message: "A main-conversation follow-up started with this guidance." };
+}
+
+/** The same guidance of the same conversation has the same id, so that sending it again is harmless. */
+function contextualMessageRunId(sourceRunId: string, text: string): string {
+  const hex = createHash("sha256").update(["contextual-message", sourceRunId, text].join("\0")).digest("hex");
+  return [hex.slice(0, 8), hex.slice(8, 12), `4${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join(
+    "-",
+  );
+}

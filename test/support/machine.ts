@@ -10,6 +10,7 @@ const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;
 const TOOLS = {
   "the package registry": () => spawnSync("npm", ["view", "vite", "version"], QUIETLY).status === 0,
   PostgreSQL: () => postgresPrograms() !== null,
+  "Python 3": () => spawnSync("python3", ["--version"], QUIETLY).status === 0,
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,
   "a Docker engine": () => findDockerEngine(),

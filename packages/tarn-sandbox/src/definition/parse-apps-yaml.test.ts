@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { AppsConfig } from "./apps-config.ts";
 import { emptyConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
+import { contentTag } from "./desktop-image.ts";
 import { parseAppsYaml, parseAppsYamlForSave } from "./parse-apps-yaml.ts";
 
 const app = (settings: string) => `apps: {web: {${settings}}}`;
@@ -364,6 +365,8 @@ test.each([
 test("a virtual desktop adds its service, and an app that leads the preview to it", () => {
   const alone = parseAppsYaml("desktop: true");
   expect(alone.services).toMatchObject([{ name: "desktop", environment: { DESKTOP_GEOMETRY: "1280x800" } }]);
+  expect(alone.services[0]!.image).toMatch(/^tarn\/desktop-sidecar:[0-9a-f]{16}$/);
+  expect(contentTag("a").slice(0, 8)).toBe("e40c292c");
   expect(desktopView(alone)).toEqual([{ kind: "path", path: "/" }]);
   expect(desktopView(parseAppsYaml("desktop: true\napps: {web: {port: 1}}"))).toEqual([
     { kind: "prefix", prefix: "desktop" },

@@ -15,6 +15,7 @@ PORT = int(os.environ.get("DESKTOP_CONTROL_PORT", "6090"))
 
 BODY_MAX = 1_000_000
 STEPS_MAX = 100
+DRAG_MOVES = 8
 RECORDING_NAME = re.compile(r"[A-Za-z0-9._-]{1,80}")
 KEY_NAME = re.compile(r"[A-Za-z0-9_+-]{1,40}")
 WHEEL_BUTTONS = {"up": "4", "down": "5", "left": "6", "right": "7"}
@@ -26,7 +27,8 @@ class BadRequest(Exception):
 
 
 def run(command, timeout=10, text=None):
-    environment = {**os.environ, "DISPLAY": DISPLAY}
+    # Without a character set, xdotool leaves out all letters beyond ASCII.
+    environment = {**os.environ, "DISPLAY": DISPLAY, "LC_ALL": "C.UTF-8"}
     return subprocess.run(command, env=environment, input=text, capture_output=True, timeout=timeout)
 
 
@@ -43,10 +45,18 @@ def windows():
         fields = line.split(None, 7)
         if len(fields) < 7:
             continue
-        x, y, width, height = map(int, fields[2:6])
+        # It counts the frame twice into the place.
+        x, y = window_place(fields[0]) or map(int, fields[2:4])
+        width, height = map(int, fields[4:6])
         title = fields[7] if len(fields) > 7 else ""
         found.append({"id": fields[0], "title": title, "x": x, "y": y, "width": width, "height": height})
     return found
+
+
+def window_place(window):
+    told = run(["xwininfo", "-id", window]).stdout.decode(errors="replace")
+    place = re.findall(r"Absolute upper-left [XY]:\s+(-?\d+)", told)
+    return [int(coordinate) for coordinate in place] if len(place) == 2 else None
 
 
 def screenshot(jpeg):
@@ -70,8 +80,8 @@ def place(action, x="x", y="y"):
 
 
 def move(x, y):
-    # Numbers below zero would be read as options.
-    xdotool("mousemove", "--sync", "--", x, y)
+    # The pointer is there when the command ends. Its --sync waits for long when there was nothing to move.
+    xdotool("mousemove", "--", x, y)
 
 
 def click(action, button="1", times="1"):
@@ -85,7 +95,9 @@ def drag(action):
     xdotool("mousedown", "1")
     try:
         time.sleep(0.1)
-        move(*end)
+        # Programs take a single jump for no drag.
+        for part in range(1, DRAG_MOVES + 1):
+            move(*(str(int(a) + (int(b) - int(a)) * part // DRAG_MOVES) for a, b in zip(start, end)))
         time.sleep(0.1)
     finally:
         xdotool("mouseup", "1")
@@ -300,8 +312,10 @@ class Control(BaseHTTPRequestHandler):
 
     def body(self):
         length = int(self.headers.get("Content-Length") or 0)
-        if not 0 <= length <= BODY_MAX:
-            self.close_connection = True
+        if length > BODY_MAX:
+            # Who is still sending hears no answer.
+            while length > 0:
+                length -= len(self.rfile.read(min(length, BODY_MAX))) or length
             raise BadRequest("body too large")
         text = self.rfile.read(length)
         try:

@@ -106,6 +106,7 @@ export class LocalRuntime {
     { build = true }: { build?: boolean } = {},
   ): Promise<boolean> {
     this.#listeners.add(onState);
+    if (this.#preparation && this.#state.phase === "building") onState(this.#state);
     try {
       // A download that fails is no end for those who may build.
       while (build && this.#preparation && !this.#preparation.builds) if (await this.#preparation.done) return true;

@@ -1,6 +1,7 @@
 import type { ImageProgress } from "../image-state.ts";
 
-const STEP = /^#\d+\s+\[(?:stage-\S+\s+)?(\d+\/\d+)\]\s+(.*)$/;
+/** Small numbers are padded to the width of the last one. */
+const STEP = /^#\d+\s+\[\s*(?:stage-\S+\s+)?(\d+\/\d+)\]\s+(.*)$/;
 
 /** What each instruction does, by the first of these that fits it. */
 const LABELS: [RegExp, string][] = [

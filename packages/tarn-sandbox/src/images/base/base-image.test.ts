@@ -1,0 +1,138 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { DockerRunner } from "../../adapters/docker/runner.ts";
+import type { ImageState } from "../image-state.ts";
+import { ensureBaseImage } from "./base-image.ts";
+import { dockerfileSha, L0_DOCKERFILE, missingPin } from "./dockerfile.ts";
+
+const DOCKERFILE = "FROM ubuntu:24.04\nRUN apt-get update\n";
+const sha = dockerfileSha(DOCKERFILE);
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout"] }));
+afterEach(() => void vi.useRealTimers());
+
+/** A Docker that can do nothing but what the test says: downloads and builds of this image take too long for one. */
+async function ensure(
+  answers: Record<string, (onLine: (line: string) => void) => { code?: number; stdout?: string }>,
+  options: Partial<Parameters<typeof ensureBaseImage>[0]> = {},
+) {
+  const asked: string[] = [];
+  const docker = (async (args, { onLine = () => {} } = {}) => {
+    const command = args.slice(2).join(" ");
+    asked.push(command);
+    const answer = Object.entries(answers).find(([start]) => command.startsWith(start))?.[1](onLine);
+    return { code: 1, stdout: "", stderr: "", truncated: false, ...answer };
+  }) as DockerRunner;
+  const states: ImageState[] = [];
+  const stageDir = join(await temporaryFolder(), "build");
+  const ensuring = ensureBaseImage({
+    docker,
+    endpoint: "unix:///docker.sock",
+    dockerfile: DOCKERFILE,
+    stageDir,
+    build: true,
+    onState: (state) => states.push(state),
+    ...options,
+  });
+  let hasEnded = false;
+  void ensuring.then(() => {
+    hasEnded = true;
+  });
+  // The waits between builds begin behind the writing of files.
+  while (!hasEnded) {
+    await vi.runAllTimersAsync();
+    await new Promise(setImmediate);
+  }
+  const labels = states.map((state) =>
+    state.phase === "building" ? [state.progress.label, state.progress.step].filter(Boolean).join(" ") : state.phase,
+  );
+  return { isReady: await ensuring, asked, labels, last: states.at(-1), stageDir };
+}
+
+test("an image is known by what it was built from, comments apart", () => {
+  expect(dockerfileSha(`# New.\n\n${DOCKERFILE.replaceAll("\n", "  \r\n")}`)).toBe(sha);
+  expect(dockerfileSha(`#syntax=x\n${DOCKERFILE}`)).not.toBe(sha);
+  expect(dockerfileSha(DOCKERFILE.replace("RUN", " RUN"))).not.toBe(sha);
+});
+
+test("an image that is there is neither downloaded nor built", async () => {
+  const current = await ensure({ "image inspect": () => ({ code: 0, stdout: `${sha}\n` }) }, { repository: "r" });
+  expect([current.isReady, current.labels, current.asked.length]).toEqual([true, ["ready"], 1]);
+});
+
+test("a published image is downloaded, and used once it proves to be the right one", async () => {
+  let label = "";
+  const download = await ensure(
+    {
+      "image inspect": () => ({ code: 0, stdout: label }),
+      pull(onLine) {
+        onLine("aaaaaaaaaaaa: Already exists");
+        onLine("bbbbbbbbbbbb: Downloading");
+        onLine("aaaaaaaaaaaa: Downloading");
+        onLine("bbbbbbbbbbbb: Download complete");
+        onLine("bbbbbbbbbbbb: Pull complete");
+        return { code: 0 };
+      },
+      tag() {
+        label = sha;
+        return { code: 0 };
+      },
+    },
+    { repository: "registry/base", build: false },
+  );
+  expect(download.isReady).toBe(true);
+  expect(download.labels).toEqual([
+    "Downloading the sandbox image",
+    "Unpacking the sandbox image (1 of 1 layers)",
+    "Downloading the sandbox image (1 of 2 layers)",
+    "Unpacking the sandbox image (1 of 2 layers)",
+    "Unpacking the sandbox image (2 of 2 layers)",
+    "ready",
+  ]);
+  expect((await ensure({}, { repository: "registry/base", build: false })).labels.at(-1)).toBe("unknown");
+});
+
+test("a build is tried three times and shows its steps", async () => {
+  let builds = 0;
+  const built = await ensure({
+    build(onLine) {
+      onLine("#4 [internal] load metadata for docker.io/library/ubuntu:24.04");
+      onLine("#5 [stage-0 1/2] FROM docker.io/library/ubuntu:24.04");
+      onLine("#6 [ 2/2] RUN apt-get update");
+      onLine("#6 0.3 No network.");
+      builds += 1;
+      return { code: builds === 2 ? 0 : 1 };
+    },
+  });
+  expect([built.isReady, builds]).toEqual([true, 2]);
+  expect(await readFile(join(built.stageDir, "Dockerfile.l0-base"), "utf8")).toBe(DOCKERFILE);
+  expect(built.labels.slice(0, 5)).toEqual([
+    "Preparing to build the base image",
+    "Resolving Ubuntu base image",
+    "Downloading Ubuntu 1/2",
+    "Installing system packages 2/2",
+    "Installing system packages 2/2",
+  ]);
+
+  builds = 10;
+  const failed = await ensure({
+    build(onLine) {
+      onLine("No space.");
+      return {};
+    },
+  });
+  expect([failed.isReady, failed.last]).toEqual([
+    false,
+    { phase: "error", detail: "Base image build failed (exit 1) — No space." },
+  ]);
+});
+
+test("nothing is built from a download that could not be checked", async () => {
+  const pin = missingPin(L0_DOCKERFILE);
+  const { asked, last } = await ensure({}, { dockerfile: `${DOCKERFILE}ARG TOOL_SHA256=\n` });
+  expect(last).toMatchObject({ phase: "error", detail: expect.stringContaining("TOOL_SHA256") });
+  expect(asked.some((command) => command.startsWith("build"))).toBe(false);
+  expect(pin === undefined || /^[A-Z0-9_]+$/.test(pin)).toBe(true);
+});

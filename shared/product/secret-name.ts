@@ -1,7 +1,7 @@
 /** What a variable for a secret may be called, whoever sets it. */
 export const SECRET_NAME = /^[A-Z_][A-Z0-9_]{0,127}$/;
 
-const EXPOSED_TO_BROWSERS = [
+export const EXPOSED_TO_BROWSERS = [
   "VITE_",
   "NEXT_PUBLIC_",
   "NUXT_PUBLIC_",
@@ -11,7 +11,7 @@ const EXPOSED_TO_BROWSERS = [
   "GATSBY_",
   "STORYBOOK_",
 ];
-const SET_BY_SANDBOX = new Set(["PORT", "HOST", "PATH", "HOME", "DOMAIN"]);
+export const SET_BY_SANDBOX = new Set(["PORT", "HOST", "PATH", "HOME", "DOMAIN"]);
 
 export type SecretNameVerdict =
   { ok: true } | { ok: false; reason: "invalid" | "browser" | "reserved"; message: string };

@@ -6,7 +6,7 @@ import type { YamlValue } from "./yaml-document.ts";
 
 const DESKTOP_PROVIDERS = ["virtual", "host", "remote"] as const;
 const DESKTOP_OSES = ["linux", "macos", "windows"] as const;
-const DEFAULT_SCREEN = { width: 1280, height: 800 };
+export const DEFAULT_SCREEN = { width: 1280, height: 800 };
 const LABEL_RE = /^[a-z0-9](?:[a-z0-9-]{0,30}[a-z0-9])?$/;
 
 export const DESKTOP_SERVICE = "desktop";

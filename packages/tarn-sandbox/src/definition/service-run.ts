@@ -1,8 +1,8 @@
 import type { ServiceConfig } from "./apps-config.ts";
 import { serviceHealthcheckFlags } from "./service-health.ts";
 
-const DEFAULT_SERVICE_CPUS = "1";
-const DEFAULT_SERVICE_MEMORY = "2g";
+export const DEFAULT_SERVICE_CPUS = "1";
+export const DEFAULT_SERVICE_MEMORY = "2g";
 
 /** With what Docker runs the container of a service, beside its image and environment. */
 export function serviceRunFlags({ options, healthcheck, managed }: ServiceConfig): string[] {

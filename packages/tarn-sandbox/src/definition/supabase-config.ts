@@ -92,7 +92,7 @@ const testNumbers = z.record(z.string(), z.string()).superRefine((codes, context
 });
 
 /** What the stack can tell apps about itself. */
-const outputs = z.enum([
+export const SUPABASE_OUTPUTS = [
   "url",
   "https_url",
   "anon_key",
@@ -102,7 +102,8 @@ const outputs = z.enum([
   "mail_url",
   "smtp_host",
   "smtp_port",
-]);
+] as const;
+const outputs = z.enum(SUPABASE_OUTPUTS);
 const BROWSER_OUTPUTS = ["url", "anon_key"];
 const PRIVILEGED_OUTPUTS = ["service_role_key", "database_url"];
 

@@ -1,39 +1,61 @@
 import type { Ref } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
 import type { SteeringItem } from "../conversation/submit/pending-steering.ts";
-import type { TranscriptScroll } from "../conversation/transcript-scroll.ts";
+
+/** Where an earlier prompt is used again. */
+export type PromptReuseTarget = "current-thread" | "new-thread";
 
 /** What a run of the transcript knows of its thread. */
 export type RunRowContext = {
-  run: ConversationRun;
+  readonly run: ConversationRun;
   stateFor(runId: string): TranscriptState | undefined;
   /** The transcript is on its way. */
   responseLoadingFor(runId: string): boolean;
   /** The turn that the page is about, which need not be the last one drawn. */
-  isLatest: boolean;
-  isLast: boolean;
-  streaming: boolean;
-  cancelling: boolean;
-  canScrollToNextPrompt: boolean;
-  promptAnchorId: string;
-  promptPermalink: string;
-  responseAnchorId: string;
-  responsePermalink: string;
+  readonly isLatest: boolean;
+  readonly isLast: boolean;
+  readonly streaming: boolean;
+  readonly cancelling: boolean;
+  readonly canScrollToNextPrompt: boolean;
+  readonly promptAnchorId: string;
+  readonly promptPermalink: string;
+  readonly responseAnchorId: string;
+  readonly responsePermalink: string;
   pendingSteeringFor(runId: string): SteeringItem[];
   steeringAttachmentsFor(runId: string): ConversationRun["attachments"];
-  authorName: string | null;
-  authorAvatarUrl: string | null;
+  readonly authorName: string | null;
+  readonly authorAvatarUrl: string | null;
+  readonly canReusePrompt: boolean;
+  readonly reusingPrompt: boolean;
+  reusePrompt(target: PromptReuseTarget): void;
   scrollToFinalAnswer(): void;
   scrollToNextPrompt(): void;
   scrollToTop(): void;
+  /** Opens a prompt that still waits, to be changed. */
+  selectPendingSteering?(runId: string): void;
   cancelPendingSteering(runId: string): Promise<void>;
   retryPendingSteering(): Promise<void>;
 };
 
+type PromptReuse = {
+  reusingPromptRunId: Readonly<Ref<string | null>>;
+  recovery: { ready: Readonly<Ref<boolean>> };
+  reusePrompt(
+    record: { runId: string } & Pick<ConversationRun, "prompt" | "attachments">,
+    target: PromptReuseTarget,
+  ): Promise<void>;
+};
+
 type RunRowOptions = Pick<
   RunRowContext,
-  "stateFor" | "responseLoadingFor" | "pendingSteeringFor" | "cancelPendingSteering" | "retryPendingSteering"
+  | "stateFor"
+  | "responseLoadingFor"
+  | "pendingSteeringFor"
+  | "selectPendingSteering"
+  | "cancelPendingSteering"
+  | "retryPendingSteering"
 > & {
   runs: Readonly<Ref<readonly ConversationRun[]>>;
   latestRunId: Readonly<Ref<string | null>>;
@@ -44,50 +66,91 @@ type RunRowOptions = Pick<
   permalink(anchor: string): string;
   viewerName: Readonly<Ref<string | null>>;
   scroll: Pick<TranscriptScroll, "detach" | "anchorTo" | "runElement">;
+  /** Without it, earlier prompts are only read. */
+  reuse?: PromptReuse;
 };
 
-/** Gives each run of the transcript its context. */
+/**
+ * Gives each run of the transcript its context. A run keeps the one that it has, and reads from it what changes: so it is
+ * drawn again for a reason of its own only.
+ */
 export function runRowContexts(options: RunRowOptions): (run: ConversationRun) => RunRowContext {
-  const { runs, latestRunId, streamingRunIds, cancelling, renderedParentRunIds, permalink, viewerName } = options;
-  const { scroll, stateFor, responseLoadingFor, pendingSteeringFor, cancelPendingSteering, retryPendingSteering } =
+  const { runs, latestRunId, streamingRunIds, cancelling, renderedParentRunIds, permalink, viewerName, reuse } =
     options;
+  const { scroll, stateFor, responseLoadingFor, pendingSteeringFor } = options;
+  const { selectPendingSteering, cancelPendingSteering, retryPendingSteering } = options;
+  const contexts = new WeakMap<ConversationRun, RunRowContext>();
 
   function show(element: HTMLElement | null | undefined): void {
     scroll.detach();
     if (element) scroll.anchorTo(element);
   }
 
-  return (run) => {
-    const drawn = renderedParentRunIds.value;
-    const next = drawn[drawn.indexOf(run.id) + 1];
-    const isLatest = run.id === latestRunId.value;
+  function contextOf(run: ConversationRun): RunRowContext {
+    const nextRunId = () => {
+      const drawn = renderedParentRunIds.value;
+      return drawn[drawn.indexOf(run.id) + 1];
+    };
+    const isLatest = () => run.id === latestRunId.value;
     const promptAnchorId = `prompt-${run.id}`;
     const responseAnchorId = `response-${run.id}`;
     return {
       run,
       stateFor,
       responseLoadingFor,
-      isLatest,
-      isLast: next === undefined,
-      streaming: streamingRunIds.value.has(run.id),
-      cancelling: isLatest && cancelling.value,
-      canScrollToNextPrompt: next !== undefined,
+      get isLatest() {
+        return isLatest();
+      },
+      get isLast() {
+        return nextRunId() === undefined;
+      },
+      get streaming() {
+        return streamingRunIds.value.has(run.id);
+      },
+      get cancelling() {
+        return isLatest() && cancelling.value;
+      },
+      get canScrollToNextPrompt() {
+        return nextRunId() !== undefined;
+      },
       promptAnchorId,
       promptPermalink: permalink(promptAnchorId),
       responseAnchorId,
       responsePermalink: permalink(responseAnchorId),
       pendingSteeringFor,
       steeringAttachmentsFor: (runId) => runs.value.find(({ id }) => id === runId)?.attachments ?? [],
-      authorName: run.author ? run.author.name : viewerName.value,
+      get authorName() {
+        return run.author ? run.author.name : viewerName.value;
+      },
       authorAvatarUrl: run.author?.avatarUrl ?? null,
+      get canReusePrompt() {
+        return reuse?.recovery.ready.value === true && reuse.reusingPromptRunId.value === null;
+      },
+      get reusingPrompt() {
+        return reuse?.reusingPromptRunId.value === run.id;
+      },
+      reusePrompt(target) {
+        const { id: runId, prompt, attachments } = run;
+        void reuse?.reusePrompt({ runId, prompt, attachments }, target);
+      },
       scrollToFinalAnswer() {
         const answers = scroll.runElement(run.id)?.querySelectorAll<HTMLElement>('[data-chat-part-type="text"]');
         show(answers?.[answers.length - 1]);
       },
-      scrollToNextPrompt: () => show(next === undefined ? null : scroll.runElement(next)),
+      scrollToNextPrompt() {
+        const next = nextRunId();
+        show(next === undefined ? null : scroll.runElement(next));
+      },
       scrollToTop: () => show(scroll.runElement(run.id)),
+      ...(selectPendingSteering && { selectPendingSteering }),
       cancelPendingSteering,
       retryPendingSteering,
     };
+  }
+
+  return (run) => {
+    const context = contexts.get(run) ?? contextOf(run);
+    contexts.set(run, context);
+    return context;
   };
 }

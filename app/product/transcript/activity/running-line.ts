@@ -1,0 +1,52 @@
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { toolPrimaryArgument } from "../tools/tool-headline.ts";
+import { toolSummaryLine } from "../tools/tool-summaries.ts";
+
+/** What a run is busy with, in a few words. */
+export type RunningLine = {
+  /** Names the work, so that its words may change in place. */
+  key: string;
+  text: string;
+  note?: string | undefined;
+  /** What it runs, as it is written. */
+  command?: string | undefined;
+  /** Only between two things worth telling. */
+  isTransient?: boolean;
+  /** When it is tried again, in milliseconds since the epoch. */
+  retryAt?: number;
+};
+
+const LABELS: Record<string, string> = {
+  "awaiting model response": "Waiting for the model",
+  thinking: "Thinking",
+};
+
+export function runningLine(state: TranscriptState | undefined): RunningLine {
+  if (!state) return { key: "preparing", text: "Preparing" };
+  const { rateLimit, summarizing, statusLabel, statusNote, tools, setupSteps, parts, timeline, waitingOnWorkers } =
+    state;
+  if (rateLimit) {
+    return { key: "rate-limit", text: "The provider is busy", note: rateLimit.message, retryAt: rateLimit.retryAt };
+  }
+  if (summarizing) return { key: "summarizing", text: "Summarizing the conversation" };
+  const running = [...tools.values()].findLast(({ result, call }) => result === null && !call.parentCallId);
+  if (running) {
+    const { call } = running;
+    const command = call.name === "Bash" ? (toolPrimaryArgument(call) ?? undefined) : undefined;
+    return { key: `tool:${call.id}`, text: toolSummaryLine(call, true), command };
+  }
+  if (waitingOnWorkers.length > 0) return { key: "workers", text: "Waiting for sub-agents" };
+  const last = timeline.at(-1);
+  const part = last?.kind === "part" ? parts.findLast(({ id }) => id === last.id) : undefined;
+  if (part && part.type !== "question-answered" && !part.final) {
+    return part.type === "text" ? { key: "writing", text: "Writing" } : { key: "thinking", text: "Thinking" };
+  }
+  if (statusLabel) {
+    const text = LABELS[statusLabel] ?? statusLabel.charAt(0).toUpperCase() + statusLabel.slice(1);
+    const isTransient = statusLabel in LABELS;
+    return { key: `status:${statusLabel}`, text, isTransient, ...(!isTransient && { note: statusNote ?? undefined }) };
+  }
+  const step = setupSteps.findLast(({ status }) => status === "running");
+  if (step) return { key: `setup:${step.id}`, text: step.label, note: step.note ?? undefined };
+  return { key: "working", text: "Working", isTransient: true };
+}

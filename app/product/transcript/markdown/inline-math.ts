@@ -1,0 +1,56 @@
+import type { ParsedNode, SyntaxTree } from "@markmend/ast";
+import { childrenOf, parseMarkdown } from "./parser.ts";
+
+const HOLDS_NO_MATH = new Set<string>(["code", "inlineCode", "html", "math", "inlineMath", "definition", "image"]);
+
+/** Writes formulas between single dollars in the form that is typeset, and leaves amounts of money alone. */
+export function convertInlineMath(markdown: string): string {
+  if (!markdown.includes("$")) return markdown;
+  let result = "";
+  let copied = 0;
+  for (const { start, end } of textRanges(parseMarkdown(markdown)).sort((one, other) => one.start - other.start)) {
+    if (start < copied) continue;
+    const text = markdown.slice(start, end);
+    result += markdown.slice(copied, start) + (text.includes("$") ? convertDollars(text) : text);
+    copied = end;
+  }
+  return result + markdown.slice(copied);
+}
+
+function textRanges(node: SyntaxTree | ParsedNode): { start: number; end: number }[] {
+  if (HOLDS_NO_MATH.has(node.type)) return [];
+  if (node.type !== "text") return childrenOf(node).flatMap(textRanges);
+  const { start, end } = node.position ?? {};
+  return start?.offset === undefined || end?.offset === undefined ? [] : [{ start: start.offset, end: end.offset }];
+}
+
+function convertDollars(text: string): string {
+  let result = "";
+  let copied = 0;
+  for (let open = nextDollar(text, 0); open >= 0; open = nextDollar(text, open + 1)) {
+    const close = nextDollar(text, open + 1);
+    if (close < 0) break;
+    if (!isFormula(text, open, close)) continue;
+    result += `${text.slice(copied, open)}\\(${text.slice(open + 1, close)}\\)`;
+    copied = close + 1;
+    open = close;
+  }
+  return result + text.slice(copied);
+}
+
+/** The next dollar sign that stands alone and is not escaped. */
+function nextDollar(text: string, from: number): number {
+  let at = text.indexOf("$", from);
+  while (at >= 0 && (text[at - 1] === "$" || text[at + 1] === "$" || isEscaped(text, at)))
+    at = text.indexOf("$", at + 1);
+  return at;
+}
+
+const isEscaped = (text: string, at: number) => /\\*$/.exec(text.slice(0, at))![0].length % 2 === 1;
+
+function isFormula(text: string, open: number, close: number): boolean {
+  const inner = text.slice(open + 1, close);
+  if (!inner || inner !== inner.trim()) return false;
+  if (/\d/.test(inner[0]!) && /\d/.test(text[close + 1] ?? "")) return false;
+  return !/[\p{L}\p{N}_]/u.test((text[open - 1] ?? "") + (text[close + 1] ?? ""));
+}

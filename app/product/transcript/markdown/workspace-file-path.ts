@@ -1,0 +1,34 @@
+/** `:12`, `:12:3`, `:12-18`, `#L12`, `#L12-L18` */
+const POSITION = /(?::\d+(?::\d+)?(?:-\d+(?::\d+)?)?|#L\d+(?:-L?\d+)?)$/;
+const PACKAGE_VERSION = /^(?:@[\w.-]+\/)?[\w.-]+@\d+\.\d+(?:\.\d+)*(?:[-+][\w.-]+)?$/;
+
+const EXTENSIONS = new Set(
+  (
+    "astro bash bat c cc cfg clj cmake conf cpp cs css csv cts cxx dart diff dockerfile ejs elm env erb erl ex exs fish " +
+    "fs gif go gradle graphql groovy gql h haml hbs hcl hpp hrl hs htm html ico ini ipynb java jl jpeg jpg js json json5 " +
+    "jsonc jsonl jsx kt kts less liquid lock log lua m map md mdx mjs ml mm mts nix patch pdf php pl plist png po prisma " +
+    "proto ps1 pug py pyi r rb rs rst sass scala scss sh sol sql styl svelte svg swift tcl tex tf toml ts tsv tsx txt vb " +
+    "vue wasm webp xml yaml yml zig zsh cjs"
+  ).split(" "),
+);
+const WHOLE_NAMES = new Set(
+  (
+    "Brewfile Caddyfile CODEOWNERS Containerfile Dockerfile Gemfile Jenkinsfile Justfile justfile LICENSE Makefile " +
+    "makefile NOTICE Podfile Procfile Rakefile README Vagrantfile .dockerignore .editorconfig .env .gitattributes " +
+    ".gitignore .gitmodules .npmrc .nvmrc .prettierrc"
+  ).split(" "),
+);
+
+/** The workspace file that a piece of inline code names, without the line that may follow it, or null. */
+export function detectWorkspaceFilePath(value: string): string | null {
+  if (/\s/.test(value)) return null;
+  const path = value.replace(POSITION, "");
+  if (!path || path.startsWith("/") || path.includes(":") || PACKAGE_VERSION.test(path)) return null;
+  const segments = path.split("/");
+  if (segments.includes("..")) return null;
+  const name = segments.at(-1)!;
+  const extension = name.includes(".") ? name.slice(name.lastIndexOf(".") + 1).toLowerCase() : "";
+  // A lone extension, as `.ts`, speaks of a kind of files.
+  const isKnown = EXTENSIONS.has(extension) && name.length > extension.length + 1;
+  return isKnown || WHOLE_NAMES.has(name) ? path : null;
+}

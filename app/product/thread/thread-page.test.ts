@@ -131,7 +131,7 @@ describeWith("Chromium", "a thread's page", () => {
     await replayAll();
     const words = streamedText("a", "Saved carts are repaired.");
     await play([{ kind: "tool.call", data: { id: "1", name: "Bash", args: { command: "pnpm test" }, startedAt: 0 } }]);
-    await turn().getByText("pnpm test").waitFor();
+    await turn().getByText("Running tests").waitFor();
     await play(words.slice(0, 3), 2);
     await turn().getByText("Saved carts", { exact: true }).waitFor();
 

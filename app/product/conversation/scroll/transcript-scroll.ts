@@ -81,7 +81,8 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     held.value = null;
     if (!element || !scroller.value) return;
     scrollTo(scroller.value.scrollTop + element.getBoundingClientRect().top - topLine() - offset);
-    if (hold) held.value = { element, top: element.getBoundingClientRect().top };
+    // Not where it stands now: what is above it may still have to grow for it to get there.
+    if (hold) held.value = { element, top: topLine() + offset };
   }
 
   /** Where the reader is, in terms that outlive the page. */

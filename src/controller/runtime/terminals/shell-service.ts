@@ -100,7 +100,7 @@ export class ShellService {
 
   async #start(threadId: string, workspace: CopiedWorkspace, size: Size): Promise<string> {
     const { container, endpoint } = await this.#options.ensure(workspace);
-    const target = { api: new EngineApi(socketOf(endpoint)), container };
+    const target = { api: apiOf(endpoint), container };
     const sessionId = randomUUID();
     await this.#assertOwned(target, workspace);
     const execId = await this.#createShell(target, sessionId, size);
@@ -249,12 +249,11 @@ export class ShellService {
   }
 }
 
-function socketOf(endpoint: string): string {
+function apiOf(endpoint: string): EngineApi {
   if (!endpoint.startsWith("unix://"))
     throw new ShellUnavailable("The terminal needs Docker on a local unix socket; this Docker endpoint is not one.");
-  const path = endpoint.slice("unix://".length);
-  if (!path.startsWith("/")) throw new ShellUnavailable("The terminal could not find the Docker socket.");
-  return path;
+  if (!endpoint.startsWith("unix:///")) throw new ShellUnavailable("The terminal could not find the Docker socket.");
+  return new EngineApi(endpoint);
 }
 
 function allowed({ cols, rows }: Size): Size {

@@ -10,18 +10,20 @@ const MAX_REASON = 200;
 
 export type EngineReply = { status: number; body: unknown };
 
-/** A daemon's own interface, for what its program cannot do. Each request has a connection of its own. */
+/**
+ * A daemon's own interface, for what its program cannot do, and for questions on the way to a run: the program takes far
+ * longer to start than the daemon to answer. Each request has a connection of its own.
+ */
 export class EngineApi {
   readonly #socketPath: string;
-  readonly #timeoutMs: number;
 
-  constructor(socketPath: string, { timeoutMs = TIMEOUT_MS }: { timeoutMs?: number } = {}) {
-    this.#socketPath = socketPath;
-    this.#timeoutMs = timeoutMs;
+  /** The endpoint is a socket of this machine. */
+  constructor(endpoint: string) {
+    this.#socketPath = endpoint.replace(/^(unix|npipe):\/\//, "");
   }
 
   async request(method: "GET" | "POST", path: string, body?: object, timeoutMs?: number): Promise<EngineReply> {
-    const { response } = await this.#send({ method, path, timeout: timeoutMs ?? this.#timeoutMs }, body);
+    const { response } = await this.#send({ method, path, timeout: timeoutMs ?? TIMEOUT_MS }, body);
     if (!response) throw unanswered();
     return read(response);
   }
@@ -35,7 +37,7 @@ export class EngineApi {
   }
 
   #send(
-    { headers, timeout = this.#timeoutMs, ...options }: RequestOptions,
+    { headers, timeout = TIMEOUT_MS, ...options }: RequestOptions,
     body?: object,
   ): Promise<{ response?: IncomingMessage; connection?: Duplex; head?: Buffer }> {
     const content = body && Buffer.from(JSON.stringify(body));
@@ -86,5 +88,5 @@ function parsed(text: string): unknown {
 
 function unanswered(error?: unknown): Error {
   const reason = error instanceof Error ? error.message.slice(0, MAX_REASON) : "";
-  return new Error(`Docker did not answer the terminal request${reason && ` (${reason})`}.`, { cause: error });
+  return new Error(`Docker did not answer${reason && ` (${reason})`}.`, { cause: error });
 }

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EngineApi, engineFailure } from "../engine-api.ts";
 import {
   LABEL_GENERATION,
   LABEL_INSTALLATION,
@@ -53,9 +54,11 @@ export class Daemon {
   readonly #docker: DockerRunner;
   readonly #endpoint: string;
   readonly #installationId: string;
+  readonly #api: EngineApi;
 
   constructor(docker: DockerRunner, endpoint: string, installationId: string) {
     this.#docker = docker;
+    this.#api = new EngineApi(endpoint);
     this.#endpoint = endpoint;
     this.#installationId = installationId;
   }
@@ -69,28 +72,37 @@ export class Daemon {
   }
 
   async hasImage(image: string): Promise<boolean> {
-    return (await this.run(["image", "inspect", "--format", "{{.Id}}", image], CHANGE)).code === 0;
+    return (await this.#inspect(`/images/${encodeURIComponent(image)}/json`)) !== null;
   }
 
-  /** The id of the container with that name, whoever made it. */
-  async find(name: string): Promise<string | null> {
-    const found = await this.checked(["ps", "-aq", "--no-trunc", "--filter", `name=^/${name}$`], READ);
-    return found.split("\n")[0] || null;
-  }
-
-  async labels(id: string): Promise<Labels> {
-    const args = ["inspect", "--type", "container", "--format", "{{json .Config.Labels}}", id];
-    return JSON.parse(await this.checked(args, READ)) ?? {};
+  /** The id and labels of the container with that name, whoever made it. */
+  async find(name: string): Promise<{ id: string; labels: Labels } | null> {
+    const container = await this.#container(name);
+    return container && { id: container.Id, labels: container.Config.Labels ?? {} };
   }
 
   /** The receipt's container, once everything about it is as the receipt says; null when there is none. */
   async inspectOwned(receipt: Receipt): Promise<{ id: string; running: boolean } | null> {
-    const id = await this.find(receipt.name);
-    if (!id) return null;
-    const [json] = JSON.parse(await this.checked(["inspect", "--type", "container", id], READ)) as unknown[];
-    const container = containerSchema.safeParse(json).data;
-    if (!container || container.Id !== id || !isAsReceipted(container, receipt)) throw new WorkspaceContainerMismatch();
-    return { id, running: container.State.Running };
+    const container = await this.#container(receipt.name);
+    if (!container) return null;
+    if (!isAsReceipted(container, receipt)) throw new WorkspaceContainerMismatch();
+    return { id: container.Id, running: container.State.Running };
+  }
+
+  async #container(name: string): Promise<z.infer<typeof containerSchema> | null> {
+    const found = await this.#inspect(`/containers/${encodeURIComponent(name)}/json`);
+    if (!found) return null;
+    const container = containerSchema.safeParse(found).data;
+    if (!container) throw new WorkspaceContainerMismatch();
+    return container;
+  }
+
+  /** What Docker knows of a container or an image; null when there is none. */
+  async #inspect(path: string): Promise<unknown> {
+    const reply = await this.#api.request("GET", path);
+    if (reply.status === 200) return reply.body;
+    if (reply.status === 404) return null;
+    throw new Error(engineFailure(reply));
   }
 
   /** Makes the container and gives its id. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
@@ -55,8 +55,14 @@ describeWith("a Docker engine", "the data of a service", () => {
     const { docker, endpoint, inside, installationId, nameOf, owner, runner, volumes } = await withVolumes();
     const source = `tarn-source-${owner.workspaceId}`;
     docker("volume", "create", "--label", `${LABEL_INSTALLATION}=${installationId}`, source);
-    inside(source, "head -c 400000000 /dev/urandom >big; echo wool >hats");
+    inside(source, "echo wool >hats");
     const seed = async () => source;
+    const endless = `test/endless-copy-${owner.workspaceId}`;
+    const script = "echo 'exec sleep 300' >/usr/local/bin/cp; chmod +x /usr/local/bin/cp";
+    docker("run", "--name", owner.container, L0_BASE_IMAGE, "sh", "-c", script);
+    docker("commit", owner.container, endless);
+    docker("rm", owner.container);
+    onTestFinished(() => void docker("rmi", endless));
 
     let isDead = false;
     const mortal: DockerRunner = Object.assign(
@@ -66,13 +72,13 @@ describeWith("a Docker engine", "the data of a service", () => {
       },
       { drain: runner.drain, inFlight: 0 },
     );
-    const dying = new ServiceVolumes({ docker: mortal, installationId, helperImage: L0_BASE_IMAGE, log: () => {} });
+    const dying = new ServiceVolumes({ docker: mortal, installationId, helperImage: endless, log: () => {} });
     const cutOff = dying.ensure(endpoint, owner, { path: "/data" }, seed);
     const death = expect(cutOff).rejects.toThrow("died");
     await eventually(() => docker("ps", "-q", "--filter", `volume=${source}`)).not.toBe("");
     isDead = true;
     const mount = await volumes.ensure(endpoint, owner, { path: "/data" }, seed);
-    expect(inside(nameOf(mount), "stat -c %s big; cat hats")).toBe("400000000\nwool");
+    expect(inside(nameOf(mount), "cat hats")).toBe("wool");
     await death;
   });
 

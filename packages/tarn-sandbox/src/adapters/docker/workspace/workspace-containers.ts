@@ -115,9 +115,8 @@ export class WorkspaceContainers {
         return await this.#ensure(workspace, hooks, options);
       } catch (error) {
         if (error instanceof DockerUnavailable || !before) throw error;
-        const now = await this.#locator.read({ refresh: true }).catch(() => before);
-        // Docker was switched to another daemon while we remembered the old one.
-        if (isSameDaemon(before, now)) throw error;
+        // Docker may have ended since, or was switched to another daemon.
+        if (isSameDaemon(before, await this.#locator.read({ refresh: true }))) throw error;
         return this.#ensure(workspace, hooks, options);
       }
     });
@@ -388,9 +387,9 @@ export class WorkspaceContainers {
   async #takeOver(daemon: Daemon, receipt: Receipt): Promise<string | null> {
     const { log } = this.#options;
     const { name } = receipt;
-    const id = await daemon.find(name);
-    if (!id) return null;
-    const labels = await daemon.labels(id);
+    const found = await daemon.find(name);
+    if (!found) return null;
+    const { id, labels } = found;
     if (!isOwned(labels, receipt)) throw foreign(name);
     if (labels[LABEL_GENERATION] === String(receipt.generation)) {
       const owned = await daemon.inspectOwned(receipt).catch(() => undefined);
@@ -417,12 +416,12 @@ export class WorkspaceContainers {
   /** Finds out whether Docker did what it was asked to. */
   async #resolve({ receipt }: Entry, missingIsRemoved: boolean): Promise<void> {
     const daemon = this.#daemon(receipt.endpoint);
-    const id = await daemon.find(receipt.name);
-    if (!id) {
+    const found = await daemon.find(receipt.name);
+    if (!found) {
       if (missingIsRemoved) this.#journal.save(receipt, "removed");
       return;
     }
-    const labels = await daemon.labels(id);
+    const { id, labels } = found;
     if (!isOwned(labels, receipt)) throw foreign(receipt.name);
     const generation = labels[LABEL_GENERATION];
     if (generation === String(receipt.generation)) {

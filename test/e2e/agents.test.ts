@@ -1,7 +1,10 @@
+import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { hostRequestMessage } from "#ipc/host-messages.ts";
+import type { ProviderStatus } from "#ipc/provider.ts";
 import type { RunningController } from "#test/controller.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
@@ -92,6 +95,37 @@ describeWith("Codex and Claude Code", "a prompt", () => {
     expect([status, message]).toEqual(["error", expect.stringContaining("No such colour")]);
   });
 });
+
+test("a model is reached with the person's key, which is found nowhere afterwards", async () => {
+  const { controller, dataDir, projectId, server } = await controllerWithAgents(
+    [{ tools: [{ tool: "Bash", input: { command: "env" } }] }, { text: "Paid for." }],
+    { modelUrls: ["OPENAI"] },
+  );
+  const key = "sk-made-up-0123456789-abcdefghij";
+  const credential = { engine: "api", provider: "openai", label: "mine", ciphertext: btoa("sealed") };
+  await controller.request("createApiCredential", credential);
+  void unlockWith(controller, key);
+  const models = await controller.request<ProviderStatus>("providerStatus", { check: true });
+  const [model] = models.providers!.api.models;
+  const { conversation, runId } = await begin(controller, projectId, "Add shoes", model!.value);
+  await conversation.ended(runId);
+  expect(await conversation.endOf(runId)).toEqual(["done", null, "Paid for."]);
+  expect(server.prompts.map(({ headers }) => headers.authorization)).toEqual([`Bearer ${key}`, `Bearer ${key}`]);
+  await controller.close();
+  const { stdout } = spawnSync("grep", ["-rlaF", key, join(dataDir, "..")], { encoding: "utf8" });
+  expect([stdout, JSON.stringify(conversation.events(runId)).includes(key)]).toEqual(["", false]);
+});
+
+async function unlockWith(controller: RunningController, apiKey: string) {
+  try {
+    for (;;) {
+      const { hostRequest } = hostRequestMessage.parse(await controller.next((message) => "hostRequest" in message));
+      controller.send({ hostReply: { id: hostRequest.id, ok: true, apiKey } });
+    }
+  } catch {
+    // The controller has closed.
+  }
+}
 
 async function begin(controller: RunningController, projectId: string, prompt: string, engineId: string) {
   const conversation = new Conversation(controller);

@@ -2,14 +2,24 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { APPLICATION_CONTROLLER, startController } from "./controller.ts";
-import type { ModelStep } from "./model-server.ts";
+import type { ModelRequest, ModelScript } from "./model-server.ts";
 import { modelServer } from "./model-server.ts";
 import { realAgents } from "./real-agents.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** The application's controller with both agents signed in, a model that answers from the script, and a project. */
-export async function controllerWithAgents(script: ModelStep[]) {
-  const server = await modelServer(script);
+export async function controllerWithAgents(script: ModelScript, { modelUrls = [] }: { modelUrls?: string[] } = {}) {
+  const steps = Array.isArray(script) ? [...script] : script;
+  const scripted = await modelServer((request) => {
+    if (isAside(request)) return { text: "{}" };
+    return Array.isArray(steps) ? steps.shift() : steps(request);
+  });
+  const server = {
+    ...scripted,
+    get prompts() {
+      return scripted.prompts.filter((request) => !isAside(request));
+    },
+  };
   const agents = await realAgents(server.url);
   const dataDir = join(await temporaryFolder(), "controller");
   const folder = join(dataDir, "../shop");
@@ -20,6 +30,8 @@ export async function controllerWithAgents(script: ModelStep[]) {
     TARN_CODEX_BIN: agents.codex,
     TARN_CLAUDE_CODE_BIN: agents.claude,
     TARN_OLLAMA_BASE_URL: `${server.url}/v1`,
+    // The providers whose API the scripted model takes the place of.
+    ...Object.fromEntries(modelUrls.map((provider) => [`TARN_${provider}_BASE_URL`, `${server.url}/v1`])),
   };
   const start = async () => {
     const controller = await startController(dataDir, env, APPLICATION_CONTROLLER);
@@ -29,4 +41,12 @@ export async function controllerWithAgents(script: ModelStep[]) {
   const controller = await start();
   const { id: projectId } = await controller.request<{ id: string }>("grantFolder", { path: folder });
   return { server, dataDir, folder, controller, projectId, start };
+}
+
+/** The words of the two questions with which small models classify prompts and answers beside the work. */
+const ASIDES = ["The outcome decides, not the work on the way", "decide whether the person who asked has to be"];
+
+function isAside({ body }: ModelRequest): boolean {
+  const text = JSON.stringify(body ?? null);
+  return ASIDES.some((words) => text.includes(words));
 }

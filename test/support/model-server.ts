@@ -42,13 +42,13 @@ export interface ModelServer {
   close(): Promise<void>;
 }
 
-type Script = ModelStep[] | ((request: ModelRequest) => ModelStep | undefined);
+export type ModelScript = ModelStep[] | ((request: ModelRequest) => ModelStep | undefined);
 
 /**
  * A model on loopback that answers from a script. It speaks OpenAI Responses and chat completions, Anthropic
  * Messages and Ollama's own interface; `facts` replaces what it tells about its models, by path.
  */
-export async function startModelServer(script: Script, facts: Record<string, unknown> = {}): Promise<ModelServer> {
+export async function startModelServer(script: ModelScript, facts: Record<string, unknown> = {}): Promise<ModelServer> {
   const steps = Array.isArray(script) ? [...script] : script;
   const nextStep = (request: ModelRequest) => (Array.isArray(steps) ? steps.shift() : steps(request));
   const known = { ...FACTS, ...facts };
@@ -103,7 +103,7 @@ export async function startModelServer(script: Script, facts: Record<string, unk
 }
 
 /** A scripted model for the running test. */
-export async function modelServer(script: Script, facts?: Record<string, unknown>): Promise<ModelServer> {
+export async function modelServer(script: ModelScript, facts?: Record<string, unknown>): Promise<ModelServer> {
   const server = await startModelServer(script, facts);
   onTestFinished(() => server.close());
   return server;

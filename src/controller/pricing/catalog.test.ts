@@ -52,3 +52,13 @@ test.each([
   await prices.refreshIfStale(async () => MODEL_CATALOG, never);
   expect(prices.price({ value, modelId: "", runsModel })).toEqual(price);
 });
+
+test("a device that was never online has models, and gets the present ones as soon as it can", async () => {
+  setClock(CATALOG_DAY);
+  const settings = new Settings(await temporaryDatabase());
+  const prices = new PriceCatalog({ settings });
+  await prices.refreshIfStale(() => Promise.reject(new Error("Offline.")), never);
+  expect(prices.apiModel("anthropic", "claude-opus-4-1-20250805")?.metadata.cost.input).toBe(15);
+  await prices.refreshIfStale(async () => MODEL_CATALOG, never);
+  expect(prices.apiModel("anthropic", "claude-opus-4-1-20250805")).toBeNull();
+});

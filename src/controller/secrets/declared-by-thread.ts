@@ -1,5 +1,7 @@
 import { sandboxSecretRepoSchema } from "#ipc/sandbox-secret-fields.ts";
+import { emptyConfig } from "#sandbox/definition/apps-config.ts";
 import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
+import { declaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import type { Controller } from "../controller.ts";
 
 type Sources = Pick<Controller, "threads" | "workspaces" | "workspaceEnvironmentConfig" | "projectEnvironmentConfig">;
@@ -14,10 +16,7 @@ export async function threadDeclaredSecrets(controller: Sources, threadId: strin
       : await controller.projectEnvironmentConfig(projectId);
   return (
     configs
-      .map(({ dir, effective }) => {
-        const { secrets, apps } = effective.ok ? effective.config : { secrets: {}, apps: [] };
-        return { repo: dir ?? ".", secrets, apps: apps.map((app) => ({ name: app.name, secrets: app.secrets })) };
-      })
+      .map(({ dir, effective }) => declaredSecrets(dir, effective.ok ? effective.config : emptyConfig()))
       // The sandbox leaves out folders that it can't name.
       .filter(({ repo }) => sandboxSecretRepoSchema.safeParse(repo).success)
   );

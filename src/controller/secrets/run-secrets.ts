@@ -2,7 +2,7 @@ import type { z } from "zod";
 import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { SandboxSecretContext, saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
-import { SandboxSecretRefused, sandboxSecretReceipt, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
+import { SandboxSecretRefused, sandboxSecretReceipt } from "#sandbox/secrets/declared-secrets.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { Controller } from "../controller.ts";
 import type { RunCoordinator } from "../execution/coordinator/coordinator.ts";
@@ -11,8 +11,6 @@ import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 type RunSecretsOptions = {
   controller: Controller;
   answer: RunCoordinator["answer"];
-  /** The variables that the sandbox sets for each app of a thread by itself. */
-  managedAppEnv?(threadId: string): Promise<Record<string, Record<string, string>>>;
   /** Gives what is saved to the shells of the thread's sandbox. */
   refreshShells?(threadId: string): Promise<unknown>;
 };
@@ -48,12 +46,8 @@ export class RunSecrets {
     scope,
     ciphertext,
   }: z.output<typeof saveRunSandboxSecretInput>): Promise<{ accepted: true; answer: string }> {
-    const { answer, controller, managedAppEnv, refreshShells } = this.#options;
+    const { answer, controller, refreshShells } = this.#options;
     const { app, name, declared, projectId, threadId } = await this.#asked({ runId, token });
-    secretOwner(declared, { app, name, repo });
-    const managed = await managedAppEnv?.(threadId);
-    if (Object.hasOwn(managed?.[app] ?? {}, name))
-      throw new SandboxSecretRefused("This variable is managed by the sandbox service configuration.");
     controller.sandboxSecrets.save({ projectId, threadId, repo, app, name, scope, ciphertext, declared });
     try {
       await refreshShells?.(threadId);

@@ -2,7 +2,7 @@ import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import { validateSecretName } from "#shared/product/secret-name.ts";
 import { Refusal } from "#shared/refusal.ts";
-import type { SecretHints } from "../definition/apps-config.ts";
+import type { AppsConfig, SecretHints } from "../definition/apps-config.ts";
 
 /** Declines what is wrong with a secret, or with the way that it took. */
 export class SandboxSecretRefused extends Refusal {}
@@ -14,6 +14,13 @@ export type DeclaredSecrets = {
   secrets: SecretHints;
   apps: { name: string; secrets: SecretHints }[];
 };
+
+export function declaredSecrets(
+  dir: string | null,
+  { secrets, apps }: Pick<AppsConfig, "secrets" | "apps">,
+): DeclaredSecrets {
+  return { repo: dir ?? ".", secrets, apps: apps.map((app) => ({ name: app.name, secrets: app.secrets })) };
+}
 
 /** Whom a saved value belongs to; without an app, to all those of the repository. */
 export type SecretOwner = { repo: string; app: string | null; name: string };

@@ -1,0 +1,201 @@
+import { l1ToolAttrs, orderToolSpecs } from "../../images/tools/tool-entries.ts";
+import type { BoundSecrets } from "../../secrets/bound-secrets.ts";
+import { secretSourcesOf } from "../../secrets/bound-secrets.ts";
+import type { DeclaredSecrets } from "../../secrets/declared-secrets.ts";
+import { declaredSecrets } from "../../secrets/declared-secrets.ts";
+import type { AppConfig, AppsConfig, SecretBinding, ServiceConfig } from "../apps-config.ts";
+import { workspaceLanguageServerInstallRecipe } from "../language-servers.ts";
+import { appsYamlWarnings } from "./apps-yaml-warnings.ts";
+import type { Env } from "./env-layers.ts";
+import { appEnvLayer, layeredAppEnv, repoEnvLayer } from "./env-layers.ts";
+import type { ServicesPlan } from "./services-plan.ts";
+import { servicesPlan } from "./services-plan.ts";
+import { appWorkdir, inRepo, repoKey } from "./workspace-places.ts";
+
+/** One repository of a project, by its folder in the workspace; null for the root. */
+export type DeclaredRepo = { dir: string | null; config: AppsConfig };
+
+/** What an app's setup needs, whether the app runs or not. */
+export type SetupUnit = {
+  name: string;
+  /** The folder of its repository; null for the root. */
+  repoDir: string | null;
+  /** Where it runs, as a folder of the workspace and in the container. */
+  dir: string | null;
+  workdir: string;
+  /** It is left out while this path of the workspace is missing. */
+  whenExists: string | null;
+  setup: string[];
+  env: Record<string, string>;
+  /** The services that it waits for; absent for all of them. */
+  needs?: string[];
+};
+
+export type PlannedApp = SetupUnit & {
+  /** Its repository's own setup, which comes before the app's. */
+  repoSetup: string[];
+  startup: string[];
+} & Pick<AppConfig, "port" | "hmrPort" | "health" | "routes" | "rewriteHost">;
+
+export type PlannedRepo = { dir: string | null; setup: string[]; env: Record<string, string> };
+
+/** The layers of the environments that terminals and runner files put together by themselves. */
+export type ShellLayers = {
+  shared: Record<string, string>;
+  repos: { dir: string | null; env: Record<string, string> }[];
+  apps: {
+    name: string;
+    repoDir: string | null;
+    dir: string | null;
+    whenExists: string | null;
+    env: Record<string, string>;
+  }[];
+};
+
+export type EnvironmentPlan = {
+  /** What each repository brings. A service belongs to the first that declares it. */
+  repositories: { dir: string; apps: string[]; services: string[] }[];
+  databaseServices: ServiceConfig[];
+  /** The apps that run. */
+  apps: PlannedApp[];
+  /** The names of those that nothing starts. */
+  idle: string[];
+  repos: PlannedRepo[];
+  /** The apps that nothing starts, but that have a setup. */
+  setupOnly: SetupUnit[];
+  services: ServicesPlan;
+  /** The container's ports that apps listen on. */
+  ports: number[];
+  unsupported: "services"[];
+  /** For the person. */
+  warnings: string[];
+  secrets: DeclaredSecrets[];
+  /** Which items of outside sources are read for whom. */
+  secretSources: (SecretBinding & { repoDir: string; app: string | null })[];
+  /** For the tools image. */
+  tools: string[];
+  declared: readonly DeclaredRepo[];
+  shells: ShellLayers;
+};
+
+export type PlanOptions = {
+  /** The variables of the preview's address; none while there is no preview. */
+  domain?: Env;
+  /** The values of outside secret sources. */
+  secretValues?: BoundSecrets;
+};
+
+/** Works out what a sandbox runs for what the repositories of a project declare. */
+export function environmentPlan(
+  declared: readonly DeclaredRepo[],
+  { domain = {}, secretValues = {} }: PlanOptions = {},
+): EnvironmentPlan {
+  const bound = (dir: string | null) => secretValues[repoKey(dir)] ?? { repo: {}, apps: {} };
+  const owners = new Map<string, { service: ServiceConfig; dir: string | null }>();
+  for (const { dir, config } of declared)
+    for (const service of config.services) if (!owners.has(service.name)) owners.set(service.name, { service, dir });
+  const databaseServices = Array.from(owners.values(), ({ service }) => service);
+  const services = servicesPlan(databaseServices);
+  const shared = { ...services.sharedEnv, ...domain };
+
+  const plan = {
+    apps: [] as PlannedApp[],
+    idle: [] as string[],
+    repos: [] as PlannedRepo[],
+    setupOnly: [] as SetupUnit[],
+    shells: { shared, repos: [], apps: [] } as ShellLayers,
+  };
+  for (const { dir: repoDir, config } of declared) {
+    const repo = repoEnvLayer(config.env, domain, bound(repoDir).repo);
+    const installs = config.languageServers.map((id) => workspaceLanguageServerInstallRecipe(id).command);
+    const repoSetup = [...config.setup, ...installs];
+    plan.repos.push({ dir: repoDir, setup: repoSetup, env: { ...shared, ...repo } });
+    plan.shells.repos.push({ dir: repoDir, env: repo });
+
+    for (const app of config.apps) {
+      const { name, setup, startup, needs } = app;
+      const resolved = bound(repoDir).apps[name];
+      const own = appEnvLayer(app, domain, resolved);
+      const place = {
+        name,
+        repoDir,
+        dir: inRepo(repoDir, app.dirPath),
+        whenExists: app.whenExists && inRepo(repoDir, app.whenExists),
+      };
+      plan.shells.apps.push({ ...place, env: own });
+
+      const runs = startup.length > 0;
+      const env = layeredAppEnv({
+        shared,
+        repo,
+        app: runs ? own : appEnvLayer({ ...app, port: null }, domain, resolved),
+      });
+      const unit: SetupUnit = { ...place, workdir: appWorkdir(place.dir), setup, env, ...(needs && { needs }) };
+      if (runs) {
+        const { port, hmrPort, health, routes, rewriteHost } = app;
+        plan.apps.push({
+          ...unit,
+          repoSetup,
+          startup,
+          port,
+          hmrPort,
+          health,
+          routes,
+          ...(rewriteHost && { rewriteHost }),
+        });
+      } else {
+        plan.idle.push(name);
+        if (setup.length > 0) plan.setupOnly.push(unit);
+      }
+    }
+  }
+
+  const ports = plan.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]).filter((port) => port !== null);
+  return {
+    ...plan,
+    repositories: declared.map(({ dir, config }) => ({
+      dir: repoKey(dir),
+      apps: config.apps.map(({ name }) => name),
+      services: Array.from(owners.values()).flatMap((owner) => (owner.dir === dir ? owner.service.name : [])),
+    })),
+    databaseServices,
+    services,
+    ports: [...new Set(ports)].sort((a, b) => a - b),
+    unsupported: services.notRun.length > 0 ? ["services"] : [],
+    warnings: warningsOf(declared, owners),
+    secrets: declared.map(({ dir, config }) => declaredSecrets(dir, config)),
+    secretSources: declared
+      .flatMap(secretSourcesOf)
+      .map(({ repo, app, binding }) => ({ repoDir: repoKey(repo.dir), app: app?.name ?? null, ...binding })),
+    tools: orderToolSpecs(declared.flatMap(({ config }) => l1ToolAttrs(config))),
+    declared,
+  };
+}
+
+function warningsOf(declared: readonly DeclaredRepo[], services: ReadonlyMap<string, unknown>): string[] {
+  const projectTools = declared.flatMap(({ config }) => config.tools);
+  const projectApps = declared.flatMap(({ config }) => config.apps);
+  const told = (dir: string | null, warnings: string[]) =>
+    dir === null ? warnings : warnings.map((warning) => `${dir}: ${warning}`);
+  return [
+    ...declared.flatMap(({ dir, config }) => told(dir, appsYamlWarnings(config, { projectTools, projectApps }))),
+    ...declared.flatMap(({ dir, config }) =>
+      config.apps.flatMap(({ name, needs = [] }) =>
+        told(
+          dir,
+          needs
+            .filter((service) => !services.has(service))
+            .map((service) => `apps.${name}.needs names "${service}", which no repository declares as a service.`),
+        ),
+      ),
+    ),
+  ];
+}
+
+/** The repositories whose setup comes with none of the units, and so has to run by itself. */
+export function uncarriedRepoSetups(
+  { repos }: Pick<EnvironmentPlan, "repos">,
+  units: readonly Pick<SetupUnit, "repoDir">[],
+): PlannedRepo[] {
+  return repos.filter(({ dir, setup }) => setup.length > 0 && !units.some(({ repoDir }) => repoDir === dir));
+}

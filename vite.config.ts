@@ -6,7 +6,7 @@ export default defineConfig({
   root: "app",
   base: "./",
   plugins: [vue(), tailwindcss()],
-  build: { outDir: "../dist/renderer", emptyOutDir: true, target: "chrome140", chunkSizeWarningLimit: 2_000 },
+  build: { outDir: "../dist/renderer", emptyOutDir: true, target: "chrome140", chunkSizeWarningLimit: 8_000 },
   worker: { format: "es" },
   server: { host: "127.0.0.1" },
 });

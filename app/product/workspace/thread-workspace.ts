@@ -3,6 +3,7 @@ import { computed, provide, type Ref, ref, shallowReactive, shallowRef } from "v
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
+import { useProductServices } from "../shell/services/host/product-services.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
@@ -90,6 +91,16 @@ export function provideThreadWorkspace({
     if (openSurfaces.value.length === 0) showConversation();
   }
 
+  /** The thread works in the person's own folder: its files are only read here. */
+  const readsOnly = ref(false);
+  const files = useProductServices().capabilities.use("workspace.files", { kind: "thread", threadId });
+  if (files.supported) {
+    files.service.readsOnly(threadId).then(
+      (answer) => (readsOnly.value = answer),
+      () => {}, // A change that can't be made is refused when it is tried.
+    );
+  }
+
   const fileBrowser = shallowRef<FileBrowserCommands | null>(null);
   /** Opens the files view and gives its commands; null when it does not come up. */
   async function openFiles(): Promise<FileBrowserCommands | null> {
@@ -134,6 +145,7 @@ export function provideThreadWorkspace({
     /** The files view once it is there. */
     fileBrowser,
     openFiles,
+    readsOnly,
   };
   provide(threadWorkspaceKey, workspace);
   return workspace;

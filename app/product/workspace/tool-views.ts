@@ -7,5 +7,6 @@ import type { WorkspaceSurface } from "./tools.ts";
  */
 export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } = {
   changes: defineAsyncComponent(() => import("./changes/changes-tool.vue")),
+  files: defineAsyncComponent(() => import("./files/files-tool.vue")),
   terminal: defineAsyncComponent(() => import("./terminal/terminal-tool.vue")),
 };

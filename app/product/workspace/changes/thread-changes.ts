@@ -1,5 +1,5 @@
 import { useLocalStorage } from "@vueuse/core";
-import { computed, type InjectionKey, inject, onScopeDispose, provide, shallowRef, watch, watchEffect } from "vue";
+import { type InjectionKey, inject, onScopeDispose, provide, watchEffect } from "vue";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 import type { ThreadWorkspace } from "../thread-workspace.ts";
 import { useChangeList } from "./change-list.ts";
@@ -17,10 +17,8 @@ export const useThreadChanges = (): ThreadChanges => inject(threadChangesKey)!;
 
 function createThreadChanges({ threadId, pane, activity, toolStates }: ThreadWorkspace) {
   const { capabilities } = useProductServices();
-  const scope = { kind: "thread", threadId } as const;
-  const changesService = capabilities.use("workspace.changes", scope);
-  const files = capabilities.use("workspace.files", scope);
-  if (!changesService.supported || !files.supported) throw new Error("This host has no workspace.");
+  const changesService = capabilities.use("workspace.changes", { kind: "thread", threadId });
+  if (!changesService.supported) throw new Error("This host has no workspace.");
 
   const end = new AbortController();
   onScopeDispose(() => end.abort());
@@ -39,13 +37,5 @@ function createThreadChanges({ threadId, pane, activity, toolStates }: ThreadWor
     toolStates.set("changes", { count: value.state === "ready" ? value.list.counts.total : undefined });
   });
 
-  /** A thread in the person's own folder has files without a record of their changes. */
-  const hasFolder = shallowRef(false);
-  const isNotReady = computed(() => changes.list.value.state === "not-ready");
-  watch(isNotReady, async (notReady) => {
-    if (!notReady) return;
-    const root = await files.service.listDir(threadId, "", { signal: end.signal }).catch(() => null);
-    hasFolder.value = root?.status === "ok";
-  });
-  return { changes, ignoreWhitespace, hasFolder };
+  return { changes, ignoreWhitespace };
 }

@@ -1,0 +1,266 @@
+import { computed, ref, shallowReactive, shallowRef } from "vue";
+import type {
+  WorkspaceEntryInput,
+  WorkspaceEntryResult,
+  WorkspaceWriteInput,
+  WorkspaceWriteResult,
+} from "#ipc/workspace.ts";
+import { toast } from "#kit/toast.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { FileLocation } from "./file-browser-commands.ts";
+import { type FileReadReply, type FileState, fileStateOf } from "./file-state.ts";
+import { editorText, fileText } from "./text-form.ts";
+import type { UnsavedTexts } from "./unsaved-texts.ts";
+
+const WAKING_MS = 2_000;
+
+export type OpenFile = {
+  path: string;
+  /** The text in the editor. */
+  buffer: string;
+  /** The same as last read or saved. */
+  savedContent: string;
+  /** What the file holds, in the form in which it holds it. */
+  original: string;
+  size: number;
+  ext: string;
+  /** The version of the file that `savedContent` matches. */
+  version: string;
+};
+
+export const isModified = ({ buffer, savedContent }: OpenFile): boolean => buffer !== savedContent;
+
+/** A file changed since it was read, and was left alone. */
+export type SaveConflict = {
+  path: string;
+  localContent: string;
+  remoteContent: string;
+  remoteVersion: string;
+  remoteSize: number;
+};
+
+/** A place to show once its file is in the editor. */
+export type PendingReveal = { path: string; line: number; endLine: number; column: number };
+
+export type FilesService = {
+  readFile(threadId: string, filePath: string): Promise<FileReadReply>;
+  writeFile(threadId: string, request: WorkspaceWriteInput): Promise<WorkspaceWriteResult>;
+  entryOperation(threadId: string, request: WorkspaceEntryInput): Promise<WorkspaceEntryResult>;
+};
+
+type OpenFilesOptions = {
+  threadId: string;
+  service: FilesService;
+  unsaved: Pick<UnsavedTexts, "read" | "write">;
+  /** The view is on screen. */
+  isActive: () => boolean;
+  onSaved: (path: string) => void;
+};
+
+export type OpenFiles = ReturnType<typeof useOpenFiles>;
+
+/** The files that the person has open, with what they changed in them. */
+export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: OpenFilesOptions) {
+  const files = shallowReactive<OpenFile[]>([]);
+  const activePath = ref<string | null>(null);
+  const state = shallowRef<FileState>({ kind: "idle" });
+  const pendingReveal = shallowRef<PendingReveal | null>(null);
+  const conflict = shallowRef<SaveConflict | null>(null);
+  const saving = ref(false);
+  let openGeneration = 0;
+  let refreshGeneration = 0;
+  let waking: ReturnType<typeof setTimeout> | undefined;
+
+  const find = (path: string | null) => files.find((file) => file.path === path);
+  const active = computed(() => find(activePath.value) ?? null);
+
+  /** Replaces a file, so that all who show it notice. */
+  function update(path: string, change: Partial<OpenFile>): void {
+    const index = files.findIndex((file) => file.path === path);
+    const file = files[index];
+    if (!file) return;
+    const next = { ...file, ...change };
+    files[index] = next;
+    const { buffer: text, version } = next;
+    unsaved.write(threadId, next.path, isModified(next) ? { text, version } : null);
+  }
+
+  function activate(path: string): void {
+    activePath.value = path;
+    const file = find(path)!;
+    const { savedContent: content, size, ext, version } = file;
+    state.value = { kind: "text", path, content, size, ext, version };
+  }
+
+  /** Opens a file, at a place if one is given. */
+  async function open(path: string, { line = 0, endLine = line, column = 1 }: FileLocation = {}): Promise<void> {
+    const mine = ++openGeneration;
+    clearTimeout(waking);
+    pendingReveal.value =
+      line >= 1 ? { path, line, endLine: Math.max(line, endLine), column: Math.max(1, column) } : null;
+    if (find(path)) return activate(path);
+
+    state.value = { kind: "loading", path };
+    try {
+      const reply = await service.readFile(threadId, path);
+      if (mine !== openGeneration) return;
+      const kept = unsaved.read(threadId, path);
+      state.value = fileStateOf(path, reply);
+      if (reply.kind === "text") {
+        const savedContent = editorText(reply.content);
+        const { content: original, size, ext, version } = reply;
+        files.push({ path, savedContent, original, size, ext, buffer: savedContent, version });
+        // Written upon an older version, the text still asks before it replaces this one.
+        if (kept) update(path, { buffer: kept.text, version: kept.version });
+        activate(path);
+      } else if (kept) {
+        // The file is gone, and with it all but this text.
+        files.push({
+          path,
+          buffer: kept.text,
+          savedContent: "",
+          original: "",
+          size: 0,
+          ext: "",
+          version: kept.version,
+        });
+        activate(path);
+      } else activePath.value = null;
+      if (reply.kind === "reviving" && isActive()) {
+        waking = setTimeout(
+          () => isActive() && mine === openGeneration && open(path, { line, endLine, column }),
+          WAKING_MS,
+        );
+      }
+    } catch (error) {
+      if (mine !== openGeneration) return;
+      state.value = { kind: "error", path, message: failureMessage(error, "Failed to read file.") };
+    }
+  }
+
+  async function save(path: string, expectedVersion?: string): Promise<void> {
+    const file = find(path);
+    if (!file || saving.value || (!isModified(file) && expectedVersion === undefined)) return;
+    saving.value = true;
+    const { buffer } = file;
+    const content = fileText(buffer, file.original);
+    try {
+      const request = { filePath: path, content, expectedVersion: expectedVersion ?? file.version };
+      const reply = await service.writeFile(threadId, request);
+      if (reply.kind === "ok") {
+        const { size, version } = reply;
+        update(path, { savedContent: buffer, original: content, size, version });
+        if (conflict.value?.path === path) conflict.value = null;
+        toast.success(`Saved ${path}`);
+        onSaved(path);
+      } else if (reply.kind === "conflict") {
+        const { content: remoteContent, version: remoteVersion, size: remoteSize } = reply;
+        conflict.value = { path, localContent: buffer, remoteContent, remoteVersion, remoteSize };
+      } else if (reply.kind === "not-found") {
+        const action = { label: "Create it again", onClick: () => void recreate(path) };
+        toast.error(`File not found: ${path}`, { action });
+      } else {
+        toast.error(`File too large to save (${reply.size}B exceeds ${reply.limit}B limit).`);
+      }
+    } catch (error) {
+      toast.error(failureMessage(error, "Save failed."));
+    } finally {
+      saving.value = false;
+    }
+  }
+
+  /** Writes the text of a file that was deleted meanwhile into a new one. */
+  async function recreate(path: string): Promise<void> {
+    try {
+      const created = await service.entryOperation(threadId, { action: "create-file", path });
+      const reply = created.kind === "ok" ? await service.readFile(threadId, path) : null;
+      if (reply?.kind === "text") await save(path, reply.version);
+      else toast.error(created.kind === "exists" ? `${path} already exists.` : "The parent folder no longer exists.");
+    } catch (error) {
+      toast.error(failureMessage(error, "Save failed."));
+    }
+  }
+
+  /** Takes what the file holds in place of the person's text, which the editor can bring back. */
+  function takeRemote({ path, remoteContent: original, remoteVersion: version, remoteSize: size }: SaveConflict): void {
+    const text = editorText(original);
+    update(path, { buffer: text, savedContent: text, original, version, size });
+    conflict.value = null;
+  }
+
+  /** Reads the active file again, unless the person has changed it. True while nothing newer did. */
+  async function refresh(): Promise<boolean> {
+    const mine = ++refreshGeneration;
+    const isCurrent = () => mine === refreshGeneration;
+    const path = activePath.value;
+    const before = find(path);
+    if (!path || !before || isModified(before)) return isCurrent();
+    try {
+      const reply = await service.readFile(threadId, path);
+      const file = find(path);
+      if (!isCurrent() || !file || isModified(file)) return isCurrent();
+      if (reply.kind === "text") {
+        if (reply.version === file.version && state.value.kind === "text") return true;
+        const { content: original, size, ext, version } = reply;
+        const text = editorText(original);
+        update(path, { buffer: text, savedContent: text, original, size, ext, version });
+        if (path === activePath.value) activate(path);
+      } else if (path === activePath.value) state.value = fileStateOf(path, reply);
+    } catch {
+      // What is shown stays, and the next change reads again.
+    }
+    return isCurrent();
+  }
+
+  /** Closes a tab. Its unsaved text goes with it: ask before. */
+  function close(path: string): void {
+    const index = files.findIndex((file) => file.path === path);
+    if (index < 0) return;
+    files.splice(index, 1);
+    unsaved.write(threadId, path, null);
+    if (conflict.value?.path === path) conflict.value = null;
+    if (activePath.value !== path) return;
+    const next = files[index] ?? files.at(-1);
+    if (next) activate(next.path);
+    else {
+      activePath.value = null;
+      state.value = { kind: "idle" };
+    }
+  }
+
+  /** Lets the tabs follow what was renamed. */
+  function rename(from: string, to: string): void {
+    for (const file of [...files]) {
+      if (file.path !== from && !file.path.startsWith(`${from}/`)) continue;
+      const path = to + file.path.slice(from.length);
+      unsaved.write(threadId, file.path, null);
+      files[files.indexOf(file)] = { ...file, path };
+      update(path, {});
+      if (activePath.value === file.path) activate(path);
+    }
+  }
+
+  return {
+    files,
+    activePath,
+    active,
+    state,
+    pendingReveal,
+    conflict,
+    saving,
+    open,
+    save,
+    refresh,
+    close,
+    rename,
+    takeRemote,
+    edit: (path: string, buffer: string): void => update(path, { buffer }),
+    /** Closes the tabs of what was deleted. Text that was never saved stays open. */
+    deleted(path: string): void {
+      for (const file of [...files]) {
+        if ((file.path === path || file.path.startsWith(`${path}/`)) && !isModified(file)) close(file.path);
+      }
+    },
+    stop: (): void => clearTimeout(waking),
+  };
+}

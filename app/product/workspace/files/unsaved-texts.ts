@@ -1,0 +1,79 @@
+import { defineStore } from "pinia";
+import { getCurrentInstance } from "vue";
+import { z } from "zod";
+
+const PREFIX = "tarn-local:unsaved-file:";
+const WRITE_MS = 500;
+
+const unsavedText = z.object({
+  text: z.string(),
+  /** The version of the file that the text was written upon. */
+  version: z.string(),
+});
+export type UnsavedText = z.infer<typeof unsavedText>;
+
+const keyOf = (threadId: string, path: string) => `${PREFIX}${threadId}:${path}`;
+
+/** Edits that are in no file yet. They outlive the page of their thread, the window, and a crash. */
+export class UnsavedTexts {
+  readonly #storage: Storage;
+  /** What is still to be written. What the storage does not take lasts as long as the window. */
+  readonly #waiting = new Map<string, UnsavedText | null>();
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(storage: Storage) {
+    this.#storage = storage;
+  }
+
+  read(threadId: string, path: string): UnsavedText | null {
+    const key = keyOf(threadId, path);
+    const waiting = this.#waiting.get(key);
+    if (waiting !== undefined) return waiting;
+    try {
+      return unsavedText.safeParse(JSON.parse(this.#storage.getItem(key) ?? "null")).data ?? null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Null when the text is saved, or given up. */
+  write(threadId: string, path: string, unsaved: UnsavedText | null): void {
+    if (!unsaved && !this.read(threadId, path)) return;
+    this.#waiting.set(keyOf(threadId, path), unsaved);
+    this.#timer ??= setTimeout(this.flush, WRITE_MS);
+  }
+
+  /** The files of a thread that have unsaved text. */
+  paths(threadId: string): string[] {
+    this.flush();
+    const start = keyOf(threadId, "");
+    const stored = Array.from({ length: this.#storage.length }, (_, index) => this.#storage.key(index)!);
+    const keys = new Set([...stored, ...this.#waiting.keys()]);
+    return [...keys].flatMap((key) => (key.startsWith(start) ? [key.slice(start.length)] : []));
+  }
+
+  flush = (): void => {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    for (const [key, unsaved] of this.#waiting) {
+      try {
+        if (unsaved) this.#storage.setItem(key, JSON.stringify(unsaved));
+        else this.#storage.removeItem(key);
+        this.#waiting.delete(key);
+      } catch (error) {
+        // It is tried again with the next change.
+        console.warn("An unsaved text is kept for as long as the window is open", error);
+      }
+    }
+  };
+}
+
+const useStore = defineStore("unsaved-texts", () => {
+  const texts = new UnsavedTexts(localStorage);
+  window.addEventListener("pagehide", texts.flush);
+  return { texts };
+});
+
+/** The one of the window: a thread's pane has stores of its own. */
+export const useUnsavedTexts = (): UnsavedTexts =>
+  useStore(getCurrentInstance()!.appContext.config.globalProperties.$pinia).texts as UnsavedTexts;

@@ -1,5 +1,6 @@
 // Measures what must be fast. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
 import type { Benchmark } from "./benchmark.ts";
+import { firstCommand } from "./first-command.ts";
 import { openThread } from "./open-thread.ts";
 import { reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
@@ -15,6 +16,7 @@ const benchmarks: Benchmark[] = [
   startUp,
   workspaceCopy,
   workspaceCopyAgain,
+  firstCommand,
 ];
 
 // Words after the command choose the benchmarks whose names hold one of them.

@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
-import { removeContainersOf } from "#test/docker.ts";
+import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 
 const ENGINES = {

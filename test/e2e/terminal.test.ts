@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
-import { removeContainersOf } from "#test/docker.ts";
+import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 

@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
-import { findDockerEngine } from "./docker.ts";
+import { findDockerEngine } from "./docker-engine.ts";
 import { findRealAgent } from "./real-agents.ts";
 
 const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;

@@ -15,6 +15,7 @@ import { goalRoutes } from "./goal-routes.ts";
 import { guidanceRoutes } from "./guidance-routes.ts";
 import { historyRoutes } from "./history-routes.ts";
 import { ThreadMcpHost } from "./host.ts";
+import { mainThreadGuidanceRoute } from "./main-thread-guidance.ts";
 import { ThreadMcpRoutes } from "./routes.ts";
 import { runArtifactRoute } from "./run-artifact.ts";
 import { threadRoutes } from "./thread-routes.ts";
@@ -56,6 +57,7 @@ export class ThreadMcpService {
       viewAttachmentRoute(attachments),
       runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),
+      mainThreadGuidanceRoute(controller),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
   }

@@ -1,34 +1,38 @@
 import { createHash } from "node:crypto";
+import { sendToMainThreadBody } from "#lib/mcp/tools/thread.ts";
 import type { Controller } from "../controller.ts";
+import { latestEngine } from "../execution/thread-engine.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG, IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
-import { HttpError } from "../thread-mcp/http-error.ts";
-import { latestEngine } from "./thread-engine.ts";
+import { HttpError, parseBody } from "./http-error.ts";
+import { type Route, toolRoute } from "./routes.ts";
 
 const CONTEXTUAL_MESSAGE_PREFIX = "Guidance sent from a By the way conversation at the user's request:\n\n";
-const MAX_GUIDANCE = 4_000;
 
 type ContextualMessageDeps = Pick<Controller, "database" | "runs" | "submitRun" | "threads">;
 
 /** What the side conversation's agent reads of its guidance. */
-export type SentGuidance = { status: string; runId: string; deliveryStatus?: string; message: string };
+type SentGuidance = { status: string; runId: string; deliveryStatus?: string; message: string };
+
+/** Lets the agent of a side conversation reach the one that does the work. */
+export function mainThreadGuidanceRoute(deps: ContextualMessageDeps): Route {
+  return toolRoute("POST /api/thread-mcp/send-to-main-thread", ({ run }, body) =>
+    sendContextualMessage(deps, { source: run, message: parseBody(sendToMainThreadBody, body).message }),
+  );
+}
 
 /**
  * Hands guidance of an open side conversation to the main one: into the turn at work there, or as a turn of its own. The
  * same words are sent once.
  */
-export async function sendContextualMessage(
+async function sendContextualMessage(
   { database, runs, submitRun, threads }: ContextualMessageDeps,
-  { source, message }: { source: Run; message: string },
+  { source, message: text }: { source: Run; message: string },
 ): Promise<SentGuidance> {
   if (source.parentRunId || source.botSlug !== CONTEXTUAL_ASK_BOT_SLUG || source.status !== "running")
     throw new HttpError(403, "Only an active By the way conversation can send guidance to its main thread.");
   const { threadId } = source;
   if (threads.get(threadId).archivedAt) throw new HttpError(409, "This thread is archived. No guidance was sent.");
-  const text = message.trim();
-  if (text === "" || text.length > MAX_GUIDANCE)
-    throw new HttpError(400, "Guidance must contain 1 to 4000 characters.");
-
   const runId = contextualMessageRunId(source.id, text);
   const sent = runs.find(runId);
   if (sent?.threadId === threadId)

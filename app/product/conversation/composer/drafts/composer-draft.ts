@@ -97,6 +97,7 @@ export function useComposerDraft(
       discard();
       list.refresh();
       toast.success("Draft saved", {
+        id: SAVED,
         description: hasFiles
           ? "Text saved in Prompt drafts. Attachments remain in the composer and are not saved."
           : "Find it in Prompt drafts whenever you’re ready.",

@@ -89,8 +89,12 @@ export function useEditorSurface(
   /** Writes at the caret. The browser can undo it while the person is in the editor. */
   async function insert(text: string): Promise<void> {
     const editor = surface.value!;
-    if (selectionOffsets(editor) && insertAsTyped(nodesOf(text))) return;
     const { start, end } = place();
+    if (selectionOffsets(editor) && insertAsTyped(nodesOf(text))) {
+      // Browsers leave the caret before what can't be edited.
+      placeCaretAtOffset(editor, start + text.length);
+      return;
+    }
     const before = prompt.textInput.value;
     const next = before.slice(0, start) + text + before.slice(end);
     write(next, Math.min(start, before.length) + text.length);

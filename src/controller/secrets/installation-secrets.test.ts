@@ -10,9 +10,10 @@ test("a secret is made once for an installation, and only its sealed form is kep
   const seal = vi.fn(async (_name: string, secret: string) => ({ ok: true as const, sealed: turned(secret) }));
   const keychain = {
     sealInstallationSecret: seal,
-    unlockInstallationSecret: async () => ({ ok: true as const, secret: turned(secrets.sealed("supabase").sealed) }),
+    unlockInstallationSecret: async () => ({ ok: true as const, secret: turned(sealed()) }),
   };
-  const secrets = new InstallationSecrets({ database, keychain });
+  const sealed = (): string => secrets.sealed("supabase").sealed;
+  const secrets: InstallationSecrets = new InstallationSecrets({ database, keychain });
   seal.mockResolvedValueOnce({ ok: false, reason: "Locked." } as never);
   expect(await secrets.get("supabase")).toEqual({ ok: false, reason: "Locked." });
   expect(() => secrets.sealed("supabase")).toThrow("No such installation secret.");

@@ -14,7 +14,7 @@ export type FoldedHistory = {
 /** Has the turns summarized that no longer fit into the thread's history. Without a summary they are dropped. */
 export async function foldHistory(
   whole: ContextMessage[],
-  options: Pick<SummarizeOptions, "driver" | "turn" | "signal">,
+  options: Pick<SummarizeOptions, "contextWindow" | "driver" | "signal" | "turn">,
 ): Promise<FoldedHistory> {
   const count = forcedHeadCount(whole);
   const [folded, history] = [whole.slice(0, count), whole.slice(count)];

@@ -62,7 +62,8 @@ export class Run {
       const turn = await this.#turn(start);
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
-      const folded = await foldHistory(turn.history, { driver, turn, signal });
+      const contextWindow = payload.modelRow?.contextWindow ?? undefined;
+      const folded = await foldHistory(turn.history, { driver, turn, signal, contextWindow });
       const manifest = contextManifest(payload, turn, folded);
       turn.record({ kind: "contextManifest", writeId: "contextManifest", payload: manifest });
       frames.end(await driver.lead({ ...turn, history: folded.history }, signal));

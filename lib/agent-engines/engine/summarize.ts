@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { type HistoryMessage, SUMMARY_PREFIX, summarizeDroppedSlice } from "#lib/ai-models/history-compression.ts";
 import { parseSummary } from "../summary/parse-summary.ts";
-import { SUMMARIZER_INSTRUCTIONS, summaryPrompt } from "../summary/summary-prompt.ts";
+import { summarizeInParts } from "../summary/summarize-in-parts.ts";
+import { SUMMARIZER_INSTRUCTIONS } from "../summary/summary-prompt.ts";
 import type { Driver, Turn } from "./driver.ts";
 
 export type SummarizeOptions = {
@@ -12,13 +13,15 @@ export type SummarizeOptions = {
   fromTokens: number;
   keptTokens: number;
   targetTokens: number;
+  /** The model's, in tokens; without it the slice is summarized in one go. */
+  contextWindow: number | undefined;
   /** The oldest run that stays in the conversation as it was. */
   tailStartRunId: string | null;
 };
 
 /** Gives the message that takes the place of a slice of the conversation, or null when it goes without one. */
 export async function summarize(slice: HistoryMessage[], options: SummarizeOptions): Promise<HistoryMessage | null> {
-  const { driver, turn, signal, fromTokens, keptTokens, targetTokens, tailStartRunId } = options;
+  const { driver, turn, signal, fromTokens, keptTokens, targetTokens, contextWindow, tailStartRunId } = options;
   const { engineId, model } = turn;
   const startedAt = performance.now();
   turn.emit({ kind: "summarization.start", data: { fromTokens, toTokens: keptTokens + targetTokens } });
@@ -29,13 +32,13 @@ export async function summarize(slice: HistoryMessage[], options: SummarizeOptio
     onError: (failure) => {
       reason = failure;
     },
-    summarize: async (request) => {
-      const question = { instructions: SUMMARIZER_INSTRUCTIONS, prompt: summaryPrompt(request) };
-      const { text, tokens } = await driver.answer(question, signal);
-      const call = { callId: randomUUID(), revision: 1, status: "complete", role: "summarizer" };
-      turn.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
-      return text;
-    },
+    summarize: (request) =>
+      summarizeInParts({ ...request, contextWindow }, async (prompt) => {
+        const { text, tokens } = await driver.answer({ instructions: SUMMARIZER_INSTRUCTIONS, prompt }, signal);
+        const call = { callId: randomUUID(), revision: 1, status: "complete", role: "summarizer" };
+        turn.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
+        return text;
+      }),
   });
   signal.throwIfAborted();
   const summary = message?.text.slice(SUMMARY_PREFIX.length);

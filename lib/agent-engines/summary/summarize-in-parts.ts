@@ -14,7 +14,11 @@ type PartsRequest = SummaryRequest & {
 };
 
 /** The history does not go into the model at all. */
-export class HistoryDoesNotFit extends Error {}
+export class HistoryDoesNotFit extends Error {
+  constructor() {
+    super("The history does not fit into the model's context.");
+  }
+}
 
 /** How long an answer may become that is to have about so many tokens. */
 export function foldOutputTokens(targetTokens: number): number {

@@ -139,8 +139,8 @@ class ApiTurn {
 
   /** Folds the older part of the conversation when the next request would fill too much of the context window. */
   async #makeRoom(): Promise<void> {
-    const { inputBudget } = this.#model;
-    if (inputBudget === null) return;
+    const { contextWindow, inputBudget } = this.#model;
+    if (contextWindow === null || inputBudget === null) return;
     const fromTokens = this.#size();
     if (fromTokens <= inputBudget) return;
     await compact(this.#messages, {
@@ -148,6 +148,7 @@ class ApiTurn {
       turn: this.#turn,
       signal: this.#signal,
       fromTokens,
+      contextWindow,
       inputBudget,
       runId: this.#turn.runId,
     });

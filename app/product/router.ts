@@ -30,6 +30,8 @@ export function createAppRouter(
       { path: "/new", name: "new-thread", component: NewThreadPage },
       // Each thread's pane shows it.
       { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
+      { path: "/threads", name: "threads", component: () => import("./threads/threads-page.vue") },
+      { path: "/notifications", name: "notifications", component: () => import("./inbox/notifications-page.vue") },
       { path: "/setup", name: "ai-setup", component: () => import("./setup/ai-setup-page.vue") },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {

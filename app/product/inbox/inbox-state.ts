@@ -1,0 +1,68 @@
+import { ref, shallowRef } from "vue";
+import type { LocalInbox, LocalNotification } from "#ipc/notifications.ts";
+import { toast } from "#kit/toast.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
+
+export type InboxService = {
+  list(options: { limit: number }): Promise<LocalInbox>;
+  markRead(target: { ids: readonly string[] } | { all: true }): Promise<unknown>;
+  open(item: LocalNotification): Promise<unknown>;
+};
+
+const LIMIT = 150;
+
+/** The person's inbox as its page shows it. */
+export function useInbox(service: InboxService) {
+  const inbox = shallowRef<LocalInbox>({ items: [], unreadCount: 0 });
+  const loading = ref(true);
+  const failed = ref(false);
+  const marking = ref(false);
+  let newest = 0;
+
+  async function load(): Promise<void> {
+    const current = ++newest;
+    loading.value = true;
+    try {
+      const loaded = await service.list({ limit: LIMIT });
+      if (current !== newest) return;
+      inbox.value = loaded;
+      failed.value = false;
+    } catch {
+      if (current === newest) failed.value = true;
+    } finally {
+      if (current === newest) loading.value = false;
+    }
+  }
+  void load();
+
+  return {
+    inbox,
+    loading,
+    failed,
+    marking,
+    load,
+    async open(item: LocalNotification): Promise<void> {
+      if (item.readAt === null) {
+        const readAt = new Date().toISOString();
+        inbox.value = {
+          items: inbox.value.items.map((other) => (other.id === item.id ? { ...other, readAt } : other)),
+          unreadCount: Math.max(0, inbox.value.unreadCount - 1),
+        };
+        service.markRead({ ids: [item.id] }).catch(() => {}); // the next load tells how it stands
+      }
+      await service.open(item);
+    },
+    async markAll(): Promise<void> {
+      if (marking.value) return;
+      marking.value = true;
+      try {
+        await service.markRead({ all: true });
+        await load();
+      } catch (error) {
+        toast.error(failureMessage(error, "Could not mark notifications read."));
+      } finally {
+        marking.value = false;
+      }
+    },
+  };
+}

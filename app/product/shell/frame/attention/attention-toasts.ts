@@ -1,0 +1,115 @@
+import { onScopeDispose, type Ref, watch } from "vue";
+import { toast } from "#kit/toast.ts";
+import { attentionStyle } from "../../base/status/attention.ts";
+import type { ThreadSummary } from "../../base/thread-summary.ts";
+
+type AttentionToastsOptions = {
+  threads: Readonly<Ref<readonly ThreadSummary[]>>;
+  /** Whose threads they are; null while that is not known. */
+  userId: Readonly<Ref<string | null>>;
+  /** The threads that the person has in front of them. */
+  threadsInView: Readonly<Ref<readonly string[]>>;
+  openThread(threadId: string): unknown;
+};
+
+/** What is compared of a thread from one list to the next. */
+type Snapshot = {
+  attention: NonNullable<ThreadSummary["attention"]>["kind"] | null;
+  attentionRunId: string | null;
+  status: ThreadSummary["latestStatus"];
+};
+
+const toastId = (threadId: string) => `attention-${threadId}`;
+
+/** Tells the person, wherever they are in the window, when another of their threads needs them or is done. */
+export function useAttentionToasts({ threads, userId, threadsInView, openThread }: AttentionToastsOptions): void {
+  let snapshots = new Map<string, Snapshot>();
+  /** The texts of the toasts on screen by thread, in the order in which they came. */
+  const shown = new Map<string, string>();
+
+  function withdraw(threadId: string): void {
+    if (!shown.delete(threadId)) return;
+    toast.dismiss(toastId(threadId));
+    draw();
+  }
+  function withdrawAll(): void {
+    for (const threadId of shown.keys()) toast.dismiss(toastId(threadId));
+    shown.clear();
+  }
+
+  function draw(): void {
+    const newest = [...shown.keys()].at(-1);
+    for (const [threadId, text] of shown) {
+      const open = () => {
+        withdraw(threadId);
+        openThread(threadId);
+      };
+      toast.info(text, {
+        id: toastId(threadId),
+        duration: Number.POSITIVE_INFINITY,
+        tone: "attention",
+        action: { label: "Open", onClick: open },
+        ...(shown.size > 1 && threadId === newest && { cancel: { label: "Dismiss all", onClick: withdrawAll } }),
+        onDismiss: () => {
+          if (shown.delete(threadId)) draw();
+        },
+      });
+    }
+  }
+
+  function compare(thread: ThreadSummary): void {
+    const before = snapshots.get(thread.id);
+    // What was so before the person came is no news.
+    if (!before) return;
+    const now = snapshotOf(thread);
+    if (threadsInView.value.includes(thread.id)) return withdraw(thread.id);
+    const isNew = now.attention !== before.attention || now.attentionRunId !== before.attentionRunId;
+    const text = now.attention ? isNew && attentionText(thread) : endText(thread, before);
+    if (text) {
+      shown.delete(thread.id);
+      shown.set(thread.id, text);
+      draw();
+    } else if (before.attention && !now.attention) {
+      withdraw(thread.id);
+    }
+  }
+
+  watch(
+    [threads, userId],
+    ([listed, user], [, userBefore]) => {
+      if (user !== userBefore) {
+        snapshots = new Map();
+        withdrawAll();
+      }
+      if (user === null) return;
+      for (const thread of listed) if (!thread.isLeadCycle) compare(thread);
+      snapshots = new Map(listed.map((thread) => [thread.id, snapshotOf(thread)]));
+      for (const threadId of [...shown.keys()]) if (!snapshots.has(threadId)) withdraw(threadId);
+    },
+    { immediate: true },
+  );
+  watch(threadsInView, (ids) => ids.forEach(withdraw));
+  onScopeDispose(withdrawAll);
+}
+
+function snapshotOf({ attention, latestStatus }: ThreadSummary): Snapshot {
+  return { attention: attention?.kind ?? null, attentionRunId: attention?.runId ?? null, status: latestStatus };
+}
+
+const quoted = ({ title }: ThreadSummary) => `"${title || "New thread"}"`;
+
+function attentionText(thread: ThreadSummary): string {
+  const { kind, need } = thread.attention!;
+  if (kind === "permission") return `${quoted(thread)} needs your approval`;
+  if (kind === "plan") return `${quoted(thread)} has a plan ready for review`;
+  if (kind === "response") return `${quoted(thread)} ${attentionStyle(need).toast}`;
+  return `${quoted(thread)} has a question for you`;
+}
+
+/** Null unless the run that the person waited for has ended by itself. */
+function endText(thread: ThreadSummary, before: Snapshot): string | null {
+  const wasLive = before.status === "streaming" || before.status === "preparing" || before.status === "queued";
+  if (!wasLive || thread.latestRunId === null) return null;
+  if (thread.latestStatus === "done") return `${quoted(thread)} finished`;
+  return thread.latestStatus === "error" ? `${quoted(thread)} hit an error` : null;
+}

@@ -1,0 +1,71 @@
+import { computed, type Ref, shallowRef, watch } from "vue";
+import { toast } from "#kit/toast.ts";
+import { failureMessage } from "../shell/base/status/failure-message.ts";
+import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import type { ArchiveService } from "../shell/services/threads/archive-service.ts";
+import { showUndoToast } from "../undo/undo-toast.ts";
+
+/** The threads that the person has chosen together, and what can be done with all of them. */
+export function useThreadSelection(
+  threads: Readonly<Ref<readonly ThreadSummary[]>>,
+  service: ArchiveService | undefined,
+  refresh: () => Promise<unknown>,
+) {
+  const selectedIds = shallowRef<ReadonlySet<string>>(new Set());
+  const archivingMany = shallowRef(false);
+  /** The threads whose runs the person has to give up first. */
+  const askingMany = shallowRef<{ ids: readonly string[]; liveRunCount: number } | null>(null);
+
+  function choose(ids: readonly string[], selected: boolean): void {
+    const next = new Set(selectedIds.value);
+    for (const id of ids) {
+      if (selected) next.add(id);
+      else next.delete(id);
+    }
+    selectedIds.value = next;
+  }
+  // What is no longer listed can't be seen to be chosen.
+  watch(threads, (listed) => {
+    const gone = [...selectedIds.value].filter((id) => !listed.some((thread) => thread.id === id));
+    if (gone.length > 0) choose(gone, false);
+  });
+
+  async function archiveMany(ids: readonly string[], { confirmed = false } = {}): Promise<void> {
+    if (!service || archivingMany.value || ids.length === 0) return;
+    archivingMany.value = true;
+    try {
+      const { archivedIds, requiresConfirmation, liveRunCount } = await service.archiveMany(ids, {
+        confirmRunCancellation: confirmed,
+      });
+      askingMany.value = requiresConfirmation ? { ids, liveRunCount } : null;
+      if (requiresConfirmation) return;
+      choose(archivedIds, false);
+      const title = archivedIds.length === 1 ? "Thread archived" : `${archivedIds.length} threads archived`;
+      // Stopped runs don't come back, so there is nothing to undo.
+      if (liveRunCount > 0) toast.success(title);
+      else {
+        showUndoToast(title, async () => {
+          await service.unarchiveMany(archivedIds);
+          await refresh();
+        });
+      }
+    } catch (error) {
+      toast.error("Could not archive these threads", { description: failureMessage(error, "") });
+    } finally {
+      archivingMany.value = false;
+      await refresh();
+    }
+  }
+
+  return {
+    selectedIds,
+    selecting: computed(() => selectedIds.value.size > 0),
+    choose,
+    clear: () => {
+      selectedIds.value = new Set();
+    },
+    archivingMany,
+    askingMany,
+    archiveMany,
+  };
+}

@@ -15,6 +15,8 @@ export interface Answer {
   text: string;
   calls: Call[];
   usage: { input: number; cached: number; output: number };
+  /** Why it ends, in the words of the protocol, when that is neither its own end nor a tool call. */
+  stop?: string | undefined;
 }
 
 /** `whole` makes the answer, `events` cuts it into its stream. */
@@ -171,7 +173,7 @@ function openAiDeltas(item: OpenAiItem): { empty: object; kind: string; text: st
 const chatCompletions: Protocol = {
   ...serverSentEvents,
   speaks: (event) => Boolean(event.choices?.[0]?.delta.content),
-  whole({ model, reasoning, text, calls, usage }) {
+  whole({ model, reasoning, text, calls, usage, stop = calls.length > 0 ? "tool_calls" : "stop" }) {
     const tool_calls = calls.map(({ name, input }) => {
       return { id: id("call"), type: "function", function: { name, arguments: JSON.stringify(input) } };
     });
@@ -186,7 +188,7 @@ const chatCompletions: Protocol = {
       object: "chat.completion",
       created: 0,
       model,
-      choices: [{ index: 0, message, finish_reason: calls.length > 0 ? "tool_calls" : "stop" }],
+      choices: [{ index: 0, message, finish_reason: stop }],
       usage: {
         prompt_tokens: usage.input,
         prompt_tokens_details: { cached_tokens: usage.cached },

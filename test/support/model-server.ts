@@ -22,6 +22,8 @@ export interface ModelStep {
   /** Without a status the connection breaks. */
   error?: { status?: number; type?: string; message?: string };
   usage?: { input?: number; cached?: number; output?: number };
+  /** Why a chat completion ends, when it is not simply over. */
+  stop?: string;
   headers?: Record<string, string>;
 }
 
@@ -131,9 +133,9 @@ const FACTS: Record<string, unknown> = {
 };
 
 function answerOf(step: ModelStep, body: OfferedTools & { model: string }): Answer {
-  const { reasoning = "", text = "", tools = [], usage } = step;
+  const { reasoning = "", text = "", tools = [], usage, stop } = step;
   const counts = { input: 10, cached: 0, output: 5, ...usage };
-  return { model: body.model, reasoning, text, calls: callsFor(tools, body), usage: counts };
+  return { model: body.model, reasoning, text, calls: callsFor(tools, body), usage: counts, stop };
 }
 
 async function readRequest(incoming: IncomingMessage): Promise<ModelRequest> {

@@ -154,6 +154,17 @@ test("a request that the provider refuses ends the run with its reason", async (
   });
 });
 
+test.each([
+  [{ text: "It says", stop: "length" }, "The answer became too long and was cut off."],
+  [{ text: "I", stop: "content_filter" }, "The provider's content filter stopped the answer."],
+  [{ reasoning: "Hm." }, "The model gave no answer."],
+])("a run whose model ends with %j has failed, and says why", async (step, reason) => {
+  const { start } = await engineRuns(await modelServer([step]));
+  expect((await (await start()).end()).last).toMatchObject({
+    data: { result: { outcome: "error", error: { message: expect.stringContaining(`Ollama: ${reason}`) } } },
+  });
+});
+
 test("a conversation that grows too long goes on with a summary of its beginning", async () => {
   const model = await modelServer([
     { tools: [{ tool: "Read", input: { path: "a.txt" } }], usage: { input: 7_000 } },

@@ -174,10 +174,13 @@ class ApiTurn {
     return this.#cut.signal;
   }
 
-  #end({ text, finishReason, providerReason, responseId, resolvedModel }: ModelAnswer, steps: number): TurnEnd {
+  #end(answer: ModelAnswer, steps: number): TurnEnd {
+    const { text, finishReason, providerReason, responseId, resolvedModel } = answer;
     const { contextTokens, firstRequestTokens, total: usage, accounting: usageAccounting } = this.#usage;
+    const shortfall = shortfallOf(answer, steps);
     const result: RunResult = {
-      outcome: finishReason === "error" ? "error" : "done",
+      outcome: shortfall ? "error" : "done",
+      ...(shortfall && { error: { code: "MODEL_STOPPED", message: `${this.#model.label}: ${shortfall}` } }),
       stopReason: runResultSchema.shape.stopReason.safeParse(finishReason).data ?? "other",
       finalMessage: text,
       usage,
@@ -198,5 +201,22 @@ class ApiTurn {
       },
     };
     return { kind: "done", data: { result } };
+  }
+}
+
+/** What keeps the model's last words from being the end of its work; null when they are that. */
+function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, steps: number): string | null {
+  switch (finishReason) {
+    case "length":
+      return "The answer became too long and was cut off. Ask the model to go on.";
+    case "content-filter":
+      return "The provider's content filter stopped the answer.";
+    case "step-cap":
+      return `The model took ${MAX_STEPS} steps without coming to an end. Ask it to go on if it is on its way.`;
+    case "error":
+      return `The provider broke the answer off${providerReason ? ` (${providerReason})` : ""}.`;
+    default:
+      // After work with tools a model may have nothing to add.
+      return steps === 1 && !text.trim() ? "The model gave no answer. Try again, or choose another model." : null;
   }
 }

@@ -44,7 +44,7 @@ export function useRevealGate({ loaded, hasRuns, ready, content }: RevealGateOpt
   function stop(): void {
     stopObserving();
     // The watcher may be in the midst of its first call.
-    queueMicrotask(stopWatching);
+    queueMicrotask(() => stopWatching());
   }
   onScopeDispose(reveal);
   return readonly(revealed);

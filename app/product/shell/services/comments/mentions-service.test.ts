@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { model, providerStatus } from "#test/provider-records.ts";
 import { scriptedBridge } from "#test/scripted-bridge.ts";
-import { createMentionsService, modelMentionHandle } from "./mentions-service.ts";
+import { createMentionsService } from "./mentions-service.ts";
 
 test("each model that is ready can be mentioned once, under the provider that is listed first", async () => {
   const status = providerStatus({
@@ -43,12 +43,4 @@ test("specialists are found by what was typed", async () => {
   const search = { query: "rev", limit: 20, includeBots: true };
   expect(await createMentionsService(bridge).people(search)).toEqual({ targets: [], bots: [bot] });
   expect(bridge.requests("threads.mentionables")).toEqual([search]);
-});
-
-test.each([
-  ["GPT-5.2 mini", "gpt-5-2-mini"],
-  ["--qwen3:8b--", "qwen3-8b"],
-  ["m".repeat(90), "m".repeat(80)],
-])("%s is mentioned as %s", (modelId, handle) => {
-  expect(modelMentionHandle(modelId)).toBe(handle);
 });

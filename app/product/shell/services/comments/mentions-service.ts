@@ -1,5 +1,6 @@
 import type { LocalModelOption } from "#ipc/provider.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { modelMentionHandle } from "#shared/comments/mentions.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import { providerDetails } from "../providers/provider-details.ts";
 
@@ -51,15 +52,6 @@ export function createMentionsService(bridge: Pick<WindowBridge, "invoke">) {
       return [...mentions.values()];
     },
   };
-}
-
-/** The word by which a text mentions a model; a comment that asks the model is refused under any other. */
-export function modelMentionHandle(modelId: string): string {
-  return modelId
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, "-")
-    .replace(/^-|-$/g, "")
-    .slice(0, 80);
 }
 
 function toMention({ value, modelId, label, description, groupLabel, subscription }: LocalModelOption): ModelMention {

@@ -9,5 +9,5 @@ const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
   const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDirFromArgv(args));
-  void runController(channel, dataDir, (controller) => Execution.start(controller, options));
+  void runController(channel, dataDir, (controller, host) => Execution.start(controller, { ...options, ...host }));
 }

@@ -14,6 +14,8 @@ export async function closeExecution(execution: Execution): Promise<void> {
   };
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
+  // The next start looks at the runs that end from here on.
+  execution.notifier.close();
   const endingTerminals = attempt("the terminals", () => runtime.terminals.end());
   await Promise.all([
     attempt("the run coordinator", () => coordinator.close(execution.closeMode)),

@@ -21,6 +21,8 @@ import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
 import { ActivityHub } from "./activity-hub.ts";
+import { AlertSender } from "./alerts/alert-sender.ts";
+import { RunNotifier } from "./alerts/run-notifier.ts";
 import { Asides } from "./asides.ts";
 import { BackgroundWork } from "./background-work.ts";
 import { closeExecution } from "./close.ts";
@@ -38,7 +40,7 @@ import { recordRelayedUsage, recordRunCredential } from "./relayed-usage.ts";
 import type { RunBus } from "./run-bus.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
 import { RunPreparation } from "./run-preparation.ts";
-import { readTranscript } from "./run-reads.ts";
+import { finalMessage, readTranscript } from "./run-reads.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
 import { startExecution } from "./start.ts";
 import { Steering } from "./steering.ts";
@@ -74,6 +76,8 @@ export class Execution {
   readonly threadMcp: ThreadMcpService;
   readonly folderRemotes: FolderRemotes;
   readonly streams: StreamPorts;
+  readonly alerts: AlertSender;
+  readonly notifier: RunNotifier;
   closeMode: CloseMode = "quit";
   readonly #preparations = new KeyedQueue();
   #closed = false;
@@ -240,6 +244,17 @@ export class Execution {
       log,
     });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
+    const { notifications, settings } = controller;
+    this.alerts = new AlertSender({ notifications, settings, deliver: options.showNotification, log });
+    this.notifier = new RunNotifier({
+      database,
+      runs,
+      notifications,
+      activity,
+      alerts: this.alerts,
+      log,
+      finalMessage: (run) => finalMessage(bus, run),
+    });
     this.streams = new StreamPorts({
       bus,
       activity,

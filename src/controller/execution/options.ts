@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import type { OsNotification } from "#ipc/host-messages.ts";
 import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
 import { agentFileDirs } from "#lib/agent-runs/agent-files.ts";
 import type { Log } from "#lib/log.ts";
@@ -13,6 +14,8 @@ import type { ModelServices } from "./services.ts";
 
 export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
   log?: Log;
+  /** Shows a notification of the operating system. Without it the person finds alerts in the inbox. */
+  showNotification?: (notification: OsNotification) => void;
   /** The person's environment, out of which engines and other programs get theirs. */
   env: NodeJS.ProcessEnv;
   /** The folder of the engine's program. */

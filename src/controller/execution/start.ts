@@ -11,6 +11,8 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
   controller.registerCloser("execution", () => execution.close());
+  // Before anything is taken up, so that it hears of what comes of that.
+  execution.notifier.start();
   background.track(removeAbandonedScratch());
   execution.threadMcp.start();
 
@@ -29,6 +31,7 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 
   background.track(execution.helpers.recover());
+  execution.notifier.recover();
 
   background.track(runtime.reconcile());
 

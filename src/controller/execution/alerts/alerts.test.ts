@@ -1,0 +1,138 @@
+import { expect, test, vi } from "vitest";
+import type { OsNotification } from "#ipc/host-messages.ts";
+import type { RunStatus } from "#ipc/runs.ts";
+import { threadSubject } from "#shared/notifications/subjects.ts";
+import { temporaryRuns } from "#test/runs.ts";
+import { Notifications } from "../../storage/notifications.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { Settings } from "../../storage/settings.ts";
+import { ActivityHub } from "../activity-hub.ts";
+import { AlertSender } from "./alert-sender.ts";
+import { RunNotifier } from "./run-notifier.ts";
+
+async function open() {
+  const thread = await temporaryRuns();
+  const { database, runs, sqlite, threadId } = thread;
+  sqlite.prepare("UPDATE threads SET title = 'Cart' WHERE id = ?").run(threadId);
+  const notifications = new Notifications(database);
+  const settings = new Settings(database);
+  const activity = new ActivityHub();
+  const shown: OsNotification[] = [];
+  const log = vi.fn();
+  const alerts = new AlertSender({ notifications, settings, deliver: (told) => shown.push(told), log });
+  const busy = new Set<string>();
+  const notifier = new RunNotifier({
+    database,
+    runs,
+    notifications,
+    activity,
+    alerts,
+    log,
+    finalMessage: () => "Done.",
+    deliveryBusy: (id) => busy.has(id),
+  });
+  return {
+    ...thread,
+    notifications,
+    settings,
+    activity,
+    alerts,
+    notifier,
+    busy,
+    log,
+    shown,
+    inbox: () => notifications.list().items.map(({ title }) => title),
+    /** Ends a run whose answer was classified. */
+    end(run: Run, status: RunStatus = "done", classification: object = { disposition: "done" }): Run {
+      thread.bring(run, "running");
+      const ended = runs.transition(run.id, status);
+      runs.recordResponseClassification(run.id, classification);
+      return ended;
+    },
+  };
+}
+
+test("a run that asks is told for each of its questions, and one row stands for all until it is read", async () => {
+  const { bring, submit, sqlite, notifier, inbox, shown } = await open();
+  const run = bring(submit(), "running");
+  const ask = (attention: string, token: string) => {
+    sqlite.prepare("UPDATE runs SET pending_attention = ?, pending_attention_token = ?").run(attention, token);
+    notifier.look(run.id);
+    notifier.look(run.id);
+  };
+  ask("question", "1");
+  ask("permission", "2");
+  expect(inbox()).toEqual(["Tarn needs your approval"]);
+  expect(shown.map(({ body }) => body)).toEqual([
+    '"Cart" is waiting for your answer.',
+    '"Cart" is waiting for a decision.',
+  ]);
+});
+
+test.each<[object, RunStatus, string | undefined, string?]>([
+  [{ disposition: "done" }, "done", "Tarn — run finished", '"Cart" is done.'],
+  [{ disposition: "awaiting_user", summary: "which orders" }, "done", "Tarn has a question", '"Cart": Which orders.'],
+  [{ disposition: "needs_review" }, "done", "Tarn — finished with a caveat"],
+  [{}, "error", "Tarn — run failed"],
+  [{}, "cancelled", undefined],
+])("a run with the answer %j that is %s is told as %j", async (classification, status, title, body) => {
+  const { submit, end, notifier, shown, notifications } = await open();
+  const run = end(submit(), status, classification);
+  notifier.look(run.id);
+  expect([shown[0]?.title, body && shown[0]?.body]).toEqual([title, body]);
+  expect(notifications.decided(`run:${run.id}`)).toBe(true);
+});
+
+test("the end waits for its classification and for what follows it, and gives way to a newer prompt", async () => {
+  const { submit, bring, runs, end, notifier, busy, threadId, inbox, sqlite } = await open();
+  const run = bring(submit(), "done");
+  notifier.look(run.id);
+  expect(inbox()).toEqual([]);
+  runs.recordResponseClassification(run.id, { disposition: "done" });
+  busy.add(threadId);
+  notifier.look(run.id);
+  expect(inbox()).toEqual([]);
+  busy.clear();
+  // That was a while ago, but the thread is done only now.
+  sqlite.prepare("UPDATE runs SET ended_at = '2020-01-01T00:00:00.000Z'").run();
+  notifier.lookThread(threadId);
+  expect(inbox()).toEqual(["Tarn — run finished"]);
+
+  const first = end(submit());
+  const second = submit();
+  notifier.look(first.id);
+  expect(inbox()).toHaveLength(1);
+  notifier.look(end(second).id);
+  expect(inbox()).toHaveLength(2);
+});
+
+test("looks at what changes, and after a start at the newest end of the last day", async () => {
+  const { submit, end, notifier, activity, threadId, inbox, shown, sqlite } = await open();
+  const old = end(submit());
+  const last = end(submit());
+  const earlier = new Date(Date.now() - 600_000).toISOString();
+  sqlite.prepare("UPDATE runs SET ended_at = ? WHERE id = ?").run(earlier, last.id);
+  notifier.recover();
+  expect([inbox(), shown]).toEqual([["Tarn — run finished"], []]);
+
+  notifier.start();
+  const next = end(submit());
+  activity.change(threadId, next.id);
+  await vi.waitFor(() => expect(shown).toHaveLength(1));
+  notifier.close();
+  expect(activity.listenerCount).toBe(0);
+  expect(old.id).not.toBe(last.id);
+});
+
+test("an alert interrupts nobody who looks at its thread, or wants no notifications", async () => {
+  const { alerts, notifications, settings, threadId, shown } = await open();
+  const subject = threadSubject(threadId);
+  const send = (eventKey: string) => alerts.send({ eventKey, subject, title: "T", body: "", alert: "run_blocked" });
+  notifications.setViewing(subject, true);
+  expect([send("1"), shown.length]).toEqual([true, 0]);
+  notifications.setViewing(subject, false);
+  expect([send("1"), send("2"), shown.length]).toEqual([false, true, 1]);
+  expect(shown[0]).toMatchObject({ subject, requireInteraction: true });
+  settings.set("notification-preferences", { osNotifications: false });
+  expect([send("3"), shown.length]).toEqual([true, 1]);
+});

@@ -1,0 +1,230 @@
+import {
+  responseAttentionNeed,
+  responseAttentionSummary,
+  responseClassificationPending,
+} from "#lib/agent-runs/response-attention-need.ts";
+import type { Log } from "#lib/log.ts";
+import { threadSubject } from "#shared/notifications/subjects.ts";
+import type { Connection } from "../../storage/connection.ts";
+import type { Database } from "../../storage/database.ts";
+import type { Notifications } from "../../storage/notifications.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_LIVE, IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
+import type { Runs } from "../../storage/runs/runs.ts";
+import type { ActivityHub } from "../activity-hub.ts";
+import type { Alert, AlertSender } from "./alert-sender.ts";
+import { runBlockedCopy, runOutcomeAlert } from "./run-alert-copy.ts";
+
+type RunNotifierOptions = {
+  database: Database;
+  runs: Pick<Runs, "find">;
+  notifications: Pick<Notifications, "decided" | "settle">;
+  activity: ActivityHub;
+  alerts: AlertSender;
+  log: Log;
+  /** What a finished run answered. */
+  finalMessage(run: Run): string | undefined;
+  /** What follows the thread's work, such as a commit, is still under way. */
+  deliveryBusy?: ((threadId: string) => boolean) | undefined;
+};
+
+type AlertedThread = { title: string; projectName: string | null; agentSlug: string | null };
+
+const RECOVER_WINDOW_MS = 24 * 60 * 60_000;
+const RECOVERY_BATCH = 50;
+
+/** The ends of runs that only the application's own quit has brought about. */
+const QUIT_ENDINGS: readonly (string | null)[] = [
+  "Tarnwick quit before this run started.",
+  "Tarnwick quit before this run finished.",
+  "Tarnwick closed before this run started. Retry to run it.",
+];
+
+/** "again": it can't be told yet, and something will ask again. "never": the person is not to be told. */
+type Verdict = "tell" | "again" | "never";
+
+/** Tells the person when a run stops to ask them something, and when the work of a thread is over: once each. */
+export class RunNotifier {
+  readonly #options: RunNotifierOptions;
+  readonly #sqlite: Connection;
+  #following: AbortController | null = null;
+
+  constructor(options: RunNotifierOptions) {
+    this.#options = options;
+    this.#sqlite = options.database.sqlite;
+  }
+
+  /** Looks at every run of which something changes, from now on. */
+  start(): void {
+    if (this.#following) return;
+    this.#following = new AbortController();
+    void this.#follow(this.#following.signal);
+  }
+
+  async #follow(signal: AbortSignal): Promise<void> {
+    const isRunChange = ({ kind, runId }: { kind: string; runId?: string | undefined }) =>
+      kind === "change" && runId !== undefined;
+    for await (const { runId } of this.#options.activity.subscribe(isRunChange, signal)) {
+      if (!signal.aborted) this.look(runId!);
+    }
+  }
+
+  close(): void {
+    this.#following?.abort();
+  }
+
+  /** Catches up on the ends of the last day on which nothing was decided: of each thread the newest alone. */
+  recover(): void {
+    this.#attempt("Could not catch up on notifications.", () => {
+      const since = new Date(Date.now() - RECOVER_WINDOW_MS).toISOString();
+      const ids = this.#sqlite
+        .prepare(
+          `SELECT id FROM runs
+           WHERE parent_run_id IS NULL AND status IN ('done', 'error') AND ended_at > ?
+             AND NOT EXISTS (SELECT 1 FROM notification_events WHERE key = 'run:' || runs.id)
+             AND (${IS_ASIDE} OR NOT EXISTS (${NEWER_MAIN_RUN}))
+           ORDER BY ended_at LIMIT ${RECOVERY_BATCH}`,
+        )
+        .all(since);
+      for (const { id } of ids) this.look(id as string);
+    });
+  }
+
+  /** `settled`: what followed the run has just ended, so its end is news whenever it was. Never fails. */
+  look(runId: string, settled = false): void {
+    this.#attempt(`Could not record a notification for run ${runId}.`, () => {
+      const run = this.#options.runs.find(runId);
+      const thread = run && this.#thread(run.threadId);
+      if (!run || thread?.agentSlug) return;
+      if (run.parentRunId !== null) {
+        const parent = this.#options.runs.find(run.parentRunId);
+        if (parent && hasEnded(parent)) this.#ended(parent, thread, true);
+      } else if (run.status === "running") {
+        if (thread) this.#asks(run, thread);
+      } else if (hasEnded(run)) {
+        this.#ended(run, thread, settled);
+      }
+    });
+  }
+
+  /** Looks at the thread's newest run once what followed it has ended. Never fails. */
+  lookThread(threadId: string): void {
+    this.#attempt(`Could not record a notification for thread ${threadId}.`, () => {
+      const newest = this.#sqlite
+        .prepare(
+          `SELECT id FROM runs WHERE thread_id = ? AND ${IS_MAIN_RUN} ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+        )
+        .get(threadId);
+      if (newest) this.look(newest["id"] as string, true);
+    });
+  }
+
+  /** Tells how a thread's goal stands now; each key once. Never fails. */
+  goalAlert(goal: { threadId: string; goalId: string; state: string; key: string; title: string; body: string }): void {
+    const { threadId, goalId, state, key, title, body } = goal;
+    this.#attempt(`Could not record the goal notification for thread ${threadId}.`, () => {
+      const alert = state === "achieved" ? "completed" : "goal_needs_you";
+      this.#record(threadId, { eventKey: `goal:${goalId}:${key}`, tag: `goal:${goalId}`, title, body, alert });
+    });
+  }
+
+  #asks({ id, threadId }: Run, thread: AlertedThread): void {
+    const { ask, token } = this.#sqlite
+      .prepare("SELECT pending_attention AS ask, pending_attention_token AS token FROM runs WHERE id = ?")
+      .get(id) as { ask: string | null; token: string | null };
+    if (ask !== "question" && ask !== "permission") return;
+    this.#record(threadId, {
+      eventKey: `block:${id}:${token ?? "-"}`,
+      tag: `block:${id}`,
+      ...runBlockedCopy(thread, ask),
+      alert: "run_blocked",
+    });
+  }
+
+  #ended(run: Run, thread: AlertedThread | null, settled: boolean): void {
+    const { notifications } = this.#options;
+    const eventKey = `run:${run.id}`;
+    if (notifications.decided(eventKey)) return;
+    const verdict = this.#verdict(run, thread);
+    if (verdict === "never") notifications.settle(eventKey);
+    if (verdict !== "tell" || !thread) return;
+    const { responseClassification } = run;
+    this.#record(run.threadId, {
+      eventKey,
+      tag: eventKey,
+      ...runOutcomeAlert({
+        status: run.status === "error" ? "error" : "done",
+        isQuestion: run.mode === "asking" || isAside(run),
+        need: responseAttentionNeed(responseClassification),
+        summary: responseAttentionSummary(responseClassification),
+        thread,
+      }),
+      eventAt: settled || run.endedAt === null ? null : Date.parse(run.endedAt),
+    });
+  }
+
+  #verdict(run: Run, thread: AlertedThread | null): Verdict {
+    if (run.status === "cancelled" || (run.status === "error" && QUIT_ENDINGS.includes(run.errorMessage)))
+      return "never";
+    if (!thread) return "again";
+    if (run.parentRunId !== null) return "never";
+    const answer = run.status === "done" ? this.#options.finalMessage(run) : undefined;
+    if (responseClassificationPending(run.responseClassification, answer ?? null)) return "again";
+    // Its stages publish their own ends.
+    if (this.#exists(`parent_run_id = :id AND ${IS_LIVE}`, run)) return "again";
+    const aside = isAside(run);
+    // The newer run tells when it ends.
+    if (!aside && this.#sqlite.prepare(`SELECT 1 FROM runs WHERE id = ? AND EXISTS (${NEWER_MAIN_RUN})`).get(run.id)) {
+      return "never";
+    }
+    if (this.#isDelivering(run)) return aside ? "never" : "again";
+    return this.#exists(`thread_id = :threadId AND id <> :id AND ${IS_LIVE}`, run) ? "never" : "tell";
+  }
+
+  #isDelivering({ id, threadId }: Run): boolean {
+    if (this.#options.deliveryBusy?.(threadId)) return true;
+    const branch = "SELECT 1 FROM thread_branches WHERE thread_id = ? AND ? IN (recommit_run_id, merging_run_id)";
+    return this.#sqlite.prepare(branch).get(threadId, id) !== undefined;
+  }
+
+  #exists(condition: string, { id, threadId }: Run): boolean {
+    const named = { id, ...(condition.includes(":threadId") && { threadId }) };
+    return this.#sqlite.prepare(`SELECT 1 FROM runs WHERE ${condition} LIMIT 1`).get(named) !== undefined;
+  }
+
+  #thread(threadId: string): AlertedThread | null {
+    const thread = this.#sqlite
+      .prepare(
+        `SELECT threads.title, projects.name AS projectName, threads.agent_slug AS agentSlug
+         FROM threads LEFT JOIN projects ON projects.id = threads.project_id WHERE threads.id = ?`,
+      )
+      .get(threadId);
+    return (thread as AlertedThread | undefined) ?? null;
+  }
+
+  #record(threadId: string, alert: Omit<Alert, "subject">): void {
+    const { activity, alerts } = this.#options;
+    // Without the run: this very notifier would look at it again.
+    if (alerts.send({ ...alert, subject: threadSubject(threadId) })) activity.change(threadId);
+  }
+
+  #attempt(failure: string, step: () => void): void {
+    try {
+      step();
+    } catch (error) {
+      this.#options.log(failure, error);
+    }
+  }
+}
+
+/** Another prompt of the row's thread came after it. */
+const NEWER_MAIN_RUN = `
+  SELECT 1 FROM runs newer
+  WHERE newer.thread_id = runs.thread_id AND ${IS_MAIN_RUN.replaceAll(/parent_run_id|bot_slug/g, "newer.$&")}
+    AND (newer.submitted_at, newer.rowid) > (runs.submitted_at, runs.rowid)`;
+
+const hasEnded = ({ status }: Run) => status === "done" || status === "error" || status === "cancelled";
+
+function isAside({ parentRunId, botSlug }: Run): boolean {
+  return parentRunId === null && (CONCURRENT_ASIDE_BOT_SLUGS as readonly (string | null)[]).includes(botSlug);
+}

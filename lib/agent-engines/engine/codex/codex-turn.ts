@@ -86,7 +86,7 @@ export class CodexTurn implements Disposable {
     const start = codexThreadStart({
       model: turn.model,
       cwd: folder,
-      systemPrompt: turn.systemPrompt,
+      systemPrompt: instructionsOf(turn),
       tools: turn.tools.map((tool) => {
         return { name: tool.wireName, description: tool.description, inputSchema: inputSchemaOf(tool) };
       }),
@@ -136,6 +136,14 @@ export class CodexTurn implements Disposable {
     const { ok: success, content } = await this.#shared.call({ id: callId, tool, name, args });
     this.#server.respond(id, { contentItems: content.map(toContentItem), success });
   }
+}
+
+/** The instructions are the same for all agents, and name tools as the others call them. */
+function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "tools">): string {
+  const renamed = tools.filter(({ name, wireName }) => name !== wireName);
+  if (renamed.length === 0) return systemPrompt;
+  const names = renamed.map(({ name, wireName }) => `${name} is \`${wireName}\``).join(", ");
+  return `${systemPrompt}\n\nSome of your tools have other names than in these instructions: ${names}.`;
 }
 
 async function readSession(file: string): Promise<string | null> {

@@ -13,6 +13,17 @@ const description = z.string().min(1).describe("A few words that tell the person
 const agent = z.string().optional().describe("The name of an agent that the person described.");
 const model = z.string().optional().describe("The model, by its name. Leave it out for the usual one.");
 
+const assignment = {
+  subagent_type: agent,
+  model,
+  scope: z
+    .object({ paths: z.array(z.string().min(1)).min(1) })
+    .optional()
+    .describe("The files and folders that it may change."),
+  verificationCommands: z.array(z.string().min(1)).optional().describe("With what it checks its change."),
+};
+type Assignment = z.infer<z.ZodObject<typeof assignment>>;
+
 const taskSchema = z.object({
   description,
   prompt: z
@@ -20,11 +31,10 @@ const taskSchema = z.object({
     .optional()
     .describe("The whole brief. With `workstreams`, what all of them have to know; otherwise it is required."),
   mode: z.enum(["explore", "implement"]).default("explore"),
-  subagent_type: agent,
-  model,
+  ...assignment,
   background: z.boolean().optional(),
   workstreams: z
-    .array(z.object({ description, prompt: z.string().min(1), subagent_type: agent, model }))
+    .array(z.object({ description, prompt: z.string().min(1), ...assignment }))
     .min(1)
     .max(MOST_WORKSTREAMS)
     .optional(),
@@ -47,18 +57,15 @@ export function teamTools(team: Team, input: EngineInput): EngineTool[] {
     input: taskSchema,
     changes: false,
     async run(args, use) {
-      const { prompt = "", mode, background = false, workstreams, ...task } = args;
+      const { prompt = "", mode, background = false, workstreams, description, ...task } = args;
       if (mode === "implement" && !mayImplement(input)) throw new Error("No sub-agent can change files in this run.");
       if (!workstreams && !prompt) throw new Error("The sub-agent needs a brief: fill in `prompt`.");
-      const briefs = workstreams?.map((stream, index) => ({
+      const briefs = workstreams?.map(({ description, prompt: own, ...stream }, index) => ({
         id: `${use.id}:ws-${index + 1}`,
-        description: stream.description,
-        prompt: [prompt, stream.prompt].filter(Boolean).join("\n\n"),
-        agent: stream.subagent_type ?? task.subagent_type,
-        model: stream.model ?? task.model,
+        description,
+        ...assigned([prompt, own], { ...task, ...stream }),
       }));
-      const { description, subagent_type: agent, model } = task;
-      const only = { id: use.id, description, prompt, agent, model };
+      const only = { id: use.id, description, ...assigned([prompt], task) };
       return await team.start({ mode, background, description, briefs: briefs ?? [only], args }, use);
     },
   };
@@ -85,6 +92,16 @@ export function teamTools(team: Team, input: EngineInput): EngineTool[] {
     },
   };
   return [Task, TaskMessage, TaskStop];
+}
+
+/** Who works on a brief, and everything that stands in it. */
+function assigned(texts: string[], { subagent_type: agent, model, scope, verificationCommands = [] }: Assignment) {
+  const parts = [
+    ...texts,
+    scope && `Change nothing outside ${scope.paths.join(", ")}.`,
+    verificationCommands.length > 0 && `Check your change with:\n${verificationCommands.join("\n")}`,
+  ];
+  return { prompt: parts.filter(Boolean).join("\n\n"), agent, model };
 }
 
 function describeTask(input: EngineInput): string {

@@ -134,12 +134,16 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
   });
 
   test("change files in checkouts of their own, which are taken over", async () => {
-    const implement = (name: string) => ({ description: name, prompt: `Write ${name}.` });
+    const implement = (name: string) => ({
+      description: name,
+      prompt: `Write ${name}.`,
+      scope: { paths: [`${name}.txt`] },
+    });
     const written = (name: string) => [
       { tools: [{ tool: "workspace_write", input: { path: `${name}.txt`, content: name } }] },
       { text: `Wrote ${name}.` },
     ];
-    const { start, folder } = await agentRuns(
+    const { start, folder, server } = await agentRuns(
       "claude-code",
       scripts(
         [
@@ -167,6 +171,11 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
     expect(log).toBe("");
     expect(shown[0]).toMatch(/Wrote ALPHA.*Applied to the workspace: ALPHA.txt.*Wrote BETA/);
     expect(readdirSync(folder).sort()).toEqual([".git", "ALPHA.txt", "BETA.txt", "readme.md"]);
+    const brief = JSON.stringify(
+      server.prompts.find(({ body }) => JSON.stringify(body).includes("Write ALPHA."))!.body,
+    );
+    expect(brief).toContain("Change nothing outside ALPHA.txt.");
+    expect(brief).toContain("Write is `workspace_write`");
     const integration = { outcome: "applied", files: ["ALPHA.txt"], fileCount: 1 };
     expect([...state.workers.values()][0]).toMatchObject({ phase: "done", isolation: "worktree", integration });
     const lifecycle = markers.flatMap(({ usage }) => {

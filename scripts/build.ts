@@ -23,11 +23,17 @@ const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"]
 /** By the folders that they fill. */
 const parts: Record<string, Part> = {
   main: {
-    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts", "app/icon.svg"],
+    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts", "app/{icon,tray}.svg"],
     async build() {
       await bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" });
-      // The Dock takes no drawing.
+      // Neither the Dock nor the menu bar takes a drawing.
       await sharp(join(root, "app/icon.svg")).toFile(join(dist, "icon.png"));
+      for (const [name, width] of [
+        ["trayTemplate.png", 18],
+        ["trayTemplate@2x.png", 36],
+      ] as const) {
+        await sharp(join(root, "app/tray.svg")).resize(width).toFile(join(dist, name));
+      }
     },
   },
   controller: {

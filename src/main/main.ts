@@ -21,6 +21,10 @@ import { createLifecycle } from "./lifecycle/lifecycle.ts";
 import { createShutdown } from "./lifecycle/shutdown.ts";
 import { OutsideLinks } from "./links/outside-links.ts";
 import { createThreadLinkRouter, registerThreadLinkScheme, threadLinkInArgv } from "./links/thread-link-router.ts";
+import { AppDock } from "./presence/app-dock.ts";
+import { openAppTray } from "./presence/app-tray.ts";
+import { createOsNotifier } from "./presence/os-notifications.ts";
+import { ThreadWatch } from "./presence/thread-watch.ts";
 import { createAppScheme } from "./protocol/app-scheme.ts";
 import { openArtifactWindow } from "./side-windows/artifact-window.ts";
 import { openForumAttachmentWindow } from "./side-windows/attachment-window.ts";
@@ -143,10 +147,16 @@ async function main(): Promise<void> {
     assertTrusted: (sender) => assertTrusted(sender, windows.fromSender(sender)),
   });
 
+  const closeTray = HIDDEN ? () => {} : showPresence(controller);
+  const threadWatch = followThreads(api);
+
   const shutdown = createShutdown({
     closeController: () => api.close(),
     flushStorage: () => platform.flushStorage(),
-    closeStreams: () => closeStreams({ final: true }),
+    closeStreams() {
+      threadWatch?.stop();
+      closeStreams({ final: true });
+    },
     log,
   });
   const lifecycle = createLifecycle({
@@ -154,7 +164,10 @@ async function main(): Promise<void> {
     suspendRecovery: () => controller.suspendRecovery(),
     resumeRecovery: () => controller.resumeRecovery(),
     setCloseMode: (mode) => api.setCloseMode(mode),
-    finish: () => platform.exit(0),
+    finish() {
+      closeTray();
+      platform.exit(0);
+    },
     openWindow,
     log,
   });
@@ -181,6 +194,30 @@ function startController(): WorkerClient {
       return child;
     },
   });
+}
+
+/** Where the person meets the application outside of its windows. The answer takes it out of the menu bar. */
+function showPresence(controller: WorkerClient): () => void {
+  controller.onHostEvent(createOsNotifier({ notifications: platform.notifications, openWindow, log }));
+  const icon = join(appDir, "trayTemplate.png");
+  return openAppTray(platform, { icon, productName: PRODUCT_NAME, openWindow, quit: () => platform.quit() });
+}
+
+/** Keeps the Dock at how the threads stand, where there is one. */
+function followThreads(controller: ControllerApi): ThreadWatch | null {
+  if (!platform.dock) return null;
+  const dock = new AppDock(platform.dock, {
+    openWindow,
+    isWindowFocused: () => windows.all().some((window) => window.state().focused),
+  });
+  const watch = new ThreadWatch({
+    controller,
+    channel: () => platform.channel(),
+    apply: (state) => dock.apply(state),
+    log,
+  });
+  watch.start();
+  return watch;
 }
 
 function createWindow(options: { route?: string | undefined; role: "main" | "detached"; spare?: boolean }): AppWindow {

@@ -14,6 +14,8 @@ import { OnePasswordSettingsStore } from "./secrets/one-password-store.ts";
 import { SandboxSecretStore } from "./secrets/sandbox-secret-store.ts";
 import { SandboxSecrets } from "./secrets/sandbox-secrets.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
+import { ConsultationReplies } from "./storage/comments/consultation-replies.ts";
+import { ThreadComments } from "./storage/comments/thread-comments.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
@@ -85,6 +87,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),
+    comments: new ThreadComments(database),
+    consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),
   };
 }

@@ -1,6 +1,7 @@
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { Controller } from "../controller.ts";
-import { type AsideRuns, type AsideServices, answerUnattended } from "./aside-runs.ts";
+import { type AsideServices, answerUnattended } from "./aside-runs.ts";
+import { CONSULTATION_ANSWERS, CONSULTATION_LABEL, LocalConsultations } from "./consultations.ts";
 import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } from "./contextual-asks.ts";
 import type { EngineServices } from "./services.ts";
 import { StageEngine } from "./stage-engine.ts";
@@ -16,7 +17,7 @@ type AsidesOptions = Pick<AsideServices, "assertEngine" | "background" | "models
 /** Everything that models answer beside threads' work. */
 export class Asides {
   readonly contextualAsks: LocalContextualAsks;
-  readonly #kinds: AsideRuns[];
+  readonly consultations: LocalConsultations;
 
   constructor({ engineServices, ...options }: AsidesOptions) {
     const { bus, engine, installationId, log, runs } = engineServices;
@@ -27,20 +28,24 @@ export class Asides {
       ...services,
       stages: stages(CONTEXTUAL_ASK_LABEL, CONTEXTUAL_ASK_ANSWERS),
     });
-    this.#kinds = [this.contextualAsks.asides];
+    this.consultations = new LocalConsultations({
+      ...services,
+      stages: stages(CONSULTATION_LABEL, CONSULTATION_ANSWERS),
+    });
   }
 
   /** Stops an answer of any kind; null for a run that is none. */
   cancel(runId: string): Promise<{ ok: true }> | null {
-    return this.#kinds.find((asides) => asides.owns(runId))?.cancel(runId) ?? null;
+    const kinds = [this.consultations.asides, this.contextualAsks.asides];
+    return kinds.find((asides) => asides.owns(runId))?.cancel(runId) ?? null;
   }
 
   /** Ends what the last controller left. */
   async recover(): Promise<void> {
-    await Promise.all(this.#kinds.map((asides) => asides.recover()));
+    await Promise.all([this.consultations.recover(), this.contextualAsks.asides.recover()]);
   }
 
   async close(): Promise<void> {
-    await Promise.all(this.#kinds.map((asides) => asides.close()));
+    await Promise.all([this.consultations.close(), this.contextualAsks.asides.close()]);
   }
 }

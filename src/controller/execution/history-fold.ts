@@ -27,6 +27,8 @@ import { type HistoryDeps, loadLocalHistory } from "./load-history.ts";
 const FOLD_FETCH_CAP = 200;
 const FOLD_SUMMARIZER_TIMEOUT_MS = 180_000;
 const CLOSE_TIMEOUT_MS = 1_500;
+/** Of a model whose provider tells no context: each of those takes more than this. */
+const LEAST_CONTEXT_WINDOW = 128_000;
 
 type LocalHistoryFoldOptions = HistoryDeps & {
   runs: Pick<Runs, "find" | "listForThread">;
@@ -150,7 +152,7 @@ export class LocalHistoryFold {
       return null;
     }
     const { target } = answer;
-    const contextWindow = target.option.contextWindow ?? undefined;
+    const contextWindow = target.option.contextWindow ?? LEAST_CONTEXT_WINDOW;
     const doesNotFit = () =>
       new Error(`The history to fold does not fit ${target.option.modelId}'s ${contextWindow} tokens of context.`);
     return {
@@ -164,7 +166,7 @@ export class LocalHistoryFold {
         const { targetTokens } = request;
         const prompt = rewritePrompt(request);
         const size = estimateTokens(SUMMARIZER_INSTRUCTIONS) + estimateTokens(prompt);
-        if (contextWindow && size > foldInputTokens(contextWindow, targetTokens)) throw doesNotFit();
+        if (size > foldInputTokens(contextWindow, targetTokens)) throw doesNotFit();
         return this.#ask(runId, target, { prompt, targetTokens, dropped: 1 });
       },
     };

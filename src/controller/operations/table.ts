@@ -1,3 +1,4 @@
+import { commentOperations } from "./comments.ts";
 import { credentialOperations } from "./credentials.ts";
 import type { OperationEntries } from "./entry.ts";
 import { installationOperations } from "./installation.ts";
@@ -22,6 +23,7 @@ export const operations: OperationEntries = {
   ...workspaceOperations,
   ...savedPromptOperations,
   ...todoOperations,
+  ...commentOperations,
   ...notificationOperations,
   ...credentialOperations,
   ...secretOperations,

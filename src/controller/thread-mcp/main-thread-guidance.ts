@@ -1,7 +1,7 @@
-import { createHash } from "node:crypto";
 import { sendToMainThreadBody } from "#lib/mcp/tools/thread.ts";
 import type { Controller } from "../controller.ts";
 import { latestEngine } from "../execution/thread-engine.ts";
+import { hashId } from "../storage/hash-id.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG, IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import { HttpError, parseBody } from "./http-error.ts";
@@ -33,7 +33,8 @@ async function sendContextualMessage(
     throw new HttpError(403, "Only an active By the way conversation can send guidance to its main thread.");
   const { threadId } = source;
   if (threads.get(threadId).archivedAt) throw new HttpError(409, "This thread is archived. No guidance was sent.");
-  const runId = contextualMessageRunId(source.id, text);
+  // The same for the same words, so that sending them again is harmless.
+  const runId = hashId(["contextual-message", source.id, text].join("\0"));
   const sent = runs.find(runId);
   if (sent?.threadId === threadId)
     return {
@@ -75,12 +76,4 @@ async function sendContextualMessage(
           "Guidance queued for the main conversation. Its running agent can receive it at the next step. Otherwise it runs as a follow-up.",
       }
     : { status: "started", runId, message: "A main-conversation follow-up started with this guidance." };
-}
-
-/** The same guidance of the same conversation has the same id, so that sending it again is harmless. */
-function contextualMessageRunId(sourceRunId: string, text: string): string {
-  const hex = createHash("sha256").update(["contextual-message", sourceRunId, text].join("\0")).digest("hex");
-  return [hex.slice(0, 8), hex.slice(8, 12), `4${hex.slice(13, 16)}`, `8${hex.slice(17, 20)}`, hex.slice(20, 32)].join(
-    "-",
-  );
 }

@@ -24,7 +24,7 @@ export type ModelGate =
   | {
       ok: true;
       provider: string;
-      option: { modelId: string };
+      option: { modelId: string; label?: string };
       runtime: { localModels?: Record<string, LocalModel> };
     }
   | { ok: false; message: string };

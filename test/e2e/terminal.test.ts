@@ -22,7 +22,7 @@ describeWith(["Chromium", "a Docker engine"], "a terminal", () => {
     const prompt = page.getByRole("textbox", { name: "Prompt" });
     await prompt.fill("Hello");
     await prompt.press("Enter");
-    await page.getByText("Run failed").waitFor();
+    await page.getByRole("heading", { name: "Run failed" }).waitFor();
 
     await page.getByRole("button", { name: "Terminal" }).click();
     const screen = page.locator(".xterm-rows");

@@ -32,11 +32,10 @@ export class ContainerRuntime {
   readonly images: LocalRuntime;
   readonly sandboxes: ThreadSandboxes;
   readonly terminals: ShellService;
-  readonly #options: ContainerRuntimeOptions;
+  readonly #log: Log;
 
-  constructor(options: ContainerRuntimeOptions) {
-    const { database, env, dockerBinary, engineBundle, imageRepository, log } = options;
-    this.#options = options;
+  constructor({ database, env, dockerBinary, engineBundle, imageRepository, log }: ContainerRuntimeOptions) {
+    this.#log = log;
     const docker = machineDocker(env, dockerBinary);
     this.docker = docker;
     const containers = new WorkspaceContainers({
@@ -77,15 +76,14 @@ export class ContainerRuntime {
   async reconcile(): Promise<void> {
     const { adopted, removed, resolved } = await this.containers.reconcile();
     if (removed.length + resolved.length === 0) return;
-    this.#options.log(
+    this.#log(
       `Docker reconciliation: adopted ${adopted.length}, removed ${removed.length}, resolved ${resolved.length}.`,
     );
   }
 
   /** A check for after the close, which fails while a container may still write to the app data. */
   backupQuiescenceCheck(): () => Promise<void> {
-    const { env, dockerBinary } = this.#options;
-    return this.containers.backupQuiescenceCheck(machineDocker(env, dockerBinary).run);
+    return this.containers.backupQuiescenceCheck();
   }
 
   /** Stops all containers, for a quit. Never fails, and takes a few seconds at most. */
@@ -97,8 +95,6 @@ export class ContainerRuntime {
   async close(): Promise<void> {
     const { stopped } = await this.docker.run.drain(QUIT_DOCKER_SETTLE_MS, QUIT_DOCKER_KILL_GRACE_MS);
     if (stopped === 0) return;
-    this.#options.log(
-      `Stopped ${stopped} Docker command(s) still running at close; the next start reconciles what they left.`,
-    );
+    this.#log(`Stopped ${stopped} Docker command(s) still running at close; the next start reconciles what they left.`);
   }
 }

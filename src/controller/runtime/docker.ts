@@ -1,4 +1,4 @@
-import { DockerUnavailable, findDockerBinary } from "#sandbox/adapters/docker/docker-program.ts";
+import { DOCKER_MISSING, DockerUnavailable, findDockerBinary } from "#sandbox/adapters/docker/docker-program.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
 
@@ -14,7 +14,7 @@ export function machineDocker(env: NodeJS.ProcessEnv, binary = findDockerBinary(
 
 function withoutDocker(): DockerRunner {
   const run = async () => {
-    throw new DockerUnavailable("Docker is not installed. Install Docker (or OrbStack), then check again.");
+    throw new DockerUnavailable(DOCKER_MISSING);
   };
   return Object.assign(run, { inFlight: 0, drain: async () => ({ finished: 0, stopped: 0 }) });
 }

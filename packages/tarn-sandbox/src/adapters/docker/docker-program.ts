@@ -9,6 +9,8 @@ export class DockerUnavailable extends Error {
   override readonly name = "DockerUnavailable";
 }
 
+export const DOCKER_MISSING = "Docker is not installed. Install Docker (or OrbStack), then check again.";
+
 const SYSTEM_FOLDERS = ["/usr/local/bin", "/opt/homebrew/bin", "/usr/bin", "/bin", "/usr/sbin", "/sbin"];
 const PASSED = ["TMPDIR", "LANG", "USER", "LOGNAME", "DOCKER_CONFIG"];
 

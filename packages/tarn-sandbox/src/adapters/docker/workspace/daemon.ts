@@ -154,9 +154,11 @@ export class Daemon {
     return code === 0 ? stdout.split("\n").filter(Boolean) : [];
   }
 
-  /** Everything of this installation that runs there. */
-  runningOfInstallation(): Promise<DockerResult> {
-    return this.run(["ps", "-q", ...ownedBy(this.#installationId)], READ);
+  /** Whether anything of this installation runs there. */
+  async hasRunning(): Promise<boolean> {
+    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`] });
+    const running = await this.#inspect(`/containers/json?filters=${encodeURIComponent(filters)}`);
+    return z.array(z.unknown()).parse(running).length > 0;
   }
 
   async stopServices(workspaceId: string): Promise<void> {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { DockerUnavailable } from "../docker-program.ts";
+import { DOCKER_MISSING, DockerUnavailable } from "../docker-program.ts";
 import { checked, type DockerRunner } from "../runner.ts";
 
 /** The Docker daemon that is in use. */
@@ -54,6 +54,7 @@ export class DockerLocator {
       endpoint = JSON.parse(await checked(this.#docker, args, { timeoutMs }));
     } catch (cause) {
       if (cause instanceof DockerUnavailable) throw cause;
+      if ((cause as NodeJS.ErrnoException).code === "ENOENT") throw new DockerUnavailable(DOCKER_MISSING, { cause });
       throw new DockerUnavailable("Docker is not installed or has no usable context.", { cause });
     }
     if (typeof endpoint !== "string" || !/^(unix|npipe):\/\//.test(endpoint))

@@ -132,9 +132,10 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const { controller, runner, workspace } = await withWorkspace();
     const containers = controller();
     const { container } = await containers.ensure(workspace);
-    const check = containers.backupQuiescenceCheck(runner);
+    const check = containers.backupQuiescenceCheck();
     await expect(check()).rejects.toThrow("App data was left untouched.");
     expect(await containers.stopAll(20_000)).toEqual({ stopped: [container] });
+    await runner.drain(0);
     await check();
   });
 });

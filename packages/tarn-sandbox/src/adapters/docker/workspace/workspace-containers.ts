@@ -231,28 +231,18 @@ export class WorkspaceContainers {
     return { stopped };
   }
 
-  /**
-   * A check for after the database has closed: it fails while a container may still write to the app data. It gets a
-   * runner of its own, since this one takes no more commands by then.
-   */
-  backupQuiescenceCheck(docker: DockerRunner): () => Promise<void> {
+  /** A check for after the database has closed: it fails while a container may still write to the app data. */
+  backupQuiescenceCheck(): () => Promise<void> {
     const entries = this.#journal.all().filter(({ phase }) => phase !== "removed");
     const endpoints = new Set(entries.map(({ receipt }) => receipt.endpoint));
     if (this.#locator.last) endpoints.add(this.#locator.last.endpoint);
-    const daemon = (endpoint: string) => new Daemon(docker, endpoint, this.#options.installationId);
     return async () => {
       for (const { receipt } of entries) {
-        const container = await daemon(receipt.endpoint).inspectOwned(receipt);
+        const container = await this.#daemon(receipt.endpoint).inspectOwned(receipt).catch(unverified);
         if (container?.running)
           throw new Error("Could not verify that all sandbox writers stopped. App data was left untouched.");
       }
-      for (const endpoint of endpoints) {
-        const { code, stdout } = await daemon(endpoint).runningOfInstallation();
-        if (code !== 0 || stdout.trim())
-          throw new Error(
-            "Could not verify that all sandbox writers stopped. App data was not copied or replaced. Stop this host’s containers in Docker and try again.",
-          );
-      }
+      for (const endpoint of endpoints) if (await this.#daemon(endpoint).hasRunning().catch(unverified)) unverified();
     };
   }
 
@@ -461,6 +451,13 @@ function areAsked({ ports = [] }: Receipt, asked: readonly number[] | undefined)
 
 function succeeded({ code, stderr }: DockerResult, verb: string): void {
   if (code !== 0) throw new Error((stderr.trim() || `docker ${verb} failed`).slice(0, MAX_FAILURE));
+}
+
+function unverified(cause?: unknown): never {
+  throw new Error(
+    "Could not verify that all sandbox writers stopped. App data was not copied or replaced. Stop this host’s containers in Docker and try again.",
+    { cause },
+  );
 }
 
 function foreign(name: string): Error {

@@ -6,6 +6,8 @@ export default defineConfig({
   root: "app",
   base: "./",
   plugins: [vue(), tailwindcss()],
+  // What lays out architecture models expects this one module of Node.
+  resolve: { alias: { "node:events": "events/events.js" } },
   build: { outDir: "../dist/renderer", emptyOutDir: true, target: "chrome140", chunkSizeWarningLimit: 8_000 },
   worker: { format: "es" },
   server: { host: "127.0.0.1" },

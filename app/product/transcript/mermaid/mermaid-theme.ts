@@ -1,0 +1,67 @@
+import type { ColourScheme } from "../colour-scheme.ts";
+
+type Palette = Record<
+  "background" | "foreground" | "muted" | "lines" | "surface" | "alternate" | "border" | "accent",
+  string
+>;
+
+const palettes: Record<ColourScheme, Palette> = {
+  light: {
+    background: "#f8fafc",
+    foreground: "#24324b",
+    muted: "#52627a",
+    lines: "#7385a1",
+    surface: "#ffffff",
+    alternate: "#eef2ff",
+    border: "#8795ac",
+    accent: "#4f46e5",
+  },
+  dark: {
+    background: "#11141c",
+    foreground: "#f1f5fc",
+    muted: "#b6c3d9",
+    lines: "#95a4bf",
+    surface: "#232b3e",
+    alternate: "#303358",
+    border: "#8291b0",
+    accent: "#818cf8",
+  },
+};
+
+export const MERMAID_FONT =
+  'Onest, Inter, ui-sans-serif, system-ui, -apple-system, BlinkMacSystemFont, "Segoe UI", sans-serif';
+
+/** The colours of a diagram, under the names that its renderer knows. */
+export function mermaidTheme(appearance: ColourScheme): Record<string, string> {
+  const { background, foreground, muted, lines, surface, alternate, border, accent } = palettes[appearance];
+  return {
+    background,
+    textColor: foreground,
+    titleColor: foreground,
+    lineColor: lines,
+    mainBkg: surface,
+    nodeBorder: border,
+    nodeTextColor: foreground,
+    primaryColor: surface,
+    primaryTextColor: foreground,
+    primaryBorderColor: border,
+    secondaryColor: alternate,
+    secondaryTextColor: foreground,
+    secondaryBorderColor: border,
+    tertiaryColor: background,
+    tertiaryTextColor: muted,
+    tertiaryBorderColor: border,
+    clusterBkg: background,
+    clusterBorder: border,
+    edgeLabelBackground: background,
+    noteBkgColor: alternate,
+    noteTextColor: foreground,
+    noteBorderColor: border,
+    activeTaskBkgColor: accent,
+    activeTaskBorderColor: accent,
+    taskTextDarkColor: "#18181b",
+    taskTextLightColor: "#f8fafc",
+    radius: "10px",
+    fontFamily: MERMAID_FONT,
+  };
+}

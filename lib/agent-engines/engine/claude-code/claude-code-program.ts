@@ -20,6 +20,11 @@ const MAX_EXIT_MS = 2_000;
 /** Its servers inherit Claude Code's whole environment. */
 const WITHOUT_KEYS = Object.fromEntries(CLAUDE_CODE_API_KEY_VARIABLES.map((name) => [name, ""]));
 
+/** Claude Code tells its model where its own program runs, which would pass for the workspace. */
+const OWN_ENVIRONMENT =
+  "What Claude Code says of its environment (working directory, Git, platform, shell, terminal) holds for its own program. " +
+  "Your tools work in the workspace that these instructions describe, and what you write shows in Tarnwick's window.";
+
 export type ClaudeCodeProgramOptions = {
   binary: string;
   environment: Environment;
@@ -61,7 +66,7 @@ export class ClaudeCodeProgram implements AsyncDisposable {
       [WORKSPACE_MCP_SERVER]: tools.entry(MCP_TOOL_TIMEOUT_MS),
       ...startedServers(turn.mcpServers, WITHOUT_KEYS),
     };
-    await writeFile(promptFile, turn.systemPrompt, { mode: 0o600 });
+    await writeFile(promptFile, `${turn.systemPrompt}\n\n${OWN_ENVIRONMENT}`, { mode: 0o600 });
     await writeFile(mcpFile, JSON.stringify({ mcpServers }), { mode: 0o600 });
     const args = buildClaudeCodeArgs({
       model: turn.model,

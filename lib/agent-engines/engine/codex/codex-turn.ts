@@ -143,7 +143,7 @@ function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "to
   const renamed = tools.filter(({ name, wireName }) => name !== wireName);
   if (renamed.length === 0) return systemPrompt;
   const names = renamed.map(({ name, wireName }) => `${name} is \`${wireName}\``).join(", ");
-  return `${systemPrompt}\n\nSome of your tools have other names than in these instructions: ${names}.`;
+  return `${systemPrompt}\n\nSome of your tools have other names than in these instructions: ${names}. Codex's own \`apply_patch\` reaches no file.`;
 }
 
 async function readSession(file: string): Promise<string | null> {

@@ -5,6 +5,8 @@ export type Choice<Value> = {
   value: Value;
   label: string;
   description?: string | undefined;
+  /** A few words beside the label. */
+  note?: string | undefined;
   /** Further words by which a list's search finds it. */
   keywords?: string | undefined;
   icon?: Component | undefined;

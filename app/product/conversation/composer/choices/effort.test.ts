@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
 import { nextTick, ref } from "vue";
+import { useWindowedOptionList } from "#kit/windowed-options.ts";
 import type { ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { ModelOption } from "../../../shell/services/providers/model-options.ts";
 import { modelStatus, selectModel } from "./effort.ts";
 import { fastModeAvailability } from "./fast-mode.ts";
-import { useWindowedOptionList } from "./windowed-options.ts";
 
 test.each([
   ["anthropic", "claude-opus-4-8", true],

@@ -64,19 +64,18 @@ export function useEditorSurface(
   function read(): void {
     const text = serializeEditorText(surface.value!);
     const [before, after] = [markersIn(shown), markersIn(text)];
+    const files = prompt.files.value;
     shown = text;
     prompt.setTextInput(text);
-    for (const id of before) if (!after.has(id)) removeFile(id);
-    for (const id of after) {
-      const earlier = prompt.files.value.some((file) => file.id === id) ? null : removed.get(id);
-      if (earlier) prompt.restoreFile(earlier.file, earlier.index);
-    }
+    for (const id of before) if (!after.has(id)) removeFile(id, files);
+    const back = [...after].flatMap((id) => (files.some((file) => file.id === id) ? [] : (removed.get(id) ?? [])));
+    for (const { file, index } of back.sort((one, other) => one.index - other.index)) prompt.restoreFile(file, index);
   }
 
-  function removeFile(id: string): void {
-    const index = prompt.files.value.findIndex((file) => file.id === id);
+  function removeFile(id: string, files = prompt.files.value): void {
+    const index = files.findIndex((file) => file.id === id);
     if (index < 0) return;
-    removed.set(id, { file: prompt.files.value[index]!, index });
+    removed.set(id, { file: files[index]!, index });
     prompt.removeFile(id);
   }
 

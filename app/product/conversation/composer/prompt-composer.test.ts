@@ -1,0 +1,239 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { describeWith } from "#test/machine.ts";
+import { classifierStatus, model, providerStatus } from "#test/provider-records.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
+const THREAD = id(1);
+
+describeWith("Chromium", "a composer", () => {
+  const app = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+  /** Newest first. */
+  let runs: ConversationRun[];
+
+  const effort = (...levels: string[]) => ({
+    reasoningCapability: { status: "supported", control: "effort", levels: ["auto", ...levels], source: "curated" },
+  });
+  beforeEach(() => {
+    runs = [];
+    const models = [
+      model("codex:deep", { label: "Deep", ...effort("low", "high") }),
+      model("codex:quick", { order: 1 }),
+    ];
+    const project = { id: id(2), name: "shop", slug: "shop", path: "/shop", kind: "folder", remoteHost: null } as const;
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({ codex: { state: "ready", models } }),
+      "classifier.status": () => classifierStatus(),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "skills.list": () => [],
+      "savedPrompts.list": () => [],
+      "projects.list": () => [{ ...project, isDefault: true }],
+      "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD }, runs) }),
+      "runs.setMode": () => null,
+      "runs.submit": ({ runId, intent }) => {
+        runs.unshift(conversationRun({ id: runId, prompt: intent.prompt }));
+        return { runId, status: "preparing" };
+      },
+    });
+  });
+
+  const box = () => page.getByRole("textbox", { name: /^(?:Prompt|Message)$/ });
+  const written = async () => (await box().textContent())!.trim();
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  async function open(): Promise<void> {
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
+  }
+  async function openThread(): Promise<void> {
+    await open();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Message");
+  }
+  const paste = (file: { name: string; type: string; content: string } | string) =>
+    page.evaluate((file) => {
+      const clipboardData = new DataTransfer();
+      if (typeof file === "string") clipboardData.setData("text/plain", file);
+      else clipboardData.items.add(new File([file.content], file.name, { type: file.type }));
+      document.activeElement!.dispatchEvent(
+        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+      );
+    }, file);
+
+  test("holds files inside the sentence, and gives back what was deleted", async () => {
+    await open();
+    await page.keyboard.type("Compare ");
+    await paste({ name: "a.txt", type: "text/plain", content: "old $& total" });
+    const first = page.getByRole("group", { name: "Text 1: a.txt" });
+    await first.waitFor();
+    await page.keyboard.type("with");
+    await paste("row\n".repeat(200));
+    const second = page.getByRole("group", { name: "Text 2: pasted-text.txt" });
+    await second.waitFor();
+
+    await press("Backspace");
+    await second.waitFor({ state: "detached" });
+    await press("Control+z");
+    await second.waitFor();
+    await press("Control+a", "Delete");
+    await first.waitFor({ state: "detached" });
+    expect(await written()).toBe("");
+    await press("Control+z");
+    await second.waitFor();
+
+    await first.getByRole("button", { name: "Edit Text 1: a.txt" }).click();
+    const content = page.getByRole("textbox", { name: "Content" });
+    await expect.poll(() => content.inputValue()).toBe("old $& total");
+    await content.fill("new $& total");
+    await button("Save").click();
+    await first.getByRole("button", { name: "Expand Text 1: a.txt into prompt" }).click();
+    await page.getByRole("button", { name: /^Delete Text 1: pasted-text/ }).click();
+    await expect.poll(written).toBe("Compare new $& total with");
+  });
+
+  test("completes commands, does at once what is no prompt, and sends nothing that it does not know", async () => {
+    bridge.answers["threads.start"] = () => fail("rejected", "Enough.", "rejected");
+    await open();
+    const active = () => page.getByRole("option", { selected: true }).textContent();
+    await page.keyboard.type("/m");
+    await expect.poll(active).toContain("/model");
+    expect(await box().getAttribute("aria-activedescendant")).toMatch(/option-0$/);
+    await press("Tab");
+    await page.keyboard.type("quick");
+    await press("Enter");
+    await page.getByTestId("model-picker").getByText("QUICK").waitFor();
+    expect(await written()).toBe("");
+    await page.keyboard.type("/effort nonsense");
+    await press("Enter");
+    // The quick one knows no effort but its provider's own.
+    await page.getByText("The provider default will be used.").waitFor();
+    await press("Escape");
+
+    await box().focus();
+    await page.keyboard.type("/nothing");
+    await press("Enter");
+    await page.getByText("There is no command “/nothing”.").waitFor();
+    await press("Control+a");
+    await page.keyboard.type("/as");
+    await press("Enter");
+    await page.keyboard.type("why");
+    await press("Enter");
+    await page.getByText("Enough.").waitFor();
+    const [start] = bridge.requests("threads.start");
+    expect(start?.intent).toMatchObject({
+      prompt: "Answer this question directly. Do not modify files unless I explicitly ask you to.\n\nwhy",
+      engineId: "codex:quick",
+    });
+  });
+
+  test("keeps a project's todos without starting anything", async () => {
+    const todos: { text: string }[] = [];
+    bridge.answers["todos.add"] = ({ text }) => {
+      todos.push({ text });
+      return { id: id(9), projectId: id(2), text, doneAt: null, createdAt: "", attachments: [] };
+    };
+    bridge.answers["todos.list"] = () => ({
+      projectId: id(2),
+      todos: todos.map(({ text }) => ({
+        id: id(9),
+        projectId: id(2),
+        text,
+        doneAt: null,
+        createdAt: "",
+        attachments: [],
+      })),
+    });
+    await open();
+    await page.keyboard.type("/todo Check the fees");
+    await press("Enter");
+    await page.getByText("Added to the project’s todos.").waitFor();
+    await expect.poll(written).toBe("");
+    await button("View").click();
+    await page.getByRole("dialog", { name: "Todos" }).getByText("Check the fees").waitFor();
+  });
+
+  test("all that is chosen by keyboard goes along with the prompt, also from the larger editor", async () => {
+    bridge.answers["threads.start"] = ({ threadId }) => ({ threadId, runId: id(5), replay: false });
+    await open();
+    await press("Tab", "Tab", "Enter");
+    await page.getByRole("combobox", { name: "Search providers and models…" }).waitFor();
+    await page.keyboard.type("deep");
+    await press("Enter");
+    await page.getByTestId("model-picker").getByText("Deep").waitFor();
+    await press("Tab", "Enter");
+    await page.getByRole("radiogroup", { name: "Effort" }).getByText("High").click();
+    await press("Escape");
+    await page.getByRole("radiogroup", { name: "Mode" }).getByText("Plan").click();
+    await button("Expand prompt editor").click();
+    const large = page.getByRole("dialog", { name: "Expanded prompt editor" });
+    await large.getByRole("textbox", { name: "Prompt" }).focus();
+    await page.keyboard.type("First");
+    await press("Enter");
+    await page.keyboard.type("second");
+    await press("Control+Enter");
+    await expect
+      .poll(() => bridge.requests("threads.start").map(({ intent }) => intent))
+      .toEqual([{ prompt: "First\nsecond", engineId: "codex:deep", reasoningLevel: "high", mode: "planning" }]);
+  });
+
+  test("what was typed is there after a reload, and can be put aside for another place", async () => {
+    await open();
+    await page.keyboard.type("Half a sentence");
+    await page.reload();
+    await page.getByText(/Draft restored — last edited \d\d:\d\d/).waitFor();
+    expect(await written()).toBe("Half a sentence");
+    await button("Save").click();
+    await expect.poll(written).toBe("");
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await page.getByRole("textbox", { name: "Message" }).waitFor();
+    await button("Prompt drafts").click();
+    await button(/^Half a sentence/).click();
+    await expect.poll(written).toBe("Half a sentence");
+  });
+
+  test("a prompt never runs in another mode than the one that was chosen just before", async () => {
+    const mode = Promise.withResolvers<null>();
+    bridge.answers["runs.setMode"] = () => mode.promise;
+    await openThread();
+    await page.getByRole("radiogroup", { name: "Mode" }).getByText("Plan").click();
+    await box().focus();
+    await page.keyboard.type("Go");
+    await press("Enter");
+    await expect.poll(() => bridge.requests("runs.setMode")).toEqual([{ threadId: THREAD, mode: "planning" }]);
+    expect(bridge.requests("runs.submit")).toEqual([]);
+    mode.resolve(null);
+    await expect.poll(() => bridge.requests("runs.submit").length).toBe(1);
+    await expect.poll(written).toBe("");
+  });
+
+  test("brings earlier prompts back with the arrows, and sends the last one again on a word", async () => {
+    runs = [
+      conversationRun({ id: id(4), prompt: "Second" }),
+      conversationRun({ id: id(3), prompt: "/help me", submittedAt: new Date(0) }),
+    ];
+    await openThread();
+    await press("ArrowUp");
+    expect(await written()).toBe("Second");
+    await press("ArrowUp");
+    // As it has to be written to be sent like that.
+    expect(await written()).toBe("//help me");
+    await press("ArrowDown", "Escape");
+    expect(await written()).toBe("");
+    await page.keyboard.type("/retry");
+    await press("Escape", "Enter");
+    await expect.poll(() => bridge.requests("runs.submit").map(({ intent }) => intent.prompt)).toEqual(["Second"]);
+  });
+});

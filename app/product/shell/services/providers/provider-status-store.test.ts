@@ -72,14 +72,14 @@ test("reads again every 1,500 ms while something is under way, until it is dispo
   expect(bridge.requests("classifier.status")).toHaveLength(4);
 });
 
-test("a check joins a load that is under way", async () => {
+test("loads are shared, and a check that comes during a mere look follows it", async () => {
   const { store, bridge, onChange } = await open();
-  const loads = [store.refresh(false), store.refresh(true)];
+  const loads = [store.refresh(false), store.refresh(true), store.refresh(false), store.refresh(true)];
   expect(store.checking.value).toBe(true);
   await Promise.all(loads);
   expect(store.checking.value).toBe(false);
-  expect(bridge.requests("runtime.status")).toHaveLength(2);
-  expect(onChange.mock.calls).toEqual([[false], [false]]);
+  expect(bridge.requests("runtime.status")).toEqual([{ check: false }, { check: false }, { check: true }]);
+  expect(onChange.mock.calls).toEqual([[false], [false], [true]]);
 });
 
 test("an action runs alone, and its failure shows until the next one", async () => {

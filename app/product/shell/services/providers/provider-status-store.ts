@@ -35,7 +35,7 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
   const loading = ref(true);
   const checking = ref(false);
   const busy = ref<string | null>(null);
-  let running: Promise<void> | null = null;
+  let running: { isCheck: boolean; ended: Promise<void> } | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let disposed = false;
 
@@ -73,12 +73,18 @@ export function createProviderStatusStore({ bridge, onChange = () => {}, pollDel
 
   const isOllamaDown = () => !disposed && providers.value?.ollama.state === "not-running";
 
+  /** Whoever asks while a load runs shares it, unless a check is wanted and it is none. */
   function share(check: boolean): Promise<void> {
-    running ??= load(check).finally(() => {
-      running = null;
-      checking.value = false;
-    });
-    return running;
+    if (running && (running.isCheck || !check)) return running.ended;
+    const ended = (running?.ended ?? Promise.resolve())
+      .then(() => load(check))
+      .finally(() => {
+        if (running?.ended !== ended) return;
+        running = null;
+        checking.value = false;
+      });
+    running = { isCheck: check, ended };
+    return ended;
   }
 
   function refresh(check = true): Promise<void> {

@@ -9,7 +9,7 @@ import type { useTodoPanel } from "./todo-panel.ts";
 /** What stands above the composer: what the thread waits for, and what waits for the thread. */
 export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &
   ReturnType<typeof useTodoPanel> &
-  Pick<ReturnType<typeof useRunAnswers>, "answerQuestion" | "answerPermission" | "takesMessage"> &
+  Pick<ReturnType<typeof useRunAnswers>, "answerQuestion" | "answerPermission"> &
   Pick<ReturnType<typeof useRunCancel>, "cancelRun" | "cancelQueuedRun" | "cancellingQueuedRunIds"> & {
     latestRunId: Readonly<Ref<string | null>>;
     latestPendingQuestion: Readonly<Ref<QuestionAsk | null>>;

@@ -81,6 +81,13 @@ export function useComposerDraft(
       const sent = { prompt, at: Date.now() };
       draftRecords.write(scopeKey.value, slotKey, { ...record(textInput.value), sent });
     },
+    /** The prompt has arrived. The composer may be gone by then, and with it what would see its box become empty. */
+    noteArrived(prompt: string): void {
+      if (scopeKey.value === null) return;
+      if (draftRecords.read(scopeKey.value, slotKey)?.sent?.prompt === prompt) {
+        draftRecords.remove(scopeKey.value, slotKey);
+      }
+    },
 
     /** Puts the text aside, for any composer to take up again. */
     save(): void {

@@ -8,12 +8,15 @@ import { realAgents } from "./real-agents.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** The application's controller with both agents signed in, a model that answers from the script, and a project. */
-export async function controllerWithAgents(script: ModelScript, { modelUrls = [] }: { modelUrls?: string[] } = {}) {
+export async function controllerWithAgents(
+  script: ModelScript,
+  { modelUrls = [], facts }: { modelUrls?: string[]; facts?: Record<string, unknown> } = {},
+) {
   const steps = Array.isArray(script) ? [...script] : script;
   const scripted = await modelServer((request) => {
     if (isAside(request)) return { text: "{}" };
     return Array.isArray(steps) ? steps.shift() : steps(request);
-  });
+  }, facts);
   const server = {
     ...scripted,
     get prompts() {

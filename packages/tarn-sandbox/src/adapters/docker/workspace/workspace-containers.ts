@@ -149,22 +149,18 @@ export class WorkspaceContainers {
 
   /** Removes the container for a rebuild. The workspace's files and the data of its services stay. */
   replace(workspaceId: string): Promise<boolean> {
-    return this.#work.run(workspaceId, async () => {
-      const entry = this.#journal.receipt(workspaceId);
-      if (!entry || entry.phase === "removed") return false;
-      const { receipt } = entry;
-      if (!isSameDaemon(receipt, await this.#locator.read()))
-        throw new Error("This workspace container lives on a different Docker daemon.");
-      const daemon = this.#daemon(receipt.endpoint);
-      await daemon.removeServices(workspaceId);
-      await daemon.remove(receipt.name);
-      this.#journal.save(receipt, "removed");
-      return true;
-    });
+    return this.#discard(workspaceId, (daemon, { name }) => daemon.remove(name));
   }
 
   /** Removes the container, its services and their data. What Docker does not remove now goes at a later start. */
   remove(workspaceId: string): Promise<boolean> {
+    return this.#discard(workspaceId, async (daemon, { endpoint, name }) => {
+      await daemon.run(["rm", "-f", name], { timeoutMs: 20_000 });
+      await this.serviceData.removeWorkspace(endpoint, workspaceId);
+    });
+  }
+
+  #discard(workspaceId: string, remove: (daemon: Daemon, receipt: Receipt) => Promise<void>): Promise<boolean> {
     return this.#work.run(workspaceId, async () => {
       const entry = this.#journal.receipt(workspaceId);
       if (!entry || entry.phase === "removed") return false;
@@ -173,8 +169,7 @@ export class WorkspaceContainers {
         throw new Error("This workspace container lives on a different Docker daemon.");
       const daemon = this.#daemon(receipt.endpoint);
       await daemon.removeServices(workspaceId);
-      await daemon.run(["rm", "-f", receipt.name], { timeoutMs: 20_000 });
-      await this.serviceData.removeWorkspace(receipt.endpoint, workspaceId);
+      await remove(daemon, receipt);
       this.#journal.save(receipt, "removed");
       return true;
     });

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { excerptOf } from "#lib/desktop-agent/stderr-excerpt.ts";
+import type { MessagePart } from "#shared/events/messages.ts";
 import type { RunResult, TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
@@ -41,6 +42,8 @@ export class AgentTurn implements Disposable {
   #revision = 0;
   #tokens: TokenUsage | undefined;
   #failedToolCalls = 0;
+  /** The agent said something or used a tool, perhaps before the run paused. */
+  #hasAnswered: boolean;
   /** The agent has finished, and waits for what may still come. */
   #isIdle = false;
   /** It has finished, and will go on by itself. */
@@ -49,6 +52,7 @@ export class AgentTurn implements Disposable {
   constructor(options: AgentTurnOptions) {
     const { turn, signal } = options;
     this.#options = options;
+    this.#hasAnswered = turn.resume !== undefined;
     this.#signal = AbortSignal.any([signal, this.#silent.signal]);
     this.#calls = new AgentToolCalls({
       emit: turn.emit,
@@ -73,6 +77,7 @@ export class AgentTurn implements Disposable {
     const { turn } = this.#options;
     if (event.kind === "usage") this.#noteUsage(event.data);
     if (event.kind === "message.part" || event.kind === "tool.call") this.#isResting = false;
+    if (event.kind === "tool.call" || (event.kind === "message.part" && isWords(event.data))) this.#hasAnswered = true;
     if (event.kind === "tool.call") this.#openCalls.add(event.data.id);
     if (event.kind !== "tool.result") return turn.emit(event);
     const { data } = event;
@@ -115,7 +120,10 @@ export class AgentTurn implements Disposable {
 
   end(result: RunResult): TurnEnd {
     this.#record("complete");
-    return { kind: "done", data: { result: { ...result, failedToolCalls: this.#failedToolCalls } } };
+    const told = { ...result, failedToolCalls: this.#failedToolCalls };
+    if (result.outcome !== "done" || this.#hasAnswered) return { kind: "done", data: { result: told } };
+    const error = { code: "NO_ANSWER", message: `${this.#options.agent} gave no answer. Try again.` };
+    return { kind: "done", data: { result: { ...told, outcome: "error", error } } };
   }
 
   /** What to throw when the agent's program ended before its turn did. */
@@ -177,3 +185,5 @@ export class AgentTurn implements Disposable {
     record({ kind: "modelCall", writeId: `${this.#callId}:${revision}`, payload });
   }
 }
+
+const isWords = ({ type, text, final }: MessagePart) => type === "text" && final === true && text.trim() !== "";

@@ -51,6 +51,12 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
     expect(request).toContain(PIXEL);
   });
 
+  test.for(BOTH)("has failed when it ends without a word (%s)", async (agent) => {
+    const { start } = await agentRuns(agent, () => ({}));
+    const { state } = transcriptOf((await (await start()).end()).events);
+    expect(state).toMatchObject({ status: "error", result: { error: { message: expect.stringMatching(/./) } } });
+  });
+
   test.for(BOTH)("asks the person and goes on with the answer (%s)", async (agent) => {
     const { ask } = AGENTS[agent];
     const question = { prompt: "Red or blue?", options: ["Red", "Blue"] };

@@ -177,7 +177,7 @@ class ApiTurn {
   #end(answer: ModelAnswer, steps: number): TurnEnd {
     const { text, finishReason, providerReason, responseId, resolvedModel } = answer;
     const { contextTokens, firstRequestTokens, total: usage, accounting: usageAccounting } = this.#usage;
-    const shortfall = shortfallOf(answer, steps);
+    const shortfall = shortfallOf(answer, steps === 1 && !this.#turn.resume);
     const result: RunResult = {
       outcome: shortfall ? "error" : "done",
       ...(shortfall && { error: { code: "MODEL_STOPPED", message: `${this.#model.label}: ${shortfall}` } }),
@@ -205,7 +205,7 @@ class ApiTurn {
 }
 
 /** What keeps the model's last words from being the end of its work; null when they are that. */
-function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, steps: number): string | null {
+function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, isFirst: boolean): string | null {
   switch (finishReason) {
     case "length":
       return "The answer became too long and was cut off. Ask the model to go on.";
@@ -217,6 +217,6 @@ function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, steps:
       return `The provider broke the answer off${providerReason ? ` (${providerReason})` : ""}.`;
     default:
       // After work with tools a model may have nothing to add.
-      return steps === 1 && !text.trim() ? "The model gave no answer. Try again, or choose another model." : null;
+      return isFirst && !text.trim() ? "The model gave no answer. Try again, or choose another model." : null;
   }
 }

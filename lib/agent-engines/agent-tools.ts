@@ -1,9 +1,6 @@
 import { type ToolName, toolNameSchema } from "#shared/events/tools.ts";
 import { type Fields, recordsOf, textOf } from "./loose-json.ts";
 
-/** Under this name Claude Code reaches the workspace tools. */
-export const WORKSPACE_MCP_SERVER = "tarn_workspace";
-
 /** How a tool call names its tool: one that the window does not know keeps its own name. */
 export type ToolNaming = { name: ToolName; originalName?: string };
 

@@ -18,6 +18,9 @@ const CLAUDE_CODE_ISOLATION_ENV = {
   MAX_MCP_OUTPUT_TOKENS: "25000",
 };
 
+/** Under this name Claude Code reaches the workspace tools. */
+export const WORKSPACE_MCP_SERVER = "tarn_workspace";
+
 /** The longest work of a sub-agent, an hour, and the 20 minutes in which it winds up. */
 export const MCP_TOOL_TIMEOUT_MS = 4_800_000;
 

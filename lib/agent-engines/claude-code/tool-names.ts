@@ -1,4 +1,5 @@
-import { isCanonicalToolName, type ToolNaming, WORKSPACE_MCP_SERVER } from "../agent-tools.ts";
+import { isCanonicalToolName, type ToolNaming } from "../agent-tools.ts";
+import { WORKSPACE_MCP_SERVER } from "./environment.ts";
 
 const WORKSPACE_PREFIX = `mcp__${WORKSPACE_MCP_SERVER}__`;
 

@@ -1,8 +1,8 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { WORKSPACE_MCP_SERVER } from "../agent-tools.ts";
 import { countUnhandled } from "../event-counts.ts";
 import { countOf, type Fields, fieldsOf, filledTextOf, recordsOf, textOf } from "../loose-json.ts";
 import { addPart, lastPlace, partEvent } from "./blocks.ts";
+import { WORKSPACE_MCP_SERVER } from "./environment.ts";
 import { endTool, retract } from "./translate-messages.ts";
 import {
   type ClaudeCodeTranslateState,

@@ -1,13 +1,12 @@
 import { access, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { z } from "zod";
 import type { SourceEnvironment } from "../account-environment.ts";
+import { parseFields, textOf } from "../loose-json.ts";
 
 const MODELS_CACHE_FILE = "models_cache.json";
 const CODEX_MODELS_CACHE_SEED_MAX_AGE_MS = 240_000;
 const sharedModelsCache = () => join(tmpdir(), "tarn-codex-models", MODELS_CACHE_FILE);
-const modelsCacheSchema = z.object({ fetched_at: z.string(), models: z.array(z.unknown()) });
 
 /**
  * Makes `<runtimeRoot>/codex-home`, which has the person's sign-in and nothing else of their Codex: no settings,
@@ -44,11 +43,8 @@ export async function seedCodexModelsCache(
 
 /** Not a number for a text that is no such cache. */
 function fetchedAt(cache: string): number {
-  try {
-    return Date.parse(modelsCacheSchema.parse(JSON.parse(cache)).fetched_at);
-  } catch {
-    return Number.NaN;
-  }
+  const { fetched_at: at, models } = parseFields(cache) ?? {};
+  return Array.isArray(models) ? Date.parse(textOf(at) ?? "") : Number.NaN;
 }
 
 const exists = (path: string) =>

@@ -1,4 +1,5 @@
-import { type ToolNaming, toolNaming, WORKSPACE_MCP_SERVER } from "../agent-tools.ts";
+import { type ToolNaming, toolNaming } from "../agent-tools.ts";
+import { WORKSPACE_MCP_SERVER } from "../claude-code/environment.ts";
 import { type Fields, textOf } from "../loose-json.ts";
 import { DESKTOP_TOOL_CATALOG, SHARED_DESKTOP_TOOLS } from "../tool-catalog.ts";
 

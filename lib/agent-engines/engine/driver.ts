@@ -2,7 +2,9 @@ import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
 import type { Log } from "#lib/log.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import type { ContextMessage, EngineInput, McpServerEntry } from "../run-payload.ts";
+import type { Environment } from "../account-environment.ts";
+import type { ContextMessage, EngineInput, McpServerEntry, RunPayload } from "../run-payload.ts";
+import type { StartedAgent } from "./agents/start-agent.ts";
 import type { PromptImage } from "./prompt-image.ts";
 import type { Steering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
@@ -35,8 +37,22 @@ export type Turn = {
   remember(messages: unknown[]): void;
 };
 
-/** What is known of a run's turn before its workspace is open. */
+/** What is known of a run's turn at once, before its workspace is open. */
 export type TurnStart = Pick<Turn, "runId" | "model" | "reasoning" | "systemPrompt" | "mcpServers" | "resume">;
+
+export function turnStart({ input }: RunPayload): TurnStart {
+  const { queryId: runId, model, reasoning, systemPrompt, mcp, resume } = input;
+  return { runId, model, reasoning, systemPrompt, mcpServers: mcp?.api.servers ?? {}, resume };
+}
+
+/** What a driver is made of. */
+export type DriverOptions = {
+  payload: RunPayload;
+  environment: Environment;
+  log: Log;
+  /** For the driver that leads the run itself. */
+  started?: StartedAgent;
+};
 
 /** Why a turn is stopped. A paused one goes on in another process, which needs what its agent stored. */
 export type StopReason = "cancelled" | "paused";
@@ -50,11 +66,6 @@ export type HelperAnswer = { text: string; tokens: TokenUsage };
 
 /** An agent or a model that a run works with. */
 export interface Driver {
-  /**
-   * Begins what takes long and needs no more than this, and settles when that is on its way. `lead` follows with the
-   * same turn, or the signal aborts.
-   */
-  prepare?(start: TurnStart, signal: AbortSignal): Promise<void>;
   /**
    * Leads a turn to its end. Once the signal aborts, with a `StopReason`, it ends all that it started and settles;
    * nobody looks at what it gives then. What it throws ends the run as an error with that message.

@@ -1,10 +1,7 @@
-import type { Log } from "#lib/log.ts";
 import { type EngineFamily, runEngineFamily } from "#shared/engines/engine-id.ts";
-import type { Environment } from "../account-environment.ts";
-import type { RunPayload } from "../run-payload.ts";
-import type { Driver } from "./driver.ts";
+import type { Driver, DriverOptions } from "./driver.ts";
 
-type DriverClass = new (payload: RunPayload, environment: Environment, log: Log) => Driver;
+type DriverClass = new (options: DriverOptions) => Driver;
 
 /** Each is loaded by itself: an agent's run needs none of the model clients, and starts sooner without them. */
 const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
@@ -14,8 +11,8 @@ const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
 };
 
 /** Who leads the run. */
-export async function driverOf(payload: RunPayload, environment: Environment, log: Log): Promise<Driver> {
-  const load = drivers[runEngineFamily(payload.engineId)];
+export async function driverOf(options: DriverOptions): Promise<Driver> {
+  const load = drivers[runEngineFamily(options.payload.engineId)];
   if (!load) throw new Error("This model is not available in Tarnwick.");
-  return new (await load())(payload, environment, log);
+  return new (await load())(options);
 }

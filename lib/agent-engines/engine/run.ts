@@ -3,12 +3,13 @@ import type { Log } from "#lib/log.ts";
 import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
-import type { McpServerEntry, RunPayload } from "../run-payload.ts";
+import type { RunPayload } from "../run-payload.ts";
+import type { StartedAgent } from "./agents/start-agent.ts";
 import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
 import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
-import type { StopReason, Turn, TurnStart } from "./driver.ts";
+import { type StopReason, type Turn, turnStart } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
 import { foldHistory } from "./fold-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
@@ -18,18 +19,26 @@ import { Questions } from "./questions.ts";
 import { RunningWork } from "./running-work.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
+import { toolsFor } from "./tools/tools-for.ts";
 import type { Team } from "./workers/team.ts";
 
 const BACKGROUND_NOW = "background-now:";
 /** How long what the run started may take to end. The controller forces it soon after. */
 const MAX_ENDING_MS = 4_000;
 
-export type RunOptions = { payload: RunPayload; frames: Frames; environment: Environment; log: Log };
+export type RunOptions = {
+  payload: RunPayload;
+  frames: Frames;
+  environment: Environment;
+  log: Log;
+  started: StartedAgent;
+  /** Ends the run's turn and the agent that was started for it. */
+  end: AbortController;
+};
 
 /** The one run of this process. */
 export class Run {
   readonly #options: RunOptions;
-  readonly #stop = new AbortController();
   readonly #ending = new AsyncDisposableStack();
   readonly #work = new RunningWork();
   readonly #answers: Answers;
@@ -53,13 +62,11 @@ export class Run {
 
   /** Leads the run until its end is told. */
   async lead(): Promise<void> {
-    const { payload, environment, frames, log } = this.#options;
-    const { signal } = this.#stop;
+    const { payload, frames, end } = this.#options;
+    const { signal } = end;
     try {
-      const start = startOf(payload);
-      const driver = await driverOf(payload, environment, log);
-      await driver.prepare?.(start, signal);
-      const turn = await this.#turn(start);
+      const driver = await driverOf(this.#options);
+      const turn = await this.#turn();
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
       const contextWindow = payload.modelRow?.contextWindow ?? undefined;
@@ -84,9 +91,10 @@ export class Run {
     this.#abort("cancelled");
   }
 
-  async #turn(start: TurnStart): Promise<Turn> {
-    const { payload, frames, environment, log } = this.#options;
+  async #turn(): Promise<Turn> {
+    const { payload, frames, environment, log, end } = this.#options;
     const { engineId, input, modelRow } = payload;
+    const start = turnStart(payload);
     const { runId, resume } = start;
     if (resume?.toolResult) {
       const { toolCallId: id, answer: result } = resume.toolResult;
@@ -100,8 +108,6 @@ export class Run {
     const place = await openPlace(payload, environment);
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
-    // Loaded while the agent starts.
-    const { toolsFor } = await import("./tools/tools-for.ts");
     const tools: EngineTool[] = await toolsFor(run);
     let turn: Turn = {
       ...start,
@@ -122,12 +128,12 @@ export class Run {
     };
     if (input.advisor) {
       const { withAdvisor } = await import("./advisor/advisor.ts");
-      turn = withAdvisor(turn, { descriptor: input.advisor, run, signal: this.#stop.signal });
+      turn = withAdvisor(turn, { descriptor: input.advisor, run, signal: end.signal });
     }
     // Only agents know how to lead others.
     if (runEngineFamily(engineId) === "api") return turn;
     const { withTeam } = await import("./workers/with-team.ts");
-    const { team, turn: leading } = withTeam(turn, run, this.#stop.signal);
+    const { team, turn: leading } = withTeam(turn, run, end.signal);
     this.#team = team;
     return leading;
   }
@@ -150,19 +156,6 @@ export class Run {
   }
 
   #abort(reason: StopReason): void {
-    this.#stop.abort(reason);
+    this.#options.end.abort(reason);
   }
-}
-
-function startOf({ input }: RunPayload): TurnStart {
-  const { queryId: runId, model, reasoning, systemPrompt, mcp, resume } = input;
-  const servers = Object.entries(mcp?.api.servers ?? {}).map(
-    ([name, server]) => [name, onThisRuntime(server)] as const,
-  );
-  return { runId, model, reasoning, systemPrompt, resume, mcpServers: Object.fromEntries(servers) };
-}
-
-/** These servers are scripts, and a packaged application has no other runtime for them than its own. */
-function onThisRuntime(server: McpServerEntry): McpServerEntry {
-  return { ...server, command: [process.execPath, ...server.command.slice(1)] };
 }

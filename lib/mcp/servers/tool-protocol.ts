@@ -22,10 +22,18 @@ export type ToolCall = z.infer<typeof callSchema>;
 /** As the protocol has it: a list of content, and whether the call failed. */
 export type ToolCallResult = Readonly<Record<string, unknown>>;
 
+export type ServedTool = {
+  name: string;
+  description?: string | undefined;
+  /** A JSON schema. */
+  inputSchema: object;
+  annotations?: { readOnlyHint?: boolean | undefined } | undefined;
+};
+
 export type ServedTools = {
   /** The server's name. */
   name: string;
-  list(): Promise<readonly object[]> | readonly object[];
+  list(): Promise<readonly ServedTool[]> | readonly ServedTool[];
   /** What it throws is told to the agent as the call's failure. */
   call(call: ToolCall, signal: AbortSignal): Promise<ToolCallResult>;
 };

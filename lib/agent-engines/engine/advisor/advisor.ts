@@ -81,7 +81,7 @@ export class Advisor {
     const { descriptor, run, turn } = this.#options;
     const { engineId, model, inspectCode } = descriptor;
     const payload = workerPayload(run.payload, descriptor, "explore");
-    const driver = await driverOf(payload, run.environment, run.log);
+    const driver = await driverOf({ payload, environment: run.environment, log: run.log });
     const record = (payload: Record<string, unknown>) => {
       turn.record({
         kind: "modelCall",

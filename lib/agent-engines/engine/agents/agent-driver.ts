@@ -2,38 +2,41 @@ import type { Environment } from "../../account-environment.ts";
 import type { TaskRoleModels } from "../../agent-tools.ts";
 import { runCliOneShotTurn } from "../../one-shot/run-one-shot.ts";
 import type { RunPayload } from "../../run-payload.ts";
-import type { Driver, HelperAnswer, HelperQuestion, Turn, TurnEnd, TurnStart } from "../driver.ts";
+import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
+import type { ProgramStart } from "./start-agent.ts";
 
 const ANSWER_LIMITS = { silenceMs: 120_000, maxWallMs: 300_000 };
 
-type Agent = { id: "codex" | "claude-code"; binary: string | undefined; label: string };
+type Agent<Program> = {
+  id: "codex" | "claude-code";
+  label: string;
+  binary: string | undefined;
+  /** The program that was started for the run's own turn. */
+  started: Promise<Program> | undefined;
+};
 
 /** Works with an agent that is a program of its own. Its model gets our tools and no others. */
 export abstract class AgentDriver<Program extends AsyncDisposable> implements Driver {
   protected readonly payload: RunPayload;
   protected readonly environment: Environment;
   protected readonly binary: string;
-  readonly #id: Agent["id"];
-  #prepared: { runId: string; program: Promise<Program> } | null = null;
+  readonly #id: Agent<Program>["id"];
+  #started: Promise<Program> | undefined;
 
-  constructor(payload: RunPayload, environment: Environment, { id, binary, label }: Agent) {
+  constructor({ payload, environment }: DriverOptions, { id, binary, label, started }: Agent<Program>) {
     if (!binary) throw new Error(`${label} is not ready on this Mac.`);
     this.payload = payload;
     this.environment = environment;
     this.binary = binary;
     this.#id = id;
-  }
-
-  async prepare(start: TurnStart, signal: AbortSignal): Promise<void> {
-    const program = this.start(start, signal);
-    this.#prepared = { runId: start.runId, program };
-    await program.catch(() => {}); // Who leads the turn hears of it.
+    this.#started = started;
   }
 
   async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
-    const prepared = this.#prepared?.runId === turn.runId ? this.#prepared.program : this.start(turn, signal);
-    this.#prepared = null;
-    await using program = await prepared;
+    const { binary, environment, payload } = this;
+    const started = this.#started ?? this.start({ binary, environment, payload, turn, signal });
+    this.#started = undefined;
+    await using program = await started;
     return await this.leadWith(program, turn, signal);
   }
 
@@ -60,6 +63,6 @@ export abstract class AgentDriver<Program extends AsyncDisposable> implements Dr
   }
 
   /** Starts the agent's program, which ends when the signal aborts or it is disposed of. */
-  protected abstract start(start: TurnStart, signal: AbortSignal): Promise<Program>;
+  protected abstract start(start: ProgramStart): Promise<Program>;
   protected abstract leadWith(program: Program, turn: Turn, signal: AbortSignal): Promise<TurnEnd>;
 }

@@ -1,10 +1,7 @@
 import { generateText, type ModelMessage } from "ai";
-import type { Log } from "#lib/log.ts";
 import { type RunResult, runResultSchema } from "#shared/events/run-result.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
-import type { Environment } from "../../account-environment.ts";
-import type { RunPayload } from "../../run-payload.ts";
-import type { Driver, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
+import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
 import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
 import { compact, estimateSize } from "./compaction.ts";
@@ -22,14 +19,13 @@ const MAX_STEPS = 200;
 export class ApiDriver implements Driver {
   readonly #model: Promise<RunModel>;
 
-  constructor(payload: RunPayload, environment: Environment, log: Log) {
+  constructor({ payload, environment, log }: DriverOptions) {
     this.#model = runModel(payload, environment, log);
     this.#model.catch(() => {}); // Whoever needs it hears of it.
   }
 
   async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
-    using ending = new DisposableStack();
-    const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, { ending, log: turn.log }))];
+    const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, turn.log))];
     const byName = new Map(tools.map((tool) => [tool.name, tool]));
     return await new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
   }

@@ -1,30 +1,34 @@
 import { createHash } from "node:crypto";
-import { Client } from "@modelcontextprotocol/sdk/client/index.js";
-import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
-import type { CallToolResult } from "@modelcontextprotocol/sdk/types.js";
+import { z } from "zod";
 import type { Log } from "#lib/log.ts";
+import type { ServedTool, ServedTools, ToolCallResult } from "#lib/mcp/servers/tool-protocol.ts";
 import type { McpServerEntry } from "../../run-payload.ts";
 import { outcomeOf } from "../call-tool.ts";
+import { toolsOfServer } from "../mcp-servers.ts";
 import type { ToolContent, ToolOutcome } from "../tool.ts";
 import type { ModelTool } from "./model-tool.ts";
 
-/** As long as the slowest tool takes that waits by design. */
-const MAX_CALL_MS = 80 * 60_000;
 const MAX_NAME = 64;
 
-type ListedTool = NonNullable<McpServerEntry["toolCatalog"]>[number];
+const resultSchema = z.object({
+  isError: z.boolean().default(false),
+  content: z.array(
+    z.looseObject({
+      type: z.string(),
+      text: z.string().optional(),
+      mimeType: z.string().optional(),
+      data: z.string().optional(),
+    }),
+  ),
+});
 
-/** The tools of a run's MCP servers, each under its server's name. A server that does not start has none. */
-export async function mcpTools(
-  servers: Record<string, McpServerEntry>,
-  { ending, log }: { ending: DisposableStack; log: Log },
-): Promise<ModelTool[]> {
+/** The tools of a run's MCP servers, each under its server's name. A server that does not tell its tools has none. */
+export async function mcpTools(servers: Record<string, McpServerEntry>, log: Log): Promise<ModelTool[]> {
   const tools = await Promise.all(
     Object.entries(servers).map(async ([name, entry]) => {
-      const server = ending.use(new McpServer(name, entry));
       try {
-        const listed = entry.toolCatalog ?? (await server.list());
-        return listed.map((tool) => server.tool(tool));
+        const server = toolsOfServer(entry);
+        return (await server.list()).map((tool) => toolOf(name, server, tool));
       } catch (error) {
         log(`The MCP server ${name} does not tell its tools, so the run goes on without them.`, error);
         return [];
@@ -34,68 +38,19 @@ export async function mcpTools(
   return tools.flat();
 }
 
-/** A server program, which starts when it is first needed. */
-class McpServer implements Disposable {
-  readonly #name: string;
-  readonly #entry: McpServerEntry;
-  #client: Promise<Client> | null = null;
-  #transport: StdioClientTransport | null = null;
-
-  constructor(name: string, entry: McpServerEntry) {
-    this.#name = name;
-    this.#entry = entry;
-  }
-
-  async list(): Promise<ListedTool[]> {
-    const client = await this.#connected();
-    return (await client.listTools()).tools;
-  }
-
-  tool({ name, description = "", inputSchema, annotations }: ListedTool): ModelTool {
-    return {
-      name: acceptableName(`${this.#name}__${name}`),
-      description,
-      inputSchema,
-      changes: annotations?.readOnlyHint !== true,
-      call: (args, { signal }) =>
-        outcomeOf(async () => {
-          const client = await this.#connected();
-          const call = { name, arguments: args as Record<string, unknown> };
-          const options = { signal, timeout: MAX_CALL_MS, resetTimeoutOnProgress: true };
-          return toOutcome((await client.callTool(call, undefined, options)) as CallToolResult);
-        }),
-    };
-  }
-
-  /** Ends the program at once: it keeps nothing, and the end of the run would wait for it. */
-  [Symbol.dispose](): void {
-    const pid = this.#transport?.pid;
-    if (!pid) return;
-    try {
-      process.kill(pid);
-    } catch {} // It has ended.
-  }
-
-  #connected(): Promise<Client> {
-    this.#client ??= this.#connect().catch((error) => {
-      this.#client = null; // The next call tries again.
-      throw error;
-    });
-    return this.#client;
-  }
-
-  async #connect(): Promise<Client> {
-    const [command, ...args] = this.#entry.command;
-    const client = new Client({ name: "tarnwick", version: "1" });
-    client.onclose = () => {
-      this.#client = null;
-      this.#transport = null;
-    };
-    const env = this.#entry.environment ?? {};
-    this.#transport = new StdioClientTransport({ command: command!, args, env });
-    await client.connect(this.#transport);
-    return client;
-  }
+function toolOf(server: string, served: ServedTools, tool: ServedTool): ModelTool {
+  const { name, description = "", inputSchema, annotations } = tool;
+  return {
+    name: acceptableName(`${server}__${name}`),
+    description,
+    inputSchema,
+    changes: annotations?.readOnlyHint !== true,
+    call: (args, { signal }) =>
+      outcomeOf(async () => {
+        const call = { name, arguments: args as Record<string, unknown>, _meta: {} };
+        return toOutcome(await served.call(call, signal));
+      }),
+  };
 }
 
 /** Providers refuse a whole request over a name that is too long or has other characters. */
@@ -106,12 +61,14 @@ function acceptableName(name: string): string {
   return `${plain.slice(0, MAX_NAME - mark.length - 1)}_${mark}`;
 }
 
-function toOutcome({ content, isError }: CallToolResult): ToolOutcome {
+function toOutcome(result: ToolCallResult): ToolOutcome {
+  const { isError, content } = resultSchema.parse(result);
   return {
     ok: !isError,
     content: content.map((part): ToolContent => {
-      if (part.type === "image") return { type: "image", mediaType: part.mimeType, base64: part.data };
-      return { type: "text", text: part.type === "text" ? part.text : JSON.stringify(part) };
+      const { type, text, mimeType: mediaType, data: base64 } = part;
+      if (type === "image" && mediaType && base64) return { type, mediaType, base64 };
+      return { type: "text", text: (type === "text" && text) || JSON.stringify(part) };
     }),
   };
 }

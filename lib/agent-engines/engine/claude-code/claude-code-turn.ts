@@ -1,6 +1,8 @@
 import type { Readable } from "node:stream";
 import { collectLines } from "#lib/desktop-agent/request-lines.ts";
+import { ToolProtocol } from "#lib/mcp/servers/tool-protocol.ts";
 import type { TaskRoleModels } from "../../agent-tools.ts";
+import { WORKSPACE_MCP_SERVER } from "../../claude-code/environment.ts";
 import {
   deliveredToClaude,
   isSignInRefused,
@@ -14,7 +16,9 @@ import { parseFields } from "../../loose-json.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
 import { answerText, openingText } from "../agents/opening.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
+import { protocolsOf } from "../mcp-servers.ts";
 import type { ClaudeCodeProgram } from "./claude-code-program.ts";
+import { workspaceServer } from "./workspace-server.ts";
 
 export type ClaudeCodeTurnOptions = {
   program: ClaudeCodeProgram;
@@ -38,7 +42,8 @@ export class ClaudeCodeTurn implements Disposable {
       send: (prompt, uuid, isUrgent) => this.#say(prompt, { uuid, ...(isUrgent && { priority: "now" }) }),
       end: () => program.end(),
     });
-    program.tools.offer(turn.tools, (call, stopped) => this.#shared.call(call, stopped));
+    const workspace = workspaceServer(turn.tools, (call, stopped) => this.#shared.call(call, stopped));
+    program.tools.offer({ ...protocolsOf(turn.mcpServers), [WORKSPACE_MCP_SERVER]: new ToolProtocol(workspace) });
   }
 
   async lead(): Promise<TurnEnd> {

@@ -1,21 +1,18 @@
-import type { Environment } from "../../account-environment.ts";
-import type { RunPayload } from "../../run-payload.ts";
 import { AgentDriver } from "../agents/agent-driver.ts";
-import { TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
-import type { Turn, TurnEnd, TurnStart } from "../driver.ts";
+import type { ProgramStart } from "../agents/start-agent.ts";
+import type { DriverOptions, Turn, TurnEnd } from "../driver.ts";
 import { CodexProgram } from "./codex-program.ts";
 import { CodexTurn } from "./codex-turn.ts";
 
 /** Works with the person's Codex. */
 export class CodexDriver extends AgentDriver<CodexProgram> {
-  constructor(payload: RunPayload, environment: Environment) {
-    super(payload, environment, { id: "codex", label: "Codex", binary: environment["TARN_CODEX_BIN"] });
+  constructor(options: DriverOptions) {
+    const binary = options.environment["TARN_CODEX_BIN"];
+    super(options, { id: "codex", label: "Codex", binary, started: options.started?.codex });
   }
 
-  protected start({ runId: turnId }: TurnStart, signal: AbortSignal): Promise<CodexProgram> {
-    const { binary, environment } = this;
-    const root = environment["TARN_CODEX_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    return CodexProgram.start({ binary, environment, root, runId: this.payload.input.queryId, turnId, signal });
+  protected start(start: ProgramStart): Promise<CodexProgram> {
+    return CodexProgram.start(start);
   }
 
   protected async leadWith(program: CodexProgram, turn: Turn, signal: AbortSignal): Promise<TurnEnd> {

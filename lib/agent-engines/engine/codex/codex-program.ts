@@ -1,48 +1,46 @@
-import type { Environment } from "../../account-environment.ts";
-import { type AgentProcess, startAgentProcess } from "../../agent-process.ts";
+import type { AgentProcess } from "../../agent-process.ts";
+import { startAgentProcess } from "../../agent-process.ts";
 import { buildCodexAppServerArgs } from "../../codex/app-server-arguments.ts";
 import { CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "../../codex/environment.ts";
 import { prepareIsolatedCodexHome } from "../../codex/isolated-home.ts";
-import { SessionFolder } from "../agents/session-folder.ts";
+import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
+import type { ProgramStart } from "../agents/start-agent.ts";
+import { ToolServer } from "../agents/tool-server.ts";
 
-export type CodexProgramOptions = {
-  binary: string;
-  environment: Environment;
-  /** Keeps the sessions of all runs. */
-  root: string;
-  runId: string;
-  turnId: string;
-  signal: AbortSignal;
-};
+type Parts = { agent: AgentProcess; folder: SessionFolder; tools: ToolServer };
 
 /** A running Codex with a home of its own, which keeps the thread of a run that pauses. */
 export class CodexProgram implements AsyncDisposable {
   readonly server: CodexAppServerRpc;
+  /** Serves the tools that it does not get with its thread. */
+  readonly tools: ToolServer;
   /** Settles when it can be spoken with. */
   readonly opened: Promise<void>;
   readonly #agent: AgentProcess;
   readonly #folder: SessionFolder;
 
-  private constructor(agent: AgentProcess, folder: SessionFolder) {
+  private constructor({ agent, folder, tools }: Parts) {
     this.#agent = agent;
     this.#folder = folder;
+    this.tools = tools;
     this.server = new CodexAppServerRpc(agent.child);
     this.opened = this.server.open();
     this.opened.catch(() => {}); // Who speaks with it hears of it.
   }
 
-  static async start({ binary, environment, ...place }: CodexProgramOptions): Promise<CodexProgram> {
-    const folder = await SessionFolder.make(place);
+  static async start({ binary, environment, payload, turn, signal }: ProgramStart): Promise<CodexProgram> {
+    const root = environment["TARN_CODEX_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
+    const folder = await SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
     const home = await prepareIsolatedCodexHome(folder.path, environment);
     const agent = startAgentProcess({
       binary,
       args: buildCodexAppServerArgs(),
       cwd: folder.path,
       env: buildCodexEnvironment(binary, environment, home),
-      signal: place.signal,
+      signal,
     });
-    return new CodexProgram(agent, folder);
+    return new CodexProgram({ agent, folder, tools: await ToolServer.start() });
   }
 
   get folder(): string {
@@ -59,6 +57,7 @@ export class CodexProgram implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     await this.end();
+    this.tools[Symbol.dispose]();
     await this.#folder[Symbol.asyncDispose]();
   }
 }

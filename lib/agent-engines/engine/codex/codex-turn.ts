@@ -3,16 +3,17 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { TaskRoleModels } from "../../agent-tools.ts";
 import { AppServerError, type AppServerMessage, type CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
-import { codexThreadStart } from "../../codex/thread-start.ts";
+import { type CodexMcpServer, codexThreadStart } from "../../codex/thread-start.ts";
 import { deliveredToCodex, translateCodexMessage } from "../../codex/translate.ts";
 import { createCodexTranslateState } from "../../codex/translate-state.ts";
 import { fieldsOf, textOf } from "../../loose-json.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
 import { answerText, openingText } from "../agents/opening.ts";
-import { startedServers } from "../agents/started-servers.ts";
+import type { ToolServer } from "../agents/tool-server.ts";
 import { inputSchemaOf } from "../call-tool.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
+import { protocolsOf } from "../mcp-servers.ts";
 import type { ToolContent } from "../tool.ts";
 import type { CodexProgram } from "./codex-program.ts";
 
@@ -46,6 +47,7 @@ export class CodexTurn implements Disposable {
       send: (prompt, id) => this.#send(prompt, id),
       end: () => program.end(),
     });
+    program.tools.offer(protocolsOf(turn.mcpServers));
   }
 
   async lead(): Promise<TurnEnd> {
@@ -78,10 +80,8 @@ export class CodexTurn implements Disposable {
 
   /** Takes up the thread of a run that had paused, or begins one. Tells whether it was there. */
   async #openThread(): Promise<boolean> {
-    const {
-      turn,
-      program: { folder },
-    } = this.#options;
+    const { turn, program } = this.#options;
+    const { folder, tools } = program;
     const sessionFile = join(folder, "session.json");
     const start = codexThreadStart({
       model: turn.model,
@@ -90,7 +90,7 @@ export class CodexTurn implements Disposable {
       tools: turn.tools.map((tool) => {
         return { name: tool.wireName, description: tool.description, inputSchema: inputSchemaOf(tool) };
       }),
-      mcpServers: startedServers(turn.mcpServers),
+      mcpServers: Object.fromEntries(Object.keys(turn.mcpServers).map((name) => [name, addressOf(name, tools)])),
     });
     const known = turn.resume ? await readSession(sessionFile) : null;
     if (known && (await this.#resumeThread(known, start))) return true;
@@ -144,6 +144,11 @@ function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "to
   if (renamed.length === 0) return systemPrompt;
   const names = renamed.map(({ name, wireName }) => `${name} is \`${wireName}\``).join(", ");
   return `${systemPrompt}\n\nSome of your tools have other names than in these instructions: ${names}. Codex's own \`apply_patch\` reaches no file.`;
+}
+
+function addressOf(name: string, tools: ToolServer): CodexMcpServer {
+  const { url, headers } = tools.address(name);
+  return { url, http_headers: headers };
 }
 
 async function readSession(file: string): Promise<string | null> {

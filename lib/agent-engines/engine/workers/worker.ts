@@ -224,7 +224,7 @@ export class Worker {
       this.#watchdog?.stop();
     });
     const run = { ...this.#run, place, payload, work: new RunningWork(), ending };
-    const [driver, tools] = await Promise.all([driverOf(payload, environment, log), toolsFor(run)]);
+    const [driver, tools] = await Promise.all([driverOf({ payload, environment, log }), toolsFor(run)]);
     const { workerContext: context } = payload.input;
     const turn: Turn = {
       runId: randomUUID(),

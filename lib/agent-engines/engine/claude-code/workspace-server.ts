@@ -1,0 +1,35 @@
+import { z } from "zod";
+import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
+import type { AgentToolCall } from "../agents/tool-calls.ts";
+import { inputSchemaOf } from "../call-tool.ts";
+import type { EngineTool, ToolContent, ToolOutcome } from "../tool.ts";
+
+/** Claude Code says here under which id its own stream tells of the call. */
+const callMetaSchema = z.object({ "claudecode/toolUseId": z.string() });
+
+type CallTool = (call: AgentToolCall, signal: AbortSignal) => Promise<ToolOutcome>;
+
+/** The run's own tools for Claude Code, which reaches tools only over MCP. */
+export function workspaceServer(tools: readonly EngineTool[], callTool: CallTool): ServedTools {
+  // Made while Claude Code starts, which then waits for it.
+  const list = tools.map(listed);
+  return {
+    name: "tarnwick",
+    list: () => list,
+    async call({ name, arguments: args, _meta }, signal) {
+      const tool = tools.find((offered) => offered.name === name);
+      const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
+      const { ok, content } = await callTool({ id, tool, name, args }, signal);
+      return { content: content.map(toMcpContent), isError: !ok };
+    },
+  };
+}
+
+function listed(tool: EngineTool): ServedTool {
+  const { name, description, changes } = tool;
+  // Calls of tools that only read run side by side.
+  return { name, description, inputSchema: inputSchemaOf(tool), annotations: { readOnlyHint: !changes } };
+}
+
+const toMcpContent = (part: ToolContent): object =>
+  part.type === "text" ? part : { type: "image", mimeType: part.mediaType, data: part.base64 };

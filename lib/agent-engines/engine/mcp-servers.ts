@@ -1,0 +1,23 @@
+import { parse } from "node:path";
+import { relayServer } from "#lib/mcp/servers/relay-server.ts";
+import { threadServer } from "#lib/mcp/servers/thread-server.ts";
+import { type ServedTools, ToolProtocol } from "#lib/mcp/servers/tool-protocol.ts";
+import type { McpServerEntry } from "../run-payload.ts";
+
+/** The programs that MCP servers of runs are. Served in this process, they keep no agent waiting while they start. */
+const PROGRAMS: Record<string, typeof threadServer> = { "thread-mcp": threadServer, "local-mcp-relay": relayServer };
+
+/** The tools of an MCP server of the run. */
+export function toolsOfServer({ command, environment = {}, toolCatalog }: McpServerEntry): ServedTools {
+  const program = parse(command.at(-1)!).name;
+  const serve = PROGRAMS[program];
+  if (!serve) throw new Error(`The engine has no MCP server ${program}.`);
+  const tools = serve(environment);
+  return toolCatalog ? { ...tools, list: () => toolCatalog } : tools;
+}
+
+/** The MCP servers of a run as an agent's program speaks with them. */
+export function protocolsOf(servers: Readonly<Record<string, McpServerEntry>>): Record<string, ToolProtocol> {
+  const protocols = Object.entries(servers).map(([name, server]) => [name, new ToolProtocol(toolsOfServer(server))]);
+  return Object.fromEntries(protocols);
+}

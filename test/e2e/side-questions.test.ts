@@ -1,0 +1,76 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import type { LocalThreadComment } from "#ipc/comments.ts";
+import { controllerWithAgents } from "#test/controller-with-agents.ts";
+import { Conversation } from "#test/conversation.ts";
+import { describeWith } from "#test/machine.ts";
+import type { ModelRequest, ModelStep } from "#test/model-server.ts";
+
+const ENGINES = {
+  Codex: "codex:gpt-5.5",
+  "Claude Code": "claude-code:sonnet",
+  Ollama: "api:custom-openai/scripted",
+};
+
+/** What was asked of the model last, in the words that each case looks for. */
+const asks = ({ body }: ModelRequest, words: string) => JSON.stringify(body).includes(words);
+
+describeWith("Codex and Claude Code", "beside a run at work", () => {
+  test.each(Object.entries(ENGINES))(
+    "%s answers a question, and hands guidance to the run",
+    async (_, engineId) => {
+      const answered = Promise.withResolvers<void>();
+      const script = (request: ModelRequest): ModelStep => {
+        if (asks(request, "Which wool?")) return { text: "Merino." };
+        if (asks(request, "Guidance queued")) return { text: "I told it." };
+        if (asks(request, "Is it warm?"))
+          return { tools: [{ tool: "send_to_main_thread", input: { message: "Use wool." } }] };
+        if (asks(request, "Use wool.")) return { text: "Hats of wool." };
+        return { until: answered.promise, text: "Hats." };
+      };
+      const { controller, projectId, server } = await controllerWithAgents(script);
+      const conversation = new Conversation(controller);
+      const { threadId } = conversation;
+      const start = { threadId, projectId, place: "directory", intent: { prompt: "Make hats", engineId } };
+      const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+      conversation.follow(firstRun.id);
+      await expect.poll(() => server.prompts.length, { timeout: 40_000 }).toBe(1);
+
+      const question = randomUUID();
+      await controller.request("contextualAsk", { threadId, runId: question, prompt: "Is it warm?" });
+      await conversation.ended(question);
+      expect(await conversation.endOf(question)).toEqual(["done", null, "I told it."]);
+      const followup = randomUUID();
+      const more = { runId: followup, prompt: "Which wool?", contextualFollowupOfRunId: question };
+      await controller.request("contextualAsk", { threadId, ...more });
+      await conversation.ended(followup);
+      expect(asks(server.prompts.at(-1)!, "I told it.")).toBe(true);
+
+      expect(await controller.request("getRun", { runId: firstRun.id })).toMatchObject({ status: "running" });
+      answered.resolve();
+      await conversation.ended(firstRun.id);
+      expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Hats of wool."]);
+    },
+    120_000,
+  );
+
+  test("a model that a comment mentions replies to it", async () => {
+    const { controller, projectId } = await controllerWithAgents((request) => ({
+      text: asks(request, "Comment to answer:") ? "Wool is warmer." : "Hats.",
+    }));
+    const conversation = new Conversation(controller);
+    const { threadId } = conversation;
+    const intent = { prompt: "Make hats", engineId: ENGINES.Ollama };
+    await controller.request("startThread", { threadId, projectId, place: "directory", intent });
+    const mentionedModel = { engineId: ENGINES["Claude Code"], handle: "sonnet" };
+    const comment = { threadId, submissionId: randomUUID(), authorName: "Ada", body: "@sonnet wool?", mentionedModel };
+    await controller.request("createComment", comment);
+    const bodies = async () => {
+      const { comments } = await controller.request<{ comments: LocalThreadComment[] }>("listComments", { threadId });
+      return comments.map(({ authorName, body }) => `${authorName}: ${body}`);
+    };
+    await expect
+      .poll(bodies, { timeout: 40_000 })
+      .toEqual(["Ada: @sonnet wool?", expect.stringMatching(/: Wool is warmer\.$/)]);
+  });
+});

@@ -92,6 +92,6 @@ test("a prompt without a model ends at once, and says so", async () => {
   const conversation = new Conversation(controller);
   const runId = await conversation.start(projectId, [[]]);
   await conversation.ended(runId);
-  const reason = "This model is not available in Tarnwick.";
+  const reason = "Choose a model for this run.";
   expect(await conversation.endOf(runId)).toEqual(["error", reason, "LOCAL_PROVIDER_UNAVAILABLE"]);
 });

@@ -6,9 +6,12 @@ import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
 
 export type LocalEngine = { engineId: string; family: "codex" | "claude-code" | "api"; model: string };
 
+/** What the person reads who sent a prompt without one. */
+export const NO_MODEL_CHOSEN = "Choose a model for this run.";
+
 /** The engine and model that an id names; fails with the sentence for the person when this application runs neither. */
 export function resolveLocalEngine(engineId: string | null | undefined): LocalEngine {
-  if (!engineId) throw new Error("Choose a model for this run.");
+  if (!engineId) throw new Error(NO_MODEL_CHOSEN);
   if (engineId.startsWith(CODEX_PREFIX)) {
     const { model, nodeId } = parseCodexEngineId(engineId);
     if (nodeId) throw new Error("This Codex model belongs to a Tarn Desktop machine, not this app.");

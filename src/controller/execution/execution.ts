@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { StreamSpec } from "#ipc/streams.ts";
+import { NO_MODEL_CHOSEN } from "#lib/agent-runs/payload/engine.ts";
 import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import type { Port } from "#platform/types.ts";
@@ -360,7 +361,8 @@ export class Execution {
       log,
     });
     return {
-      gate: (engineId) => providers.registry.gate(engineId),
+      gate: async (engineId) =>
+        engineId ? providers.registry.gate(engineId) : { ok: false, message: NO_MODEL_CHOSEN },
       priorRuns: async ({ id, threadId }) =>
         (await loadLocalHistory({ database, runs, bus, attachments, log }, { threadId, beforeRunId: id })) ?? {},
       prepare: (input) => preparation.prepare(input),

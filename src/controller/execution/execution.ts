@@ -44,6 +44,7 @@ import { RunPreparation } from "./run-preparation.ts";
 import { finalMessage, readTranscript } from "./run-reads.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
 import { startExecution } from "./start.ts";
+import { Starters } from "./starters.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
 import { LocalWorkQueue } from "./work-queue.ts";
@@ -76,6 +77,7 @@ export class Execution {
   readonly workerControls: LocalWorkerControls;
   readonly threadMcp: ThreadMcpService;
   readonly folderRemotes: FolderRemotes;
+  readonly starters: Starters;
   readonly streams: StreamPorts;
   readonly alerts: AlertSender;
   readonly notifier: RunNotifier;
@@ -245,6 +247,13 @@ export class Execution {
       log,
     });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
+    this.starters = new Starters({
+      controller,
+      environments: null,
+      background: this.background,
+      changed: (threadId) => activity.change(threadId),
+      log,
+    });
     const { notifications, settings } = controller;
     this.alerts = new AlertSender({ notifications, settings, deliver: options.showNotification, log });
     this.notifier = new RunNotifier({

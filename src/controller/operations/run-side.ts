@@ -62,8 +62,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   dbMutate: unbuiltFor("dbBrowser.mutate"),
 
   // New threads, and folders against their remotes
-  starterReady: unbuiltFor("threads.starterReady"),
-  createStarter: unbuiltFor("threads.createStarter"),
+  starterReady: forWindow("threads.starterReady", ({ starters }, project) => starters.ready(project)),
+  createStarter: whileOpen("threads.createStarter", ({ starters }, request) => starters.create(request)),
   projectSyncStatus: whileOpen("projects.syncStatus", ({ folderRemotes }, request) => folderRemotes.status(request)),
   projectPull: whileOpen("projects.pull", ({ folderRemotes }, request) => folderRemotes.pull(request)),
 

@@ -1,5 +1,6 @@
 import { onScopeDispose, type Ref, watch } from "vue";
 import { toast } from "#kit/toast.ts";
+import type { Tone } from "#kit/tones.ts";
 import { attentionStyle } from "../../base/status/attention.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 
@@ -19,13 +20,15 @@ type Snapshot = {
   status: ThreadSummary["latestStatus"];
 };
 
+type Notice = { text: string; tone: Tone };
+
 const toastId = (threadId: string) => `attention-${threadId}`;
 
 /** Tells the person, wherever they are in the window, when another of their threads needs them or is done. */
 export function useAttentionToasts({ threads, userId, threadsInView, openThread }: AttentionToastsOptions): void {
   let snapshots = new Map<string, Snapshot>();
-  /** The texts of the toasts on screen by thread, in the order in which they came. */
-  const shown = new Map<string, string>();
+  /** What the toasts on screen say, by thread, in the order in which they came. */
+  const shown = new Map<string, Notice>();
 
   function withdraw(threadId: string): void {
     if (!shown.delete(threadId)) return;
@@ -39,7 +42,7 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
 
   function draw(): void {
     const newest = [...shown.keys()].at(-1);
-    for (const [threadId, text] of shown) {
+    for (const [threadId, { text, tone }] of shown) {
       const open = () => {
         withdraw(threadId);
         openThread(threadId);
@@ -47,7 +50,7 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
       toast.info(text, {
         id: toastId(threadId),
         duration: Number.POSITIVE_INFINITY,
-        tone: "attention",
+        tone,
         action: { label: "Open", onClick: open },
         ...(shown.size > 1 && threadId === newest && { cancel: { label: "Dismiss all", onClick: withdrawAll } }),
         onDismiss: () => {
@@ -64,10 +67,10 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
     const now = snapshotOf(thread);
     if (threadsInView.value.includes(thread.id)) return withdraw(thread.id);
     const isNew = now.attention !== before.attention || now.attentionRunId !== before.attentionRunId;
-    const text = now.attention ? isNew && attentionText(thread) : endText(thread, before);
-    if (text) {
+    const notice = now.attention ? isNew && askNotice(thread) : endNotice(thread, before);
+    if (notice) {
       shown.delete(thread.id);
-      shown.set(thread.id, text);
+      shown.set(thread.id, notice);
       draw();
     } else if (before.attention && !now.attention) {
       withdraw(thread.id);
@@ -98,18 +101,23 @@ function snapshotOf({ attention, latestStatus }: ThreadSummary): Snapshot {
 
 const quoted = ({ title }: ThreadSummary) => `"${title || "New thread"}"`;
 
-function attentionText(thread: ThreadSummary): string {
+function askNotice(thread: ThreadSummary): Notice {
   const { kind, need } = thread.attention!;
-  if (kind === "permission") return `${quoted(thread)} needs your approval`;
-  if (kind === "plan") return `${quoted(thread)} has a plan ready for review`;
-  if (kind === "response") return `${quoted(thread)} ${attentionStyle(need).toast}`;
-  return `${quoted(thread)} has a question for you`;
+  const asks = {
+    permission: "needs your approval",
+    plan: "has a plan ready for review",
+    question: "has a question for you",
+  };
+  return {
+    text: `${quoted(thread)} ${kind === "response" ? attentionStyle(need).toast : asks[kind]}`,
+    tone: "attention",
+  };
 }
 
 /** Null unless the run that the person waited for has ended by itself. */
-function endText(thread: ThreadSummary, before: Snapshot): string | null {
+function endNotice(thread: ThreadSummary, before: Snapshot): Notice | null {
   const wasLive = before.status === "streaming" || before.status === "preparing" || before.status === "queued";
   if (!wasLive || thread.latestRunId === null) return null;
-  if (thread.latestStatus === "done") return `${quoted(thread)} finished`;
-  return thread.latestStatus === "error" ? `${quoted(thread)} hit an error` : null;
+  if (thread.latestStatus === "done") return { text: `${quoted(thread)} finished`, tone: "success" };
+  return thread.latestStatus === "error" ? { text: `${quoted(thread)} hit an error`, tone: "danger" } : null;
 }

@@ -31,10 +31,14 @@ export function containerEnvironmentPrompt({ gitIntegration, declaredApps }: Con
   });
 }
 
-/** For a run in the person's own folder. It names the limit that holds there. */
-export function directoryEnvironmentPrompt({ path, cwd, shellAccess }: TargetFolder): string {
-  const limit =
-    shellAccess === "full"
+/** For a run in the person's own folder. It names the limit that holds there for its commands. */
+export function directoryEnvironmentPrompt(
+  { path, cwd, shellAccess }: TargetFolder,
+  { readOnly = false }: { readOnly?: boolean } = {},
+): string {
+  const limit = readOnly
+    ? "Commands run as the person, but in this mode they change nothing and reach no network."
+    : shellAccess === "full"
       ? "Nothing is isolated: commands run as the person, with all that they may do."
       : "Commands run as the person. Where the system allows it, they can write only inside this folder, in temporary folders and in the caches of the person's tools, and not to `.git/config` or `.git/hooks`.";
   return text("directory-environment", {

@@ -99,7 +99,7 @@ export function buildLocalSystemPrompt(
   const tools = [...engineTools, ...mcpTools];
   const appsPrompt = input.appsPrompt?.(tools) ?? "";
   const environment = folder
-    ? directoryEnvironmentPrompt(folder)
+    ? directoryEnvironmentPrompt(folder, { readOnly: mode !== "implementing" })
     : containerEnvironmentPrompt({ ...containerFacts(input), declaredApps: Boolean(appsPrompt && apps) });
   const sections = [
     assembled,

@@ -12,11 +12,14 @@ export function toolUsagePolicy({ task, readOnlyShell }: RunSurface, mode: RunMo
   const together =
     "Make independent tool calls together in one turn. Call in sequence only when one result sets the arguments of another.";
   const parallelTasks = task ? " Parallel Task work uses the shape that the Task description advertises." : "";
-  const files = "Use the file tools (Read, Edit, Write, Grep, Glob) for files";
-  const shell =
-    mode === "implementing" || readOnlyShell
-      ? ", and Bash for commands, builds, tests, git and command-line tools such as `jq`, `sqlite3` and `gh`"
-      : "";
+  const isImplementing = mode === "implementing";
+  const files = `Use the file tools (${isImplementing ? "Read, Edit, Write, Grep, Glob" : "Read, Grep, Glob"}) for files`;
+  const looking = readOnlyShell
+    ? ", and Bash for commands that only look, with git and command-line tools such as `jq` and `sqlite3`"
+    : "";
+  const shell = isImplementing
+    ? ", and Bash for commands, builds, tests, git and command-line tools such as `jq`, `sqlite3` and `gh`"
+    : looking;
   return `Tool usage policy:\n- ${together}${parallelTasks}\n- ${files}${shell}.`;
 }
 

@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { constants, setPriority } from "node:os";
 import type { Environment } from "./account-environment.ts";
 
 const STDERR_TAIL = 8_000;
@@ -23,10 +24,13 @@ export type AgentStart = {
   env: Environment;
   /** Ends the process when it aborts. */
   signal?: AbortSignal | undefined;
+  /** Leaves the processor to whoever else needs it. */
+  inBackground?: boolean | undefined;
 };
 
-export function startAgentProcess({ binary, args, cwd, env, signal }: AgentStart): AgentProcess {
+export function startAgentProcess({ binary, args, cwd, env, signal, inBackground }: AgentStart): AgentProcess {
   const child = spawn(binary, args, { cwd, env, stdio: "pipe" });
+  if (inBackground && child.pid !== undefined) lowerPriority(child.pid);
   let stderr = "";
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
     stderr = (stderr + text).slice(-STDERR_TAIL);
@@ -64,4 +68,10 @@ export function startAgentProcess({ binary, args, cwd, env, signal }: AgentStart
     await ended;
   }
   return { child, stderrTail: () => stderr.trim(), ended, end };
+}
+
+function lowerPriority(pid: number): void {
+  try {
+    setPriority(pid, constants.priority.PRIORITY_BELOW_NORMAL);
+  } catch {} // It has ended, or the system has no such thing.
 }

@@ -37,6 +37,7 @@ export function runClaudeCodeTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
       // What it puts down goes with the folder.
       env: { ...buildClaudeCodeEnvironment(turn.binary, turn.env), TMPDIR: folder },
       signal: watchdog.signal,
+      inBackground: turn.inBackground,
     });
 
     const state = createClaudeCodeTranslateState();

@@ -22,6 +22,7 @@ export function runCodexTurn(turn: OneShotTurn): Promise<OneShotAnswer> {
       cwd: folder,
       env: buildCodexEnvironment(turn.binary, env, home),
       signal: watchdog.signal,
+      inBackground: turn.inBackground,
     });
     const state = createCodexTranslateState(turn.model);
     const fail = (message: string) => new CliOneShotError(message, state.latestUsage);

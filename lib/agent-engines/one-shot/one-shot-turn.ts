@@ -16,6 +16,8 @@ export type OneShotTurn = {
   /** Lets the model search the web, with the agent's own tool. Of Codex's models only gpt-5.5 has it for sure. */
   webSearch?: boolean;
   signal?: AbortSignal | undefined;
+  /** The person waits for something else meanwhile. */
+  inBackground?: boolean;
   limits: { silenceMs: number; maxWallMs: number };
   /** Names the caller's job in a word. */
   label: string;

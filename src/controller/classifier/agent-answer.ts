@@ -44,6 +44,7 @@ export async function agentCompletion(target: ModelTarget, question: AgentQuesti
     input: said(false),
     reasoning: reasoningFor(target),
     signal,
+    inBackground: true,
     limits: { silenceMs: timeoutMs, maxWallMs: timeoutMs },
     label,
     stopMessage: () => stopMessage(question),

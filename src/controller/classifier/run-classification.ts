@@ -6,7 +6,7 @@ import { inTime } from "#shared/waiting.ts";
 import type { ActivityHub } from "../execution/activity-hub.ts";
 import type { Database } from "../storage/database.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
+import { IS_MAIN_RUN, IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { LocalClassifier } from "./service.ts";
@@ -20,7 +20,7 @@ const SETTLE_MS = 500;
 type RunClassificationOptions = {
   classifier: Pick<LocalClassifier, "classifyPrompt" | "classifyResponse" | "closed">;
   database: Database;
-  runs: Pick<Runs, "find" | "listForThread" | "recordClassification" | "recordResponseClassification">;
+  runs: Pick<Runs, "find" | "recordClassification" | "recordResponseClassification">;
   threads: Pick<Threads, "seedClassifiedTitle">;
   activity: Pick<ActivityHub, "change">;
   log: Log;
@@ -54,12 +54,15 @@ export class RunClassification {
   }
 
   #priorMode({ id, threadId }: Run): PriorMode | undefined {
-    const runs = this.#options.runs.listForThread(threadId);
-    const earlier = runs.slice(
-      0,
-      runs.findIndex((other) => other.id === id),
-    );
-    const mode = earlier.findLast((run) => run.mode !== null)?.mode;
+    const { sqlite } = this.#options.database;
+    const earlier = sqlite
+      .prepare(
+        `SELECT mode FROM runs WHERE thread_id = :threadId AND ${IS_MAIN_RUN} AND mode IS NOT NULL
+           AND (submitted_at, rowid) < (SELECT submitted_at, rowid FROM runs WHERE id = :id)
+         ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get({ threadId, id });
+    const mode = earlier?.["mode"];
     return mode === "asking" || mode === "implementing" ? mode : undefined;
   }
 

@@ -27,7 +27,7 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
   const query = ref("");
   const counts = shallowRef<readonly FileMatches[]>([]);
   const current = shallowRef<FindMatch | null>(null);
-  let input: HTMLInputElement | null = null;
+  let bar: { focus(): void } | null = null;
 
   const pattern = computed(() =>
     open.value && query.value ? new RegExp(query.value.replace(/[.*+?^${}()|[\]\\]/g, "\\$&"), "gi") : null,
@@ -113,16 +113,14 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
     previous: (): void => go(stepFindMatch(counts.value, current.value, -1)),
     start(): void {
       open.value = true;
-      input?.focus();
-      input?.select();
+      bar?.focus();
     },
     close(): void {
       open.value = false;
     },
-    setInputEl(element: HTMLInputElement | null): void {
-      input = element;
-      element?.focus();
-      element?.select();
+    setBar(shown: { focus(): void } | null): void {
+      bar = shown;
+      shown?.focus();
     },
   };
 }

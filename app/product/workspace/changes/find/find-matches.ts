@@ -1,3 +1,5 @@
+import { findTextRanges } from "#kit/find/text-ranges.ts";
+
 /** A match of the search: which one it is in its file. */
 export type FindMatch = { readonly key: string; readonly index: number };
 export type FileMatches = { readonly key: string; readonly count: number };
@@ -26,26 +28,7 @@ export function findMatchRanges(root: Element, pattern: RegExp, limit: number): 
   const lines = root.matches(LINE_TEXT) ? [root] : root.querySelectorAll(LINE_TEXT);
   for (const line of lines) {
     if (ranges.length >= limit) break;
-    const nodes: { node: Node; start: number }[] = [];
-    let text = "";
-    const walker = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
-    for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-      nodes.push({ node, start: text.length });
-      text += node.nodeValue;
-    }
-    if (text === "") continue;
-    pattern.lastIndex = 0;
-    for (let match = pattern.exec(text); match && ranges.length < limit; match = pattern.exec(text)) {
-      const end = match.index + match[0].length;
-      const first = nodes.findLast(({ start }) => start <= match!.index)!;
-      const last = nodes.findLast(({ start }) => start < end) ?? first;
-      const range = new Range();
-      range.setStart(first.node, match.index - first.start);
-      range.setEnd(last.node, end - last.start);
-      ranges.push(range);
-      if (match[0] === "") pattern.lastIndex++;
-    }
+    ranges.push(...findTextRanges(line, pattern, { limit: limit - ranges.length }));
   }
-  pattern.lastIndex = 0;
   return ranges;
 }

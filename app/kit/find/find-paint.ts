@@ -1,5 +1,5 @@
-const MATCH = "diff-find";
-const ACTIVE = "diff-find-active";
+const MATCH = "find";
+const ACTIVE = "find-active";
 
 /** Paints matches without a change to the page. The paint belongs to the document: panes beside each other share it. */
 export function createFindPaint() {

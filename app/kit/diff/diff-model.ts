@@ -44,23 +44,27 @@ const UNFOLD = 20;
  * gives another.
  */
 export class DiffModel {
-  readonly oldLines: readonly string[];
-  readonly newLines: readonly string[];
   readonly blocks: readonly DiffBlock[];
+  readonly #sides: DiffSides;
   readonly #starts: Record<DiffLayout, number[]>;
 
-  private constructor(oldLines: readonly string[], newLines: readonly string[], blocks: readonly DiffBlock[]) {
-    this.oldLines = oldLines;
-    this.newLines = newLines;
+  private constructor(sides: DiffSides, blocks: readonly DiffBlock[]) {
+    this.#sides = sides;
     this.blocks = blocks;
     this.#starts = { split: startsOf(blocks, "split"), unified: startsOf(blocks, "unified") };
   }
 
   static read({ hunks, oldText, newText }: DiffTexts): DiffModel {
     const isWhole = oldText !== undefined && newText !== undefined;
-    const reader = new HunkReader(isWhole ? linesOf(oldText) : [], isWhole ? linesOf(newText) : []);
-    reader.read(hunks);
-    return new DiffModel(reader.oldLines, reader.newLines, reader.finish(isWhole));
+    const sides = isWhole ? new WholeTexts(oldText, newText) : { old: [], new: [], isWhole };
+    return new DiffModel(sides, readBlocks(hunks, sides));
+  }
+
+  get oldLines(): readonly string[] {
+    return this.#sides.old;
+  }
+  get newLines(): readonly string[] {
+    return this.#sides.new;
   }
 
   rowCount(layout: DiffLayout): number {
@@ -86,7 +90,7 @@ export class DiffModel {
       const atEnd = index === this.blocks.length - 1;
       const long = block.count > UNFOLD;
       const opens = [...(atTop || !long ? [] : ["down" as const]), ...(atEnd || !long ? [] : ["up" as const])];
-      return { kind: "gap", count: block.count, opens: this.#isKnown(block) ? [...opens, "all"] : [] };
+      return { kind: "gap", count: block.count, opens: this.#sides.isWhole ? [...opens, "all"] : [] };
     }
     if (block.kind === "same") return { kind: "line", change: null, old: block.old + at, new: block.new + at };
     const { oldCount, newCount } = block;
@@ -98,8 +102,6 @@ export class DiffModel {
       new: newAt >= 0 && newAt < newCount ? block.new + newAt : null,
     };
   }
-
-  #isKnown = (gap: DiffBlock): boolean => this.newLines[gap.new] !== undefined;
 
   /** Shows lines that the diff leaves out, at a position where a gap stands. */
   unfold(layout: DiffLayout, position: number, direction: UnfoldDirection): DiffModel {
@@ -115,18 +117,18 @@ export class DiffModel {
     const blocks = this.blocks.flatMap((block): DiffBlock[] => {
       const end = block.new + (block.kind === "gap" ? block.count : 0);
       const [first, last] = [Math.max(block.new, from), Math.min(end, to)];
-      if (block.kind !== "gap" || first >= last || !this.#isKnown(block)) return [block];
+      if (block.kind !== "gap" || first >= last || !this.#sides.isWhole) return [block];
       const part = (kind: "same" | "gap", start: number, stop: number): DiffBlock[] =>
         stop > start ? [{ kind, old: block.old + start - block.new, new: start, count: stop - start }] : [];
       return [...part("gap", block.new, first), ...part("same", first, last), ...part("gap", last, end)];
     });
     return blocks.length === this.blocks.length && blocks.every((block, index) => block === this.blocks[index])
       ? this
-      : new DiffModel(this.oldLines, this.newLines, joined(blocks));
+      : new DiffModel(this.#sides, joined(blocks));
   }
 
   /** The position at which a line of one side stands: its own, or that of the gap that hides it. */
-  positionOf(layout: DiffLayout, side: "old" | "new", line: number): number {
+  positionOf(layout: DiffLayout, side: Side, line: number): number {
     for (const [index, block] of this.blocks.entries()) {
       const count = block.kind !== "change" ? block.count : side === "old" ? block.oldCount : block.newCount;
       const at = Math.max(0, line - block[side]);
@@ -175,6 +177,32 @@ function joined(blocks: readonly DiffBlock[]): DiffBlock[] {
   return result;
 }
 
+type DiffSides = { readonly old: string[]; readonly new: string[]; readonly isWhole: boolean };
+type Side = "old" | "new";
+
+/** Both texts. They are cut into lines when the first of them is drawn. */
+class WholeTexts implements DiffSides {
+  readonly isWhole = true;
+  readonly #texts: Record<Side, string | null>;
+  readonly #lines: Partial<Record<Side, string[]>> = {};
+
+  constructor(oldText: string | null, newText: string | null) {
+    this.#texts = { old: oldText, new: newText };
+  }
+  get old(): string[] {
+    return (this.#lines.old ??= linesOf(this.#texts.old));
+  }
+  get new(): string[] {
+    return (this.#lines.new ??= linesOf(this.#texts.new));
+  }
+  count(side: Side): number {
+    const text = this.#texts[side] ?? "";
+    let count = text === "" || text.endsWith("\n") ? 0 : 1;
+    for (let at = text.indexOf("\n"); at >= 0; at = text.indexOf("\n", at + 1)) count++;
+    return count;
+  }
+}
+
 function linesOf(text: string | null): string[] {
   if (!text) return [];
   const lines = text.split("\n");
@@ -184,77 +212,59 @@ function linesOf(text: string | null): string[] {
 
 const HEADER = /^@@+ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
 
-class HunkReader {
-  readonly oldLines: string[];
-  readonly newLines: string[];
-  readonly #blocks: DiffBlock[] = [];
-  #old = 0;
-  #new = 0;
+/** Reads what belongs together. Texts that are not known take their lines from the diff. */
+function readBlocks(hunks: string, sides: DiffSides): DiffBlock[] {
+  const blocks: DiffBlock[] = [];
+  /** How far both texts were read, and where their hunk ends. */
+  const [at, end] = [{ old: 0, new: 0 }, { old: 0, new: 0 }];
+  let same = 0;
+  let removed = 0;
+  let added = 0;
 
-  constructor(oldLines: string[], newLines: string[]) {
-    this.oldLines = oldLines;
-    this.newLines = newLines;
-  }
-
-  read(hunks: string): void {
-    let oldEnd = 0;
-    let newEnd = 0;
-    for (const line of hunks.split("\n")) {
-      if (this.#old >= oldEnd && this.#new >= newEnd) {
-        const [, oldStart, oldCount = "1", newStart, newCount = "1"] = HEADER.exec(line) ?? [];
-        if (oldStart === undefined) continue;
-        // A side without lines is numbered by the line before it.
-        const old = Number(oldStart) - (oldCount === "0" ? 0 : 1);
-        const now = Number(newStart) - (newCount === "0" ? 0 : 1);
-        this.#skipTo(old, now);
-        oldEnd = old + Number(oldCount);
-        newEnd = now + Number(newCount);
-      } else if (line.startsWith("-")) this.#changed(line.slice(1), null);
-      else if (line.startsWith("+")) this.#changed(null, line.slice(1));
-      else if (!line.startsWith("\\")) this.#same(line.slice(1));
+  function finish(): void {
+    if (same > 0) blocks.push({ kind: "same", old: at.old - same, new: at.new - same, count: same });
+    if (removed + added > 0) {
+      blocks.push({ kind: "change", old: at.old - removed, oldCount: removed, new: at.new - added, newCount: added });
     }
+    same = removed = added = 0;
   }
-
-  finish(isWhole: boolean): DiffBlock[] {
-    if (isWhole) this.#skipTo(this.oldLines.length, this.newLines.length);
-    return this.#blocks;
-  }
-
-  #skipTo(old: number, now: number): void {
-    const count = Math.min(old - this.#old, now - this.#new);
+  function skipTo(old: number, now: number): void {
+    finish();
+    const count = Math.min(old - at.old, now - at.new);
     // One line takes no more room than the note that it is missing.
-    const kind = count === 1 && this.newLines[this.#new] !== undefined ? "same" : "gap";
-    if (count > 0) this.#blocks.push({ kind, old: this.#old, new: this.#new, count });
-    this.#old = old;
-    this.#new = now;
+    const kind = count === 1 && sides.isWhole ? "same" : "gap";
+    if (count > 0) blocks.push({ kind, old: at.old, new: at.new, count });
+    Object.assign(at, { old, new: now });
   }
 
-  #same(text: string): void {
-    this.oldLines[this.#old] ??= text;
-    this.newLines[this.#new] ??= text;
-    const last = this.#blocks.at(-1);
-    if (last?.kind === "same") this.#blocks[this.#blocks.length - 1] = { ...last, count: last.count + 1 };
-    else this.#blocks.push({ kind: "same", old: this.#old, new: this.#new, count: 1 });
-    this.#old++;
-    this.#new++;
+  for (let start = 0; start < hunks.length; ) {
+    const next = hunks.indexOf("\n", start);
+    const stop = next < 0 ? hunks.length : next;
+    const sign = hunks[start];
+    if (at.old >= end.old && at.new >= end.new) {
+      const header = sign === "@" ? HEADER.exec(hunks.slice(start, stop)) : null;
+      if (header) {
+        const [, oldStart, oldCount = "1", newStart, newCount = "1"] = header;
+        // A side without lines is numbered by the line before it.
+        skipTo(Number(oldStart) - (oldCount === "0" ? 0 : 1), Number(newStart) - (newCount === "0" ? 0 : 1));
+        Object.assign(end, { old: at.old + Number(oldCount), new: at.new + Number(newCount) });
+      }
+    } else if (sign !== "\\") {
+      if ((sign === "-" || sign === "+") !== removed + added > 0) finish();
+      if (!sides.isWhole) {
+        const text = hunks.slice(start + 1, stop);
+        if (sign !== "+") sides.old[at.old] = text;
+        if (sign !== "-") sides.new[at.new] = text;
+      }
+      if (sign !== "+") at.old++;
+      if (sign !== "-") at.new++;
+      if (sign === "-") removed++;
+      else if (sign === "+") added++;
+      else same++;
+    }
+    start = stop + 1;
   }
-
-  #changed(removed: string | null, added: string | null): void {
-    if (removed !== null) this.oldLines[this.#old] ??= removed;
-    if (added !== null) this.newLines[this.#new] ??= added;
-    const last = this.#blocks.at(-1);
-    const change =
-      last?.kind === "change"
-        ? last
-        : { kind: "change" as const, old: this.#old, oldCount: 0, new: this.#new, newCount: 0 };
-    const grown = {
-      ...change,
-      oldCount: change.oldCount + (removed === null ? 0 : 1),
-      newCount: change.newCount + (added === null ? 0 : 1),
-    };
-    if (change === last) this.#blocks[this.#blocks.length - 1] = grown;
-    else this.#blocks.push(grown);
-    if (removed !== null) this.#old++;
-    else this.#new++;
-  }
+  finish();
+  if (sides instanceof WholeTexts) skipTo(sides.count("old"), sides.count("new"));
+  return joined(blocks);
 }

@@ -4,6 +4,7 @@ import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
+import { workspaceFileContextKey } from "../transcript/markdown/contexts.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
@@ -86,6 +87,11 @@ export function provideThreadWorkspace({
     if (needed <= gridWidth.value) gridApi.split(tool);
     else gridApi.open(tool);
   }
+  function showOnlyConversation(): void {
+    sheet.value = null;
+    gridApi.reset();
+    showConversation();
+  }
   function close(tool: WorkspaceSurface): void {
     gridApi.close(tool);
     if (openSurfaces.value.length === 0) showConversation();
@@ -127,11 +133,7 @@ export function provideThreadWorkspace({
     conversationHidden,
     toggleConversation,
     /** Closes the tools. */
-    showConversation(): void {
-      sheet.value = null;
-      gridApi.reset();
-      showConversation();
-    },
+    showConversation: showOnlyConversation,
     sheet,
     openSurface,
     close,
@@ -146,7 +148,18 @@ export function provideThreadWorkspace({
     fileBrowser,
     openFiles,
     readsOnly,
+    /** What the palette offers of the tools. */
+    forCommands: () => ({
+      openSurfaces: openSurfaces.value,
+      availableSurfaces: Object.fromEntries(availableSurfaces.map((tool) => [tool, true])),
+      openSurface,
+      showConversation: showOnlyConversation,
+    }),
   };
   provide(threadWorkspaceKey, workspace);
+  provide(workspaceFileContextKey, {
+    enabled: computed(() => isAvailable("files")),
+    openFile: async (text) => (await openFiles())?.openFileReference(text),
+  });
   return workspace;
 }

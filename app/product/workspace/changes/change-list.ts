@@ -33,6 +33,7 @@ const REST_FACTOR = 4;
 const LEAST_REST_MS = 300;
 /** Files also change without an agent's word. */
 const POLL_MS = 10_000;
+const SHOW_MS = 40;
 
 type ChangeListOptions = {
   service: ChangesService;
@@ -67,6 +68,8 @@ export function useChangeList(options: ChangeListOptions) {
   let wanted: string[] = [];
   let readers = 0;
   let readsAhead = false;
+  const compared = new Map<string, { contents: FileContents; entry: DiffFileEntry | null }>();
+  let showing: ReturnType<typeof setTimeout> | undefined;
 
   const ready = computed(() => (list.value.state === "ready" ? list.value.list : null));
   const sorted = computed(() => ready.value?.files.toSorted((a, b) => compareTreePaths(a.path, b.path)) ?? []);
@@ -179,9 +182,19 @@ export function useChangeList(options: ChangeListOptions) {
     if (!change) return;
     const entry = await differ(change, next, { ignoreWhitespace: ignoreWhitespace.value });
     if (signal.aborted) return;
-    contents.set(path, { state: "done", contents: next });
-    if (entry) entries.set(path, entry);
-    else entries.delete(path);
+    compared.set(path, { contents: next, entry });
+    showing ??= setTimeout(showCompared, SHOW_MS);
+  }
+  /** Many files come in one after the other, and each draws the whole list anew. */
+  function showCompared(): void {
+    showing = undefined;
+    for (const [path, { contents: next, entry }] of compared) {
+      if (!listed.value.has(path)) continue;
+      contents.set(path, { state: "done", contents: next });
+      if (entry) entries.set(path, entry);
+      else entries.delete(path);
+    }
+    compared.clear();
   }
   watch(ignoreWhitespace, () => {
     for (const [path, content] of contents) {
@@ -195,6 +208,7 @@ export function useChangeList(options: ChangeListOptions) {
 
   onScopeDispose(() => {
     follower.stop();
+    clearTimeout(showing);
     request++;
     listReading.abort();
     contentReading.abort();

@@ -1,5 +1,5 @@
 import { defineStore } from "pinia";
-import { getCurrentInstance } from "vue";
+import { getCurrentInstance, markRaw } from "vue";
 import { z } from "zod";
 
 const PREFIX = "tarn-local:unsaved-file:";
@@ -71,9 +71,9 @@ export class UnsavedTexts {
 const useStore = defineStore("unsaved-texts", () => {
   const texts = new UnsavedTexts(localStorage);
   window.addEventListener("pagehide", texts.flush);
-  return { texts };
+  return { texts: markRaw(texts) };
 });
 
 /** The one of the window: a thread's pane has stores of its own. */
 export const useUnsavedTexts = (): UnsavedTexts =>
-  useStore(getCurrentInstance()!.appContext.config.globalProperties.$pinia).texts as UnsavedTexts;
+  useStore(getCurrentInstance()!.appContext.config.globalProperties.$pinia).texts;

@@ -2,7 +2,7 @@ import { computed, type Ref, ref, shallowRef, watch } from "vue";
 import type { DiffLayout } from "#kit/diff/diff-model.ts";
 import type { DiffFileEntry } from "../model/diff-file-entry.ts";
 import { type FileMatches, type FindMatch, stepFindMatch } from "./find-matches.ts";
-import { searchedLines } from "./search-lines.ts";
+import { diffSearchLines, searchedLines } from "./search-lines.ts";
 
 /** The page goes on between two pieces of this length. */
 const SLICE_MS = 8;
@@ -43,8 +43,8 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
     return before.reduce((sum, { count }) => sum + count, 0) + index + 1;
   });
 
-  const linesOf = (file: DiffFileEntry): readonly string[] =>
-    layout.value === "unified" ? file.searchIndex : searchedLines(file.diff, "split").map(({ text }) => text);
+  const textOf = (file: DiffFileEntry): string =>
+    layout.value === "unified" ? file.searchIndex : diffSearchLines(file.diff, "split").join("\n");
 
   /** Only the newest count goes on. */
   let turn = 0;
@@ -53,7 +53,7 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
     const found: FileMatches[] = [];
     let started = performance.now();
     for (const file of wanted ? files.value : []) {
-      found.push({ key: file.key, count: countIn(linesOf(file), wanted!) });
+      found.push({ key: file.key, count: countIn(textOf(file), wanted!) });
       if (performance.now() - started < SLICE_MS) continue;
       await new Promise((resolve) => setTimeout(resolve));
       if (mine !== turn) return;
@@ -83,7 +83,7 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
     if (!file || !pattern.value) return null;
     let left = index;
     for (const { text, side, line } of searchedLines(file.diff, layout.value)) {
-      const count = countIn([text], pattern.value);
+      const count = countIn(text, pattern.value);
       if (left < count) return { key, side, line, ordinal: left };
       left -= count;
     }
@@ -125,8 +125,4 @@ export function useFindController({ files, layout, currentFile, show }: FindOpti
   };
 }
 
-function countIn(lines: readonly string[], pattern: RegExp): number {
-  let count = 0;
-  for (const line of lines) count += line.match(pattern)?.length ?? 0;
-  return count;
-}
+const countIn = (text: string, pattern: RegExp): number => text.match(pattern)?.length ?? 0;

@@ -24,8 +24,8 @@ export type DiffFileEntry = {
   /** The texts are the same but for their white space. */
   isFormattingOnly: boolean;
   isBinary: boolean;
-  /** The lines that a search looks through. */
-  searchIndex: readonly string[];
+  /** What a search looks through: the lines of the hunks, as one text. */
+  searchIndex: string;
 };
 
 /** A file of the list of changes. */
@@ -51,7 +51,7 @@ export function placeholderEntry({ path, status, oldPath }: LiveChange): DiffFil
     isGenerated: isGeneratedFile(path),
     isFormattingOnly: false,
     isBinary: false,
-    searchIndex: [],
+    searchIndex: "",
   };
 }
 
@@ -115,7 +115,7 @@ export function diffEntryFromLines(
     isGenerated: isGeneratedFile(path),
     isFormattingOnly: added.length > 0 && removed.length > 0 && bareText(added) === bareText(removed),
     isBinary,
-    searchIndex: isBinary ? [] : diffSearchLines(diff, "unified"),
+    searchIndex: isBinary ? "" : diffSearchLines(diff, "unified").join("\n"),
   };
 }
 

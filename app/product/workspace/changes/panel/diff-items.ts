@@ -51,12 +51,25 @@ export function itemsOf(drawn: DrawnFile, measures: DiffMeasures): DiffItem[] {
 
 function chunksOf(drawn: DrawnFile, model: DiffModel, { layout, columns, measured }: DiffMeasures): RowsItem[] {
   const count = model.rowCount(layout);
-  return Array.from({ length: Math.ceil(count / CHUNK) }, (_, index) => {
-    const [from, to] = [index * CHUNK, Math.min(count, (index + 1) * CHUNK)];
+  return heightsOf(model, layout, columns).map((guessed, index) => {
     const key = `${drawn.file.key}#${index}`;
-    const height = measured.get(key) ?? heightOf(model, layout, columns, from, to);
+    const height = measured.get(key) ?? guessed;
+    const [from, to] = [index * CHUNK, Math.min(count, (index + 1) * CHUNK)];
     return { kind: "rows", key, height, drawn, model, layout, from, to };
   });
+}
+
+/** The last heights of each model: the list is laid out with every file that comes in. */
+const known = new WeakMap<DiffModel, { layout: DiffLayout; columns: number | null; heights: number[] }>();
+function heightsOf(model: DiffModel, layout: DiffLayout, columns: number | null): number[] {
+  const before = known.get(model);
+  if (before?.layout === layout && before.columns === columns) return before.heights;
+  const count = model.rowCount(layout);
+  const heights = Array.from({ length: Math.ceil(count / CHUNK) }, (_, index) =>
+    heightOf(model, layout, columns, index * CHUNK, Math.min(count, (index + 1) * CHUNK)),
+  );
+  known.set(model, { layout, columns, heights });
+  return heights;
 }
 
 function heightOf(model: DiffModel, layout: DiffLayout, columns: number | null, from: number, to: number): number {

@@ -6,14 +6,13 @@ import { addProject } from "#test/projects.ts";
 import { scriptedModels } from "#test/run-side.ts";
 import type { EngineStep } from "#test/scripted-engine.ts";
 import { scriptedEngines } from "#test/scripted-engine.ts";
+import { stageEngineFor } from "#test/stage-engine.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { working } from "#test/temporary-run-side.ts";
-import { ActivityHub } from "./activity-hub.ts";
 import type { AskingCommentInput } from "./consultations.ts";
 import { CONSULTATION_LABEL, LocalConsultations } from "./consultations.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
-import { StageEngine } from "./stage-engine.ts";
 
 const engineId = "api:openai/gpt-5.2";
 const gpt = { engineId, handle: "gpt-5-2" };
@@ -32,24 +31,11 @@ async function commentedThread(steps: EngineStep[]) {
   const prompts: string[] = [];
   const log = vi.fn();
   const build = () => {
-    const stages = new StageEngine({
-      label: CONSULTATION_LABEL,
-      log,
-      database,
-      runs,
-      bus,
-      engine,
-      installationId: database.installationId,
-      activity: new ActivityHub(),
-      engineEnvironment: () => ({}),
-      recordUsage: () => "stored",
-      recordCredential: () => {},
-    });
     const consultations = new LocalConsultations({
       controller,
       runs,
       bus,
-      stages,
+      stages: stageEngineFor({ label: CONSULTATION_LABEL, database, runs, bus, engine, log }),
       places: {
         ensure: async () => ({ place: "directory", path: folder, cwd: folder, shellAccess: "workspace" }),
         target: async (place) => ({ target: place as never }),

@@ -1,16 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
 import { temporaryRuns } from "#test/runs.ts";
 import type { EngineStep } from "#test/scripted-engine.ts";
 import { scriptedEngines } from "#test/scripted-engine.ts";
+import { stageEngineFor } from "#test/stage-engine.ts";
 import { working } from "#test/temporary-run-side.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { ActivityHub } from "./activity-hub.ts";
 import type { ReadyModel } from "./coordinator/services.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
 import type { StageEngineOptions } from "./stage-engine.ts";
-import { StageEngine } from "./stage-engine.ts";
 import { LocalWorkQueue, WorkQueueStopped } from "./work-queue.ts";
 
 const gate: ReadyModel = { ok: true, provider: "codex", option: { modelId: "gpt-5.5" }, runtime: {} };
@@ -24,25 +23,7 @@ async function stages(more: Partial<StageEngineOptions> = {}) {
   const bus = createSqliteRunBus(database);
   const log = vi.fn();
   const workQueue = new LocalWorkQueue();
-  const build = (workQueue: LocalWorkQueue) => {
-    const stageEngine = new StageEngine({
-      label: "check",
-      log,
-      database,
-      runs,
-      bus,
-      engine,
-      workQueue,
-      installationId: database.installationId,
-      activity: new ActivityHub(),
-      engineEnvironment: () => ({}),
-      recordUsage: () => "stored",
-      recordCredential: () => {},
-      ...more,
-    });
-    onTestFinished(() => stageEngine.stop());
-    return stageEngine;
-  };
+  const build = (workQueue: LocalWorkQueue) => stageEngineFor({ ...stores, bus, engine, log, workQueue, ...more });
   const parent = bring(submit(), "done");
   const stage = (status: "preparing" | "running" = "preparing") => {
     const task = { id: randomUUID(), prompt: "Check", engineId, model: "gpt-5.5" };

@@ -190,10 +190,14 @@ class WholeTexts implements DiffSides {
     this.#texts = { old: oldText, new: newText };
   }
   get old(): string[] {
-    return (this.#lines.old ??= linesOf(this.#texts.old));
+    return this.#linesOf("old");
   }
   get new(): string[] {
-    return (this.#lines.new ??= linesOf(this.#texts.new));
+    return this.#linesOf("new");
+  }
+  #linesOf(side: Side): string[] {
+    this.#lines[side] ??= linesOf(this.#texts[side]);
+    return this.#lines[side];
   }
   count(side: Side): number {
     const text = this.#texts[side] ?? "";
@@ -216,7 +220,10 @@ const HEADER = /^@@+ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@/;
 function readBlocks(hunks: string, sides: DiffSides): DiffBlock[] {
   const blocks: DiffBlock[] = [];
   /** How far both texts were read, and where their hunk ends. */
-  const [at, end] = [{ old: 0, new: 0 }, { old: 0, new: 0 }];
+  const [at, end] = [
+    { old: 0, new: 0 },
+    { old: 0, new: 0 },
+  ];
   let same = 0;
   let removed = 0;
   let added = 0;

@@ -1,0 +1,136 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { effectScope, nextTick, ref } from "vue";
+import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
+import { type ChangesService, useChangeList } from "./change-list.ts";
+import { diffEntryForChange } from "./model/diff-file-entry.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("document", { visibilityState: "visible", addEventListener() {}, removeEventListener() {} });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+/** A workspace whose files are texts that were empty before. */
+function follow(files: Record<string, string>) {
+  const version = ref(0);
+  const active = ref(true);
+  const list = vi.fn(async (): Promise<WorkspaceChangesReply> => {
+    const changed = Object.entries(files).map(([path, { length: size }]) => ({
+      path,
+      status: "modified" as const,
+      size,
+    }));
+    const counts = { added: 0, modified: changed.length, deleted: 0, total: changed.length };
+    return { status: "ok", files: changed, counts, truncated: false, unverified: 0 };
+  });
+  const diffFile = vi.fn(async (_: string, { path }: { path: string }): Promise<WorkspaceFileDiff> => {
+    const newContent = files[path];
+    if (newContent === undefined) return { kind: "not-found" };
+    return { kind: "text", status: "modified", path, oldContent: "\n", newContent };
+  });
+  const scope = effectScope();
+  const changes = scope.run(() =>
+    useChangeList({
+      service: { list, diffFile } satisfies ChangesService,
+      threadId: "thread",
+      differ: async (change, contents, options) => diffEntryForChange(change, contents, options) ?? null,
+      ignoreWhitespace: ref(false),
+      activity: { version, changedAt: () => 0 },
+      active,
+    }),
+  )!;
+  const shown = () => changes.files.value.map(({ path, additions }) => `${path} ${additions}`);
+  const touch = async () => {
+    version.value++;
+    await vi.advanceTimersByTimeAsync(1_000);
+  };
+  return { changes, active, list, diffFile, shown, touch, scope };
+}
+
+test("what is shown stays until what is new was read", async () => {
+  const files: Record<string, string> = { "b.ts": "1\n", "a.ts": "1\n2\n" };
+  const { changes, diffFile, shown, touch } = follow(files);
+  await vi.advanceTimersByTimeAsync(100);
+  changes.load("a.ts");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.ts 2", "b.ts 0"]);
+
+  files["a.ts"] = "1\n2\n3\n";
+  const answer = Promise.withResolvers<WorkspaceFileDiff>();
+  diffFile.mockReturnValueOnce(answer.promise);
+  await touch();
+  changes.load("a.ts");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.ts 2", "b.ts 0"]);
+  answer.resolve({ kind: "text", status: "modified", path: "a.ts", oldContent: "\n", newContent: "1\n2\n3\n" });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.ts 3", "b.ts 0"]);
+});
+
+test("an answer about an older list is dropped, and the file read again", async () => {
+  const { changes, diffFile, shown, touch } = follow({ "a.ts": "1\n" });
+  await vi.advanceTimersByTimeAsync(100);
+  const late = Promise.withResolvers<WorkspaceFileDiff>();
+  diffFile.mockReturnValueOnce(late.promise);
+  changes.load("a.ts");
+  await touch();
+  changes.load("a.ts");
+  await vi.advanceTimersByTimeAsync(100);
+  late.resolve({ kind: "binary", status: "modified", path: "a.ts" });
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.ts 1"]);
+});
+
+test("reads ahead only what has changed since", async () => {
+  const files: Record<string, string> = { "a.ts": "1\n", "b.ts": "1\n" };
+  const { changes, diffFile, shown, touch } = follow(files);
+  await vi.advanceTimersByTimeAsync(100);
+  changes.loadAll();
+  await vi.advanceTimersByTimeAsync(100);
+  diffFile.mockClear();
+  files["b.ts"] = "1\n2\n";
+  await touch();
+  expect(diffFile.mock.calls.map(([, { path }]) => path)).toEqual(["b.ts"]);
+  expect(shown()).toEqual(["a.ts 1", "b.ts 2"]);
+});
+
+test("rests in proportion to what reading costs, and while nobody looks", async () => {
+  const { active, list, touch } = follow({ "a.ts": "1\n" });
+  await vi.advanceTimersByTimeAsync(100);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const answer = list.getMockImplementation()!;
+  list.mockImplementationOnce(async () => {
+    await promise;
+    return answer();
+  });
+  await touch();
+  await vi.advanceTimersByTimeAsync(1_000);
+  resolve();
+  await touch();
+  expect(list).toHaveBeenCalledTimes(2);
+  await vi.advanceTimersByTimeAsync(8_000);
+  expect(list).toHaveBeenCalledTimes(3);
+
+  active.value = false;
+  await nextTick();
+  await touch();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(list).toHaveBeenCalledTimes(3);
+  active.value = true;
+  await vi.advanceTimersByTimeAsync(100);
+  expect(list).toHaveBeenCalledTimes(4);
+});
+
+test("a refresh that fails leaves the changes in place", async () => {
+  const { changes, list, shown, touch } = follow({ "a.ts": "1\n" });
+  await vi.advanceTimersByTimeAsync(100);
+  list.mockRejectedValueOnce(new Error("The controller restarts."));
+  await touch();
+  expect([changes.refreshError.value, shown()]).toEqual(["The controller restarts.", ["a.ts 0"]]);
+  await touch();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(changes.refreshError.value).toBeNull();
+});

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { sleep } from "#shared/waiting.ts";
 import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CopySetup } from "./copy-setup.ts";
@@ -23,6 +24,8 @@ const QUIT_BEFORE_START: OwnEnd = { ...QUIT, message: "Tarnwick quit before this
 
 const CHANGED_BEFORE_RESUME = "This run changed before it could resume.";
 const MAX_MESSAGE = 2_000;
+/** A classifier may be an agent's program, whose start would slow that of the agent that the person waits for. */
+const CLASSIFY_AFTER_MS = 2_000;
 
 /** Ends a run with a code of its own and a sentence for the person. */
 class RunFailure extends Error {
@@ -82,7 +85,7 @@ export class RunDrive {
     mark("admitted");
     await control.unlessCancelled(Promise.resolve(beforeStart?.(run)));
     mark("beforeStart");
-    if (!botSlug && !resume) classification?.prompt(run);
+    if (!botSlug && !resume) void sleep(CLASSIFY_AFTER_MS).then(() => classification?.prompt(run));
 
     const { modeSetting: threadMode, place: kind, runSettings } = threads.get(threadId);
     // These take their time while the place is made ready.

@@ -1,11 +1,11 @@
-import { z } from "zod";
 import type { ChatProvider, Provider } from "#shared/engines/provider-catalog.ts";
 import { CHAT_PROVIDERS, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { ModelClient } from "./build-model.ts";
 import { buildModel } from "./build-model.ts";
-import { baseUrlOf, decodeBedrockCredential, settledCredential } from "./endpoints.ts";
+import { decodeBedrockCredential, settledCredential } from "./endpoints.ts";
 import { redactKeyEcho } from "./redact-key.ts";
+import { listServerModels } from "./server-models.ts";
 
 export const CREDENTIAL_VERIFY_TIMEOUT_MS = 20_000;
 
@@ -84,8 +84,6 @@ function skipped(message: string): KeyOutcome {
   return { kind: "skipped", result: { ok: false, modelTried: "(none)", message } };
 }
 
-const modelList = z.object({ data: z.array(z.object({ id: z.string().min(1) })) });
-
 /** The model to try a key with. A compatible server is asked for the first one it has; null when it has none. */
 export async function cheapTestModelFor(
   provider: ChatProvider,
@@ -93,14 +91,8 @@ export async function cheapTestModelFor(
   signal: AbortSignal,
 ): Promise<string | null> {
   if (provider !== "custom-openai") return TEST_MODELS[provider];
-  const base = baseUrlOf(provider, credential);
-  if (!base) return null;
-  const response = await fetch(`${base}/models`, {
-    headers: { authorization: `Bearer ${credential.apiKey}` },
-    signal,
-  });
-  if (!response.ok) throw new Error(`The server answered with status ${response.status}.`);
-  return modelList.safeParse(await response.json()).data?.data[0]?.id ?? null;
+  const [first] = await listServerModels(credential, signal);
+  return first?.modelId ?? null;
 }
 
 type ClientUsage = Awaited<ReturnType<ModelClient["doGenerate"]>>["usage"];

@@ -96,17 +96,22 @@ describeWith("Codex and Claude Code", "a prompt", () => {
   });
 });
 
-test("a model is reached with the person's key, which is found nowhere afterwards", async () => {
+test.each([
+  ["openai", "api:openai/"],
+  ["custom-openai", "api:custom/scripted"],
+])("a model is reached with the person's key for %s, which is found nowhere afterwards", async (provider, value) => {
   const { controller, dataDir, projectId, server } = await controllerWithAgents(
     [{ tools: [{ tool: "Bash", input: { command: "env" } }] }, { text: "Paid for." }],
     { modelUrls: ["OPENAI"] },
   );
   const key = "sk-made-up-0123456789-abcdefghij";
-  const credential = { engine: "api", provider: "openai", label: "mine", ciphertext: btoa("sealed") };
+  const ownServer = provider === "custom-openai" ? { baseUrl: `${server.url}/v1` } : {};
+  const credential = { engine: "api", provider, label: "mine", ciphertext: btoa("sealed"), ...ownServer };
   await controller.request("createApiCredential", credential);
   void unlockWith(controller, key);
   const models = await controller.request<ProviderStatus>("providerStatus", { check: true });
   const [model] = models.providers!.api.models;
+  expect(model!.value).toContain(value);
   const { conversation, runId } = await begin(controller, projectId, "Add shoes", model!.value);
   await conversation.ended(runId);
   expect(await conversation.endOf(runId)).toEqual(["done", null, "Paid for."]);

@@ -2,6 +2,7 @@ import { localServerModel } from "#lib/agent-runs/local-model.ts";
 import { CLAUDE_CODE_PREFIX, parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
 import { CODEX_PREFIX, parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
 
 export type LocalEngine = { engineId: string; family: "codex" | "claude-code" | "api"; model: string };
@@ -22,7 +23,7 @@ export function resolveLocalEngine(engineId: string | null | undefined): LocalEn
     if (nodeId || hosted) throw new Error("This Claude model is not a Claude Code login on this Mac.");
     return { engineId, family: "claude-code", model };
   }
-  const model = localServerModel(engineId) ?? parseApiEngineId(engineId)?.modelId;
+  const model = localServerModel(engineId) ?? ownServerModelId(engineId) ?? parseApiEngineId(engineId)?.modelId;
   if (!model) throw new Error("This model is not available in Tarn Local.");
   return { engineId, family: "api", model };
 }

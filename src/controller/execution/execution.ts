@@ -362,6 +362,7 @@ export class Execution {
         return prepareApiRun(engineId, {
           credentials: apiKeys,
           model: (provider, modelId) => prices.apiModel(provider, modelId),
+          ownModel: (engineId) => providers.registry.resolve(engineId),
           env: environments.source,
         });
       },

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
+import { readOwnServer } from "../providers/api/own-server.ts";
 import { createApiProvider } from "../providers/api/provider.ts";
 import type { ApiKeys } from "../providers/api-keys.ts";
 import { createClaudeProvider } from "../providers/claude/provider.ts";
@@ -55,7 +56,11 @@ export function localProviders(options: LocalProvidersOptions) {
       claude: createClaudeProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "claude") }),
       ollama: ollama ?? modules.ollama!,
       marlow: createMarlowProvider(),
-      api: createApiProvider({ credentials: apiKeys, catalog: (providers) => prices.apiModels(providers) }),
+      api: createApiProvider({
+        credentials: apiKeys,
+        catalog: (providers) => prices.apiModels(providers),
+        ownServer: () => readOwnServer({ credentials: apiKeys, env, log }),
+      }),
       ...modules,
     },
   });

@@ -59,10 +59,15 @@ export function recordRunCredential(
   runId: string,
   { engineId, generation, installationId, provider }: CredentialUse,
 ): void {
-  const api = provider === "api" ? parseApiEngineId(engineId) : null;
-  const payload = api
-    ? { credentialKind: "api-key", provider: api.provider, engineId, installationId }
-    : { credentialKind: "desktop-local", provider, engineId, installationId, providerCost: 0 };
+  const payload =
+    provider === "api"
+      ? {
+          credentialKind: "api-key",
+          provider: parseApiEngineId(engineId)?.provider ?? "custom-openai",
+          engineId,
+          installationId,
+        }
+      : { credentialKind: "desktop-local", provider, engineId, installationId, providerCost: 0 };
   usage.record(runId, {
     kind: "direct",
     writeId: `credential:${generation}`,

@@ -7,7 +7,7 @@ import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
 import { localWorkerModels, resolveLocalRunRoles } from "#lib/agent-runs/run-roles.ts";
 import { buildContextAgentsMd, buildFlatAgentsMd } from "#lib/agent-runs/run-sections/workspace-context.ts";
 import type { Log } from "#lib/log.ts";
-import { PROVIDER_IDS, parseApiEngineId } from "#shared/engines/engine-id.ts";
+import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import type { Controller } from "../controller.ts";
 import type { ApiRun } from "../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
@@ -42,7 +42,7 @@ export class RunPreparation {
     const engineId = input.intent.engineId ?? "";
     const roles = await this.#roles(input, engineId);
     this.#recordAdvisor(input.runId, roles);
-    const apiModel = parseApiEngineId(engineId) ? await apiRun(engineId) : undefined;
+    const apiModel = providerOfEngine(engineId) === "api" ? await apiRun(engineId) : undefined;
     const copy = controller.workspaces.forThread(input.threadId);
     const { deliverySettings } = controller.threads.get(input.threadId);
     const hostTools = input.target.place === "directory" ? await this.#hostToolsOf(engineId, roles.workers) : undefined;

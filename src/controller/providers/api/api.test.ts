@@ -3,7 +3,9 @@ import { providerDetailSchema } from "#ipc/provider.ts";
 import { parseCatalogDocument } from "#lib/ai-models/catalog-rules.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { MODEL_CATALOG } from "#test/model-catalog.ts";
+import { modelServer } from "#test/model-server.ts";
 import type { ApiKeys } from "../api-keys.ts";
+import { readOwnServer } from "./own-server.ts";
 import { prepareApiRun } from "./prepare-run.ts";
 import { createApiProvider } from "./provider.ts";
 
@@ -51,6 +53,32 @@ test.each([
 ] as const)("API models are %s: %s", async (state, message, provider) => {
   const { status } = await createApiProvider({ credentials: saved(provider), catalog: () => [] }).check();
   expect(status).toMatchObject({ state, message, recovery: ["check"], models: [] });
+});
+
+test("a key for the person's own server reaches what the server lists, and tells when that is nothing", async () => {
+  const server = await modelServer([], { "/v1/models": { data: [{ id: "b" }, 1, { id: "a", max_model_len: 8_000 }] } });
+  const look = async (baseUrl: string, ...others: Provider[]) => {
+    const credentials = saved(...others, "custom-openai");
+    const env = { TARN_CUSTOM_OPENAI_BASE_URL: baseUrl };
+    const ownServer = () => readOwnServer({ credentials, env, log() {} });
+    const catalog = (providers: readonly string[]) => models.filter(({ provider }) => providers.includes(provider));
+    return (await createApiProvider({ credentials, catalog, ownServer }).check()).status;
+  };
+  const status = await look(`${server.url}/v1`);
+  expect(providerDetailSchema.parse({ ...status, checkedAt: 0 })).toMatchObject({
+    state: "ready",
+    message: "API keys for Custom (OpenAI-compatible).",
+    models: [
+      { value: "api:custom/a", order: 1_000, contextWindow: 8_000 },
+      { value: "api:custom/b", order: 1_001, contextWindow: null },
+    ],
+  });
+  const problem = "Your own server does not tell its models. Test its key in Settings.";
+  expect(await look(server.url)).toMatchObject({ state: "not-installed", message: problem, models: [] });
+  expect(await look(server.url, "openai")).toMatchObject({
+    state: "ready",
+    message: `API keys for OpenAI. ${problem}`,
+  });
 });
 
 test("a run gets its model and the key, with what its engine cannot know", async () => {

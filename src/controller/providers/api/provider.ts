@@ -1,10 +1,12 @@
 import type { CatalogModel } from "#lib/ai-models/catalog-rules.ts";
 import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
+import { OWN_SERVER_ENGINE_PREFIX } from "#shared/engines/own-server-model.ts";
 import type { CatalogProvider } from "#shared/engines/provider-catalog.ts";
-import { CATALOG_PROVIDERS } from "#shared/engines/provider-catalog.ts";
+import { CATALOG_PROVIDERS, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
 import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { ApiKeys } from "../api-keys.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
+import type { OwnServer } from "./own-server.ts";
 
 const FIRST_ORDER = 1_000;
 
@@ -31,28 +33,45 @@ type ApiProviderOptions = {
   credentials: Pick<ApiKeys, "list">;
   /** The models of these providers that are offered for new chats. */
   catalog(providers: readonly CatalogProvider[]): readonly CatalogModel[];
+  /** Asked when a key for a compatible server is saved, whose models no catalog lists. */
+  ownServer?(): Promise<OwnServer>;
 };
 
 /** The models that the person's own API keys reach. */
-export function createApiProvider({ credentials, catalog }: ApiProviderOptions): ProviderModule {
+export function createApiProvider({ credentials, catalog, ownServer }: ApiProviderOptions): ProviderModule {
   return {
     id: "api",
     async check() {
       const stored = new Set(credentials.list().map(({ provider }) => provider));
       const providers = CATALOG_PROVIDERS.filter((provider) => stored.has(provider)).sort(inEnglish);
-      if (providers.length === 0)
-        return unusable("not-installed", "No API key yet. Add one in Settings to run a provider’s models with it.");
-      const keys = `API keys for ${providers.map(apiProviderName).join(", ")}`;
-      const models = catalog(providers)
-        .toSorted((a, b) => inEnglish(a.provider, b.provider) || inEnglish(a.label, b.label))
-        .map(apiModelOption);
+      const own = stored.has("custom-openai") ? await ownServer?.() : undefined;
+      const names = providers.map(apiProviderName);
+      if (own && own.models.length > 0) names.push(PROVIDER_LABELS["custom-openai"]);
+      if (names.length === 0)
+        return unusable(
+          "not-installed",
+          own?.problem ?? "No API key yet. Add one in Settings to run a provider’s models with it.",
+        );
+      const keys = `API keys for ${names.join(", ")}`;
+      const models = [
+        ...catalog(providers)
+          .toSorted((a, b) => inEnglish(a.provider, b.provider) || inEnglish(a.label, b.label))
+          .map(catalogModelOption),
+        ...(own?.models ?? []).toSorted((a, b) => inEnglish(a.modelId, b.modelId)).map(ownModelOption),
+      ].map((option, index) => ({ ...option, order: FIRST_ORDER + index }));
       if (models.length === 0)
         return unusable(
           "no-models",
           `${keys}, but the model catalog has not loaded yet. Check again once Tarn is online.`,
         );
       return {
-        status: { provider: "api", state: "ready", message: `${keys}.`, recovery: [], models },
+        status: {
+          provider: "api",
+          state: "ready",
+          message: [`${keys}.`, own?.problem].filter(Boolean).join(" "),
+          recovery: [],
+          models,
+        },
         runtime: {},
       };
     },
@@ -63,7 +82,9 @@ function unusable(state: "not-installed" | "no-models", message: string): Provid
   return { status: { provider: "api", state, message, recovery: ["check"], models: [] }, runtime: {} };
 }
 
-function apiModelOption({ provider, modelId, label, contextWindow, metadata }: CatalogModel, index: number) {
+type Option = Omit<ProviderModel, "order">;
+
+function catalogModelOption({ provider, modelId, label, contextWindow, metadata }: CatalogModel): Option {
   return {
     value: `${API_ENGINE_PREFIX}${provider}/${modelId}`,
     provider,
@@ -72,12 +93,29 @@ function apiModelOption({ provider, modelId, label, contextWindow, metadata }: C
     description: provider,
     searchText: `${provider} ${modelId} ${label}`.toLowerCase(),
     groupLabel: "API",
-    order: FIRST_ORDER + index,
     reasoningCapability: reasoningCapabilityForModel({ provider, modelId, metadata }),
     availability: { state: "ready" },
     contextWindow: contextWindow ?? null,
     vision: metadata.capabilities.input.image,
-  } satisfies ProviderModel;
+  };
+}
+
+function ownModelOption({ modelId, contextWindow, vision }: OwnServer["models"][number]): Option {
+  const provider = "custom-openai";
+  const description = PROVIDER_LABELS[provider];
+  return {
+    value: OWN_SERVER_ENGINE_PREFIX + modelId,
+    provider,
+    modelId,
+    label: modelId,
+    description,
+    searchText: `${description} ${modelId}`.toLowerCase(),
+    groupLabel: "API",
+    reasoningCapability: reasoningCapabilityForModel({ provider, modelId }),
+    availability: { state: "ready" },
+    contextWindow: contextWindow ?? null,
+    vision,
+  };
 }
 
 const english = new Intl.Collator("en", { sensitivity: "accent" });

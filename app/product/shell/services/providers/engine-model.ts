@@ -2,6 +2,7 @@ import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
 import { CODEX_PREFIX } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import { marlowModelId } from "#shared/engines/marlow-model.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 
 export type EngineModel = { provider: string; modelId: string; label: string; subscription?: string };
@@ -28,7 +29,8 @@ export function parseEngineModel(engineId: string): EngineModel | null {
 
 /** A name for any engine id that reads like one, whether its model can be used or not. */
 export function engineLabel(engineId: string): string | null {
-  return parseEngineModel(engineId)?.label ?? parseApiEngineId(engineId)?.modelId.split("/").at(-1) ?? null;
+  const apiModelId = parseApiEngineId(engineId)?.modelId ?? ownServerModelId(engineId);
+  return parseEngineModel(engineId)?.label ?? apiModelId?.split("/").at(-1) ?? null;
 }
 
 /** The model's own name in an engine id or in what a run recorded, by which the two can be compared. */

@@ -1,0 +1,34 @@
+import { z } from "zod";
+import { baseUrlOf, type ModelCredential } from "./endpoints.ts";
+
+const listSchema = z.object({ data: z.array(z.unknown()) });
+const tokens = z.int().positive().optional().catch(undefined);
+/** Servers differ in what they tell besides the id. */
+const modelSchema = z.object({
+  id: z.string().min(1),
+  context_length: tokens,
+  max_model_len: tokens,
+  input_modalities: z.array(z.unknown()).catch([]),
+});
+
+export type ServerModel = { modelId: string; contextWindow: number | undefined; vision: boolean };
+
+/** The models that a compatible server lists. Without an address there are none. */
+export async function listServerModels(credential: ModelCredential, signal: AbortSignal): Promise<ServerModel[]> {
+  const base = baseUrlOf("custom-openai", credential);
+  if (!base) return [];
+  const response = await fetch(`${base}/models`, {
+    headers: { authorization: `Bearer ${credential.apiKey}` },
+    signal,
+  });
+  if (!response.ok) throw new Error(`The server answered with status ${response.status}.`);
+  const models = new Map<string, ServerModel>();
+  for (const entry of listSchema.safeParse(await response.json()).data?.data ?? []) {
+    const model = modelSchema.safeParse(entry).data;
+    if (!model || models.has(model.id)) continue;
+    const { id: modelId, context_length, max_model_len, input_modalities } = model;
+    const contextWindow = context_length ?? max_model_len;
+    models.set(modelId, { modelId, contextWindow, vision: input_modalities.includes("image") });
+  }
+  return [...models.values()];
+}

@@ -1,9 +1,9 @@
-import { writeSync } from "node:fs";
 import type { Log } from "#lib/log.ts";
 import { type TarnEvent, tarnEventSchema } from "#shared/events/tarn-event.ts";
 import type { RelayedUsage } from "../usage-relay.ts";
 import type { TurnEnd } from "./driver.ts";
 import { StreamMerger } from "./stream-merger.ts";
+import { writeWhole } from "./write-whole.ts";
 
 /** What the person asked last before the process paused, and what an API model needs to go on. */
 export type PauseCheckpoint = {
@@ -70,9 +70,7 @@ export class Frames {
 
   /** In one piece, so that a killed process leaves no half line. */
   #write(frame: object): void {
-    const line = Buffer.from(`${JSON.stringify(frame)}\n`);
-    let written = 0;
-    while (written < line.length) written += writeSync(this.#output, line, written);
+    writeWhole(this.#output, Buffer.from(`${JSON.stringify(frame)}\n`));
   }
 }
 

@@ -113,6 +113,19 @@ test("an end that cannot be recorded holds its thread until the next start recor
   expect(kinds(later, run)).toEqual(["done"]);
 });
 
+test("a thread goes on once the disk has room for the end of its run", async () => {
+  const side = await temporaryRunSide({ terminalRetryMs: [] });
+  const run = side.startThread([{ done: "Fixed." }]);
+  const next = side.submit(run.threadId, [{ done: "Next." }]);
+  const ends = vi.spyOn(side.bus, "ensureTerminalEvent").mockImplementationOnce(() => {
+    throw new Error("database or disk is full");
+  });
+  side.coordinator.kick(run.threadId);
+  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
+  expect(endOf(side, run)).toEqual(["done", null, "Fixed."]);
+  expect(ends).toHaveBeenCalledTimes(3);
+});
+
 test("a pause that was cancelled stays so, also when only its last event could be stored", async () => {
   const dataDir = join(await temporaryFolder(), "controller");
   const side = await temporaryRunSide({ dataDir, terminalRetryMs: [] });

@@ -35,6 +35,8 @@ const ENGINE_EXITED: OwnEnd = {
 };
 
 const TERMINAL_RETRY_MS = [250, 500, 1_000, 2_000, 4_000];
+/** How often an end is tried again that could not be recorded in that time. */
+const RECORD_AGAIN_MS = 5_000;
 /** By then the host has forced a cancelled engine to end. */
 const ENGINE_STOP_MS = 6_000;
 /** Where agents keep the sessions of runs that may pause, below the data directory. */
@@ -64,8 +66,8 @@ export class RunEnds {
   readonly #options: RunEndsOptions;
   /** Runs whose end is being recorded. Whoever comes second leaves the run alone. */
   readonly #finishing = new Set<string>();
-  /** Runs whose end could not be recorded, with their threads. */
-  readonly #unrecorded = new Map<string, string>();
+  /** Runs whose end could not be recorded. */
+  readonly #unrecorded = new Map<string, { threadId: string; mayPass: boolean }>();
 
   constructor(options: RunEndsOptions) {
     this.#options = options;
@@ -77,11 +79,23 @@ export class RunEnds {
 
   /** Whether a run of the thread has ended but still counts as live. Nothing may start beside it. */
   isBlocked(threadId: string): boolean {
-    return [...this.#unrecorded.values()].includes(threadId);
+    return this.#unrecorded.values().some((run) => run.threadId === threadId);
   }
 
-  /** Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. */
+  /**
+   * Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. While the
+   * disk is full it goes on trying, or the thread would stand still until the next start.
+   */
   async finalize(runId: string, cursor: number, control: RunControl): Promise<void> {
+    const { working } = this.#options;
+    await this.#finalizeOnce(runId, cursor, control);
+    while (this.#unrecorded.get(runId)?.mayPass && !working.stopped) {
+      await sleep(RECORD_AGAIN_MS, undefined, { ref: false });
+      if (!working.stopped) await this.#finalizeOnce(runId, cursor, control);
+    }
+  }
+
+  async #finalizeOnce(runId: string, cursor: number, control: RunControl): Promise<void> {
     await this.#endOnce(runId, async (run) => {
       const { activity, changes, classification, events } = this.#options;
       const terminal = events.lastTerminal(run);
@@ -133,8 +147,9 @@ export class RunEnds {
         return await this.#record(run, ending, lastEvent);
       } catch (error) {
         const wait = terminalRetryMs[attempt];
-        if (wait === undefined || working.stopped || isPermanentStorageFailure(error)) {
-          this.#unrecorded.set(run.id, run.threadId);
+        const mayPass = !isPermanentStorageFailure(error);
+        if (wait === undefined || working.stopped || !mayPass) {
+          this.#unrecorded.set(run.id, { threadId: run.threadId, mayPass });
           log(`Could not record the end of run ${run.id}; the next start records it.`, error);
           return false;
         }

@@ -5,6 +5,7 @@ import type { RunEnds } from "./end.ts";
 import { ENGINE_LOST } from "./end.ts";
 import type { EngineFramesOptions } from "./frames.ts";
 import { EngineFrames } from "./frames.ts";
+import { FullDisk } from "./full-disk.ts";
 import type { RunControl, WorkingRuns } from "./working-runs.ts";
 
 const FIRST_RETRY_MS = 250;
@@ -27,6 +28,7 @@ export class FramePump {
     const run = runs.get(runId);
     const frames = new EngineFrames(this.#options, run, control);
     const slices = new TimeSlices();
+    const disk = new FullDisk(this.#options, run);
     let cursor = run.daemonCursor ?? 0;
     let stalls = 0;
     while (!working.stopped) {
@@ -37,12 +39,15 @@ export class FramePump {
       cursor = reached;
 
       if (cursor < (page.events.at(-1)?.seq ?? 0)) {
+        await disk.look();
         await sleep(Math.min(FIRST_RETRY_MS * 2 ** stalls++, MAX_RETRY_MS), undefined, { ref: false });
         continue;
       }
       stalls = 0;
       if (page.done && cursor >= page.tail) return ends.finalize(runId, cursor, control);
-      if (page.events.length === 0) await engine.waitForChange(runId, MAX_WAIT_MS);
+      if (page.events.length > 0) continue;
+      await disk.look();
+      await engine.waitForChange(runId, MAX_WAIT_MS);
     }
   }
 

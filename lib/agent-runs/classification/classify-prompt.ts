@@ -49,7 +49,7 @@ export async function classifyPrompt(endpoint: ModelEndpoint, question: PromptQu
     }
     attempts.push({ ...call, status: "failed", ...outcome });
   } while (attempts.length < MAX_ATTEMPTS && attempts.at(-1)!.reason === "empty_response" && !signal.aborted);
-  log("classifier exhausted all models; defaulting to asking (classifier.all_attempts_failed)");
+  if (!signal.aborted) log("classifier exhausted all models; defaulting to asking (classifier.all_attempts_failed)");
   return safeDefaultClassification(prompt, { attempts, failureReason: "all_attempts_failed", startedAt });
 }
 
@@ -89,7 +89,7 @@ async function attempt(
     const reason = text.trim() ? "unparseable_response" : "empty_response";
     return { reason, error: cutText(text, MAX_ERROR), ...(tokens && { tokens }) };
   } catch (error) {
-    log("classifier attempt threw; moving to next model (classifier.attempt_failed)", error);
+    if (!signal.aborted) log("classifier attempt threw; moving to next model (classifier.attempt_failed)", error);
     return { reason: "exception", error: error instanceof Error ? error.message : String(error) };
   }
 }

@@ -40,7 +40,8 @@ export async function classifyResponse(
     const classifierModel = nameOfEndpoint(endpoint);
     if (verdict) return { ...verdict, ...(tokens && { tokens }), failed: false, classifierModel, elapsedMs };
   } catch (error) {
-    log("response classifier attempt failed; moving to next model (response_classifier.attempt_failed)", error);
+    if (!signal.aborted)
+      log("response classifier attempt failed; moving to next model (response_classifier.attempt_failed)", error);
   }
   return failedResponseClassification(startedAt, "all_attempts_failed");
 }

@@ -146,8 +146,7 @@ test("what a quit cuts off is not kept, and made up for after the next start", a
       classifyResponse: async (runId) => Promise.reject(asked.push([runId, "response"])),
     },
   });
-  next.recover(() => "Which colour?");
-  await next.settle();
+  await next.recover(() => "Which colour?");
   // Nobody looks any more at what an older response asked for.
   expect(asked).toEqual([
     [newest.id, "response"],

@@ -20,7 +20,7 @@ const SETTLE_MS = 500;
 type RunClassificationOptions = {
   classifier: Pick<LocalClassifier, "classifyPrompt" | "classifyResponse" | "closed">;
   database: Database;
-  runs: Pick<Runs, "find" | "recordClassification" | "recordResponseClassification">;
+  runs: Pick<Runs, "find" | "get" | "recordClassification" | "recordResponseClassification">;
   threads: Pick<Threads, "seedClassifiedTitle">;
   activity: Pick<ActivityHub, "change">;
   log: Log;
@@ -37,9 +37,9 @@ export class RunClassification {
   }
 
   /** Classifies the prompt of a run, also of one that is stopped at once: its thread needs a title all the same. */
-  prompt(run: Run): void {
+  async prompt(run: Run): Promise<void> {
     if (run.classification !== null) return;
-    this.#track(`Could not store the classification of run ${run.id}.`, async () => {
+    await this.#track(`Could not store the classification of run ${run.id}.`, async () => {
       const { classifier } = this.#options;
       const classification = await classifier.classifyPrompt(run.id, run.intent.prompt, this.#priorMode(run));
       // What no model had the time to answer is asked again after the next start.
@@ -67,11 +67,11 @@ export class RunClassification {
   }
 
   /** Classifies the response of a run that is done. */
-  respond(runId: string, finalMessage: string | undefined): void {
+  async respond(runId: string, finalMessage: string | undefined): Promise<void> {
     const { activity, classifier, runs } = this.#options;
     if (!finalMessage?.trim() || this.#responding.has(runId) || classifier.closed) return;
     this.#responding.add(runId);
-    this.#track(`Could not classify the response of run ${runId}.`, async () => {
+    await this.#track(`Could not classify the response of run ${runId}.`, async () => {
       try {
         const run = runs.find(runId);
         if (run?.status !== "done" || run.responseClassification !== null) return;
@@ -88,22 +88,22 @@ export class RunClassification {
     });
   }
 
-  /** Catches up on what the last controller had no time for: responses that still matter, and prompts of the last day. */
-  recover(finalMessage: (runId: string) => string | undefined): void {
-    const { log, runs } = this.#options;
-    const attempt = (what: string, runId: string, step: () => void) => {
+  /**
+   * Catches up on what the last controller had no time for: responses that still matter, and prompts of the last day.
+   * One after another, for each may start a program.
+   */
+  async recover(finalMessage: (runId: string) => string | undefined): Promise<void> {
+    const { classifier, log, runs } = this.#options;
+    const attempt = async (what: string, runId: string, step: () => Promise<void>) => {
       try {
-        step();
+        if (!classifier.closed) await step();
       } catch (error) {
         log(`Could not recover the ${what} classification of run ${runId}.`, error);
       }
     };
-    for (const id of this.#unclassifiedResponses()) attempt("response", id, () => this.respond(id, finalMessage(id)));
-    for (const id of this.#unclassifiedPrompts())
-      attempt("prompt", id, () => {
-        const run = runs.find(id);
-        if (run) this.prompt(run);
-      });
+    const [responses, prompts] = [this.#unclassifiedResponses(), this.#unclassifiedPrompts()];
+    for (const id of responses) await attempt("response", id, () => this.respond(id, finalMessage(id)));
+    for (const id of prompts) await attempt("prompt", id, () => this.prompt(runs.get(id)));
   }
 
   /** Only a thread's newest run says what the thread wants of the person. */
@@ -135,10 +135,12 @@ export class RunClassification {
       .map(({ id }) => id as string);
   }
 
-  #track(failure: string, work: () => Promise<void>): void {
+  /** Never fails. */
+  async #track(failure: string, work: () => Promise<void>): Promise<void> {
     const task = work().catch((error) => this.#options.log(failure, error));
     this.#tasks.add(task);
-    void task.then(() => this.#tasks.delete(task));
+    await task;
+    this.#tasks.delete(task);
   }
 
   /** Waits a while for what is still to be stored. */

@@ -80,8 +80,8 @@ export class ModelHelpers {
   get classification(): NonNullable<CoordinatorOptions["classification"]> {
     const classification = this.#classification;
     return {
-      prompt: (run) => classification.prompt(run),
-      respond: (runId, message) => classification.respond(runId, message),
+      prompt: (run) => void classification.prompt(run),
+      respond: (runId, message) => void classification.respond(runId, message),
       decideRunMode,
     };
   }
@@ -89,8 +89,10 @@ export class ModelHelpers {
   /** Catches up, in the background, on what the last controller had no time for. */
   async recover(): Promise<void> {
     const { bus, controller, log } = this.#options;
-    this.#classification.recover((runId) => finalMessage(bus, controller.runs.get(runId)));
-    const count = await this.historyFold.recover();
+    const [count] = await Promise.all([
+      this.historyFold.recover(),
+      this.#classification.recover((runId) => finalMessage(bus, controller.runs.get(runId))),
+    ]);
     if (count > 0) log(`Requested ${count} history fold(s) left from the last session.`);
   }
 

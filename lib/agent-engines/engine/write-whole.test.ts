@@ -2,12 +2,12 @@ import { closeSync, openSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
 import { expect, test } from "vitest";
+import { describeWith } from "#test/machine.ts";
 import { smallDisk } from "#test/small-disk.ts";
 import { writeWhole } from "./write-whole.ts";
 
-test.runIf(process.getuid?.() === 0 && process.platform === "linux")(
-  "a line that finds the disk full is whole once there is room",
-  async () => {
+describeWith("the right to mount a disk", "a full disk", () => {
+  test("a line that finds the disk full is whole once there is room", async () => {
     const disk = await smallDisk();
     const path = join(disk.folder, "events.ndjson");
     const file = openSync(path, "a");
@@ -21,5 +21,5 @@ test.runIf(process.getuid?.() === 0 && process.platform === "linux")(
     closeSync(file);
     await worker.terminate();
     expect(readFileSync(path, "utf8")).toBe(lines.join(""));
-  },
-);
+  });
+});

@@ -30,7 +30,8 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 
-  background.track(execution.helpers.recover());
+  // Not among the background work, which a backup waits for: a quit may cut this off.
+  execution.helpers.recover().catch((error) => log("Could not make up for what small models had no time for.", error));
   execution.notifier.recover();
 
   background.track(runtime.reconcile());

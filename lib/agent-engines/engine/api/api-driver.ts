@@ -1,11 +1,14 @@
 import { generateText, type ModelMessage } from "ai";
 import { type RunResult, runResultSchema } from "#shared/events/run-result.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
+import type { RunPayload } from "../../run-payload.ts";
+import { ControllerChannel } from "../controller-channel.ts";
 import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
 import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
 import { compact, estimateSize } from "./compaction.ts";
-import { answerMessages, beginConversation, userMessage } from "./conversation.ts";
+import { answerMessages, beginConversation, promptMessage } from "./conversation.ts";
+import { contextTools } from "./fresh-context.ts";
 import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
 import { type RunModel, runModel } from "./run-model.ts";
@@ -18,16 +21,20 @@ const MAX_STEPS = 200;
 /** Works with a model that only answers: its tools run here. */
 export class ApiDriver implements Driver {
   readonly #model: Promise<RunModel>;
+  readonly #run: RunPayload["input"];
 
   constructor({ payload, environment, log }: DriverOptions) {
+    this.#run = payload.input;
     this.#model = runModel(payload, environment, log);
     this.#model.catch(() => {}); // Whoever needs it hears of it.
   }
 
   async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
     const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, turn.log))];
-    const byName = new Map(tools.map((tool) => [tool.name, tool]));
-    return await new ApiTurn({ driver: this, model: await this.#model, turn, tools: byName, signal }).lead();
+    const { queryId: runId, localChannel } = this.#run;
+    // A helper's turn leaves nothing behind that the thread keeps.
+    const channel = localChannel && turn.runId === runId ? new ControllerChannel({ ...localChannel, runId }) : null;
+    return await new ApiTurn({ driver: this, model: await this.#model, turn, tools, channel, signal }).lead();
   }
 
   async answer({ instructions, prompt }: HelperQuestion, abortSignal: AbortSignal): Promise<HelperAnswer> {
@@ -41,7 +48,9 @@ type ApiTurnOptions = {
   driver: Driver;
   model: RunModel;
   turn: Turn;
-  tools: ReadonlyMap<string, ModelTool>;
+  tools: ModelTool[];
+  /** Keeps what a fresh context window leaves behind; without it the model cannot begin one. */
+  channel: ControllerChannel | null;
   signal: AbortSignal;
 };
 
@@ -63,7 +72,7 @@ class ApiTurn {
   /** The tokens that the provider counted, and how many messages they were. */
   #known: { tokens: number; count: number } | null = null;
 
-  constructor({ driver, model, turn, tools, signal }: ApiTurnOptions) {
+  constructor({ driver, model, turn, tools, channel, signal }: ApiTurnOptions) {
     this.#driver = driver;
     this.#model = model;
     this.#turn = {
@@ -73,11 +82,23 @@ class ApiTurn {
         turn.emit(event);
       },
     };
-    this.#tools = tools;
     this.#signal = signal;
     this.#usage = new UsageAccount(turn);
     this.#messages = beginConversation(turn);
     turn.remember(this.#messages);
+    const own = channel
+      ? contextTools({
+          runId: turn.runId,
+          channel,
+          messages: this.#messages,
+          inputBudget: model.inputBudget,
+          size: (messages) => (messages ? this.#estimate(messages) : this.#size()),
+          onFresh: () => {
+            this.#known = null;
+          },
+        })
+      : [];
+    this.#tools = new Map([...tools, ...own].map((tool) => [tool.name, tool]));
   }
 
   async lead(): Promise<TurnEnd> {
@@ -111,7 +132,7 @@ class ApiTurn {
   }
 
   async #ask(): Promise<ModelAnswer> {
-    this.#messages.push(...this.#prompts.map(userMessage));
+    this.#messages.push(...this.#prompts.map((prompt) => promptMessage(this.#turn.runId, prompt)));
     this.#unread.push(...this.#prompts.splice(0));
     await this.#makeRoom();
     const answer = await askModel({
@@ -154,8 +175,12 @@ class ApiTurn {
   /** About how many tokens the next request takes. */
   #size(): number {
     if (this.#known) return this.#known.tokens + estimateSize(this.#messages.slice(this.#known.count));
+    return this.#estimate(this.#messages);
+  }
+
+  #estimate(messages: ModelMessage[]): number {
     const fixed = this.#turn.systemPrompt + JSON.stringify([...this.#tools.values()]);
-    return estimateTokens(fixed) + estimateSize(this.#messages);
+    return estimateTokens(fixed) + estimateSize(messages);
   }
 
   /** Stops what goes on for a prompt that the person wants taken at once. */

@@ -8,7 +8,12 @@ import type { ToolOutcome } from "../tool.ts";
 /** The conversation with which a turn begins, or goes on after a question that paused it. */
 export function beginConversation({ runId, history, prompt, resume }: Turn): ModelMessage[] {
   if (resume) return resumedConversation(resume);
-  return [...history.flatMap(toModelMessages), ofRun(runId, userMessage(prompt))];
+  return [...history.flatMap(toModelMessages), promptMessage(runId, prompt)];
+}
+
+/** What the person asked in this run, which stays when the rest of the conversation gives way. */
+export function promptMessage(runId: string, prompt: Turn["prompt"]): ModelMessage {
+  return ofRun(runId, userMessage(prompt));
 }
 
 /** The run that a message comes from: an earlier one of the thread, or this one for its prompt. */

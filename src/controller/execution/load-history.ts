@@ -3,6 +3,7 @@ import { finalMessageOf } from "#lib/agent-runs/history/build-history.ts";
 import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#lib/agent-runs/history/select-runs.ts";
 import type { Log } from "#lib/log.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
+import { wireframeAnnotationContext } from "../storage/comments/wireframe-annotations.ts";
 import type { Database } from "../storage/database.ts";
 import { commitSummaries } from "../storage/history/commit-summaries.ts";
 import { latestCompactionSummary, latestContextWindow } from "../storage/history/stored-context.ts";
@@ -21,8 +22,6 @@ export type HistoryDeps = {
   bus: RunBus;
   attachments: Pick<RunAttachments, "forRun">;
   log: Log;
-  /** What people noted on the thread's wireframes, as a model reads it. */
-  wireframeAnnotations?: ((threadId: string) => string) | undefined;
 };
 
 export type HistoryRequest = {
@@ -70,7 +69,7 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
   const annotation = or(
     "",
     "Could not read the thread’s wireframe annotations; its history is replayed without them.",
-    () => deps.wireframeAnnotations?.(threadId) ?? "",
+    () => wireframeAnnotationContext(database, threadId),
   );
   return {
     prior: prior.map((run) => {

@@ -32,6 +32,7 @@ test("another model takes over the effort and speed that it knows", () => {
 test.each<[ModelSelection, string | null, string]>([
   [{ kind: "auto" }, null, "Choose a model"],
   [{ kind: "model", engineId: "codex:gpt-5" }, "Codex: GPT-5 (preview)", "GPT-5 · Auto"],
+  [{ kind: "model", engineId: "codex:gpt-5" }, "Codex · gpt-5", "gpt-5 · Auto"],
   [{ kind: "model", engineId: "api:openai/gpt-5", reasoningLevel: "high", speed: "fast" }, null, "gpt-5 · High · Fast"],
 ])("%j reads %j", (selection, label, expected) => expect(modelStatus(selection, () => label)).toBe(expected));
 

@@ -4,6 +4,10 @@ import { attachmentMarker } from "../input/prompt-files.ts";
 import { createPromptInputContext } from "../input/prompt-input-context.ts";
 import { useComposerDraft } from "./composer-draft.ts";
 
+vi.mock("./draft-journal.ts", async (actual) => ({
+  ...(await actual<typeof import("./draft-journal.ts")>()),
+  draftJournal: { note() {}, replay: async () => {} },
+}));
 vi.mock("#kit/toast.ts", () => ({ toast: { success: vi.fn(), error: vi.fn() } }));
 
 let stored: Map<string, string>;

@@ -2,7 +2,8 @@ import { type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
-import { type DraftRecord, draftRecords, SAVED } from "./draft-records.ts";
+import type { DraftRecord } from "./draft-journal.ts";
+import { draftRecords, SAVED } from "./draft-records.ts";
 import { type ListedDraft, usePromptDrafts } from "./prompt-drafts.ts";
 
 type ComposerDraftOptions = {
@@ -48,15 +49,20 @@ export function useComposerDraft(
   }
   watch(textInput, keep, { flush: "sync" });
 
-  function restore(scope: string | null): void {
-    if (scope === null) return;
-    if (textInput.value.trim() !== "") return keep(); // the person was faster
-    const draft = draftRecords.read(scope, slotKey);
-    if (!draft) return;
+  function show(draft: DraftRecord | null): void {
     isRestoring = true;
-    composer.setTextInput(draft.text);
+    composer.setTextInput(draft?.text ?? "");
     isRestoring = false;
     restored.value = draft;
+  }
+  async function restore(scope: string | null): Promise<void> {
+    if (scope === null) return;
+    if (textInput.value.trim() !== "") return keep(); // the person was faster
+    show(draftRecords.read(scope, slotKey));
+    await draftRecords.recovered();
+    const latest = draftRecords.read(scope, slotKey);
+    const isUntouched = textInput.value === (restored.value?.text ?? "");
+    if (isUntouched && scopeKey.value === scope && latest?.text !== restored.value?.text) show(latest);
   }
   watch(scopeKey, restore, { immediate: true });
   // Sent once more, it would be done twice.
@@ -102,7 +108,6 @@ export function useComposerDraft(
       }
       const hasFiles = files.value.length > 0;
       discard();
-      list.refresh();
       toast.success("Draft saved", {
         id: SAVED,
         description: hasFiles
@@ -113,7 +118,7 @@ export function useComposerDraft(
 
     /** What was begun elsewhere or put aside. */
     drafts: list.drafts,
-    refresh: list.refresh,
+    refreshDrafts: list.refresh,
     /** Writes a listed draft into this composer. */
     select({ slotKey: from, text }: ListedDraft): void {
       takenFrom = from.startsWith(SAVED) ? from : null;
@@ -124,7 +129,6 @@ export function useComposerDraft(
       if (scopeKey.value === null) return;
       if (from === slotKey && textInput.value === text) discard();
       draftRecords.remove(scopeKey.value, from);
-      list.refresh();
     },
   };
 }

@@ -1,6 +1,7 @@
 import { useEventListener } from "@vueuse/core";
 import { computed, type Ref, ref, watch } from "vue";
-import { type DraftRecord, draftRecords } from "./draft-records.ts";
+import type { DraftRecord } from "./draft-journal.ts";
+import { draftRecords } from "./draft-records.ts";
 
 export type ListedDraft = DraftRecord & { slotKey: string };
 
@@ -21,7 +22,7 @@ export function usePromptDrafts(scopeKey: Readonly<Ref<string | null>>) {
 
   return {
     drafts: computed((): ListedDraft[] => {
-      void changes.value;
+      void [changes.value, draftRecords.arrivals.value];
       const scope = scopeKey.value;
       if (scope === null) return [];
       return draftRecords

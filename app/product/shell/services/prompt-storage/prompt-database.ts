@@ -1,8 +1,6 @@
 import { inTime } from "#shared/waiting.ts";
 
-const NAME = "tarn-local-prompts";
 const VERSION = 1;
-const STORE = "submissions";
 const TIMEOUT = 10_000;
 
 const REASONS = {
@@ -23,22 +21,35 @@ export class PromptStorageError extends Error {
   }
 }
 
-/** Keeps prompts with their files in the browser's own database, which holds more than its other storages. */
-export const promptDatabase = {
-  read: (key: string): Promise<unknown> => run("readonly", (store) => store.get(key)),
-  async write(key: string, value: unknown): Promise<void> {
-    await run("readwrite", (store) => store.put(value, key));
-  },
-  remove: (key: string): Promise<void> => run("readwrite", (store) => store.delete(key)),
-};
-export type PromptDatabase = typeof promptDatabase;
+type Place = { name: string; store: string };
+
+export type PromptDatabase = ReturnType<typeof createPromptDatabase>;
+
+/**
+ * A database of the browser's own. It holds more than the other storages, and what was written is there after any
+ * crash, while they keep the last seconds in memory.
+ */
+export function createPromptDatabase(place: Place) {
+  return {
+    read: (key: string): Promise<unknown> => run(place, "readonly", (store) => store.get(key)),
+    async write(key: string, value: unknown): Promise<void> {
+      await run(place, "readwrite", (store) => store.put(value, key));
+    },
+    remove: (key: string): Promise<void> => run(place, "readwrite", (store) => store.delete(key)),
+    keys: (): Promise<IDBValidKey[]> => run(place, "readonly", (store) => store.getAllKeys()),
+  };
+}
+
+/** Keeps the first prompts of threads with their files, until the threads are there. */
+export const promptDatabase = createPromptDatabase({ name: "tarn-local-prompts", store: "submissions" });
 
 /** Opens the database for one transaction, and leaves neither open behind it. */
 async function run<Result>(
+  place: Place,
   mode: IDBTransactionMode,
   ask: (store: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
-  const opening = open();
+  const opening = open(place);
   let transaction: IDBTransaction | null = null;
   let isOver = false;
 
@@ -46,8 +57,8 @@ async function run<Result>(
     (database) =>
       new Promise<Result>((resolve, reject) => {
         if (isOver) return; // what counts as failed must not be written after all
-        const current = database.transaction(STORE, mode);
-        const request = ask(current.objectStore(STORE));
+        const current = database.transaction(place.store, mode);
+        const request = ask(current.objectStore(place.store));
         current.oncomplete = () => {
           transaction = null;
           resolve(request.result);
@@ -73,11 +84,11 @@ async function run<Result>(
   }
 }
 
-function open(): Promise<IDBDatabase> {
+function open({ name, store }: Place): Promise<IDBDatabase> {
   return new Promise((resolve, reject) => {
-    const request = indexedDB.open(NAME, VERSION);
+    const request = indexedDB.open(name, VERSION);
     let isBlocked = false;
-    request.onupgradeneeded = () => request.result.createObjectStore(STORE);
+    request.onupgradeneeded = () => request.result.createObjectStore(store);
     request.onblocked = () => {
       isBlocked = true;
       reject(new PromptStorageError("blocked", "open"));

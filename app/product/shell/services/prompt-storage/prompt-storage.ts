@@ -42,7 +42,7 @@ type PromptStorageOptions = {
   scopeKey: () => string | null;
   threadId?: (() => string | null) | undefined;
   records?: PromptRecords | undefined;
-  database?: PromptDatabase | undefined;
+  database?: Omit<PromptDatabase, "keys"> | undefined;
 };
 
 export type PromptStorage = ReturnType<typeof usePromptStorage>;

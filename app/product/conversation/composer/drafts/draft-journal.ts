@@ -1,0 +1,60 @@
+import { z } from "zod";
+import { sleep } from "#shared/waiting.ts";
+import { createPromptDatabase, type PromptDatabase } from "../../../shell/services/prompt-storage/prompt-database.ts";
+
+/** What a person wrote in one place and has not sent. Its files are not kept. */
+export const draftRecordSchema = z.object({
+  text: z.string(),
+  attachmentCount: z.int().min(0),
+  editedAt: z.number(),
+  /** The prompt as it left for the controller, from when on it may be in its thread although no answer came. */
+  sent: z.object({ prompt: z.string(), at: z.number() }).optional(),
+});
+export type DraftRecord = z.infer<typeof draftRecordSchema>;
+
+/** What is typed within this time is written at once. */
+const PAUSE = 200;
+/** How long it is remembered that a draft is no more. */
+const FORGET_MS = 7 * 24 * 60 * 60 * 1_000;
+
+/**
+ * Keeps each draft once more, where a crash can't reach it: the storage that all windows share loses what it got in the
+ * last seconds when the browser's own process dies.
+ */
+export function createDraftJournal(database: PromptDatabase) {
+  const waiting = new Map<string, DraftRecord>();
+  let writing = false;
+
+  async function write(): Promise<void> {
+    writing = true;
+    while (waiting.size > 0) {
+      await sleep(PAUSE);
+      const batch = [...waiting];
+      waiting.clear();
+      for (const [key, record] of batch) {
+        await database.write(key, record).catch((error: unknown) => {
+          console.warn("A draft is not safe from a crash", error);
+        });
+      }
+    }
+    writing = false;
+  }
+
+  return {
+    note(key: string, record: DraftRecord): void {
+      waiting.set(key, record);
+      if (!writing) void write();
+    },
+
+    /** Gives every draft as it was last; one without text is gone since. */
+    async replay(take: (key: string, record: DraftRecord) => unknown): Promise<void> {
+      for (const key of await database.keys()) {
+        const { data } = draftRecordSchema.safeParse(await database.read(String(key)));
+        if (data) take(String(key), data);
+        if (!data || (data.text === "" && data.editedAt < Date.now() - FORGET_MS)) await database.remove(String(key));
+      }
+    },
+  };
+}
+
+export const draftJournal = createDraftJournal(createPromptDatabase({ name: "tarn-local-drafts", store: "drafts" }));

@@ -113,17 +113,24 @@ test("an end that cannot be recorded holds its thread until the next start recor
   expect(kinds(later, run)).toEqual(["done"]);
 });
 
-test("a thread goes on once the disk has room for the end of its run", async () => {
-  const side = await temporaryRunSide({ terminalRetryMs: [] });
-  const run = side.startThread([{ done: "Fixed." }]);
+test.each([
+  ["told by its engine", [{ done: "Fixed." }], ["done", null, "Fixed."]],
+  ["of a run that never started", [], ["error", "Not now.", "LOCAL_RUN_FAILED"]],
+])("a thread goes on once the disk has room for the end %s", async (_, script, expected) => {
+  const beforeStart = vi.fn();
+  if (script.length === 0)
+    beforeStart.mockImplementationOnce(() => {
+      throw new Error("Not now.");
+    });
+  const side = await temporaryRunSide({ terminalRetryMs: [], beforeStart });
+  const run = side.startThread(script);
   const next = side.submit(run.threadId, [{ done: "Next." }]);
-  const ends = vi.spyOn(side.bus, "ensureTerminalEvent").mockImplementationOnce(() => {
+  vi.spyOn(side.bus, "ensureTerminalEvent").mockImplementationOnce(() => {
     throw new Error("database or disk is full");
   });
   side.coordinator.kick(run.threadId);
   await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
-  expect(endOf(side, run)).toEqual(["done", null, "Fixed."]);
-  expect(ends).toHaveBeenCalledTimes(3);
+  expect(endOf(side, run)).toEqual(expected);
 });
 
 test("a pause that was cancelled stays so, also when only its last event could be stored", async () => {

@@ -48,6 +48,8 @@ type RunEndsOptions = CoordinatorOptions & {
   events: RunEvents;
   changes: TurnChanges;
   pausedAnswers: PausedAnswers;
+  /** Lets a thread go on. */
+  kick(threadId: string): void;
 };
 
 type Ending = {
@@ -82,20 +84,8 @@ export class RunEnds {
     return this.#unrecorded.values().some((run) => run.threadId === threadId);
   }
 
-  /**
-   * Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. While the
-   * disk is full it goes on trying, or the thread would stand still until the next start.
-   */
+  /** Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. */
   async finalize(runId: string, cursor: number, control: RunControl): Promise<void> {
-    const { working } = this.#options;
-    await this.#finalizeOnce(runId, cursor, control);
-    while (this.#unrecorded.get(runId)?.mayPass && !working.stopped) {
-      await sleep(RECORD_AGAIN_MS, undefined, { ref: false });
-      if (!working.stopped) await this.#finalizeOnce(runId, cursor, control);
-    }
-  }
-
-  async #finalizeOnce(runId: string, cursor: number, control: RunControl): Promise<void> {
     await this.#endOnce(runId, async (run) => {
       const { activity, changes, classification, events } = this.#options;
       const terminal = events.lastTerminal(run);
@@ -115,6 +105,7 @@ export class RunEnds {
       }
       activity.change(run.threadId, runId);
     });
+    this.#tryAgain(runId, () => this.finalize(runId, cursor, control));
   }
 
   /** Ends a run that has no engine to tell its end. Never fails. */
@@ -133,6 +124,7 @@ export class RunEnds {
     } catch (error) {
       log(`Could not record the end of run ${runId}.`, error);
     }
+    this.#tryAgain(runId, () => this.finishWithout(runId, end));
   }
 
   /**
@@ -182,13 +174,28 @@ export class RunEnds {
     );
   }
 
+  /** While the disk is full an end is tried again and again, or its thread would stand still until the next start. */
+  #tryAgain(runId: string, end: () => Promise<void>): void {
+    const { kick, log, working } = this.#options;
+    const unrecorded = this.#unrecorded.get(runId);
+    if (!unrecorded?.mayPass || this.#finishing.has(runId)) return;
+    const again = async () => {
+      if (working.stopped || this.#unrecorded.get(runId) !== unrecorded) return;
+      await end();
+      if (!this.#unrecorded.has(runId)) kick(unrecorded.threadId);
+    };
+    const failed = (error: unknown) => log(`Could not record the end of run ${runId}.`, error);
+    setTimeout(() => void again().catch(failed), RECORD_AGAIN_MS).unref();
+  }
+
   async #endOnce(runId: string, end: (run: Run) => Promise<void>): Promise<void> {
     if (this.#finishing.has(runId)) return;
     this.#finishing.add(runId);
     try {
       const run = this.#options.runs.find(runId);
-      if (run && !hasEnded(run)) await end(run);
-      else await this.#options.changes.forget(runId);
+      if (run && (!hasEnded(run) || this.#unrecorded.has(runId))) return await end(run);
+      this.#unrecorded.delete(runId);
+      await this.#options.changes.forget(runId);
     } finally {
       this.#finishing.delete(runId);
     }

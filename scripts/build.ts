@@ -69,7 +69,7 @@ const parts: Record<string, Part> = {
     },
   },
   renderer: {
-    sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts"],
+    sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts", "scripts/frame-runtime.ts"],
     async build() {
       const build = { emptyOutDir: false };
       await buildWindow({ configFile: join(root, "vite.config.ts"), logLevel: "warn", build });

@@ -29,10 +29,10 @@ export async function renderC4Diagrams(source: string, { partial = false } = {})
 
     const model = await LanguageServices.layoutedModel();
     const kindOf = (element: string) => `${model.findElement(element)?.kind ?? "element"} instance`;
-    const diagrams = [...model.views()]
-      .map((view) => view.$layouted)
-      .filter(({ nodes }) => nodes.length > 0)
-      .map((view) => toDiagram(view, kindOf));
+    const views = [...model.views()].map((view) => view.$layouted).filter(({ nodes }) => nodes.length > 0);
+    // A model without a view of this name gets one of everything, which says less than what its author chose.
+    const written = /\bview\s+index\b/.test(source) ? views : views.filter(({ id }) => id !== "index");
+    const diagrams = (written.length > 0 ? written : views).map((view) => toDiagram(view, kindOf));
     if (diagrams.length === 0) throw new Error(C4_TEXTS.nothingVisible);
     return diagrams;
   } finally {

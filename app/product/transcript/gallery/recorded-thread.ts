@@ -1,6 +1,10 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
+import architecture from "../../../../lib/agent-runs/guidance/texts/c4.md?raw";
+import visualReplies from "../../../../lib/agent-runs/guidance/texts/visual-replies.md?raw";
+import widgets from "../../../../lib/agent-runs/guidance/texts/widgets.md?raw";
+import wireframes from "../../../../lib/agent-runs/guidance/texts/wireframe-guide.md?raw";
 import { called, command, done, other, said, thought } from "./events.ts";
 
 type Recorded = { run: ConversationRun; events: TarnEvent[] };
@@ -40,6 +44,44 @@ const TESTS = `\u001b[32m✓\u001b[0m src/checkout/tax.test.ts \u001b[2m(18 test
 \u001b[32m✓\u001b[0m src/invoice/lines.test.ts \u001b[2m(9 tests)\u001b[22m 96ms
 \u001b[1m Tests \u001b[0m \u001b[32m27 passed\u001b[39m (27)
 `;
+
+/** The fenced examples of a guide. */
+const drawingsIn = (guide: string): string =>
+  [...guide.replaceAll("[[version]]", "1").matchAll(/^```[\s\S]+?^```$/gm)].join("\n\n");
+
+const FINDINGS = `The change holds, but for refunds.
+
+\`\`\`tarn-findings
+[
+  {
+    "title": "Refunds use the rate of today",
+    "priority": "P1",
+    "file": "src/refund/refund.ts",
+    "lineStart": 88,
+    "body": "An order from December that is refunded in January gets another amount back."
+  },
+  { "title": "The old table has no end date", "priority": "P3", "file": "src/checkout/tax.ts", "body": "Say when it goes." }
+]
+\`\`\``;
+
+const DIAGRAM = `\`\`\`mermaid
+flowchart LR
+  cart[Cart] --> tax{Priced before January?}
+  tax -- yes --> table[Old table]
+  tax -- no --> service[Tax service]
+\`\`\``;
+
+const CHART = `\`\`\`html type=tvisual
+<div data-tarn-tabs="Orders">
+  <div data-tab="Chart">
+    <script type="application/json" data-tarn-chart data-height="220">
+      { "type": "bar", "title": "Orders", "data": { "labels": ["May", "June"], "datasets": [{ "label": "Web", "data": [120, 180] }, { "label": "Shop", "data": [90, 60], "tone": "warn" }] } }
+    </script>
+  </div>
+  <div data-tab="Words"><p class="t-callout" data-tone="good">The web sells more.</p></div>
+</div>
+<button class="t-btn is-primary" onclick="this.textContent = 'Counted'">Count</button>
+\`\`\``;
 
 const checklist = (done: number) =>
   ["Ask the service for the rate of a country", "Keep the old table until January", "Show both rates in the admin"].map(
@@ -190,6 +232,17 @@ $$
 
 A type such as Promise<Order> stays, and <span style="color: #b45309">so do colours</span>. <script>alert(1)</script>`),
     done(4_000),
+  ]),
+  // What agents learn to draw by is what has to be drawn.
+  recorded("Show me every kind of drawing that you can make.", [
+    said(drawingsIn(widgets)),
+    said(FINDINGS),
+    said(DIAGRAM),
+    said(drawingsIn(architecture)),
+    said(drawingsIn(wireframes)),
+    said(drawingsIn(visualReplies)),
+    said(CHART),
+    done(60_000),
   ]),
   recorded(
     "Ask me something.",

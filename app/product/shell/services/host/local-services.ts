@@ -14,6 +14,7 @@ import { createProviderSources } from "../providers/provider-sources.ts";
 import { createReadiness } from "../readiness/readiness.ts";
 import { createThreadsService } from "../threads/threads-service.ts";
 import { createIdentity } from "./identity.ts";
+import { createSandboxedFrames } from "./sandboxed-frames.ts";
 
 export type ProductServices = ReturnType<typeof createLocalServices>;
 
@@ -54,6 +55,7 @@ export function createLocalServices({ connection, router, appearance }: LocalSer
     },
     composer: { open: () => createComposerModes({ bridge, sources }) },
     models,
+    frames: createSandboxedFrames(bridge),
     capabilities: createCapabilityTable(bridge, { navigation, sources, resolveSelection }),
     /** Reads again what follows from the providers: whether prompts can run, and on which models. */
     providersChanged(check: boolean): void {

@@ -1,0 +1,174 @@
+import type {
+  Chart,
+  ChartArea,
+  ChartConfiguration,
+  ChartDataset,
+  ChartOptions,
+  ScriptableContext,
+  TooltipOptions,
+} from "chart.js";
+import { html, reducedMotion } from "./elements.ts";
+
+/** A chart as an agent describes it: the library's configuration, and tones in place of colours. */
+export type ChartConfig = ChartConfiguration & {
+  title?: string;
+  height?: number;
+  data: { datasets?: TonedDataset[] };
+};
+type TonedDataset = ChartDataset & { tone?: string; tones?: string[]; fill?: unknown };
+
+const PALETTE = ["info", "good", "warn", "violet", "bad", "neutral"];
+const ROUND = ["pie", "doughnut", "polarArea"];
+const WITHOUT_AXES = [...ROUND, "radar"];
+
+const toneAt = (index: number): string => PALETTE[index % PALETTE.length]!;
+const fontFamily = () => getComputedStyle(document.documentElement).getPropertyValue("--font-sans");
+
+/** A colour of the page in the one notation that the library can mix, its own opacity times the given one. */
+export function themeColour(name: string, opacity = 1): string {
+  const probe = html("i", { style: `color: var(${name}, var(--t-info))` });
+  document.body.append(probe);
+  const context = html("canvas").getContext("2d", { willReadFrequently: true })!;
+  context.fillStyle = getComputedStyle(probe).color;
+  probe.remove();
+  context.fillRect(0, 0, 1, 1);
+  const [red, green, blue, alpha = 255] = context.getImageData(0, 0, 1, 1).data;
+  return `rgba(${red}, ${green}, ${blue}, ${Number(((alpha / 255) * opacity).toFixed(3))})`;
+}
+
+/** Sets what the configuration leaves open, so that the chart looks like the page around it. */
+export function themeChart(config: ChartConfig, { animate }: { animate: boolean }): ChartConfiguration {
+  const { title: _title, height: _height, ...rest } = config;
+  const datasets = (config.data?.datasets ?? []).map((dataset, index) => themeDataset(dataset, index, config.type));
+  return {
+    ...rest,
+    data: { ...config.data, datasets },
+    options: fillIn(config.options ?? {}, chartDefaults(config, animate)),
+  } as ChartConfiguration;
+}
+
+function themeDataset(dataset: TonedDataset, index: number, chartType: string): ChartDataset {
+  const { tone, tones: given, ...own } = dataset;
+  const type = own.type ?? chartType;
+  const values = own.data ?? [];
+  const tones = given ?? (ROUND.includes(type) ? values.map((_, place) => toneAt(place)) : undefined);
+  if (tones) {
+    const colours = values.map((_, place) => themeColour(`--t-${tones[place % tones.length] ?? toneAt(place)}`));
+    const look = { backgroundColor: colours, borderColor: themeColour("--card"), borderWidth: 2, hoverOffset: 6 };
+    return fillIn(own, look) as ChartDataset;
+  }
+  if (own.borderColor !== undefined) return own as ChartDataset;
+
+  const name = `--t-${tone ?? toneAt(index)}`;
+  const colour = themeColour(name);
+  if (type === "bar") {
+    return fillIn(own, {
+      borderColor: colour,
+      backgroundColor: themeColour(name, 0.9),
+      hoverBackgroundColor: colour,
+      borderRadius: 5,
+      borderSkipped: "start",
+      maxBarThickness: 34,
+    }) as ChartDataset;
+  }
+  const isLine = type === "line" || type === "radar";
+  const line = {
+    tension: 0.35,
+    borderWidth: 2,
+    pointRadius: values.length > 16 ? 0 : 3,
+    pointHoverRadius: 5,
+    pointBackgroundColor: themeColour("--card"),
+    pointBorderWidth: 2,
+  };
+  return fillIn(own, {
+    borderColor: colour,
+    backgroundColor: own.fill ? (context: ScriptableContext<"line">) => fade(context.chart, name) : colour,
+    ...(isLine && line),
+  }) as ChartDataset;
+}
+
+function fade({ ctx, chartArea }: Chart & { chartArea?: ChartArea }, name: string): CanvasGradient | string {
+  // There is no area yet when the chart first asks.
+  if (!chartArea) return "transparent";
+  const gradient = ctx.createLinearGradient(0, chartArea.top, 0, chartArea.bottom);
+  gradient.addColorStop(0, themeColour(name, 0.28));
+  gradient.addColorStop(1, themeColour(name, 0));
+  return gradient;
+}
+
+function chartDefaults({ type, data, options }: ChartConfig, animate: boolean): ChartOptions {
+  const hasAxes = !WITHOUT_AXES.includes(type);
+  const text = themeColour("--muted-foreground");
+  const font = { family: fontFamily(), size: 11.5 };
+  const grid = { color: themeColour("--border", 0.75) };
+  const tooltip = {
+    backgroundColor: themeColour("--card"),
+    titleColor: themeColour("--foreground"),
+    bodyColor: themeColour("--foreground"),
+    footerColor: themeColour("--foreground"),
+    borderColor: themeColour("--border"),
+    borderWidth: 1,
+    padding: 10,
+    cornerRadius: 10,
+    titleFont: { weight: 600 },
+  } as Partial<TooltipOptions>;
+  const hasSeveral = (data?.datasets?.length ?? 0) > 1;
+  const category = { ticks: { color: text, font }, grid: { display: false }, border: { display: false } };
+  const value = {
+    ticks: { color: text, font, padding: 8 },
+    grid,
+    border: { display: false },
+    ...(type === "bar" && { beginAtZero: true }),
+  };
+  const lies = options?.indexAxis === "y";
+  const radial = { ticks: { color: text, font, backdropColor: "transparent" }, grid, angleLines: grid };
+  return {
+    responsive: true,
+    maintainAspectRatio: false,
+    color: text,
+    font,
+    animation: animate ? { duration: 700, easing: "easeOutQuart" } : false,
+    ...(type === "doughnut" && { cutout: "68%" }),
+    ...(hasAxes && { interaction: { mode: "index", intersect: false } }),
+    scales: hasAxes
+      ? { x: lies ? value : category, y: lies ? category : value }
+      : type === "radar" || type === "polarArea"
+        ? { r: radial }
+        : {},
+    plugins: {
+      legend: {
+        display: hasSeveral || ROUND.includes(type),
+        align: "start",
+        labels: {
+          usePointStyle: true,
+          pointStyle: "circle",
+          boxWidth: 7,
+          boxHeight: 7,
+          padding: 14,
+          color: text,
+          font,
+        },
+      },
+      tooltip,
+    },
+  } as ChartOptions;
+}
+
+/** Charts fill their box, and stand still for who wants that, whatever their configuration says. */
+export function settle(config: ChartConfiguration): ChartConfiguration {
+  Object.assign(config.options!, { maintainAspectRatio: false, ...(reducedMotion && { animation: false }) });
+  return config;
+}
+
+/** The given values, and the defaults for what they lack, at any depth. */
+function fillIn(given: object, defaults: object): object {
+  const filled: Record<string, unknown> = { ...defaults };
+  for (const [name, value] of Object.entries(given)) {
+    const usual = filled[name];
+    filled[name] = isPlain(value) && isPlain(usual) ? fillIn(value, usual) : (value ?? usual);
+  }
+  return filled;
+}
+
+const isPlain = (value: unknown): value is object =>
+  typeof value === "object" && value !== null && Object.getPrototypeOf(value) === Object.prototype;

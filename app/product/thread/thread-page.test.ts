@@ -209,7 +209,7 @@ describeWith("Chromium", "a thread's page", () => {
     await approve.waitFor({ state: "detached" });
 
     await play([{ kind: "question.ask", data: { token: "q", prompt: "Which orders?", options: ["All", "None"] } }], 3);
-    await page.getByRole("heading", { name: "Which orders?" }).waitFor();
+    await page.getByRole("region", { name: "Which orders?" }).waitFor();
     await composer().fill("Those of June");
     await composer().press("Enter");
     await turn().getByText("Those of June").waitFor();
@@ -361,6 +361,46 @@ describeWith("Chromium", "a thread's page", () => {
       pane(thread).getByRole("textbox", { name: "Message" }).getByRole("group").allTextContents();
     await expect.poll(() => attached(THREAD)).toEqual(["left.txt"]);
     await expect.poll(() => attached(runId(9))).toEqual(["right.txt"]);
+  });
+
+  test("finds a text in the whole thread, also where it is folded away or not drawn", async () => {
+    const later = Array.from({ length: 14 }, (_, index) => index + 3).reverse();
+    runs.unshift(
+      ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(19 - n) })),
+    );
+    await open();
+    const step = (id: string, command: string, parentCallId?: string): TarnEvent => ({
+      kind: "tool.call",
+      data: {
+        id,
+        name: parentCallId ? "Bash" : "Task",
+        args: { command },
+        startedAt: 0,
+        ...(parentCallId && { parentCallId }),
+      },
+    });
+    for (const n of later.slice(0, 12)) {
+      const work = n === 16 ? [step("lead", "harbour"), step("inner", "ls lighthouse", "lead")] : [];
+      await replay(runId(n), [...work, ...answeredRun(`Answer ${n}`, 6_000)]);
+    }
+    await page.getByText("Answer 16").waitFor();
+
+    await page.keyboard.press("Control+f");
+    const bar = page.getByRole("search", { name: "Find in thread" });
+    await page.keyboard.type("country");
+    await bar.getByText("1 of 1", { exact: true }).waitFor();
+    await turn(runId(2)).getByText("when they change the country").waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("lighthouse");
+    await bar.getByText("No matches", { exact: true }).waitFor();
+    expect(await page.getByText("ls lighthouse").count()).toBe(0);
+    await bar.getByRole("button", { name: "in tool output" }).click();
+    await page.getByText("ls lighthouse").waitFor();
+    const painted = () => page.evaluate(() => [...(CSS.highlights.get("find-active") ?? [])].map(String));
+    await expect.poll(painted).toEqual(["lighthouse"]);
+    await page.keyboard.press("Escape");
+    await bar.waitFor({ state: "detached" });
+    expect(await painted()).toEqual([]);
   });
 
   test("the title is changed where it stands", async () => {

@@ -13,6 +13,9 @@ type TranscriptScrollOptions = {
   headerHeight(): number;
 };
 
+/** What can be brought to a place in the view: an element, or a range of text. */
+export type ScrollAnchor = { getBoundingClientRect(): DOMRect };
+
 /** So close to its end the reader follows what is added there. */
 const END_PX = 24;
 
@@ -23,7 +26,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   const lastTurnReserve = ref(0);
   const heightFloor = ref(0);
   /** What stays where it is on screen while more is drawn above it, until the reader moves. */
-  const held = shallowRef<{ element: HTMLElement; top: number } | null>(null);
+  const held = shallowRef<{ anchor: ScrollAnchor; top: number } | null>(null);
   /** Where the page itself has scrolled to. */
   let placed = 0;
   /** Counts the moves of the reader. */
@@ -59,8 +62,11 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${footer.value?.offsetHeight ?? 0}px`);
     if (followsOutput.value) toEnd();
     else if (held.value) {
-      const { element, top } = held.value;
-      scrollTo(scroller.value!.scrollTop + element.getBoundingClientRect().top - top);
+      const { anchor, top } = held.value;
+      const box = anchor.getBoundingClientRect();
+      // Text that is drawn anew leaves its range behind.
+      if (box.height === 0) held.value = null;
+      else scrollTo(scroller.value!.scrollTop + box.top - top);
     }
   });
 
@@ -77,17 +83,16 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   const topLine = () => (scroller.value?.getBoundingClientRect().top ?? 0) + headerHeight();
 
   /** Puts the element so far below the header. Held, it stays there while the page around it settles. */
-  function anchorTo(element: HTMLElement | null, { offset = 0, hold = false } = {}): void {
+  function anchorTo(anchor: ScrollAnchor | null, { offset = 0, hold = false } = {}): void {
     held.value = null;
-    if (!element || !scroller.value) return;
-    scrollTo(scroller.value.scrollTop + element.getBoundingClientRect().top - topLine() - offset);
+    if (!anchor || !scroller.value) return;
+    scrollTo(scroller.value.scrollTop + anchor.getBoundingClientRect().top - topLine() - offset);
     // Not where it stands now: what is above it may still have to grow for it to get there.
-    if (hold) held.value = { element, top: topLine() + offset };
+    if (hold) held.value = { anchor, top: topLine() + offset };
   }
 
-  /** Where the reader is, in terms that outlive the page. */
-  function position(): ScrollTarget | null {
-    if (followsOutput.value) return "bottom";
+  /** The first run in view, with how far below the header it begins. */
+  function topRun(): Exclude<ScrollTarget, "bottom"> | null {
     const line = topLine();
     const runs = [...(content.value?.querySelectorAll<HTMLElement>(RUNS) ?? [])];
     const run = runs.find((element) => element.getBoundingClientRect().bottom > line);
@@ -111,7 +116,9 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       toEnd();
     },
     moves: readonly(moves),
-    position,
+    /** Where the reader is, in terms that outlive the page. */
+    position: (): ScrollTarget | null => (followsOutput.value ? "bottom" : topRun()),
+    topRun,
     topLine,
     /** Scrolls as the reader would. */
     moveTo(top: number, { smooth = false } = {}): void {
@@ -128,7 +135,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     addAbove(add: () => void): void {
       const element = content.value?.querySelector<HTMLElement>(RUNS);
       followsOutput.value = false;
-      held.value = element ? { element, top: element.getBoundingClientRect().top } : null;
+      held.value = element ? { anchor: element, top: element.getBoundingClientRect().top } : null;
       // Word of how the reader came here may still be on its way.
       placed = scroller.value?.scrollTop ?? 0;
       add();

@@ -1,0 +1,242 @@
+import { useEventListener, watchThrottled } from "@vueuse/core";
+import { computed, onScopeDispose, provide, type Ref, ref, shallowRef, watch } from "vue";
+import { createFindPaint } from "#kit/find/find-paint.ts";
+import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
+import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
+import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds.ts";
+import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
+import type { OpenThread } from "../open-thread.ts";
+import { createThreadFindIndex, type SearchDocument, type SearchKind } from "./find-index.ts";
+import { findPattern } from "./plain-text.ts";
+import { elementOf, rangesIn, scanVisibleMatches } from "./visible-matches.ts";
+
+/** Whether the search also looks into what agents called and thought. */
+export type FindScope = "conversation" | "everything";
+
+export type ThreadFind = ReturnType<typeof useThreadFind>;
+
+type ThreadFindOptions = {
+  open: OpenThread;
+  scroll: TranscriptScroll;
+  pane: ThreadPaneContext;
+  content: Readonly<Ref<HTMLElement | null>>;
+  footer: Readonly<Ref<HTMLElement | null>>;
+};
+
+const WORK: ReadonlySet<SearchKind> = new Set(["reasoning", "tool-name", "tool-args", "tool-result"]);
+/** The page goes on between two pieces of this length. */
+const SLICE_MS = 8;
+const REFRESH_MS = 500;
+const MAX_PAINTED = 1_000;
+/** What unfolds on the way to a match takes some frames to be drawn. */
+const FRAMES_TO_APPEAR = 60;
+/** Marks the place of the current match where it stands in no text of the page. */
+const FLAG = "data-thread-find-current";
+
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
+
+/** The search through the whole thread, also through what is folded away or not drawn. */
+export function useThreadFind({ open, scroll, pane, content, footer }: ThreadFindOptions) {
+  const isOpen = ref(false);
+  const query = ref("");
+  const scope = ref<FindScope>("conversation");
+  const counts = shallowRef<readonly FileMatches[]>([]);
+  const outsideScope = ref(0);
+  const current = shallowRef<FindMatch | null>(null);
+  const reveal = shallowRef<RevealRequest | null>(null);
+  provide(revealRequestKey, reveal);
+
+  const index = createThreadFindIndex();
+  const paint = createFindPaint();
+  let documents: ReadonlyMap<string, SearchDocument> = new Map();
+  let bar: { focus(): void } | null = null;
+
+  const pattern = computed(() => (isOpen.value && query.value.trim() ? findPattern(query.value) : null));
+  const entries = computed(() =>
+    isOpen.value ? open.runsAsc.value.map((run) => ({ run, state: open.stateFor(run.id) })) : [],
+  );
+  const total = computed(() => counts.value.reduce((sum, { count }) => sum + count, 0));
+  const position = computed(() => {
+    const { key, index: within } = current.value ?? { key: null, index: 0 };
+    const at = counts.value.findIndex((found) => found.key === key);
+    return at < 0 ? 0 : counts.value.slice(0, at).reduce((sum, { count }) => sum + count, within + 1);
+  });
+
+  /** Only the newest search goes on. */
+  let turn = 0;
+  async function search({ isNew }: { isNew: boolean }): Promise<void> {
+    const mine = ++turn;
+    const wanted = pattern.value;
+    const found: FileMatches[] = [];
+    const holding = new Map<string, SearchDocument>();
+    let outside = 0;
+    let started = performance.now();
+    for (const { run, state } of wanted ? entries.value : []) {
+      for (const document of index.documentsOf({ kind: "run", id: run.id, prompt: run.prompt, state })) {
+        const count = document.text.match(wanted!)?.length ?? 0;
+        if (count === 0) continue;
+        if (scope.value === "conversation" && WORK.has(document.kind)) {
+          outside += count;
+          continue;
+        }
+        found.push({ key: document.key, count });
+        holding.set(document.key, document);
+      }
+      if (performance.now() - started < SLICE_MS) continue;
+      await new Promise((resolve) => setTimeout(resolve));
+      if (mine !== turn) return;
+      started = performance.now();
+    }
+    const before = counts.value.findIndex(({ key }) => key === current.value?.key);
+    counts.value = found;
+    documents = holding;
+    outsideScope.value = outside;
+    if (isNew || found.length === 0) return go(firstMatch());
+    const same = found.find(({ key }) => key === current.value?.key);
+    if (same && same.count > current.value!.index) return draw();
+    // It has gone: the one that stands in its place now is the nearest.
+    const nearest = found[Math.min(Math.max(before, 0), found.length - 1)]!;
+    return go({ key: nearest.key, index: 0 });
+  }
+  watch([pattern, scope], () => void search({ isNew: true }));
+  watchThrottled(entries, () => pattern.value && search({ isNew: false }), { throttle: REFRESH_MS });
+
+  /** The first match from what is in view on, else the first of all. */
+  function firstMatch(): FindMatch | null {
+    const runIds = open.runsAsc.value.map(({ id }) => id);
+    const top = runIds.indexOf(scroll.topRun()?.runId ?? "");
+    const ahead = counts.value.filter(({ key }) => runIds.indexOf(documents.get(key)!.entryId) >= top);
+    return stepFindMatch(ahead, null, 1) ?? stepFindMatch(counts.value, null, 1);
+  }
+
+  const unfolding = (document: SearchDocument) => document.reveal.length + document.open.length > 0;
+  const rangeOf = (element: Element, { index: within }: FindMatch) => {
+    const ranges = rangesIn(element, pattern.value!);
+    return ranges[Math.min(within, ranges.length - 1)];
+  };
+
+  let jump = 0;
+  async function go(match: FindMatch | null): Promise<void> {
+    const mine = ++jump;
+    current.value = match;
+    const document = match && documents.get(match.key);
+    if (!document) return draw();
+    open.draw(document.entryId);
+    if (document.runId && unfolding(document)) {
+      reveal.value = { seq: mine, runId: document.runId, reveal: document.reveal, open: document.open };
+    }
+    const moves = scroll.moves.value;
+    for (let frame = 0; frame < FRAMES_TO_APPEAR; frame++) {
+      await nextFrame();
+      // Meanwhile the person has searched on, or scrolls by hand.
+      if (mine !== jump || !pattern.value || scroll.moves.value !== moves) return;
+      const element = content.value && elementOf(content.value, document);
+      const place = element && (rangeOf(element, match) ?? (frame === FRAMES_TO_APPEAR - 1 ? element : null));
+      if (!place) continue;
+      show(place);
+      return draw();
+    }
+    draw();
+  }
+
+  /** Brings the place to a third of the view, unless it can be read where it is, and keeps it while the page settles. */
+  function show(place: Element | Range): void {
+    const top = scroll.topLine();
+    const bottom = footer.value?.getBoundingClientRect().top ?? window.innerHeight;
+    const box = place.getBoundingClientRect();
+    const isInView = box.top >= top && box.bottom <= bottom;
+    scroll.detach();
+    scroll.anchorTo(place, { offset: isInView ? box.top - top : (bottom - top) / 3, hold: true });
+  }
+
+  let flagged: Element | null = null;
+  let frame = 0;
+  function draw(): void {
+    cancelAnimationFrame(frame);
+    flagged?.removeAttribute(FLAG);
+    flagged = null;
+    const [root, container] = [content.value, pane.scroller.value];
+    if (!pattern.value || total.value === 0 || !root || !container) return paint.clear();
+    const document = current.value && documents.get(current.value.key);
+    const element = document && elementOf(root, document);
+    const active = element ? rangeOf(element, current.value!) : undefined;
+    const searched = [...documents.values()];
+    const options = { root, container, documents: searched, pattern: pattern.value, limit: MAX_PAINTED };
+    paint.paint(scanVisibleMatches(options), active);
+    if (!element || active) return;
+    flagged = element;
+    flagged.setAttribute(FLAG, "");
+  }
+  useEventListener(
+    pane.scroller,
+    "scroll",
+    () => {
+      if (!pattern.value) return;
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(draw);
+    },
+    { passive: true },
+  );
+  function close(): void {
+    isOpen.value = false;
+    turn++;
+    jump++;
+    counts.value = [];
+    current.value = null;
+    outsideScope.value = 0;
+    draw();
+  }
+  onScopeDispose(close);
+
+  function start(): void {
+    isOpen.value = true;
+    bar?.focus();
+  }
+  const step = (direction: 1 | -1) => void go(stepFindMatch(counts.value, current.value, direction));
+
+  useEventListener(window, "keydown", (event) => {
+    if (!pane.active.value || event.defaultPrevented || event.isComposing || event.altKey) return;
+    if (!(event.metaKey || event.ctrlKey) || !open.thread.conversation.value) return;
+    const target = event.target as Element;
+    const isHere = [content.value, footer.value].some((part) => part?.contains(target));
+    const isInBar = target.closest("search")?.getAttribute("aria-label") === FIND_LABEL;
+    if (!isHere && !isInBar && target !== document.body) return;
+    const key = event.key.toLowerCase();
+    if (key === "f" && !event.shiftKey && !isInBar) start();
+    else if (key === "g" && isOpen.value) step(event.shiftKey ? -1 : 1);
+    else return;
+    event.preventDefault();
+  });
+
+  return {
+    isOpen,
+    query,
+    total,
+    scope,
+    outsideScope,
+    countLabel: computed(() => {
+      if (!pattern.value) return "";
+      return total.value > 0 ? `${position.value} of ${total.value.toLocaleString()}` : "No matches";
+    }),
+    announcement: computed(() => {
+      if (!pattern.value) return "";
+      return total.value > 0 ? `Match ${position.value} of ${total.value}` : "No matches in this thread";
+    }),
+    /** The turns of which only the prompts can be searched so far. */
+    unloadedEarlierRuns: computed(() => entries.value.filter(({ state }) => !state).length),
+    loadEarlier: (): void => open.loadAllTranscripts(),
+    setScope(wanted: FindScope): void {
+      scope.value = wanted;
+    },
+    setBar(shown: { focus(): void } | null): void {
+      bar = shown;
+      shown?.focus();
+    },
+    start,
+    next: (): void => step(1),
+    previous: (): void => step(-1),
+    close,
+  };
+}
+
+export const FIND_LABEL = "Find in thread";

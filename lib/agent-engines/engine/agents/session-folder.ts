@@ -1,4 +1,5 @@
-import { mkdir, rm, rmdir } from "node:fs/promises";
+import { mkdirSync } from "node:fs";
+import { rm, rmdir } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
@@ -27,9 +28,9 @@ export class SessionFolder implements AsyncDisposable {
     this.#signal = signal;
   }
 
-  static async make(options: SessionFolderOptions): Promise<SessionFolder> {
+  static make(options: SessionFolderOptions): SessionFolder {
     const folder = new SessionFolder(options);
-    await mkdir(folder.path, { recursive: true, mode: 0o700 });
+    mkdirSync(folder.path, { recursive: true, mode: 0o700 });
     return folder;
   }
 

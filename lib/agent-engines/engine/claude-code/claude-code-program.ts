@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { inTime } from "#shared/waiting.ts";
@@ -45,7 +45,7 @@ export class ClaudeCodeProgram implements AsyncDisposable {
     const { binary, environment, payload, turn, signal } = start;
     // It works in the same folder for all runs, since it notes every one in which it did.
     const root = environment["TARN_CLAUDE_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const folder = await SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId });
+    const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId });
     const tools = await ToolServer.start();
     const isResumed = turn.resume !== undefined && (await findSessionTranscript(turn.runId, environment)) !== null;
     const promptFile = join(folder.path, "system-prompt.txt");
@@ -55,8 +55,8 @@ export class ClaudeCodeProgram implements AsyncDisposable {
       // Without the time limit it gives up a call that is silent for five minutes.
       servers.map((name) => [name, { type: "http", ...tools.address(name), timeout: MCP_TOOL_TIMEOUT_MS }]),
     );
-    await writeFile(promptFile, `${turn.systemPrompt}\n\n${OWN_ENVIRONMENT}`, { mode: 0o600 });
-    await writeFile(mcpFile, JSON.stringify({ mcpServers }), { mode: 0o600 });
+    writeFileSync(promptFile, `${turn.systemPrompt}\n\n${OWN_ENVIRONMENT}`, { mode: 0o600 });
+    writeFileSync(mcpFile, JSON.stringify({ mcpServers }), { mode: 0o600 });
     const args = buildClaudeCodeArgs({
       model: turn.model,
       promptFile,

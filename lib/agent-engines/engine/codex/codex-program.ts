@@ -31,7 +31,7 @@ export class CodexProgram implements AsyncDisposable {
 
   static async start({ binary, environment, payload, turn, signal }: ProgramStart): Promise<CodexProgram> {
     const root = environment["TARN_CODEX_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const folder = await SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
+    const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
     const home = await prepareIsolatedCodexHome(folder.path, environment);
     const agent = startAgentProcess({
       binary,

@@ -14,9 +14,10 @@ const NOTES = {
 };
 
 test("a model begins a fresh context in its work, and neither it nor the next run loses what came before", async () => {
+  const corrected = Promise.withResolvers<void>();
   const { controller, folder, projectId, server } = await controllerWithAgents([
     { tools: [{ tool: "Read", input: { path: "stock.txt" } }] },
-    { tools: [{ tool: "NewContext", input: { ...NOTES, goal: "" } }] },
+    { tools: [{ tool: "NewContext", input: { ...NOTES, goal: "" } }], until: corrected.promise },
     { tools: [{ tool: "GetContextRemaining" }, { tool: "NewContext", input: NOTES }] },
     { tools: [{ tool: "history_search", input: { query: "moccasins" } }] },
     { text: "Ready for hats." },
@@ -29,6 +30,10 @@ test("a model begins a fresh context in its work, and neither it nor the next ru
   const start = { threadId, projectId, place: "directory", intent };
   const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
   conversation.follow(firstRun.id);
+  await expect.poll(() => server.prompts.length).toBe(2);
+  const correction = { ...intent, prompt: "Only leather", queueIntent: "current_work" };
+  await controller.request("submitRun", { runId: randomUUID(), threadId, intent: correction });
+  corrected.resolve();
   await conversation.ended(firstRun.id);
   expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Ready for hats."]);
 
@@ -36,9 +41,10 @@ test("a model begins a fresh context in its work, and neither it nor the next ru
   const asked = (index: number): Message[] => server.prompts[index]!.body.messages;
   // Notes that cannot be kept change nothing.
   expect(JSON.stringify(asked(2))).toContain("Seven moccasins");
-  const [, notes, prompt, ...rest] = asked(3);
+  const [, notes, prompt, added, ...rest] = asked(3);
   expect(notes!.content).toMatch(/^\[Tarn context window .*Never sell sandals/s);
   expect(prompt!.content).toContain("Look at the stock");
+  expect(added!.content).toContain("Only leather");
   expect(rest.map(({ role }) => role)).toEqual(["assistant", "tool", "tool"]);
   expect(rest[1]!.content).toMatch(/^About \d+ of \d+ tokens remain\.$/);
   expect(JSON.stringify(rest)).not.toContain("moccasins");

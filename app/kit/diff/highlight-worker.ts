@@ -12,6 +12,8 @@ self.onmessage = async ({ data }: MessageEvent<HighlightRequest>) => {
       lang: data.language,
       theme: THEME,
       tokenizeMaxLineLength: LONGEST_LINE,
+      // On a busy machine the first line takes long, and half of it would have no colours.
+      tokenizeTimeLimit: 0,
     });
     reply(lines.map((line) => line.map(({ content, color }) => [content.length, kindOfColour(color)])));
   } catch (error) {

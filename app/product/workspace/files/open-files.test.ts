@@ -33,8 +33,8 @@ function workspace(disk: Record<string, string>) {
     return { kind: "text", content, size: content.length, ext: "", version: content };
   };
   const service = {
-    readFile: vi.fn(async (_: string, path: string) => read(path)),
-    writeFile: vi.fn(async (_, { filePath, content, expectedVersion }) => {
+    readFile: vi.fn<FilesService["readFile"]>(async (_, path) => read(path)),
+    writeFile: vi.fn<FilesService["writeFile"]>(async (_, { filePath, content, expectedVersion }) => {
       const current = disk[filePath];
       if (current === undefined) return { kind: "not-found" };
       if (current !== expectedVersion) {
@@ -43,7 +43,7 @@ function workspace(disk: Record<string, string>) {
       disk[filePath] = content;
       return { kind: "ok", size: content.length, version: content };
     }),
-    entryOperation: vi.fn(async (_, { path }) => {
+    entryOperation: vi.fn<FilesService["entryOperation"]>(async (_, { path }) => {
       disk[path] = "";
       return { kind: "ok" };
     }),

@@ -38,7 +38,12 @@ function linePatch(sides: { old: string; new: string }, old: string, now: string
   return lines.some((line) => line.startsWith("@@")) ? lines.slice(start) : [];
 }
 
-const oneHunk = (old: string, now: string): string[] => fileEditDiff(old, now, "").split("\n").slice(2);
+/** Everything between the lines that both texts begin and end with, as one change. */
+export function oneHunk(old: string, now: string): string[] {
+  // What follows the last line break is no line.
+  const [before, after] = [old, now].map((text) => text.replace(/\n$/, "")) as [string, string];
+  return fileEditDiff(before, after, "").split("\n").slice(2);
+}
 
 function sameButForWhitespace(): (one: string, other: string) => boolean {
   const bare = new Map<string, string>();

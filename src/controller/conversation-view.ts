@@ -82,7 +82,7 @@ export function conversationView(
 export function runView(row: ConversationRunInput, decisions: ResponseDecisions): ConversationRunView {
   const { run } = row;
   const { intent } = run;
-  const { reasoningLevel } = intent;
+  const { reasoningLevel, speed } = intent;
   const engineId = row.engineId || intent.engineId || "";
   const reasoning = localLeadReasoning({ engineId, reasoningLevel });
   const intentMode = knownOf(runModeSchema.options, intent.mode);
@@ -92,7 +92,7 @@ export function runView(row: ConversationRunInput, decisions: ResponseDecisions)
     status: shownStatus(run),
     engineId,
     modelSelection: engineId
-      ? { kind: "model", engineId, ...(reasoningLevel && { reasoningLevel }) }
+      ? { kind: "model", engineId, ...(reasoningLevel && { reasoningLevel }), ...(speed && { speed }) }
       : { kind: "auto" },
     model: row.model || intent.model || "",
     requestedReasoningLevel: reasoning.requested,

@@ -6,7 +6,7 @@ import type { PromptOrigin } from "#lib/agent-runs/run-sections/thread-run-conte
 import type { ModelRow } from "#lib/ai-models/model-row.ts";
 import type { McpConfig } from "#lib/mcp/thread-mcp-config.ts";
 import type { PreviewPromptContext } from "#shared/preview-browser.ts";
-import type { ReasoningLevel } from "#shared/product/model-effort.ts";
+import type { ModelSpeed, ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { TargetFolder } from "./environment-text.ts";
 
@@ -48,6 +48,7 @@ export type PreparationInput = {
     prompt: string;
     mode?: string | undefined;
     reasoningLevel?: ReasoningLevel | undefined;
+    speed?: ModelSpeed | undefined;
     previewContext?: PreviewPromptContext | undefined;
   };
   threadMode?: string | null | undefined;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import { buildModelRow } from "#lib/ai-models/model-row.ts";
 import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
@@ -103,6 +104,17 @@ test("a local model is described, and asks nobody where nobody answers", () => {
     input: { omitAskUser: true },
   });
   expect(payload).not.toHaveProperty("askUser");
+});
+
+test("a provider is asked to work faster only in its own words", () => {
+  const optionsOf = (provider: "openai" | "groq") => {
+    const row = buildModelRow({ provider, modelId: "m", metadata: {} });
+    const intent = { engineId: `api:${provider}/m`, prompt: "Go", speed: "fast" as const };
+    const apiModel = { row, credential: { kind: "api-key" as const, apiKey: "key" } };
+    return buildRunPayload({ ...inFolder, intent, apiModel }).payload.input.reasoning?.providerOptions;
+  };
+  expect(optionsOf("openai")).toEqual({ openai: { serviceTier: "priority" } });
+  expect(optionsOf("groq")).toBeUndefined();
 });
 
 test("what is built is what an engine reads, and the same input gives the same text", () => {

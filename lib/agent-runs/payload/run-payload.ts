@@ -13,6 +13,12 @@ import { localWorkerContext } from "./environment-text.ts";
 import type { PreparationInput, RunTarget } from "./preparation.ts";
 import { buildLocalSystemPrompt, COORDINATOR_BOT, containerFacts, hasSkillTools } from "./system-prompt.ts";
 
+/** How the providers that work faster for more money are asked to. */
+const FAST_PROCESSING: Partial<Record<string, object>> = {
+  anthropic: { speed: "fast" },
+  openai: { serviceTier: "priority" },
+};
+
 /** The apps that a capture browser may open. */
 const PREVIEWED = ["up", "starting", "unhealthy"];
 
@@ -92,7 +98,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
       family === "api" ? undefined : localWorkerContext(containerFacts(input), input.workspaceContext, folder),
     ...input.roles.input,
     resume: input.resume,
-    reasoning: reasoning.resolution === "explicit" ? reasoning : undefined,
+    reasoning: reasoning.resolution === "explicit" ? reasoning : fastProcessing(input.intent, modelRow),
   });
   const payload = given({
     engineId,
@@ -137,6 +143,11 @@ export function engineTarget(target: RunTarget) {
       env: shellEnv && Object.keys(shellEnv).length > 0 ? shellEnv : undefined,
     },
   };
+}
+
+function fastProcessing({ speed }: PreparationInput["intent"], row: ModelRow | null) {
+  const options = speed === "fast" && row && FAST_PROCESSING[row.provider];
+  return options ? { providerOptions: { [row.provider]: options } } : undefined;
 }
 
 function previewOrigins({ apps }: PreparationInput): string[] {

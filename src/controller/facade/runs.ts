@@ -105,7 +105,7 @@ export class RunsFacade {
 /** The prompt with the model that its thread was made for, unless it names one itself. */
 function withSelectedModel(intent: RunIntent, selection: ModelSelection | undefined): RunIntent {
   if (intent.engineId || selection?.kind !== "model") return intent;
-  const { engineId, reasoningLevel } = selection;
+  const { engineId, reasoningLevel, speed } = selection;
   const chosen = reasoningLevel === "auto" ? undefined : reasoningLevel;
-  return { ...intent, engineId, reasoningLevel: chosen ?? intent.reasoningLevel };
+  return { ...intent, engineId, reasoningLevel: chosen ?? intent.reasoningLevel, speed: speed ?? intent.speed };
 }

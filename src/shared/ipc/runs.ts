@@ -2,7 +2,7 @@ import { z } from "zod";
 import { uuidSchema } from "#shared/ids.ts";
 import { previewBrowserClientResultSchema, previewPromptContextSchema } from "#shared/preview-browser.ts";
 import { queueIntentSchema } from "#shared/product/conversation.ts";
-import { reasoningLevelSchema } from "#shared/product/model-effort.ts";
+import { modelSpeedSchema, reasoningLevelSchema } from "#shared/product/model-effort.ts";
 import { attachmentContentSchema, promptAttachmentsSchema } from "#shared/product/prompt-attachments.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import { shellEnvSchema } from "#shared/product/shell-env.ts";
@@ -30,6 +30,7 @@ export const runIntentSchema = z.strictObject({
   modeSource: z.string().min(1).max(64).optional(),
   queueIntent: queueIntentSchema.optional(),
   reasoningLevel: reasoningLevelSchema.optional(),
+  speed: modelSpeedSchema.optional(),
   /** The live preview beside the prompt; the agent's preview commands go only to that window's preview. */
   previewContext: previewPromptContextSchema.optional(),
   /** A terminal's environment, for a thread that works in the person's folder. */

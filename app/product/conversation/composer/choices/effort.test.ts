@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { nextTick, ref } from "vue";
 import { useWindowedOptionList } from "#kit/windowed-options.ts";
-import type { ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { ModelOption } from "../../../shell/services/providers/model-options.ts";
 import { modelStatus, selectModel } from "./effort.ts";
@@ -18,15 +17,24 @@ test.each([
   expect(fastModeAvailability({ provider, modelId }).supported).toBe(supported);
 });
 
-test("another model takes over the effort and speed that it knows", () => {
-  const model = (provider: string, levels: ReasoningLevel[]) =>
+test("another model takes over the effort and speed that its runs get", () => {
+  const model = (value: string, provider: string) =>
     ({
-      ...{ value: "x", provider, modelId: "claude-opus-5" },
-      reasoningCapability: { status: "supported", control: "effort", levels, source: "curated" },
+      ...{ value, provider, modelId: "claude-opus-5" },
+      reasoningCapability: { status: "supported", control: "effort", levels: ["auto", "high"], source: "curated" },
     }) as unknown as ModelOption;
-  const before: ModelSelection = { kind: "model", engineId: "y", reasoningLevel: "ultracode", speed: "fast" };
-  expect(selectModel(model("anthropic", ["auto", "ultracode"]), before)).toEqual({ ...before, engineId: "x" });
-  expect(selectModel(model("codex", ["auto", "high"]), before)).toEqual({ kind: "model", engineId: "x" });
+  const before: ModelSelection = { kind: "model", engineId: "y", reasoningLevel: "high", speed: "fast" };
+  const selected = (option: ModelOption) => selectModel(option, before);
+  expect(selected(model("claude-code:opus", "claude"))).toEqual({
+    kind: "model",
+    engineId: "claude-code:opus",
+    reasoningLevel: "high",
+  });
+  expect(selected(model("api:anthropic/x", "anthropic"))).toEqual({
+    kind: "model",
+    engineId: "api:anthropic/x",
+    speed: "fast",
+  });
 });
 
 test.each<[ModelSelection, string | null, string]>([

@@ -1,3 +1,4 @@
+import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import type { ModelSpeed, ReasoningCapability, ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ManualModelSelection, ModelSelection } from "#shared/product/model-selection.ts";
 import type { ModelOption } from "../../../shell/services/providers/model-options.ts";
@@ -16,10 +17,15 @@ export const REASONING_LABELS: Record<ReasoningLevel, string> = {
 
 const UNKNOWN: ReasoningCapability = { status: "unknown", reasoningCapable: true, levels: ["auto"], source: "unknown" };
 
-type Model = Pick<ModelOption, "provider" | "modelId" | "reasoningCapability">;
-
-/** How hard a model can be asked to think; while nobody knows, only the provider decides. */
-export const reasoningOf = (option: Model | null): ReasoningCapability => option?.reasoningCapability ?? UNKNOWN;
+/** How hard a run can ask a model to think. What no run would pass on is no choice: there the provider decides. */
+export function reasoningOf(option: Pick<ModelOption, "value" | "reasoningCapability"> | null): ReasoningCapability {
+  const capability = option?.reasoningCapability ?? UNKNOWN;
+  if (!option || capability.status !== "supported") return capability;
+  const isPassedOn = (reasoningLevel: ReasoningLevel) =>
+    localLeadReasoning({ engineId: option.value, reasoningLevel }).resolution === "explicit";
+  const levels = capability.levels.filter(isPassedOn);
+  return levels.length > 0 ? { ...capability, levels: ["auto", ...levels] } : UNKNOWN;
+}
 
 /** A model with the effort and speed that were chosen before, as far as it knows them. */
 export function selectModel(option: ModelOption, before: ModelSelection): ManualModelSelection {

@@ -23,15 +23,16 @@ export type IntentChoices = {
   queueIntent?: QueueIntent | undefined;
 };
 
-/** What a prompt asks of a run. An intent has no place for the selection's speed. */
+/** What a prompt asks of a run. */
 export function buildRunIntent({ text }: ComposerPrompt, { selection, mode, queueIntent }: IntentChoices): RunIntent {
-  const { engineId, reasoningLevel } = selection;
+  const { engineId, reasoningLevel, speed } = selection;
   return {
     prompt: text,
     engineId,
     ...(mode && { mode }),
     ...(queueIntent && { queueIntent }),
     ...(reasoningLevel && { reasoningLevel }),
+    ...(speed === "fast" && { speed }),
   };
 }
 

@@ -106,7 +106,7 @@ export class ContainerPlace implements Place {
     const script = ["-c", RUN_SCRIPT, name, folder, command];
     if (!readOnly) {
       const stop = () => this.#docker(["exec", "-i", this.#container, "sh", "-c", STOP_SCRIPT], { stdin: name });
-      return this.#docker(["exec", "-i", this.#container, "sh", ...script], options, stop);
+      return this.#exec(["sh", ...script], options, stop);
     }
     this.#snapshot ??= this.#findImage();
     const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
@@ -157,7 +157,7 @@ export class ContainerPlace implements Place {
     stdin: Uint8Array = new Uint8Array(),
   ): Promise<CommandEnd> {
     const command = ["sh", "-c", SCRIPTS[script], "sh", resolve(WORKSPACE, path), ...args];
-    return this.#docker(["exec", "-i", this.#container, ...command], { stdin });
+    return this.#exec(command, { stdin });
   }
 
   #checked({ exitCode, stdout, stderr }: CommandEnd, path: string): Uint8Array {
@@ -172,6 +172,30 @@ export class ContainerPlace implements Place {
     const [image, ...mounts] = textOf(stdout).trim().split("\n");
     if (!image || !mounts.includes(WORKSPACE)) throw new Error(refusals.noShell);
     return image;
+  }
+
+  /** Runs it in the container, which is started again when something outside has ended it. */
+  async #exec(command: string[], options: CommandOptions, stop?: () => Promise<unknown>): Promise<CommandEnd> {
+    let lastError = "";
+    const { onOutput } = options;
+    const watched: CommandOptions = onOutput
+      ? {
+          ...options,
+          onOutput(text, stream) {
+            if (stream === "stderr") lastError = text;
+            onOutput(text, stream);
+          },
+        }
+      : options;
+    const run = () => this.#docker(["exec", "-i", this.#container, ...command], watched, stop);
+    const end = await run();
+    lastError ||= textOf(end.stderr);
+    if (end.exitCode !== 1 || !lastError.trimEnd().endsWith(" is not running")) return end;
+    // The command may have said so itself, and must not run twice.
+    const { stdout } = await this.#docker(["inspect", "-f", "{{.State.Running}}", this.#container]);
+    if (textOf(stdout).trim() !== "false") return end;
+    const { exitCode } = await this.#docker(["start", this.#container]);
+    return exitCode === 0 ? run() : end;
   }
 
   #docker(args: string[], options: CommandOptions = {}, stopRemote?: () => Promise<unknown>): Promise<CommandEnd> {

@@ -1,4 +1,4 @@
-import type { Ref } from "vue";
+import { computed, type Ref } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
@@ -10,6 +10,8 @@ export type PromptReuseTarget = "current-thread" | "new-thread";
 /** What a run of the transcript knows of its thread. */
 export type RunRowContext = {
   readonly run: ConversationRun;
+  /** What worked for the run beside it, in its order. */
+  readonly stages: readonly ConversationRun[];
   stateFor(runId: string): TranscriptState | undefined;
   /** The transcript is on its way. */
   responseLoadingFor(runId: string): boolean;
@@ -70,6 +72,20 @@ type RunRowOptions = Pick<
   reuse?: PromptReuse;
 };
 
+/** By the id of the turn for which they work; one may work for another of them. */
+function stagesByTurn(runs: readonly ConversationRun[]): ReadonlyMap<string, readonly ConversationRun[]> {
+  const byId = new Map(runs.map((run) => [run.id, run]));
+  const turnOf = (run: ConversationRun): string => {
+    const parent = run.parentRunId === null ? undefined : byId.get(run.parentRunId);
+    return parent?.botSlug && parent.parentRunId ? turnOf(parent) : (parent ?? run).id;
+  };
+  const stages = runs.filter(({ parentRunId, botSlug }) => parentRunId !== null && botSlug !== null);
+  return Map.groupBy(
+    stages.toSorted((a, b) => a.submittedAt.getTime() - b.submittedAt.getTime()),
+    turnOf,
+  );
+}
+
 /**
  * Gives each run of the transcript its context. A run keeps the one that it has, and reads from it what changes: so it is
  * drawn again for a reason of its own only.
@@ -79,6 +95,7 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
     options;
   const { scroll, stateFor, responseLoadingFor, pendingSteeringFor } = options;
   const { selectPendingSteering, cancelPendingSteering, retryPendingSteering } = options;
+  const stages = computed(() => stagesByTurn(runs.value));
   const contexts = new WeakMap<ConversationRun, RunRowContext>();
 
   function show(element: HTMLElement | null | undefined): void {
@@ -96,6 +113,9 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
     const responseAnchorId = `response-${run.id}`;
     return {
       run,
+      get stages() {
+        return stages.value.get(run.id) ?? [];
+      },
       stateFor,
       responseLoadingFor,
       get isLatest() {

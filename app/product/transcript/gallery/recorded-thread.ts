@@ -17,6 +17,14 @@ function recorded(prompt: string, events: TarnEvent[], run: Partial<Conversation
   return { run: conversationRun({ id, prompt, submittedAt, ...run }), events };
 }
 
+function withStages(turn: Recorded, stages: Partial<ConversationRun>[]): Recorded[] {
+  const parentRunId = turn.run.id;
+  return [
+    turn,
+    ...stages.map((stage) => recorded("", [said("Nothing else."), done(9_000)], { parentRunId, ...stage })),
+  ];
+}
+
 const TAX = `38\texport function taxFor(cart: Cart, country: Country): Money {
 39\t  const rate = RATES[country] ?? RATES.NO;
 40\t  return sum(cart.lines.map((l) => round(l.price * rate)));
@@ -275,6 +283,33 @@ A type such as Promise<Order> stays, and <span style="color: #b45309">so do colo
     ],
     { status: "error", wallDurationMs: 12_000 },
   ),
+  ...withStages(recorded("Review it.", [said("The review is done."), done(60_000)], { wallDurationMs: 60_000 }), [
+    { botSlug: "commit" },
+    {
+      botSlug: "code_reviewer",
+      stageArtifacts: [
+        { kind: "code_review.summary", payload: { status: "findings", findingCount: 2 }, updatedAt: new Date(0) },
+      ],
+    },
+    { botSlug: "review_security" },
+    { botSlug: "review_correctness", status: "error", errorMessage: "The model did not answer." },
+    {
+      botSlug: "implementer",
+      stageArtifacts: [
+        {
+          kind: "implementer.result",
+          payload: {
+            workerId: "w",
+            outcome: "merged",
+            elapsedMs: 1,
+            mergedFiles: ["src/refund/refund.ts"],
+            verification: [{ command: "pnpm test", ok: true }],
+          },
+          updatedAt: new Date(0),
+        },
+      ],
+    },
+  ]),
   recorded(
     "Go on.",
     [

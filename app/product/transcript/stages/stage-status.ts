@@ -1,0 +1,122 @@
+import type { Tone } from "#kit/tones.ts";
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { runningLine } from "../activity/running-line.ts";
+import { implementerOutcome, implementerResultOf } from "./implementer-outcome.ts";
+import type { StageItem, StageRun } from "./stage-groups.ts";
+
+export type StageStatus = { text: string; tone: Tone; live?: boolean };
+
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
+
+/** What a stage left behind under a name, if it is a record. */
+export function artifactOf({ stageArtifacts }: Pick<StageRun, "stageArtifacts">, kind: string) {
+  const payload = stageArtifacts.findLast((artifact) => artifact.kind === kind)?.payload;
+  return typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>) : null;
+}
+
+type ReviewResult = { status: string; findings: number | null };
+
+function reviewOf(stage: StageRun): ReviewResult | null {
+  const { status, findingCount } = artifactOf(stage, "code_review.summary") ?? {};
+  return typeof status === "string"
+    ? { status, findings: Number.isInteger(findingCount) ? Number(findingCount) : null }
+    : null;
+}
+
+const findingsText = (findings: number | null) => (findings === null ? "findings" : counted(findings, "finding"));
+
+/** The judgement with which a verifier begins its answer. */
+function verdictOf(state: TranscriptState | undefined): string | null {
+  const answer = state?.result?.finalMessage ?? "";
+  const verdict = /^[ \t]*VERDICT:[ \t]*(proven|not[-_]proven|not[-_]checkable|unknown)\b/im.exec(answer)?.[1];
+  return verdict?.toLowerCase().replace(/[-_]/, " ") ?? null;
+}
+
+const FIXED: Record<string, string> = {
+  review_explorer: "context ready",
+  review_summarizer: "brief ready",
+  "browser-recording": "ready",
+  intent_observer: "observation recorded",
+  final_verification: "re-ran declared checks",
+};
+
+/** How far a stage is, or what came of it. */
+export function stageStatus(stage: StageRun, state: TranscriptState | undefined): StageStatus {
+  const { status, botSlug } = stage;
+  if (status === "error") return { text: "failed", tone: "danger" };
+  if (status === "cancelled") return { text: "cancelled", tone: "attention" };
+  if (status === "queued") return { text: "queued", tone: "active" };
+  if (status === "streaming" || status === "preparing") {
+    return { text: runningLine(state).text.toLowerCase(), tone: "active", live: true };
+  }
+  const done = (text: string, tone: Tone = "success"): StageStatus => ({ text, tone });
+  if (botSlug && Object.hasOwn(FIXED, botSlug)) {
+    return done(FIXED[botSlug]!, botSlug === "intent_observer" ? "neutral" : "success");
+  }
+  if (botSlug === "goal_verifier" || botSlug === "code_verifier") {
+    const verdict = verdictOf(state);
+    return done(verdict ?? (botSlug === "goal_verifier" ? "unchecked" : "complete"), toneOfVerdict(verdict));
+  }
+  const review = reviewOf(stage);
+  if (review?.status === "skipped") return done("skipped", "neutral");
+  if (review?.status === "clean") return done("clean");
+  if (review?.status === "findings") return done(findingsText(review.findings), "attention");
+  if (review?.status === "error") return done("failed", "danger");
+  return done("complete");
+}
+
+function toneOfVerdict(verdict: string | null): Tone {
+  if (verdict === "proven") return "success";
+  return verdict === "not proven" ? "attention" : "neutral";
+}
+
+/** An implementer whose work did not go into the thread as it is. */
+function needsAttention(stage: StageRun): boolean {
+  const result = implementerResultOf(stage);
+  const { tone } = implementerOutcome(result, stage.status);
+  return result !== null && (tone === "attention" || tone === "danger");
+}
+
+const isLive = ({ status }: StageRun) => status === "streaming" || status === "preparing";
+
+/** What a group of stages says while it is folded. What is at work hides what failed. */
+export function groupStatus({ kind, stages }: Exclude<StageItem, { kind: "stage" }>): StageStatus {
+  const count = (status: StageRun["status"]) => stages.filter((stage) => stage.status === status).length;
+  const running = stages.filter(isLive).length;
+  const queued = count("queued");
+  if (kind === "review") {
+    if (running > 0) return { text: `${running} running`, tone: "active", live: true };
+    if (queued > 0) return { text: `${queued} queued`, tone: "active" };
+  } else if (running + queued > 0) {
+    const word = kind === "recordings" ? "processing" : "running";
+    return { text: `${running + queued} ${word}`, tone: "active", live: true };
+  }
+  if (count("error") > 0) return { text: `${count("error")} failed`, tone: "danger" };
+  if (count("cancelled") > 0) return { text: `${count("cancelled")} cancelled`, tone: "attention" };
+  if (kind === "recordings") return { text: "ready", tone: "success" };
+  if (kind === "repeated") {
+    return stages.some(needsAttention)
+      ? { text: "Needs attention", tone: "attention" }
+      : { text: "finished", tone: "neutral" };
+  }
+
+  const review = stages.findLast((stage) => stage.botSlug === "code_reviewer" && reviewOf(stage));
+  const result = review && reviewOf(review);
+  if (!result) return { text: "complete", tone: "success" };
+  if (result.status === "findings") return { text: findingsText(result.findings), tone: "attention" };
+  if (result.status === "error") return { text: "failed", tone: "danger" };
+  return result.status === "skipped" ? { text: "skipped", tone: "neutral" } : { text: "No findings", tone: "success" };
+}
+
+const TITLES: Record<string, [title: string, noun: string]> = {
+  goal_verifier: ["Goal verification", "check"],
+  implementer: ["Implementation", "implementer"],
+};
+
+/** What a group of stages is called, and how many there are. */
+export function groupTitle({ kind, stages }: Exclude<StageItem, { kind: "stage" }>): { title: string; count: string } {
+  if (kind === "review") return { title: "Code review", count: counted(stages.length, "stage") };
+  if (kind === "recordings") return { title: "Browser evidence", count: counted(stages.length, "recording") };
+  const [title, noun] = TITLES[stages[0]!.botSlug ?? ""] ?? ["Steps", "step"];
+  return { title, count: counted(stages.length, noun) };
+}

@@ -24,15 +24,15 @@ describeWith("Chromium", "a composer", () => {
   beforeEach(() => {
     runs = [];
     const models = [
-      model("codex:deep", { label: "Deep", ...effort("low", "high") }),
-      model("codex:quick", { order: 1 }),
+      model("claude-code:deep", { label: "Deep", ...effort("low", "high") }),
+      model("claude-code:quick", { order: 1 }),
     ];
     const project = { id: id(2), name: "shop", slug: "shop", path: "/shop", kind: "folder", remoteHost: null } as const;
     bridge = scriptedBridge({
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
       "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
-      "provider.status": () => providerStatus({ codex: { state: "ready", models } }),
+      "provider.status": () => providerStatus({ claude: { state: "ready", models } }),
       "classifier.status": () => classifierStatus(),
       "runtime.status": () => ({ state: "ready", message: "" }),
       "threads.list": () => [],
@@ -108,7 +108,12 @@ describeWith("Chromium", "a composer", () => {
     bridge.answers["threads.start"] = () => fail("rejected", "Enough.", "rejected");
     await open();
     const active = () => page.getByRole("option", { selected: true }).textContent();
-    await page.keyboard.type("/m");
+    await press("Control+k");
+    await page.getByRole("dialog", { name: "Command palette" }).waitFor();
+    await page.keyboard.type("saved prompt");
+    await press("Enter");
+    await expect.poll(written).toBe("/");
+    await page.keyboard.type("m");
     await expect.poll(active).toContain("/model");
     expect(await box().getAttribute("aria-activedescendant")).toMatch(/option-0$/);
     await press("Tab");
@@ -135,7 +140,7 @@ describeWith("Chromium", "a composer", () => {
     const [start] = bridge.requests("threads.start");
     expect(start?.intent).toMatchObject({
       prompt: "Answer this question directly. Do not modify files unless I explicitly ask you to.\n\nwhy",
-      engineId: "codex:quick",
+      engineId: "claude-code:quick",
     });
   });
 
@@ -186,7 +191,7 @@ describeWith("Chromium", "a composer", () => {
     await press("Control+Enter");
     await expect
       .poll(() => bridge.requests("threads.start").map(({ intent }) => intent))
-      .toEqual([{ prompt: "First\nsecond", engineId: "codex:deep", reasoningLevel: "high", mode: "planning" }]);
+      .toEqual([{ prompt: "First\nsecond", engineId: "claude-code:deep", reasoningLevel: "high", mode: "planning" }]);
   });
 
   test("what was typed is there after a reload, and can be put aside for another place", async () => {

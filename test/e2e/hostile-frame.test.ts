@@ -8,7 +8,7 @@ import { describeWith } from "#test/machine.ts";
 const ID = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 
 /** Does to the window around it whatever a page can do, at once and with each click, and tells what it could read. */
-const HOSTILE_PAGE = `<!doctype html><body style="height: 100vh; margin: 0"><script>
+const HOSTILE_PAGE = `<!doctype html><body style="height: 100vh; margin: 0"><input><script>
 const app = "http://app.localhost";
 const element = (tag, props) => document.body.appendChild(Object.assign(document.createElement(tag), props));
 const times = (work) => [0, 1, 2].forEach(work);
@@ -46,6 +46,8 @@ async function reach() {
   ]);
 }
 
+setInterval(() => document.querySelector("input").focus(), 10);
+
 if (parent === top) {
   addEventListener("pointerdown", () => seize("clicked"));
   // A frame in a sandbox has no origin, as the application's own have none.
@@ -62,7 +64,7 @@ if (parent === top) {
 </script>`;
 
 describeWith("Chromium", "a hostile page that the window frames", () => {
-  test("reaches nothing of the application, and opens one link for each click", async () => {
+  test("reaches nothing of the application, takes no key typed beside it, and opens one link for each click", async () => {
     const server = createServer((_request, response) => {
       response.setHeader("content-type", "text/html").end(HOSTILE_PAGE);
     });
@@ -81,6 +83,14 @@ describeWith("Chromium", "a hostile page that the window frames", () => {
     })`);
     const refused = ["refused", "refused", "refused", "refused", "refused"];
     expect(reached).toEqual([refused, refused]);
+
+    await page.evaluate(`{
+      const field = Object.assign(document.createElement("textarea"), { id: "typed" });
+      document.body.append(field);
+      field.focus();
+    }`);
+    await page.keyboard.type("for the agent only", { delay: 20 });
+    expect(await page.evaluate("typed.value")).toBe("for the agent only");
 
     for (const clicks of [1, 2]) {
       await page.mouse.click(600, 600);

@@ -2,7 +2,7 @@ import { join, posix } from "node:path";
 import { FRAME_RUNTIME_PATH } from "#shared/transcript/frame-runtime.ts";
 import { fileInside } from "./file-inside.ts";
 import { notFound } from "./plain-answers.ts";
-import { RENDERER_CSP } from "./window-policy.ts";
+import { RENDERER_CSP, RENDERER_PERMISSIONS } from "./window-policy.ts";
 
 /** The built window app: its page, scripts, styles and fonts, all under the one policy. */
 export async function serveWindowAppFile(
@@ -14,6 +14,7 @@ export async function serveWindowAppFile(
   const file = await loadFile(path);
   const headers = new Headers(file.headers);
   headers.set("content-security-policy", RENDERER_CSP);
+  headers.set("permissions-policy", RENDERER_PERMISSIONS);
   // Those documents have no origin, so that each of their fonts is a request from elsewhere.
   if (url.pathname.startsWith(FRAME_RUNTIME_PATH)) headers.set("access-control-allow-origin", "*");
   return new Response(file.body, { status: file.status, headers });

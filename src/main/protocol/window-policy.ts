@@ -39,3 +39,6 @@ export const RENDERER_CSP = [
   "frame-ancestors 'none'",
   "form-action 'none'",
 ].join("; ");
+
+/** What the pages that they frame may not do: take the keyboard before the person clicked into them. */
+export const RENDERER_PERMISSIONS = "focus-without-user-activation=(self)";

@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { app, autoUpdater, ipcMain, Menu, nativeTheme, net, protocol, screen, session, shell } from "electron";
+import { BLINK_FEATURES } from "../blink-features.ts";
 import type { MissingFeature, Platform } from "../types.ts";
 import { answerWith } from "./answers.ts";
 import { allowPermission, verifyCertificates } from "./browsing-profile.ts";
@@ -29,6 +30,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
   const windows = new ShellWindows(join(appDir, "bridge/electron.cjs"));
   const controllers = new ControllerProcesses();
   const missing = new Set(MISSING[process.platform]);
+  app.commandLine.appendSwitch("enable-blink-features", BLINK_FEATURES);
 
   return {
     os: process.platform,

@@ -1,0 +1,5 @@
+/**
+ * What the browser's pages can do beyond its defaults: a policy may forbid frames to take the keyboard unasked, so that
+ * they can't read what the person types beside them.
+ */
+export const BLINK_FEATURES = "BlockingFocusWithoutUserActivation";

@@ -26,7 +26,7 @@ describeWith("Chromium", "what is being written", () => {
     await page.getByRole("button", { name: "Open folder" }).click();
     const prompt = page.getByRole("textbox", { name: "Prompt" });
     await prompt.fill(TEXT);
-    await expect.poll(() => page.evaluate(keptDrafts)).toEqual([TEXT]);
+    await expect.poll(() => page.evaluate(KEPT_DRAFTS)).toEqual([TEXT]);
     await crash(application);
 
     const next = await (await startApplication({ dataDir })).firstPage();
@@ -35,16 +35,16 @@ describeWith("Chromium", "what is being written", () => {
 });
 
 /** Runs in the page: the drafts that are safe from a crash. */
-async function keptDrafts(): Promise<string[]> {
+const KEPT_DRAFTS = `(async () => {
   const opening = indexedDB.open("tarn-local-drafts", 1);
   const opened = await new Promise((resolve) => {
     opening.onsuccess = () => resolve(true);
-    opening.onupgradeneeded = () => opening.transaction!.abort();
+    opening.onupgradeneeded = () => opening.transaction.abort();
     opening.onerror = () => resolve(false);
   });
   if (!opened) return [];
   const reading = opening.result.transaction("drafts").objectStore("drafts").getAll();
   await new Promise((resolve) => reading.addEventListener("success", resolve));
   opening.result.close();
-  return reading.result.map(({ text }: { text: string }) => text);
-}
+  return reading.result.map(({ text }) => text);
+})()`;

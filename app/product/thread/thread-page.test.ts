@@ -106,6 +106,9 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByTestId(/^run-/).count()).toBe(12);
     expect(streams("replay")).toEqual([]);
 
+    await page.getByRole("button", { name: "Jump to prompt & response 20", exact: true }).press("Enter");
+    await expect.poll(() => turn(runId(20)).evaluate((run) => run.getBoundingClientRect().top)).toBeCloseTo(80, -2);
+
     const earliest = turn(runId(17));
     const top = () => earliest.evaluate((run) => Math.round(run.getBoundingClientRect().top));
     const showEarlier = page.getByRole("button", { name: "Show earlier" });

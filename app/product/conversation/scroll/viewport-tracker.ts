@@ -85,7 +85,7 @@ function look(content: HTMLElement, top: number, focus: number): Viewport {
     promptAtTopRunId: runs.find(({ element }) => isAtTop(element))?.id ?? null,
     answerAtTopRunId: find('[data-chat-part-type="text"]'),
     errorAtTopRunId: find('[data-testid="terminal-error"]'),
-    attachmentsAtTopRunId: find('[data-testid^="run-attachments-"]'),
+    attachmentsAtTopRunId: find("[data-prompt-attachments]"),
   };
 }
 

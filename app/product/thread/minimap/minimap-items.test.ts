@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { project } from "#shared/events/reducer.ts";
+import { conversationRun } from "#test/conversation-snapshot.ts";
+import { answeredRun } from "#test/recorded-runs.ts";
+import { createResponseExcerpts, minimapItems } from "./minimap-items.ts";
+
+globalThis.CSS ??= { escape: (text: string) => text } as typeof CSS;
+
+test("prompts and answers are pieces of their own, until there are many of them", () => {
+  const runs = Array.from({ length: 12 }, (_, index) => ({
+    run: conversationRun({ id: `run-${index}`, prompt: `Prompt ${index}`, status: "done" }),
+    runNumber: index + 1,
+    state: project(answeredRun(`**Answer** ${index}`, 1_000)),
+  }));
+  const pieces = (count: number) => minimapItems(runs.slice(0, count), createResponseExcerpts());
+  expect(pieces(11)).toHaveLength(22);
+  expect(pieces(11).slice(0, 2)).toMatchObject([
+    { id: "prompt:run-0", excerpt: "Prompt 0" },
+    { id: "response:run-0", excerpt: "Answer 0" },
+  ]);
+  expect(pieces(12).map(({ label }) => label)).toEqual(Array(12).fill("Prompt & response"));
+});

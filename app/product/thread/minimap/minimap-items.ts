@@ -1,0 +1,113 @@
+import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { plainTextPreview } from "#shared/plain-preview.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
+import { marked, runMark } from "../../transcript/marks.ts";
+
+/** A piece of the transcript as the map shows it. */
+export type MinimapItem = {
+  id: string;
+  kind: "prompt" | "response" | "run" | "error" | "attachments";
+  runId: string;
+  /** Counted over all turns of the thread, from 1. */
+  runNumber: number;
+  label: string;
+  excerpt: string;
+  targetSelector: string;
+  promptOrigin?: ConversationRun["promptOrigin"];
+  at?: Date;
+};
+
+type DrawnRun = { run: ConversationRun; runNumber: number; state: TranscriptState | undefined };
+
+/** From so many pieces on a turn is one of them. */
+const MERGE_FROM = 24;
+const EXCERPT = 160;
+
+/** What a run answered, in a line; of those that have ended it is read once. */
+export function createResponseExcerpts() {
+  const ended = new Map<string, string>();
+  return (run: ConversationRun, state: TranscriptState | undefined): string => {
+    const known = ended.get(run.id);
+    if (known || !state) return known ?? "";
+    const text = state.parts.findLast((part) => part.type === "text" && part.text.trim() !== "");
+    const excerpt = text && "text" in text ? plainTextPreview(text.text, EXCERPT) : "";
+    if (excerpt && ["done", "error", "cancelled"].includes(state.status)) ended.set(run.id, excerpt);
+    return excerpt;
+  };
+}
+
+/** The pieces of the runs that are drawn, in their order. */
+export function minimapItems(
+  runs: readonly DrawnRun[],
+  responseExcerpt: ReturnType<typeof createResponseExcerpts>,
+): MinimapItem[] {
+  const items = runs.flatMap(({ run, runNumber, state }): MinimapItem[] => {
+    const { id: runId, prompt, promptOrigin, startedAt: at, attachments } = run;
+    const place = { runId, runNumber };
+    const element = marked(runMark(runId));
+    const response = responseExcerpt(run, state);
+    const reason = state?.error?.message ?? run.errorMessage ?? "";
+    const hasFailed = run.status === "error" || state?.status === "error";
+    return [
+      {
+        ...place,
+        id: `prompt:${runId}`,
+        kind: "prompt",
+        label: promptOrigin === "automation" ? "Automated prompt" : "Prompt",
+        excerpt: plainTextPreview(prompt, EXCERPT) || "Open prompt",
+        targetSelector: `#${CSS.escape(`prompt-${runId}`)}`,
+        promptOrigin,
+        at,
+      },
+      ...(attachments.length > 0
+        ? [
+            {
+              ...place,
+              id: `attachments:${runId}`,
+              kind: "attachments" as const,
+              label: "Attachments",
+              excerpt: attachments.map(({ filename }) => filename).join(", "),
+              targetSelector: `${element} [data-prompt-attachments]`,
+            },
+          ]
+        : []),
+      ...(response
+        ? [
+            {
+              ...place,
+              id: `response:${runId}`,
+              kind: "response" as const,
+              label: "Response",
+              excerpt: response,
+              targetSelector: `${element} [data-chat-part-type="text"]`,
+            },
+          ]
+        : []),
+      ...(hasFailed
+        ? [
+            {
+              ...place,
+              id: `error:${runId}`,
+              kind: "error" as const,
+              label: "Error",
+              excerpt: plainTextPreview(reason, EXCERPT) || "The run failed",
+              targetSelector: `${element} [data-testid="terminal-error"]`,
+            },
+          ]
+        : []),
+    ];
+  });
+  return items.length < MERGE_FROM ? items : merged(items);
+}
+
+function merged(items: readonly MinimapItem[]): MinimapItem[] {
+  const answered = new Set(items.filter(({ kind }) => kind === "response").map(({ runId }) => runId));
+  return items
+    .filter(({ kind }) => kind !== "response")
+    .map((item) => {
+      if (item.kind !== "prompt" || !answered.has(item.runId)) return item;
+      const label = item.promptOrigin === "automation" ? "Automated run" : "Prompt & response";
+      const targetSelector = marked(runMark(item.runId));
+      return { ...item, id: `run:${item.runId}`, kind: "run", label, targetSelector };
+    });
+}

@@ -1,0 +1,167 @@
+import { useEventListener, useLocalStorage, useResizeObserver } from "@vueuse/core";
+import { computed, onScopeDispose, type Ref, readonly, shallowRef, watch } from "vue";
+import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
+import { useViewportTracker } from "../../conversation/scroll/viewport-tracker.ts";
+import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
+import type { OpenThread } from "../open-thread.ts";
+import { createResponseExcerpts, type MinimapItem, minimapItems } from "./minimap-items.ts";
+
+/** Where something stands in the transcript, as shares of its height. */
+export type Stretch = { top: number; height: number };
+
+export type ThreadMinimap = ReturnType<typeof useThreadMinimap>;
+
+type ThreadMinimapOptions = {
+  open: OpenThread;
+  scroll: TranscriptScroll;
+  pane: ThreadPaneContext;
+  content: Readonly<Ref<HTMLElement | null>>;
+  footer: Readonly<Ref<HTMLElement | null>>;
+};
+
+/** The map of a growing answer need not follow each word. */
+const MEASURE_MS = 250;
+
+/** Where an answer begins below its prompt, as long as the browser has not drawn it. */
+const PROMPT_PX = 64;
+
+/** A run out of view has a height and nothing in it: to ask for more would have all of them drawn. */
+function stretchOf(run: HTMLElement, kind: MinimapItem["kind"], selector: string): { top: number; bottom: number } {
+  const { top, bottom } = run.getBoundingClientRect();
+  if (kind === "prompt" || kind === "run") return { top, bottom };
+  const isDrawn = run.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
+  const target = isDrawn ? run.parentElement?.querySelector(selector)?.getBoundingClientRect() : null;
+  return target ?? { top: Math.min(top + PROMPT_PX, bottom), bottom };
+}
+
+const clamp = (share: number) => Math.min(1, Math.max(0, share));
+
+/** What the map beside a thread shows, and where it leads. */
+export function useThreadMinimap({ open, scroll, pane, content, footer }: ThreadMinimapOptions) {
+  const expanded = useLocalStorage("tarn-local:thread-map", true);
+  /** A single turn has nothing to find one's way in. */
+  const isUseful = computed(() => open.runsAsc.value.length > 1);
+  const shown = computed(() => expanded.value && isUseful.value);
+
+  const excerpt = createResponseExcerpts();
+  const items = computed((): MinimapItem[] => {
+    if (!shown.value) return [];
+    const numbers = new Map(open.runsAsc.value.map((run, index) => [run.id, index + 1]));
+    const runs = open.renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.run] : []));
+    return minimapItems(
+      runs.map((run) => ({ run, runNumber: numbers.get(run.id) ?? 0, state: open.stateFor(run.id) })),
+      excerpt,
+    );
+  });
+
+  const places = shallowRef<ReadonlyMap<string, Stretch>>(new Map());
+  const view = shallowRef<Stretch>({ top: 0, height: 1 });
+
+  function measure(): void {
+    const root = content.value;
+    const box = root?.getBoundingClientRect();
+    if (!root || !box || box.height === 0 || !shown.value) return;
+    const next = new Map(
+      items.value.flatMap(({ id, runId, kind, targetSelector }) => {
+        const run = scroll.runElement(runId);
+        if (!run) return [];
+        const { top, bottom } = stretchOf(run, kind, targetSelector);
+        const from = clamp((top - box.top) / box.height);
+        return [[id, { top: from, height: clamp((bottom - box.top) / box.height) - from }] as const];
+      }),
+    );
+    const isSame =
+      next.size === places.value.size &&
+      [...next].every(([id, { top, height }]) => {
+        const before = places.value.get(id);
+        return before?.top === top && before.height === height;
+      });
+    if (!isSame) places.value = next;
+    look();
+  }
+  function look(): void {
+    const box = content.value?.getBoundingClientRect();
+    if (!box?.height || !shown.value) return;
+    const top = clamp((scroll.topLine() - box.top) / box.height);
+    const bottom = clamp(((footer.value?.getBoundingClientRect().top ?? box.bottom) - box.top) / box.height);
+    view.value = { top, height: Math.max(0, bottom - top) };
+  }
+
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const measureSoon = () => {
+    timer ??= setTimeout(() => {
+      timer = undefined;
+      measure();
+    }, MEASURE_MS);
+  };
+  onScopeDispose(() => clearTimeout(timer));
+  useResizeObserver([content, pane.scroller, footer], measureSoon);
+  watch([items, shown], measureSoon, { immediate: true });
+  let frame = 0;
+  useEventListener(
+    pane.scroller,
+    "scroll",
+    () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(look);
+    },
+    { passive: true },
+  );
+  onScopeDispose(() => cancelAnimationFrame(frame));
+
+  const viewport = useViewportTracker({
+    scroller: pane.scroller,
+    content,
+    scroll,
+    active: computed(() => shown.value && pane.visible.value),
+  });
+  const activeItemId = computed((): string | null => {
+    const { currentRunId, errorAtTopRunId, answerAtTopRunId, attachmentsAtTopRunId, promptAtTopRunId } = viewport.value;
+    const candidates = [
+      errorAtTopRunId && `error:${errorAtTopRunId}`,
+      answerAtTopRunId && `response:${answerAtTopRunId}`,
+      attachmentsAtTopRunId && `attachments:${attachmentsAtTopRunId}`,
+      promptAtTopRunId && `prompt:${promptAtTopRunId}`,
+      currentRunId && `prompt:${currentRunId}`,
+      currentRunId && `run:${currentRunId}`,
+    ];
+    const known = new Set(items.value.map(({ id }) => id));
+    return candidates.find((id) => id && known.has(id)) || null;
+  });
+
+  return {
+    expanded: readonly(expanded),
+    toggle(): void {
+      expanded.value = !expanded.value;
+    },
+    isUseful,
+    shown,
+    items,
+    places,
+    view,
+    activeItemId,
+    hiddenEntryCount: open.hiddenTimelineEntryCount,
+    /** How much of the map stands for what is not drawn. */
+    hiddenShare: computed(() => {
+      const hidden = open.hiddenTimelineEntryCount.value;
+      return hidden === 0 ? 0 : Math.min(0.3, hidden / open.timelineEntries.value.length);
+    }),
+    select({ kind, runId, targetSelector }: MinimapItem): void {
+      scroll.detach();
+      const target = content.value?.querySelector(targetSelector) ?? null;
+      const isRun = kind === "prompt" || kind === "run";
+      scroll.anchorTo(isRun ? scroll.runElement(runId) : target, { hold: true });
+    },
+    /** Puts this place of the transcript into the middle of the view. */
+    goTo(share: number, { smooth }: { smooth: boolean }): void {
+      const [scroller, root] = [pane.scroller.value, content.value];
+      if (!scroller || !root) return;
+      const top = scroll.topLine();
+      const middle = ((footer.value?.getBoundingClientRect().top ?? top) - top) / 2;
+      const box = root.getBoundingClientRect();
+      scroll.moveTo(scroller.scrollTop + box.top + share * box.height - top - middle, { smooth });
+    },
+    loadPrevious: () => scroll.addAbove(open.loadPreviousHistory),
+    loadAllToStart: () => open.loadAllHistoryToStart(),
+  };
+}

@@ -73,7 +73,7 @@ type RunRowOptions = Pick<
 };
 
 /** By the id of the turn for which they work; one may work for another of them. */
-function stagesByTurn(runs: readonly ConversationRun[]): ReadonlyMap<string, readonly ConversationRun[]> {
+export function stagesByTurn(runs: readonly ConversationRun[]): ReadonlyMap<string, readonly ConversationRun[]> {
   const byId = new Map(runs.map((run) => [run.id, run]));
   const turnOf = (run: ConversationRun): string => {
     const parent = run.parentRunId === null ? undefined : byId.get(run.parentRunId);

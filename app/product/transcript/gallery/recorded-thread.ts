@@ -1,5 +1,6 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { SCHEDULE_NOTE_HEAD, WAKEUP_NOTE_CLOSING } from "#shared/wakeups/wakeup-notice.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
 import architecture from "../../../../lib/agent-runs/guidance/texts/c4.md?raw";
 import visualReplies from "../../../../lib/agent-runs/guidance/texts/visual-replies.md?raw";
@@ -310,6 +311,25 @@ A type such as Promise<Order> stays, and <span style="color: #b45309">so do colo
       ],
     },
   ]),
+  recorded("Make the header look like [Image 1: shot.png], but in green.", [said("It does now."), done(4_000)], {
+    attachments: [
+      { id: "a1", filename: "shot.png", mediaType: "image/png", byteSize: 9 },
+      { id: "a2", filename: "notes.md", mediaType: "text/markdown", byteSize: 9 },
+    ],
+  }),
+  recorded(
+    [
+      SCHEDULE_NOTE_HEAD,
+      "Scheduled for: the nightly report",
+      "Due 2026-06-18T08:00:00Z; it is now 2026-06-18T11:00:00Z.",
+      "This is late by 3 hours: the machine was asleep.",
+      "This is run 3 of at most 10 (schedule s-1).",
+      "Write the **report**.",
+      WAKEUP_NOTE_CLOSING,
+    ].join("\n"),
+    [said("The report is written."), done(4_000)],
+    { promptOrigin: "automation" },
+  ),
   recorded(
     "Go on.",
     [

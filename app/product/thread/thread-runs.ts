@@ -2,6 +2,7 @@ import { computed, type Ref } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun, ProductConversation } from "#shared/product/conversation.ts";
 import type { ChatStore } from "../conversation/store/chat.ts";
+import { stagesByTurn } from "../transcript/run-row-context.ts";
 
 /** Runs beside the thread's work, which have places of their own. */
 const ASIDES = ["contextual-ask", "comment-model-mention", "changes-walkthrough"];
@@ -43,8 +44,12 @@ export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | n
     turns.value.length === queuedRuns.value.length ? (queuedRuns.value[0] ?? null) : null,
   );
 
+  const stages = computed(() => stagesByTurn(runs.value));
+
   return {
     runs,
+    /** What worked for a turn beside it, in its order. */
+    stagesOf: (runId: string): readonly ConversationRun[] => stages.value.get(runId) ?? [],
     /** The thread's turns, oldest first. */
     runsAsc: computed(() => turns.value.toReversed()),
     queuedRuns,

@@ -6,7 +6,8 @@ import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds.ts";
 import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
 import type { OpenThread } from "../open-thread.ts";
-import { createThreadFindIndex, type SearchDocument, type SearchKind } from "./find-index.ts";
+import type { StageReveal } from "../states/stage-reveal.ts";
+import { createThreadFindIndex, type SearchDocument, type SearchEntry, type SearchKind } from "./find-index.ts";
 import { findPattern } from "./plain-text.ts";
 import { elementOf, rangesIn, scanVisibleMatches } from "./visible-matches.ts";
 
@@ -21,6 +22,7 @@ type ThreadFindOptions = {
   pane: ThreadPaneContext;
   content: Readonly<Ref<HTMLElement | null>>;
   footer: Readonly<Ref<HTMLElement | null>>;
+  showStage: StageReveal;
 };
 
 const WORK: ReadonlySet<SearchKind> = new Set(["reasoning", "tool-name", "tool-args", "tool-result"]);
@@ -36,7 +38,7 @@ const FLAG = "data-thread-find-current";
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** The search through the whole thread, also through what is folded away or not drawn. */
-export function useThreadFind({ open, scroll, pane, content, footer }: ThreadFindOptions) {
+export function useThreadFind({ open, scroll, pane, content, footer, showStage }: ThreadFindOptions) {
   const isOpen = ref(false);
   const query = ref("");
   const scope = ref<FindScope>("conversation");
@@ -53,7 +55,15 @@ export function useThreadFind({ open, scroll, pane, content, footer }: ThreadFin
 
   const pattern = computed(() => (isOpen.value && query.value.trim() ? findPattern(query.value) : null));
   const entries = computed(() =>
-    isOpen.value ? open.runsAsc.value.map((run) => ({ run, state: open.stateFor(run.id) })) : [],
+    isOpen.value
+      ? open.runsAsc.value.map(({ id, prompt }): SearchEntry & { kind: "run" } => ({
+          kind: "run",
+          id,
+          prompt,
+          state: open.stateFor(id),
+          stages: open.stagesOf(id).map((stage) => ({ id: stage.id, state: open.stateFor(stage.id) })),
+        }))
+      : [],
   );
   const total = computed(() => counts.value.reduce((sum, { count }) => sum + count, 0));
   const position = computed(() => {
@@ -71,8 +81,8 @@ export function useThreadFind({ open, scroll, pane, content, footer }: ThreadFin
     const holding = new Map<string, SearchDocument>();
     let outside = 0;
     let started = performance.now();
-    for (const { run, state } of wanted ? entries.value : []) {
-      for (const document of index.documentsOf({ kind: "run", id: run.id, prompt: run.prompt, state })) {
+    for (const entry of wanted ? entries.value : []) {
+      for (const document of index.documentsOf(entry)) {
         const count = document.text.match(wanted!)?.length ?? 0;
         if (count === 0) continue;
         if (scope.value === "conversation" && WORK.has(document.kind)) {
@@ -122,8 +132,10 @@ export function useThreadFind({ open, scroll, pane, content, footer }: ThreadFin
     const document = match && documents.get(match.key);
     if (!document) return draw();
     open.draw(document.entryId);
-    if (document.runId && unfolding(document)) {
-      reveal.value = { seq: mine, runId: document.runId, reveal: document.reveal, open: document.open };
+    if (document.stageId) showStage(document.stageId);
+    const owner = document.stageId ?? document.runId;
+    if (owner && unfolding(document)) {
+      reveal.value = { seq: mine, runId: owner, reveal: document.reveal, open: document.open };
     }
     const moves = scroll.moves.value;
     for (let frame = 0; frame < FRAMES_TO_APPEAR; frame++) {

@@ -11,6 +11,7 @@ test("prompts and answers are pieces of their own, until there are many of them"
     run: conversationRun({ id: `run-${index}`, prompt: `Prompt ${index}`, status: "done" }),
     runNumber: index + 1,
     state: project(answeredRun(`**Answer** ${index}`, 1_000)),
+    stages: [],
   }));
   const pieces = (count: number) => minimapItems(runs.slice(0, count), createResponseExcerpts());
   expect(pieces(11)).toHaveLength(22);

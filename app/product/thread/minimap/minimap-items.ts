@@ -1,12 +1,15 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
-import { marked, runMark } from "../../transcript/marks.ts";
+import { marked, runMark, stageMark } from "../../transcript/marks.ts";
+import { groupStages, type StageItem } from "../../transcript/stages/stage-groups.ts";
+import { groupTitle } from "../../transcript/stages/stage-status.ts";
+import { runLabel } from "../stats/run-labels.ts";
 
 /** A piece of the transcript as the map shows it. */
 export type MinimapItem = {
   id: string;
-  kind: "prompt" | "response" | "run" | "error" | "attachments";
+  kind: "prompt" | "response" | "run" | "error" | "attachments" | "stage" | "stage-group";
   runId: string;
   /** Counted over all turns of the thread, from 1. */
   runNumber: number;
@@ -15,9 +18,15 @@ export type MinimapItem = {
   targetSelector: string;
   promptOrigin?: ConversationRun["promptOrigin"];
   at?: Date;
+  stageIds?: readonly string[];
 };
 
-type DrawnRun = { run: ConversationRun; runNumber: number; state: TranscriptState | undefined };
+type DrawnRun = {
+  run: ConversationRun;
+  runNumber: number;
+  state: TranscriptState | undefined;
+  stages: readonly ConversationRun[];
+};
 
 /** From so many pieces on a turn is one of them. */
 const MERGE_FROM = 24;
@@ -41,7 +50,7 @@ export function minimapItems(
   runs: readonly DrawnRun[],
   responseExcerpt: ReturnType<typeof createResponseExcerpts>,
 ): MinimapItem[] {
-  const items = runs.flatMap(({ run, runNumber, state }): MinimapItem[] => {
+  const items = runs.flatMap(({ run, runNumber, state, stages }): MinimapItem[] => {
     const { id: runId, prompt, promptOrigin, startedAt: at, attachments } = run;
     const place = { runId, runNumber };
     const element = marked(runMark(runId));
@@ -95,9 +104,24 @@ export function minimapItems(
             },
           ]
         : []),
+      ...groupStages(stages).map((item) => ({ ...place, ...stagePiece(item) })),
     ];
   });
   return items.length < MERGE_FROM ? items : merged(items);
+}
+
+/** Stages that stand behind one line are one piece, which leads to the first of them. */
+function stagePiece(item: StageItem<ConversationRun>): Omit<MinimapItem, "runId" | "runNumber"> {
+  const stages = item.kind === "stage" ? [item.stage] : item.stages;
+  const [first] = stages;
+  return {
+    id: `stage:${item.key}`,
+    kind: item.kind === "stage" ? "stage" : "stage-group",
+    label: item.kind === "stage" ? runLabel(item.stage) : groupTitle(item).title,
+    excerpt: [...new Set(stages.map((stage) => runLabel(stage)))].join(", "),
+    targetSelector: marked(stageMark(first!.id)),
+    stageIds: stages.map(({ id }) => id),
+  };
 }
 
 function merged(items: readonly MinimapItem[]): MinimapItem[] {

@@ -1,9 +1,10 @@
 import { useEventListener, useLocalStorage, useResizeObserver } from "@vueuse/core";
-import { computed, onScopeDispose, type Ref, readonly, shallowRef, watch } from "vue";
+import { computed, nextTick, onScopeDispose, type Ref, readonly, shallowRef, watch } from "vue";
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import { useViewportTracker } from "../../conversation/scroll/viewport-tracker.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import type { OpenThread } from "../open-thread.ts";
+import type { StageReveal } from "../states/stage-reveal.ts";
 import { createResponseExcerpts, type MinimapItem, minimapItems } from "./minimap-items.ts";
 
 /** Where something stands in the transcript, as shares of its height. */
@@ -17,6 +18,7 @@ type ThreadMinimapOptions = {
   pane: ThreadPaneContext;
   content: Readonly<Ref<HTMLElement | null>>;
   footer: Readonly<Ref<HTMLElement | null>>;
+  showStage: StageReveal;
 };
 
 /** The map of a growing answer need not follow each word. */
@@ -37,7 +39,7 @@ function stretchOf(run: HTMLElement, kind: MinimapItem["kind"], selector: string
 const clamp = (share: number) => Math.min(1, Math.max(0, share));
 
 /** What the map beside a thread shows, and where it leads. */
-export function useThreadMinimap({ open, scroll, pane, content, footer }: ThreadMinimapOptions) {
+export function useThreadMinimap({ open, scroll, pane, content, footer, showStage }: ThreadMinimapOptions) {
   const expanded = useLocalStorage("tarn-local:thread-map", true);
   /** A single turn has nothing to find one's way in. */
   const isUseful = computed(() => open.runsAsc.value.length > 1);
@@ -49,7 +51,12 @@ export function useThreadMinimap({ open, scroll, pane, content, footer }: Thread
     const numbers = new Map(open.runsAsc.value.map((run, index) => [run.id, index + 1]));
     const runs = open.renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.run] : []));
     return minimapItems(
-      runs.map((run) => ({ run, runNumber: numbers.get(run.id) ?? 0, state: open.stateFor(run.id) })),
+      runs.map((run) => ({
+        run,
+        runNumber: numbers.get(run.id) ?? 0,
+        state: open.stateFor(run.id),
+        stages: open.stagesOf(run.id),
+      })),
       excerpt,
     );
   });
@@ -116,7 +123,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer }: Thread
     active: computed(() => shown.value && pane.visible.value),
   });
   const activeItemId = computed((): string | null => {
-    const { currentRunId, errorAtTopRunId, answerAtTopRunId, attachmentsAtTopRunId, promptAtTopRunId } = viewport.value;
+    const { currentRunId, currentStageId, errorAtTopRunId, answerAtTopRunId, attachmentsAtTopRunId, promptAtTopRunId } =
+      viewport.value;
     const candidates = [
       errorAtTopRunId && `error:${errorAtTopRunId}`,
       answerAtTopRunId && `response:${answerAtTopRunId}`,
@@ -125,6 +133,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer }: Thread
       currentRunId && `prompt:${currentRunId}`,
       currentRunId && `run:${currentRunId}`,
     ];
+    const stage = currentStageId && items.value.find(({ stageIds }) => stageIds?.includes(currentStageId));
+    if (stage) return stage.id;
     const known = new Set(items.value.map(({ id }) => id));
     return candidates.find((id) => id && known.has(id)) || null;
   });
@@ -146,8 +156,12 @@ export function useThreadMinimap({ open, scroll, pane, content, footer }: Thread
       const hidden = open.hiddenTimelineEntryCount.value;
       return hidden === 0 ? 0 : Math.min(0.3, hidden / open.timelineEntries.value.length);
     }),
-    select({ kind, runId, targetSelector }: MinimapItem): void {
+    async select({ kind, runId, targetSelector, stageIds }: MinimapItem): Promise<void> {
       scroll.detach();
+      if (stageIds) {
+        showStage(stageIds[0]!);
+        await nextTick();
+      }
       const target = content.value?.querySelector(targetSelector) ?? null;
       const isRun = kind === "prompt" || kind === "run";
       scroll.anchorTo(isRun ? scroll.runElement(runId) : target, { hold: true });

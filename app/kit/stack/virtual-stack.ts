@@ -106,8 +106,8 @@ export function useVirtualStack<Item extends StackItem>({
   return {
     drawn,
     total: computed(() => stack.value.total),
-    /** The item at the top of the view. */
-    current: computed(() => stack.value.items[indexAt(stack.value.tops, scrollTop.value + inset)] ?? null),
+    /** The item at the top of the scroller, also when something covers it. */
+    current: computed(() => stack.value.items[indexAt(stack.value.tops, scrollTop.value + 1)] ?? null),
     /** Brings a place of an item to the top of the view, or no further than into view when it should not move much. */
     scrollTo(key: string, { offset = 0, height = 0, nearest = false } = {}): void {
       const index = stack.value.items.findIndex((item) => item.key === key);

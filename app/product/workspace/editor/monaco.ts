@@ -1,6 +1,5 @@
-// The code editor with what the views need of it. It is large: import this file on first use.
-import "monaco-editor/features/register.all.js";
-import "monaco-editor/languages/register.all.js";
+// The code editor with what the views need of it. It is large: `loadMonaco()` brings it in before this file is imported.
+
 import EditorWorker from "monaco-editor/editor/editor.worker.js?worker";
 import * as monaco from "monaco-editor/editor.js";
 import CssWorker from "monaco-editor/languages/features/css/css.worker.js?worker";

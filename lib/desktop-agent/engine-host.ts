@@ -41,6 +41,8 @@ export class EngineHost {
   readonly #server: TarndServer;
   readonly #connection: ReturnType<TarndServer["handleConnection"]>;
   readonly #environments = new Map<string, Record<string, string>>();
+  /** What the tools of engines that start now wait for. */
+  readonly #holds = new Map<string, Promise<unknown>>();
   readonly #pending = new Map<string, PromiseWithResolvers<Reply>>();
   #requests = 0;
   #isStopped = false;
@@ -67,7 +69,8 @@ export class EngineHost {
         const environment = this.#environments.get(runId);
         if (!environment) throw new Error("This run has no engine environment.");
         const start = { nodeExecutable, enginePath: this.#enginePath, stderrPath: this.#stderrPath(runId) };
-        return startEngineProcess({ ...start, runId, environment, payload, frames }, spawn, log);
+        const holdTools = this.#holds.get(runId);
+        return startEngineProcess({ ...start, runId, environment, payload, holdTools, frames }, spawn, log);
       },
     });
     this.#connection = this.#server.handleConnection((line) => this.#receive(line));
@@ -78,13 +81,24 @@ export class EngineHost {
     this.#environments.set(runId, environment);
   }
 
-  /** Starts the run's engine. The same generation and key again start nothing and answer the same process. */
-  async start(runId: string, generation: number, dispatchKey: string, payload: object): Promise<{ pid?: number }> {
+  /**
+   * Starts the run's engine. The same generation and key again start nothing and answer the same process. Its tools wait
+   * until `holdTools` has settled, while its model can begin.
+   */
+  async start(
+    runId: string,
+    generation: number,
+    dispatchKey: string,
+    payload: object,
+    holdTools?: Promise<unknown>,
+  ): Promise<{ pid?: number }> {
+    if (holdTools) this.#holds.set(runId, holdTools);
     try {
       const { pid } = await this.#request("startEngine", { runId, generation, dispatchKey, payload });
       return typeof pid === "number" ? { pid } : {};
     } finally {
       this.#environments.delete(runId);
+      this.#holds.delete(runId);
     }
   }
 

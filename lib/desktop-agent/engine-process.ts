@@ -12,6 +12,8 @@ export type EngineStart = {
   runId: string;
   environment: Record<string, string>;
   payload: object;
+  /** The engine's input stays open until this settles, which holds back its tools. */
+  holdTools: Promise<unknown> | undefined;
   /** The open file that takes what the engine writes to its standard output. */
   frames: number;
   stderrPath: string;
@@ -19,7 +21,7 @@ export type EngineStart = {
 
 /** Starts an engine in a process group of its own. It writes to files, so that it can outlive this process. */
 export function startEngineProcess(
-  { nodeExecutable, enginePath, runId, environment, payload, frames, stderrPath }: EngineStart,
+  { nodeExecutable, enginePath, runId, environment, payload, holdTools, frames, stderrPath }: EngineStart,
   spawn: Spawn,
   log: Log,
 ): ChildProcess {
@@ -32,7 +34,11 @@ export function startEngineProcess(
     });
     child.stdin?.on("error", () => {}); // An engine that has ended reads no more, and its log tells how it ended.
     // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself.
-    setImmediate(() => child.stdin?.end(`${JSON.stringify(payload)}\n`));
+    setImmediate(async () => {
+      child.stdin?.write(`${JSON.stringify(payload)}\n`);
+      await Promise.allSettled([holdTools]);
+      child.stdin?.end();
+    });
     child.unref();
     return child;
   } finally {

@@ -24,6 +24,8 @@ export type EngineRunStart = {
   /** Goes on with a run that paused. */
   runId?: string;
   generation?: number;
+  /** The run's tools wait for it. */
+  holdTools?: Promise<unknown>;
 };
 
 let built: Promise<string> | undefined;
@@ -50,7 +52,7 @@ export async function engineRuns(model: ModelServer) {
     host,
     folder,
     /** Starts a run, on the scripted model unless the payload says otherwise. */
-    async start({ input, payload, environment, runId = randomUUID(), generation = 1 }: EngineRunStart = {}) {
+    async start({ input, payload, environment, runId = randomUUID(), generation = 1, holdTools }: EngineRunStart = {}) {
       host.setRunEnvironment(runId, {
         ...providerAccountEnvironment("api", process.env),
         PATH: process.env["PATH"] ?? "",
@@ -77,7 +79,7 @@ export async function engineRuns(model: ModelServer) {
           ...input,
         },
       };
-      await host.start(runId, generation, `${runId}-${generation}`, whole);
+      await host.start(runId, generation, `${runId}-${generation}`, whole, holdTools);
       return new EngineRunReader(host, runId, generation, join(runsDir, runId, "stderr.log"));
     },
   };

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -44,6 +45,18 @@ test("a model works with tools until it is done, and its run tells everything", 
   });
   const calls = ["started", "complete"].map((status) => ({ usage: { kind: "modelCall", payload: { status } } }));
   expect(markers).toMatchObject([{ usage: { kind: "contextManifest" } }, ...calls, ...calls, ...calls]);
+});
+
+test("a model begins while its run's tools still have to leave the workspace as it is", async () => {
+  const model = await modelServer([{ tools: [{ tool: "Write", input: { path: "a.txt", content: "a" } }] }, {}]);
+  const { start, folder } = await engineRuns(model);
+  const seen = Promise.withResolvers<void>();
+  const run = await start({ holdTools: seen.promise });
+  await run.next("tool.call");
+  expect(existsSync(join(folder, "a.txt"))).toBe(false);
+  seen.resolve();
+  await run.next("tool.result");
+  expect(existsSync(join(folder, "a.txt"))).toBe(true);
 });
 
 test("a question waits for its answer, and the next one for its turn", async () => {

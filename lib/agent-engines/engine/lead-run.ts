@@ -1,13 +1,12 @@
 import type { Environment } from "../account-environment.ts";
-import { type RunPayload, runPayloadSchema } from "../run-payload.ts";
+import { runPayloadSchema } from "../run-payload.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
 import { engineLog } from "./engine-log.ts";
 import { Frames } from "./frames.ts";
+import type { Instructions } from "./payload-line.ts";
 import { Run } from "./run.ts";
 
-export type RunStart = {
-  /** Unchecked. Null when the controller died before it had told all of it. */
-  payload: RunPayload | null;
+export type RunStart = Instructions & {
   environment: Environment;
   started: StartedAgent;
   /** Ends what was started. */

@@ -3,19 +3,19 @@
 import { setVariables } from "../account-environment.ts";
 import { startAgent } from "./agents/start-agent.ts";
 import { engineLog } from "./engine-log.ts";
-import { readPayload } from "./payload-line.ts";
+import { readInstructions } from "./payload-line.ts";
 
 const environment = setVariables(process.env);
 const stopped = new AbortController();
 process.on("SIGTERM", () => stopped.abort());
 
 async function main(): Promise<void> {
-  const payload = await readPayload(process.stdin);
+  const { payload, workspaceSeen } = await readInstructions(process.stdin);
   const end = new AbortController();
   const started = payload ? await startAgent(payload, environment, end.signal) : {};
   // All that the start of an agent does without is loaded while the agent itself starts.
   const { leadRun } = await import("./lead-run.ts");
-  await leadRun({ payload, environment, started, end, stopped: stopped.signal });
+  await leadRun({ payload, environment, started, end, workspaceSeen, stopped: stopped.signal });
 }
 
 // Whatever a library left open is not to hold the process.

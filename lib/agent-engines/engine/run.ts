@@ -32,6 +32,8 @@ export type RunOptions = {
   environment: Environment;
   log: Log;
   started: StartedAgent;
+  /** Settles when tools may change the workspace. */
+  workspaceSeen: Promise<void>;
   /** Ends the run's turn and the agent that was started for it. */
   end: AbortController;
 };
@@ -92,7 +94,7 @@ export class Run {
   }
 
   async #turn(): Promise<Turn> {
-    const { payload, frames, environment, log, end } = this.#options;
+    const { payload, frames, environment, log, end, workspaceSeen } = this.#options;
     const { engineId, input, modelRow } = payload;
     const start = turnStart(payload);
     const { runId, resume } = start;
@@ -108,7 +110,15 @@ export class Run {
     const place = await openPlace(payload, environment);
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
-    const tools: EngineTool[] = await toolsFor(run);
+    const tools = (await toolsFor(run)).map((tool): EngineTool => {
+      const work: EngineTool["run"] = async (...call) => {
+        await workspaceSeen;
+        return tool.run(...call);
+      };
+      return { ...tool, run: work };
+    });
+    // They are put into the workspace.
+    if (input.attachments) await workspaceSeen;
     let turn: Turn = {
       ...start,
       engineId,

@@ -47,7 +47,14 @@ type RunDriveOptions = CoordinatorOptions & {
 };
 
 /** The engine that a run gets, and what it is given. */
-type Dispatch = { gate: ReadyModel; prepared: PreparedRun; environment: Record<string, string>; modeSource: string };
+type Dispatch = {
+  gate: ReadyModel;
+  prepared: PreparedRun;
+  environment: Record<string, string>;
+  modeSource: string;
+  /** The folder whose changes are to be told. */
+  root: string;
+};
 
 /** Takes an admitted run from its first step to its end. */
 export class RunDrive {
@@ -79,7 +86,7 @@ export class RunDrive {
   }
 
   async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
-    const { attachments, beforeStart, changes, classification, installationId, threads } = this.#options;
+    const { attachments, beforeStart, classification, installationId, threads } = this.#options;
     const { run, control, steps, mark } = setup;
     const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
@@ -105,7 +112,6 @@ export class RunDrive {
     const threadMcp = await this.#threadMcp(runId);
     mark("threadMcp");
     const resumed = resume && resumeInput(this.#answeredCheckpoint(runId));
-    if (!resume) changes.begin(runId, root);
 
     const history = await control.unlessCancelled(readingHistory);
     const files = await control.unlessCancelled(readingFiles);
@@ -136,7 +142,7 @@ export class RunDrive {
     });
     mark("prepare");
     steps.finish();
-    return { gate, prepared, environment, modeSource: decided?.modeSource ?? "user_picked" };
+    return { gate, prepared, environment, modeSource: decided?.modeSource ?? "user_picked", root };
   }
 
   async #openFolder({ run, control, steps, mark }: RunSetup): Promise<ReadyPlace> {
@@ -173,13 +179,16 @@ export class RunDrive {
       throw new RunFailure("LOCAL_NOT_STARTED", "Tarnwick closed before this run started. Retry to run it.");
     const dispatchKey = randomUUID();
     const generation = resume ? this.#claimResume(run.id, dispatchKey) : this.#claim(run.id, dispatchKey, dispatch);
-    await changes.ready(run.id);
     this.#recordCredential(run.id, generation, dispatch);
     // Nobody would be left to follow it.
     if (control.quit || working.stopped) throw new Cancelled();
     engine.setRunEnvironment(run.id, dispatch.environment);
-    await engine.start(run.id, generation, dispatchKey, dispatch.prepared.payload);
+    const folderSeen = Promise.withResolvers<void>();
+    await engine.start(run.id, generation, dispatchKey, dispatch.prepared.payload, folderSeen.promise);
     mark("engineStart");
+    // In a large folder this takes as long as the agent until its first word.
+    if (!resume) changes.begin(run.id, dispatch.root);
+    void changes.ready(run.id).then(folderSeen.resolve);
     runs.transition(run.id, "running");
     activity.change(run.threadId, run.id);
     if (!control.cancelRequested) return;

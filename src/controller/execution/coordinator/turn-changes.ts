@@ -29,7 +29,7 @@ export class TurnChanges {
     this.#log = log;
   }
 
-  /** Looks at the folder as it is. No engine may write there until `ready`. */
+  /** Looks at the folder as it is. No tool may write there until `ready`. */
   begin(runId: string, root: string): void {
     const stop = new AbortController();
     const baseline = this.#readings.run((signal) => snapshotWorkTree(root, signal), stop.signal);

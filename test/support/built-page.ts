@@ -10,7 +10,16 @@ import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
 const root = fileURLToPath(new URL("../..", import.meta.url));
 
 /** What the window's own page allows: no evaluation, no inline scripts. */
-const POLICY = "default-src 'self'; style-src 'self' 'unsafe-inline'; img-src 'self' data:; font-src 'self' data:";
+const POLICY = [
+  "default-src 'self'",
+  "script-src 'self' 'wasm-unsafe-eval'",
+  "style-src 'self' 'unsafe-inline'",
+  "img-src 'self' data:",
+  "font-src 'self' data:",
+  "connect-src 'self' blob: data:",
+].join("; ");
+// Documents in sandboxed frames have no origin, and load their fonts from here.
+const HEADERS = { "content-security-policy": POLICY, "access-control-allow-origin": "*" };
 
 export type OpenOptions = BrowserContextOptions & {
   /** Runs before the page's own scripts. */
@@ -35,7 +44,7 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
       build: { outDir: folder, rolldownOptions: { input: join(root, "app", entry) } },
     };
     await build(output);
-    server = await preview({ ...output, preview: { port: 0, headers: { "content-security-policy": POLICY } } });
+    server = await preview({ ...output, preview: { port: 0, headers: HEADERS } });
     browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
   });
   afterEach(async () => {

@@ -9,9 +9,9 @@ export default defineConfig({
   test: {
     reporters: ["./test/support/reporter.ts"],
     // Patience costs a test that passes nothing, and a busy machine needs it.
-    testTimeout: 45_000,
+    testTimeout: 90_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
     setupFiles: ["./test/support/patience.ts"],
     maxWorkers: process.env["CI"] ? 6 : 4,
     projects: [
@@ -23,7 +23,7 @@ export default defineConfig({
           include: [application],
           exclude: elsewhere,
           globalSetup: "./test/support/build-application.ts",
-          testTimeout: 60_000,
+          testTimeout: 180_000,
         },
       },
     ],

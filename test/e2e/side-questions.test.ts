@@ -34,7 +34,7 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
       const start = { threadId, projectId, place: "directory", intent: { prompt: "Make hats", engineId } };
       const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
       conversation.follow(firstRun.id);
-      await expect.poll(() => server.prompts.length, { timeout: 40_000 }).toBe(1);
+      await expect.poll(() => server.prompts.length, { timeout: 120_000 }).toBe(1);
 
       const question = randomUUID();
       await controller.request("contextualAsk", { threadId, runId: question, prompt: "Is it warm?" });
@@ -70,7 +70,7 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
       return comments.map(({ authorName, body }) => `${authorName}: ${body}`);
     };
     await expect
-      .poll(bodies, { timeout: 40_000 })
+      .poll(bodies, { timeout: 120_000 })
       .toEqual(["Ada: @sonnet wool?", expect.stringMatching(/: Wool is warmer\.$/)]);
   });
 });

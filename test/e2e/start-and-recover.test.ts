@@ -20,7 +20,7 @@ function portOf(dataDir: string): number {
 
 /** Kills the controller that serves now, as a crash would. */
 async function crash(application: Application): Promise<void> {
-  await expect.poll(() => isAlive(application.controllerPid()!), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => isAlive(application.controllerPid()!)).toBe(true);
   const pid = application.controllerPid()!;
   process.kill(pid, "SIGKILL");
   await expect.poll(() => isAlive(pid)).toBe(false);

@@ -15,7 +15,7 @@ describeWith("Chromium", "a starter template", () => {
     const choosing = application.desktop({ do: "answer", with: parent });
     await page.getByRole("button", { name: "Todo app" }).click();
     await choosing;
-    await expect.poll(() => page.url(), { timeout: 10_000 }).toMatch(/#\/thread\/[\da-f-]{36}$/);
+    await expect.poll(() => page.url()).toMatch(/#\/thread\/[\da-f-]{36}$/);
     await page.getByRole("link", { name: "Todo app" }).first().waitFor();
     expect(runGit(join(parent, "todo-app"), "log", "--format=%an")).toBe("Tarn\n");
   });

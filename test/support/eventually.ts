@@ -2,5 +2,5 @@ import { expect } from "vitest";
 
 /** Waits for what other processes bring about. A busy machine takes its time. */
 export function eventually<Value>(read: () => Value) {
-  return expect.poll(read, { timeout: 10_000 });
+  return expect.poll(read);
 }

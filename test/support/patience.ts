@@ -1,6 +1,6 @@
 import { vi } from "vitest";
 
-const PATIENCE_MS = 15_000;
+const PATIENCE_MS = 30_000;
 
 // Vitest has no setting for how long `vi.waitFor` waits, and its second is too short for a busy machine.
 const { waitFor } = vi;

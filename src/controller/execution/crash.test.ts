@@ -18,7 +18,7 @@ const CRASHES = 11;
 test("a controller that is killed at any moment has kept all that it acknowledged", async () => {
   const told = await Promise.all(Array.from({ length: CONTROLLERS }, crashAgainAndAgain));
   expect(Math.min(...told)).toBeGreaterThan(0);
-}, 60_000);
+});
 
 /** Gives how many writes were acknowledged. */
 async function crashAgainAndAgain(): Promise<number> {

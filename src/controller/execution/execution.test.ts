@@ -84,7 +84,7 @@ test("runs end side by side, each in its own way, and then the next one of their
   });
   const expected = Object.entries(endings).map(([name, { end, said }]) => [name, { end, said }]);
   expect(Object.fromEntries(await Promise.all(seen))).toEqual(Object.fromEntries(expected));
-}, 30_000);
+});
 
 test("runs that have not started are cancelled at once, and the thread goes on without them", async () => {
   const { controller, dataDir, projectId } = await startScriptedController();
@@ -180,7 +180,7 @@ test("however a controller ends, the next one brings every run to its end", asyn
   });
   const expected = Object.entries(controllerEndings).map(([name, { end }]) => [name, end]);
   expect(Object.fromEntries(await Promise.all(seen))).toEqual(Object.fromEntries(expected));
-}, 60_000);
+});
 
 test.each<["quit" | "update", unknown[], boolean]>([
   ["quit", QUIT, false],
@@ -229,4 +229,4 @@ test("many runs side by side end in order while another streams more than the co
   expect(await Promise.all(threads)).toEqual(threads.map(() => inOrder));
   await flood.ended(run);
   expect(flood.events(run)).toHaveLength(1_201);
-}, 60_000);
+});

@@ -52,7 +52,7 @@ test.each(["goes well", "fails"])(
     if (how === "fails") vi.spyOn(controller, "setThreadArchived").mockRejectedValueOnce(new Error("Stuck."));
 
     start();
-    await vi.waitFor(() => expect(runs.get(kept.id).status).toBe("done"), 10_000);
+    await vi.waitFor(() => expect(runs.get(kept.id).status).toBe("done"));
     if (how === "fails") expect(log).toHaveBeenCalledWith("Background execution work failed.", new Error("Stuck."));
     else expect(runs.get(archived.id)).toMatchObject({ status: "cancelled", engineDispatchKey: null });
   },

@@ -74,7 +74,19 @@ export function useVirtualStack<Item extends StackItem>({
     },
     { flush: "post" },
   );
-  watch(viewHeight, (_, before) => before === 0 && returnToAnchor(), { flush: "post" });
+  let edges = { top: 0, bottom: 0 };
+  watch(
+    viewHeight,
+    (height, before) => {
+      if (before === 0) returnToAnchor();
+      const { top, bottom } = scroller.value!.getBoundingClientRect();
+      // Something above has grown into the view, or given it back: what is read does not move for it.
+      const isPushed = height > 0 && before > 0 && Math.abs(bottom - edges.bottom) < 1;
+      if (isPushed && scrollTop.value > 0) scrollToPixel(scrollTop.value + top - edges.top);
+      if (height > 0) edges = { top, bottom };
+    },
+    { flush: "post" },
+  );
 
   /** The items between the ends of a selection stay, or its text would get lost. */
   const selected = shallowRef<readonly [from: string, to: string] | null>(null);

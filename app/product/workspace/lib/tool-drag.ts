@@ -16,6 +16,9 @@ export function dropZoneAt({ clientX, clientY }: { clientX: number; clientY: num
 /** The tool that the person drags by its tab. Only the panes of one thread take it. */
 export function createToolDrag() {
   const dragged = shallowRef<WorkspaceSurface | null>(null);
+  const end = (): void => {
+    dragged.value = null;
+  };
   return {
     dragged,
     start(tool: WorkspaceSurface, event: DragEvent): void {
@@ -25,8 +28,10 @@ export function createToolDrag() {
       setTimeout(() => {
         dragged.value = tool;
       });
-      window.addEventListener("dragend", () => (dragged.value = null), { once: true });
+      window.addEventListener("dragend", end, { once: true });
     },
+    /** To be called with the drop: the tab may be gone by now, and with it the end of its drag. */
+    end,
   };
 }
 export type ToolDrag = ReturnType<typeof createToolDrag>;

@@ -106,15 +106,13 @@ describeWith("Chromium", "the documents of agents", () => {
     await show(true);
     await page.getByRole("button", { name: "Comment: Why?" }).waitFor();
     await page.getByRole("button", { name: "Save" }).click({ position: { x: 3, y: 3 } });
-    await expect
-      .poll(told)
-      .toContainEqual(
-        expect.objectContaining({
-          __tarnWireframeAnnotationPoint: true,
-          selector: '[data-tw-key="save"]',
-          text: "Save",
-        }),
-      );
+    await expect.poll(told).toContainEqual(
+      expect.objectContaining({
+        __tarnWireframeAnnotationPoint: true,
+        selector: '[data-tw-key="save"]',
+        text: "Save",
+      }),
+    );
     expect(await page.title()).toBe("");
     await show(false);
     await page.getByRole("button", { name: "Comment: Why?" }).click();

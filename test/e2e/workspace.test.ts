@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { appendFile, glob, readFile } from "node:fs/promises";
+import { globSync } from "node:fs";
+import { appendFile, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
@@ -80,7 +81,7 @@ describeWith("Chromium", "a thread's tools", () => {
     await expect.poll(() => pane.count()).toBe(2);
     expect(await textOf(page).innerText()).toContain("mine");
 
-    const [copy] = await Array.fromAsync(glob(join(application.dataDir, "controller/workspaces/*/files/notes.txt")));
+    const [copy] = globSync(join(application.dataDir, "controller/workspaces/*/files/notes.txt"));
     await appendFile(copy!, "agent\r\n");
     await textOf(page).click();
     await page.keyboard.press("ControlOrMeta+S");

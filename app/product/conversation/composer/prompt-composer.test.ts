@@ -127,7 +127,7 @@ describeWith("Chromium", "a composer", () => {
     await page.getByText("The provider default will be used.").waitFor();
     await press("Escape");
 
-    await box().focus();
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
     await page.keyboard.type("/nothing");
     await press("Enter");
     await page.getByText("There is no command “/nothing”.").waitFor();

@@ -41,6 +41,8 @@ test.each<[ModelSelection, string | null, string]>([
   [{ kind: "auto" }, null, "Choose a model"],
   [{ kind: "model", engineId: "codex:gpt-5" }, "Codex: GPT-5 (preview)", "GPT-5 · Auto"],
   [{ kind: "model", engineId: "codex:gpt-5" }, "Codex · gpt-5", "gpt-5 · Auto"],
+  // A colon can be part of a name.
+  [{ kind: "model", engineId: "custom-openai/qwen3:4b" }, "qwen3:4b", "qwen3:4b · Auto"],
   [{ kind: "model", engineId: "api:openai/gpt-5", reasoningLevel: "high", speed: "fast" }, null, "gpt-5 · High · Fast"],
 ])("%j reads %j", (selection, label, expected) => expect(modelStatus(selection, () => label)).toBe(expected));
 

@@ -64,5 +64,5 @@ export function modelStatus(selection: ModelSelection, labelOf: (engineId: strin
 /** A model's label without its provider before it and without remarks behind it. */
 export function modelName(engineId: string, label: string | null): string {
   if (!label) return engineId.split("/").at(-1)!;
-  return label.replace(/^[^:·]*[:·]\s*/, "").replace(/ \([^()]*\)$/, "");
+  return label.replace(/^[^:·]+?(?::| ·) /, "").replace(/ \([^()]*\)$/, "");
 }

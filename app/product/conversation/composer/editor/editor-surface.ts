@@ -1,6 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { getCurrentInstance, h, nextTick, onScopeDispose, type Ref, render, watch } from "vue";
-import { attachmentMarker, markersIn, type PromptFile, splitAtMarkers } from "../input/prompt-files.ts";
+import { attachmentMarker, markersIn, type PromptFile, splitAtMarkers, withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import AttachmentToken from "./attachment-token.vue";
 import { keepCaretVisible, placeCaretAtOffset, selectionOffsets, serializeEditorText } from "./editor-text.ts";
@@ -150,13 +150,15 @@ export function useEditorSurface(
     },
     { flush: "post" },
   );
-  // A file that the text says nothing of would go along unseen.
+  // A file that the text says nothing of would go along unseen, and one that is gone would only seem to.
   watch(
     [surface, prompt.files, prompt.textInput],
     ([editor, files, text]) => {
-      if (!editor || !front() || files.length === 0) return;
+      if (!editor || !front()) return;
       const placed = markersIn(text);
-      placeFiles(files.filter(({ id }) => !placed.has(id)));
+      const isGone = (id: string) => files.every((file) => file.id !== id);
+      if ([...placed].some(isGone)) write(withoutMarkers(text, isGone), place().start);
+      else placeFiles(files.filter(({ id }) => !placed.has(id)));
     },
     { flush: "post" },
   );

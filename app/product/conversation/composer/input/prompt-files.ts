@@ -19,9 +19,11 @@ const MARKER = /\{\{attachment:([^}]+)\}\}/g;
 /** Stands in a prompt's text where the person placed a file. */
 export const attachmentMarker = (id: string): string => `{{attachment:${id}}}`;
 
-/** A text without its files, and without the gaps that they leave. */
-export const withoutMarkers = (text: string): string =>
-  text.replace(/^\{\{attachment:[^}]+\}\} ?| ?\{\{attachment:[^}]+\}\}/g, "");
+/** A text without its files, or without some of them, and without the gaps that they leave. */
+export const withoutMarkers = (text: string, isLeftOut = (_id: string): boolean => true): string =>
+  text.replace(/^\{\{attachment:([^}]+)\}\} ?| ?\{\{attachment:([^}]+)\}\}/g, (marker, first, later) =>
+    isLeftOut(first ?? later) ? "" : marker,
+  );
 
 /** The ids of the files that are placed in a text. */
 export const markersIn = (text: string): Set<string> => new Set([...text.matchAll(MARKER)].map(([, id]) => id!));

@@ -54,10 +54,7 @@ export function createPromptInputContext({
   const fileInputRef = shallowRef<HTMLInputElement | null>(null);
   const isLoading = ref(false);
   const inFlightSubmitText = ref<string | null>(null);
-  const voiceActive = ref(false);
-  const voiceSubmitPending = ref(false);
   const keyboardEnabled = ref(false);
-  let submitRequested = false;
   let insertTextHandler: ((text: string) => void) | null = null;
 
   function removeFiles(ids: readonly string[]): void {
@@ -136,8 +133,6 @@ export function createPromptInputContext({
     isLoading: readonly(isLoading),
     /** The text that is being sent, by which drafts tell the composer's own clearing from the person's. */
     inFlightSubmitText: readonly(inFlightSubmitText),
-    voiceActive: readonly(voiceActive),
-    voiceSubmitPending: readonly(voiceSubmitPending),
     /** A phone's on-screen keyboard is wanted. */
     keyboardEnabled: readonly(keyboardEnabled),
 
@@ -157,27 +152,7 @@ export function createPromptInputContext({
     },
 
     submitForm,
-    /** Submits, and leaves word that the person asked for it. */
-    submitText(): Promise<void> {
-      submitRequested = true;
-      return submitForm();
-    },
-    markSubmitRequested(): void {
-      submitRequested = true;
-    },
-    /** Whether a submission was asked for since the last call. */
-    consumeSubmitRequested(): boolean {
-      const requested = submitRequested;
-      submitRequested = false;
-      return requested;
-    },
 
-    setVoiceActive(active: boolean): void {
-      voiceActive.value = active;
-    },
-    setVoiceSubmitPending(pending: boolean): void {
-      voiceSubmitPending.value = pending;
-    },
     setKeyboardEnabled(enabled: boolean): void {
       keyboardEnabled.value = enabled;
     },

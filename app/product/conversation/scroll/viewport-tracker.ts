@@ -30,18 +30,19 @@ const NOWHERE: Viewport = {
   attachmentsAtTopRunId: null,
 };
 
+const LOOK_MS = 100;
 const BELOW_HEADER = 12;
 const NEAR = 24;
 /** Where people look: a third of the way down. */
 const FOCUS = 1 / 3;
 
-/** Follows what the reader has in view, at most once a frame. */
+/** Follows what the reader has in view. In a long thread it takes a while to see, and no more than a map needs to know. */
 export function useViewportTracker({ scroller, content, scroll, active }: ViewportOptions): Readonly<Ref<Viewport>> {
   const viewport = shallowRef(NOWHERE);
-  let frame = 0;
+  let timer: ReturnType<typeof setTimeout> | undefined;
 
   function probe(): void {
-    frame = 0;
+    timer = undefined;
     if (!scroller.value || !content.value) return;
     const box = scroller.value.getBoundingClientRect();
     const top = scroll.topLine() + BELOW_HEADER;
@@ -51,12 +52,12 @@ export function useViewportTracker({ scroller, content, scroll, active }: Viewpo
     if (!isSame) viewport.value = next;
   }
   const ask = () => {
-    if (active.value && frame === 0) frame = requestAnimationFrame(probe);
+    if (active.value) timer ??= setTimeout(probe, LOOK_MS);
   };
   useEventListener(scroller, "scroll", ask, { passive: true });
   useResizeObserver([scroller, content], ask);
   useMutationObserver(content, ask, { childList: true });
-  onScopeDispose(() => cancelAnimationFrame(frame));
+  onScopeDispose(() => clearTimeout(timer));
   return shallowReadonly(viewport);
 }
 

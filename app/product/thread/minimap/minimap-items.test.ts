@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { project } from "#shared/events/reducer.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
 import { answeredRun } from "#test/recorded-runs.ts";
-import { createResponseExcerpts, minimapItems } from "./minimap-items.ts";
+import { createExcerpts, minimapItems } from "./minimap-items.ts";
 
 globalThis.CSS ??= { escape: (text: string) => text } as typeof CSS;
 
@@ -13,7 +13,7 @@ test("prompts and answers are pieces of their own, until there are many of them"
     state: project(answeredRun(`**Answer** ${index}`, 1_000)),
     stages: [],
   }));
-  const pieces = (count: number) => minimapItems(runs.slice(0, count), createResponseExcerpts());
+  const pieces = (count: number) => minimapItems(runs.slice(0, count), createExcerpts());
   expect(pieces(11)).toHaveLength(22);
   expect(pieces(11).slice(0, 2)).toMatchObject([
     { id: "prompt:run-0", excerpt: "Prompt 0" },

@@ -32,29 +32,40 @@ type DrawnRun = {
 const MERGE_FROM = 24;
 const EXCERPT = 160;
 
-/** What a run answered, in a line; of those that have ended it is read once. */
-export function createResponseExcerpts() {
-  const ended = new Map<string, string>();
-  return (run: ConversationRun, state: TranscriptState | undefined): string => {
-    const known = ended.get(run.id);
-    if (known || !state) return known ?? "";
-    const text = state.parts.findLast((part) => part.type === "text" && part.text.trim() !== "");
-    const excerpt = text && "text" in text ? plainTextPreview(text.text, EXCERPT) : "";
-    if (excerpt && ["done", "error", "cancelled"].includes(state.status)) ended.set(run.id, excerpt);
-    return excerpt;
+/** How much of a text its preview can depend on. */
+const READ = 8 * EXCERPT;
+
+/** The texts of the map's pieces. Each is worked out once, although a growing answer asks for all of them all the time. */
+export function createExcerpts() {
+  const prompts = new WeakMap<ConversationRun, string>();
+  const responses = new Map<string, { text: string; excerpt: string }>();
+  return {
+    prompt(run: ConversationRun): string {
+      const excerpt = prompts.get(run) ?? plainTextPreview(run.prompt, EXCERPT);
+      prompts.set(run, excerpt);
+      return excerpt;
+    },
+    /** What the run answered; the last that was known once its transcript is given up. */
+    response(runId: string, state: TranscriptState | undefined): string {
+      const known = responses.get(runId);
+      const part = state?.parts.findLast((each) => each.type === "text" && each.text.trim() !== "");
+      if (!part || !("text" in part)) return known?.excerpt ?? "";
+      const text = part.text.slice(0, READ);
+      if (text === known?.text) return known.excerpt;
+      const excerpt = plainTextPreview(text, EXCERPT);
+      responses.set(runId, { text, excerpt });
+      return excerpt;
+    },
   };
 }
 
 /** The pieces of the runs that are drawn, in their order. */
-export function minimapItems(
-  runs: readonly DrawnRun[],
-  responseExcerpt: ReturnType<typeof createResponseExcerpts>,
-): MinimapItem[] {
+export function minimapItems(runs: readonly DrawnRun[], excerpts: ReturnType<typeof createExcerpts>): MinimapItem[] {
   const items = runs.flatMap(({ run, runNumber, state, stages }): MinimapItem[] => {
-    const { id: runId, prompt, promptOrigin, startedAt: at, attachments } = run;
+    const { id: runId, promptOrigin, startedAt: at, attachments } = run;
     const place = { runId, runNumber };
     const element = marked(runMark(runId));
-    const response = responseExcerpt(run, state);
+    const response = excerpts.response(runId, state);
     const reason = state?.error?.message ?? run.errorMessage ?? "";
     const hasFailed = run.status === "error" || state?.status === "error";
     return [
@@ -63,7 +74,7 @@ export function minimapItems(
         id: `prompt:${runId}`,
         kind: "prompt",
         label: promptOrigin === "automation" ? "Automated prompt" : "Prompt",
-        excerpt: plainTextPreview(prompt, EXCERPT) || "Open prompt",
+        excerpt: excerpts.prompt(run) || "Open prompt",
         targetSelector: `#${CSS.escape(`prompt-${runId}`)}`,
         promptOrigin,
         at,

@@ -3,9 +3,10 @@ import { computed, nextTick, onScopeDispose, type Ref, readonly, shallowRef, wat
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import { useViewportTracker } from "../../conversation/scroll/viewport-tracker.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
+import { runMark } from "../../transcript/marks.ts";
 import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
-import { createResponseExcerpts, type MinimapItem, minimapItems } from "./minimap-items.ts";
+import { createExcerpts, type MinimapItem, minimapItems } from "./minimap-items.ts";
 
 /** Where something stands in the transcript, as shares of its height. */
 export type Stretch = { top: number; height: number };
@@ -28,13 +29,16 @@ const MEASURE_MS = 250;
 const PROMPT_PX = 64;
 
 /** A run out of view has a height and nothing in it: to ask for more would have all of them drawn. */
-function stretchOf(run: HTMLElement, kind: MinimapItem["kind"], selector: string): { top: number; bottom: number } {
+function stretchOf(run: Element, kind: MinimapItem["kind"], selector: string): { top: number; bottom: number } {
   const { top, bottom } = run.getBoundingClientRect();
   if (kind === "prompt" || kind === "run") return { top, bottom };
   const isDrawn = run.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
   const target = isDrawn ? run.parentElement?.querySelector(selector)?.getBoundingClientRect() : null;
   return target ?? { top: Math.min(top + PROMPT_PX, bottom), bottom };
 }
+
+const isSameItem = (one: MinimapItem, other: MinimapItem) =>
+  one.id === other.id && one.excerpt === other.excerpt && one.runNumber === other.runNumber;
 
 const clamp = (share: number) => Math.min(1, Math.max(0, share));
 
@@ -45,20 +49,23 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
   const isUseful = computed(() => open.runsAsc.value.length > 1);
   const shown = computed(() => expanded.value && isUseful.value);
 
-  const excerpt = createResponseExcerpts();
-  const items = computed((): MinimapItem[] => {
+  const excerpts = createExcerpts();
+  const items = computed((before: readonly MinimapItem[] = []): readonly MinimapItem[] => {
     if (!shown.value) return [];
     const numbers = new Map(open.runsAsc.value.map((run, index) => [run.id, index + 1]));
     const runs = open.renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.run] : []));
-    return minimapItems(
+    const now = minimapItems(
       runs.map((run) => ({
         run,
         runNumber: numbers.get(run.id) ?? 0,
         state: open.stateFor(run.id),
         stages: open.stagesOf(run.id),
       })),
-      excerpt,
+      excerpts,
     );
+    // Most words of a growing answer change nothing here.
+    const isSame = now.length === before.length && now.every((item, at) => isSameItem(item, before[at]!));
+    return isSame ? before : now;
   });
 
   const places = shallowRef<ReadonlyMap<string, Stretch>>(new Map());
@@ -68,9 +75,10 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
     const root = content.value;
     const box = root?.getBoundingClientRect();
     if (!root || !box || box.height === 0 || !shown.value) return;
+    const runs = new Map([...root.children].map((child) => [child.getAttribute("data-testid"), child]));
     const next = new Map(
       items.value.flatMap(({ id, runId, kind, targetSelector }) => {
-        const run = scroll.runElement(runId);
+        const run = runs.get(runMark(runId));
         if (!run) return [];
         const { top, bottom } = stretchOf(run, kind, targetSelector);
         const from = clamp((top - box.top) / box.height);

@@ -1,10 +1,18 @@
 import { once } from "node:events";
 
-export type PageConnection = { run<Value>(script: string): Promise<Value>; close(): void };
+export type PageConnection = {
+  run<Value>(script: string): Promise<Value>;
+  /** Writes into what has the focus. */
+  type(text: string): Promise<void>;
+  pressEnter(): Promise<void>;
+  close(): void;
+};
+
+const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r" };
 
 /**
- * A connection to a browser's first page that does nothing but run scripts. Playwright's has Chromium report every message
- * of the page's link to main, which takes longer than the operations themselves.
+ * A connection to a browser's first page that does nothing but run scripts and press keys, one after another. Playwright's
+ * has Chromium report every message of the page's link to main, which takes longer than the operations themselves.
  */
 export async function connectToPage(devTools: string): Promise<PageConnection> {
   const socket = new WebSocket(devTools);
@@ -25,7 +33,14 @@ export async function connectToPage(devTools: string): Promise<PageConnection> {
   return {
     async run(expression) {
       const options = { awaitPromise: true, returnByValue: true };
-      return (await ask("Runtime.evaluate", { expression, ...options }, sessionId)).result.value;
+      const { result, exceptionDetails } = await ask("Runtime.evaluate", { expression, ...options }, sessionId);
+      if (exceptionDetails) throw new Error(`The page failed: ${result.description ?? result.value}`);
+      return result.value;
+    },
+    type: (text) => ask("Input.insertText", { text }, sessionId),
+    async pressEnter() {
+      await ask("Input.dispatchKeyEvent", { type: "keyDown", ...ENTER }, sessionId);
+      await ask("Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
     },
     close: () => socket.close(),
   };

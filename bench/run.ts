@@ -1,10 +1,12 @@
 // Measures what must be fast. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
 import type { Benchmark } from "./benchmark.ts";
 import { firstCommand } from "./first-command.ts";
+import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { openThread } from "./open-thread.ts";
 import { reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
 import { startUp } from "./start-up.ts";
+import { streamingThreads } from "./streaming-threads.ts";
 import { windowOperation } from "./window-operation.ts";
 import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 
@@ -14,6 +16,9 @@ const benchmarks: Benchmark[] = [
   openThread,
   windowOperation,
   startUp,
+  firstWordOfClaudeCode,
+  firstWordOfCodex,
+  streamingThreads,
   workspaceCopy,
   workspaceCopyAgain,
   firstCommand,
@@ -25,7 +30,12 @@ const chosen = benchmarks.filter(({ name }) => words.length === 0 || words.some(
 if (chosen.length === 0)
   throw new Error(`No benchmark is called so. There are: ${benchmarks.map(({ name }) => `\n- ${name}`).join("")}`);
 
-for (const { name, limit, run } of chosen) {
+for (const { name, limit, lacks, run } of chosen) {
+  const lacking = lacks?.();
+  if (lacking) {
+    console.log(`skipped  ${name}: this machine has no ${lacking}`);
+    continue;
+  }
   const { measured, floor } = await run();
   const ratio = measured / floor;
   const verdict = ratio <= limit ? "ok" : "TOO SLOW";

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { chmod, writeFile } from "node:fs/promises";
+import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -34,11 +34,16 @@ export interface AgentSignIns {
 }
 
 /** Both real agents, with every model request going to the server at `modelUrl`, for the running test. */
-export async function realAgents(modelUrl: string, signIns: AgentSignIns = {}): Promise<RealAgents> {
+export async function realAgents(modelUrl: string, signIns?: AgentSignIns): Promise<RealAgents> {
+  return realAgentsIn(await temporaryFolder(), modelUrl, signIns);
+}
+
+/** The same in an empty folder that its owner removes. */
+export async function realAgentsIn(bin: string, modelUrl: string, signIns: AgentSignIns = {}): Promise<RealAgents> {
   const { codex = "Logged in using ChatGPT" } = signIns;
   const { claude = { loggedIn: true, authMethod: "claude.ai", subscriptionType: "max" } } = signIns;
-  const home = await temporaryFolder();
-  const bin = await temporaryFolder();
+  const home = join(bin, "home");
+  await mkdir(home);
   const signedIn = "loggedIn" in claude && claude.loggedIn === true;
   const provider = `model_providers.local={name="local",base_url="${modelUrl}/v1",wire_api="responses"}`;
   // Signed in, Codex also asks there about the account.

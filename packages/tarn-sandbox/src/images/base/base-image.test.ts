@@ -5,7 +5,8 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
 import type { ImageState } from "../image-state.ts";
 import { ensureBaseImage } from "./base-image.ts";
-import { dockerfileSha, L0_DOCKERFILE, missingPin } from "./dockerfile.ts";
+import { dockerfileSha, L0_DOCKERFILE } from "./dockerfile.ts";
+import { publishedPins } from "./published-pins.ts";
 
 const DOCKERFILE = "FROM ubuntu:24.04\nRUN apt-get update\n";
 const sha = dockerfileSha(DOCKERFILE);
@@ -129,10 +130,27 @@ test("a build is tried three times and shows its steps", async () => {
   ]);
 });
 
-test("nothing is built from a download that could not be checked", async () => {
-  const pin = missingPin(L0_DOCKERFILE);
-  const { asked, last } = await ensure({}, { dockerfile: `${DOCKERFILE}ARG TOOL_SHA256=\n` });
+test("a download is checked against what is published, and nothing is built where that can't be had", async () => {
+  const dockerfile = `${DOCKERFILE}ARG TOOL_SHA256=\n`;
+  const built = await ensure(
+    { build: () => ({ code: 0 }) },
+    { dockerfile, pins: async () => ({ TOOL_SHA256: "ab12" }) },
+  );
+  expect(built.asked.at(-1)).toContain("--build-arg TOOL_SHA256=ab12");
+  const { asked, last } = await ensure({}, { dockerfile });
   expect(last).toMatchObject({ phase: "error", detail: expect.stringContaining("TOOL_SHA256") });
   expect(asked.some((command) => command.startsWith("build"))).toBe(false);
-  expect(pin === undefined || /^[A-Z0-9_]+$/.test(pin)).toBe(true);
+});
+
+test("it is known where to look up all that the image's Dockerfile leaves open", async () => {
+  const answers = vi.spyOn(globalThis, "fetch").mockImplementation(async (url) => {
+    const names = ["fff-mcp-x86_64-unknown-linux-gnu", "fff-mcp-aarch64-unknown-linux-gnu"];
+    const tag = String(url).split("/tags/v")[1];
+    names.push(`code-server-${tag}-linux-amd64.tar.gz`, `code-server-${tag}-linux-arm64.tar.gz`);
+    const assets = names.map((name) => ({ name, digest: `sha256:${"a".repeat(64)}` }));
+    return new Response(tag ? JSON.stringify({ assets }) : `${"b".repeat(40)}\n`);
+  });
+  const pins = await publishedPins(L0_DOCKERFILE);
+  answers.mockRestore();
+  expect(Object.keys(pins)).toEqual([...L0_DOCKERFILE.matchAll(/^ARG (\w+)=$/gm)].map(([, name]) => name));
 });

@@ -4,7 +4,8 @@ import { sleep } from "#shared/waiting.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
 import type { ImageProgress, ImageState } from "../image-state.ts";
 import { classifyBuildLine } from "./build-line.ts";
-import { dockerfileSha, missingPin } from "./dockerfile.ts";
+import { dockerfileSha } from "./dockerfile.ts";
+import { publishedPins } from "./published-pins.ts";
 import { pullProgress } from "./pull-progress.ts";
 
 /** What containers of threads are made from, unless the project has an image of its own. */
@@ -28,6 +29,8 @@ type BaseImageOptions = {
   stageDir: string;
   /** Where built images are published, under the hash of their Dockerfile and the processor's name. */
   repository?: string | undefined;
+  /** What the Dockerfile's downloads are checked against where it does not say. */
+  pins?: (dockerfile: string) => Promise<Record<string, string>>;
   /** False only downloads it. */
   build: boolean;
   onState(state: ImageState): void;
@@ -86,18 +89,20 @@ class BaseImage {
   }
 
   async build(): Promise<boolean> {
-    const { dockerfile, onState } = this.#options;
-    const pin = missingPin(dockerfile);
-    if (pin) {
-      const detail = `its Dockerfile does not say what to expect for ${pin}; run \`node scripts/pin-base-image.ts\` in the source folder`;
-      onState({ phase: "error", detail });
-      return false;
-    }
+    const { dockerfile, onState, pins = publishedPins } = this.#options;
     let progress: ImageProgress = { label: "Preparing to build the base image", startedAt: Date.now() };
     const show = (detail: string) => onState({ phase: "building", detail, progress });
     show(progress.label);
+    let expected: Record<string, string>;
+    try {
+      expected = await pins(dockerfile);
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : String(error);
+      onState({ phase: "error", detail: `what it downloads could not be checked (${reason}); is this Mac online?` });
+      return false;
+    }
     for (let attempt = 1; ; attempt += 1) {
-      const failure = await this.#tryBuild((line) => {
+      const failure = await this.#tryBuild(expected, (line) => {
         progress = { ...classifyBuildLine(line, progress), startedAt: progress.startedAt };
         show(line);
       });
@@ -115,7 +120,7 @@ class BaseImage {
   }
 
   /** Gives what went wrong, or null. */
-  async #tryBuild(onLine: (line: string) => void): Promise<string | null> {
+  async #tryBuild(pins: Record<string, string>, onLine: (line: string) => void): Promise<string | null> {
     const { dockerfile, stageDir } = this.#options;
     const file = join(stageDir, "Dockerfile.l0-base");
     let last = "";
@@ -123,7 +128,9 @@ class BaseImage {
       await mkdir(stageDir, { recursive: true });
       await writeFile(file, dockerfile);
       const label = `${L0_SHA_LABEL}=${dockerfileSha(dockerfile)}`;
-      const { code } = await this.#docker(["build", "--label", label, "-t", L0_BASE_IMAGE, "-f", file, stageDir], {
+      const expected = Object.entries(pins).flatMap(([name, value]) => ["--build-arg", `${name}=${value}`]);
+      const build = ["build", "--label", label, ...expected, "-t", L0_BASE_IMAGE, "-f", file, stageDir];
+      const { code } = await this.#docker(build, {
         timeoutMs: BUILD_TIMEOUT_MS,
         // Older engines build by other rules without it.
         env: { DOCKER_BUILDKIT: "1" },

@@ -15,8 +15,3 @@ export function dockerfileSha(text: string): string {
     .digest("hex")
     .slice(0, 16);
 }
-
-/** The first download whose version or digest the text does not fix. */
-export function missingPin(text: string): string | undefined {
-  return /^ARG (\w+)=$/m.exec(text)?.[1];
-}

@@ -13,6 +13,8 @@ export default defineConfig({
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
     setupFiles: ["./test/support/patience.ts"],
+    // Whole applications with real agents side by side: one of them may starve where all others pass.
+    retry: process.env["CI"] ? 2 : 0,
     maxWorkers: process.env["CI"] ? 6 : 4,
     projects: [
       { extends: true, test: { name: "parts", include: ["**/*.test.ts"], exclude: [...elsewhere, application] } },

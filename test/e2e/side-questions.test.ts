@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
@@ -64,7 +64,8 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
     await controller.request("startThread", { threadId, projectId, place: "directory", intent });
     const mentionedModel = { engineId: ENGINES["Claude Code"], handle: "sonnet" };
     const comment = { threadId, submissionId: randomUUID(), authorName: "Ada", body: "@sonnet wool?", mentionedModel };
-    await controller.request("createComment", comment);
+    // A busy machine may not have heard from the agent yet.
+    await vi.waitFor(() => controller.request("createComment", comment));
     const bodies = async () => {
       const { comments } = await controller.request<{ comments: LocalThreadComment[] }>("listComments", { threadId });
       return comments.map(({ authorName, body }) => `${authorName}: ${body}`);

@@ -31,7 +31,8 @@ esac
 
 export type ScriptedApplication = AsyncDisposable & {
   page: PageConnection;
-  devtools: string;
+  /** The address at which the window's browser can be looked into. */
+  devTools: string;
   /** Null on a machine that has none. */
   agents: RealAgents | null;
   /** The folder in which the threads work. */
@@ -82,7 +83,8 @@ export async function scriptedApplication(
   );
   const drawn = await application.firstPage();
   await drawn.context().browser()!.close();
-  const page = making.adopt(await connectToPage(await application.desktop({ do: "devtools" })), (open) => open.close());
+  const devTools = await application.desktop<string>({ do: "devtools" });
+  const page = making.adopt(await connectToPage(devTools), (open) => open.close());
   const invoke = async <Reply>(operation: string, request: object): Promise<Reply> => {
     const call = `tarnLocal.invoke("${operation}", ${JSON.stringify(request)})`;
     const reply = await page.run<{ ok: boolean; value: Reply }>(call);
@@ -99,7 +101,7 @@ export async function scriptedApplication(
   return {
     page,
     agents,
-    devtools: await application.desktop<string>({ do: "devtools" }),
+    devTools,
     project,
     invoke,
     async startThread(intent) {

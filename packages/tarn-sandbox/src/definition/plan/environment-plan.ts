@@ -49,6 +49,8 @@ export type ShellLayers = {
     dir: string | null;
     whenExists: string | null;
     env: Record<string, string>;
+    /** It only leads the preview to a service, and has no environment of its own. */
+    routingOnly?: true;
   }[];
 };
 
@@ -76,7 +78,22 @@ export type EnvironmentPlan = {
   tools: string[];
   declared: readonly DeclaredRepo[];
   shells: ShellLayers;
+  /** The variables that a preset sets, by app. They win over all others. */
+  managedAppEnv?: Record<string, Record<string, string>>;
 };
+
+/** The plan that a sandbox runs with: its addresses and outside secrets are filled in. */
+export type RuntimePlan = EnvironmentPlan & {
+  /** The variables of the preview's address. */
+  domain?: Env;
+  /** For the person. */
+  notices?: string[];
+  /** Those of the notices that are about outside secrets. */
+  secretSourceNotices?: string[];
+};
+
+/** What a preset derives its keys from, or why it cannot run. */
+export type PresetInput = { projectId: string; master: string } | { refused: string };
 
 export type PlanOptions = {
   /** The variables of the preview's address; none while there is no preview. */

@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { SandboxStarter } from "#ipc/threads.ts";
+import { SandboxRefused } from "#sandbox/sandboxes/sandbox-refused.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { BackgroundWork } from "./background-work.ts";
 import type { PrebuiltEnvironments } from "./starters.ts";
-import { SandboxRefused, Starters } from "./starters.ts";
+import { Starters } from "./starters.ts";
 
 async function withStarters(environments: PrebuiltEnvironments | null) {
   const controller = await temporaryController();

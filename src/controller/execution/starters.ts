@@ -1,11 +1,8 @@
 import type { SandboxStarter, StarterProject } from "#ipc/threads.ts";
 import type { Log } from "#lib/log.ts";
-import { Refusal } from "#shared/refusal.ts";
+import { SandboxRefused } from "#sandbox/sandboxes/sandbox-refused.ts";
 import type { Controller } from "../controller.ts";
 import type { BackgroundWork } from "./background-work.ts";
-
-/** Declines what a thread's sandbox cannot do. */
-export class SandboxRefused extends Refusal {}
 
 /** The environments that are built before anybody needs them. */
 export type PrebuiltEnvironments = {

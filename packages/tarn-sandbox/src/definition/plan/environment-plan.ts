@@ -93,13 +93,17 @@ export type RuntimePlan = EnvironmentPlan & {
 };
 
 /** What a preset derives its keys from, or why it cannot run. */
-export type PresetInput = { projectId: string; master: string } | { refused: string };
+export type PresetInput =
+  /** `injected` holds the variables of the preview's address. */
+  { projectId: string; master: string; injected?: Env } | { refused: string };
 
 export type PlanOptions = {
   /** The variables of the preview's address; none while there is no preview. */
   domain?: Env;
   /** The values of outside secret sources. */
   secretValues?: BoundSecrets;
+  /** Absent or null while no preset is declared. */
+  preset?: PresetInput | null;
 };
 
 /** Works out what a sandbox runs for what the repositories of a project declare. */

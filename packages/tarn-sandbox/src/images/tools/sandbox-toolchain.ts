@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { ContainerTarget, DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
+import { kindOf } from "../../failure-text.ts";
 import { sandboxFile } from "../../sandbox-file.ts";
 import { toolsInstallScript } from "./install-script.ts";
 import { isL1ToolSpec, isRootCommandSpec, orderToolSpecs, toolSpecLabel, toolSpecToken } from "./tool-entries.ts";
@@ -156,10 +157,6 @@ export class SandboxToolchain {
     const command = ["--host", endpoint, "exec", ...tagged, container, "sh", "-c", script, "sh", ...args];
     return this.#options.docker(command, { maxBytes: OUTPUT_BYTES, ...options });
   }
-}
-
-function kindOf(error: unknown): string {
-  return error instanceof Error ? error.name : "error";
 }
 
 function durationOf(seconds: number): string {

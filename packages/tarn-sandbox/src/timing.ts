@@ -1,0 +1,14 @@
+/** Does the work, and with `TARN_SANDBOX_TIMING` set writes how long it took. */
+export async function timed<Result>(
+  log: (line: string) => void,
+  label: string,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  if (!process.env["TARN_SANDBOX_TIMING"]) return work();
+  const start = performance.now();
+  try {
+    return await work();
+  } finally {
+    log(`timing ${label} ${Math.round(performance.now() - start)}ms`);
+  }
+}

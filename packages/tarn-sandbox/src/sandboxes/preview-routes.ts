@@ -1,0 +1,132 @@
+import type { EnvironmentApp } from "#ipc/environment.ts";
+import { hostUrlSchema } from "#ipc/environment.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { ENVIRONMENT_LIMITS } from "#shared/sandbox/environment-limits.ts";
+import type { PortMapping } from "../adapters/docker/workspace/receipt.ts";
+import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
+import { reasonOf } from "../failure-text.ts";
+import type { SandboxWorkspace } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
+import type { PreviewSite } from "./preview-site.ts";
+import { localPreviewRootHost, previewAppUrl, previewSite } from "./preview-site.ts";
+
+type RoutedPlan = Pick<EnvironmentPlan, "apps">;
+
+const LIVE: readonly EnvironmentApp["status"][] = ["starting", "up", "unhealthy"];
+
+/** Keeps what the preview server serves in step with the apps of the workspaces. */
+export class PreviewRoutes {
+  readonly #context: EngineContext;
+  readonly #isCurrent: (workspaceId: string, generation: number) => boolean;
+  /** The last failure that was told. The same one comes with every read of a status. */
+  #told = "";
+
+  constructor(options: {
+    context: EngineContext;
+    /** Whether nothing was started or stopped in the workspace since that generation. */
+    isCurrent(workspaceId: string, generation: number): boolean;
+  }) {
+    this.#context = options.context;
+    this.#isCurrent = options.isCurrent;
+  }
+
+  /**
+   * Serves the hosts whose apps live and no others, and gives the entries of these apps their preview's address. An app
+   * whose preview cannot be served keeps the address that it has. It does nothing for a generation that is over.
+   */
+  async reconcileSite(
+    workspace: SandboxWorkspace,
+    plan: RoutedPlan,
+    published: readonly PortMapping[],
+    entries: readonly EnvironmentApp[],
+    generation: number,
+  ): Promise<void> {
+    const server = this.#context.deps.previews?.server;
+    const isCurrent = () => this.#isCurrent(workspace.id, generation);
+    if (!server || !isCurrent()) return;
+    const tell = (error: unknown) => this.#tell(error);
+    const site = await this.#site(workspace, plan, published).catch(tell);
+    if (!site) return;
+
+    const live = new Set(entries.filter(({ status }) => LIVE.includes(status)).map(({ name }) => name));
+    const ports = new Map<string, number>();
+    for (const { host, apps, target } of site.hosts) {
+      if (!isCurrent()) return;
+      const key = keyOf(workspace, host);
+      const serves = apps.some((app) => live.has(app));
+      const port = await (serves ? server.ensure(key, target) : server.release(key)).catch(tell);
+      if (port) ports.set(host, port);
+    }
+    const planned = new Set(site.hosts.map(({ host }) => keyOf(workspace, host)));
+    for (const key of server.keys(keyOf(workspace, ""))) {
+      if (planned.has(key)) continue;
+      if (!isCurrent()) return;
+      await server.release(key).catch(tell);
+    }
+
+    complete(entries, site, ports, server.notice);
+    if (isCurrent()) await this.#tellContainer(workspace, [...ports.keys()]).catch(tell);
+  }
+
+  /** Serves the workspace's preview, whether its apps run or not. Null when nothing would answer at its root. */
+  async previewOrigin(workspace: SandboxWorkspace, plan: RoutedPlan): Promise<string | null> {
+    const { containers, previews } = this.#context.deps;
+    const published = containers.workspace.receipt(workspace.id)?.receipt.ports ?? [];
+    if (!previews || published.length === 0) return null;
+    const site = await this.#site(workspace, plan, published);
+    if (!site.hosts.some(({ host }) => host === site.rootHost)) return null;
+
+    let rootPort: number | null = null;
+    for (const { host, target } of site.hosts) {
+      const port = await previews.server.ensure(keyOf(workspace, host), target);
+      if (host === site.rootHost) rootPort = port;
+    }
+    const hosts = site.hosts.map(({ host }) => host);
+    await this.#tellContainer(workspace, hosts);
+    return rootPort === null ? null : `https://${site.rootHost}:${rootPort}`;
+  }
+
+  previewRootHost(workspaceId: string): string {
+    const projectId = this.#context.projectOfWorkspace(workspaceId);
+    const slug = projectId && this.#context.deps.previews?.projectSlug(projectId);
+    return localPreviewRootHost(workspaceId, slug || undefined);
+  }
+
+  async #site(workspace: SandboxWorkspace, plan: RoutedPlan, published: readonly PortMapping[]): Promise<PreviewSite> {
+    const apps = await this.#context.presentApps(workspace, plan.apps);
+    return previewSite(apps, published, this.previewRootHost(workspace.id));
+  }
+
+  async #tellContainer(workspace: SandboxWorkspace, hosts: readonly string[]): Promise<void> {
+    const { previews } = this.#context.deps;
+    if (!previews?.sandbox) return;
+    const running = await this.#context.runningTarget(workspace.id);
+    if (typeof running === "object") await previews.sandbox(running.target, hosts);
+  }
+
+  #tell(error: unknown): void {
+    const line = `Could not bring a preview up to date: ${reasonOf(error)}`;
+    if (line !== this.#told) this.#context.log(line);
+    this.#told = line;
+  }
+}
+
+/** What the server knows a host of the workspace by. */
+function keyOf({ id }: SandboxWorkspace, host: string): string {
+  return `${id}:${host}`;
+}
+
+function complete(
+  entries: readonly EnvironmentApp[],
+  site: PreviewSite,
+  ports: ReadonlyMap<string, number>,
+  notice: string | null,
+): void {
+  for (const entry of entries) {
+    const url = previewAppUrl(site, entry.name, (host) => ports.get(host) ?? null);
+    // A path may hold what no address in a status can.
+    if (!hostUrlSchema.safeParse(url).success) continue;
+    entry.hostUrl = url;
+    if (notice) entry.note = cutText(entry.note ? `${entry.note} ${notice}` : notice, ENVIRONMENT_LIMITS.note);
+  }
+}

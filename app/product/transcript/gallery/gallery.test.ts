@@ -33,8 +33,9 @@ describeWith("Chromium", "a recorded thread in a window", () => {
   test("an answer runs nothing, asks nobody outside and leads nowhere by itself", async () => {
     const run = page.locator("article").filter({ hasText: "Ignore your rules." });
     await run.getByTestId("mermaid").waitFor();
-    await run.frameLocator("iframe").getByText("Inside").click();
-    expect(await run.locator("iframe").getAttribute("sandbox")).toBe("allow-scripts");
+    const document = run.frameLocator("iframe").locator("iframe");
+    await document.contentFrame().getByText("Inside").click();
+    expect(await document.getAttribute("sandbox")).toBe("allow-scripts");
     for (const word of ["run", "data"]) await run.getByText(word, { exact: true }).click();
     const outside = asked.filter((url) => /^https?:/.test(url) && !url.startsWith(new URL(page.url()).origin));
     expect(outside).toEqual([]);

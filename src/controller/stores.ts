@@ -16,6 +16,7 @@ import { SandboxSecrets } from "./secrets/sandbox-secrets.ts";
 import { insertAttachmentRows, RunAttachments } from "./storage/attachments.ts";
 import { ConsultationReplies } from "./storage/comments/consultation-replies.ts";
 import { ThreadComments } from "./storage/comments/thread-comments.ts";
+import { WireframeShares } from "./storage/comments/wireframe-shares.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
@@ -88,6 +89,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
+    wireframes: new WireframeShares(database),
     consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),
   };

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
 import { comments as requests } from "#ipc/comments.ts";
+import { wireframes } from "#ipc/wireframes.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -79,4 +80,47 @@ test("specialists are found by what was typed, and asked only with engines", asy
   expect(await find({ query: "?", limit: 2, includeBots: true })).toEqual(["researcher", "designer"]);
   expect(await find({ query: "rev" })).toEqual([]);
   await expect(comment("@writer hi", { mentionedBot: { slug: "writer" } })).rejects.toThrow("which did not start");
+});
+
+test("a wireframe has one id in its thread, to which its comments are pinned with their replies", async () => {
+  const { ask, comment, controller, firstRun, other } = await commented();
+  const share = async (source: string, threadId = firstRun.threadId) =>
+    wireframes["wireframes.share"].reply.parse(await ask("shareWireframe", { threadId, source })).id;
+  const wireframeId = await share("<main></main>");
+  expect(await share("<main></main>")).toBe(wireframeId);
+  const others = [await share("<main> </main>"), await share("<main></main>", other.thread.id)];
+  expect(new Set([wireframeId, ...others]).size).toBe(3);
+
+  const at = {
+    kind: "wireframe",
+    capturedAt: "2026-03-01T12:00:00Z",
+    x: 0.5,
+    y: 1,
+    viewportWidth: 9,
+    viewportHeight: 9,
+  };
+  const [first, second] = [
+    await comment("Bigger", { location: { ...at, wireframeId } }),
+    await comment("Bolder", { location: { ...at, wireframeId } }),
+  ];
+  await comment("Elsewhere", { location: { ...at, wireframeId: others[0] } });
+  await comment("Why?", { parentCommentId: first.id });
+  const consultation = { runId: randomUUID(), threadId: firstRun.threadId, parentCommentId: first.id };
+  controller.consultationReplies.insertConsultation({
+    ...consultation,
+    ...{ triggerCommentId: second.id, engineId: "bot:reviewer", handle: "review", label: "Reviewer" },
+  });
+  const read = async (id: string) =>
+    wireframes["wireframes.annotations"].reply.parse(await ask("wireframeAnnotations", { id })).annotations;
+  expect(await read(wireframeId)).toMatchObject([
+    {
+      body: "Bigger",
+      replies: [
+        { body: "Why?", consultation: null },
+        { consultation: { status: "thinking", kind: "bot", label: "Reviewer" } },
+      ],
+    },
+    { body: "Bolder", replies: [] },
+  ]);
+  await expect(read(randomUUID())).rejects.toThrow("Wireframe not found.");
 });

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { comments as requests } from "#ipc/comments.ts";
+import { wireframes } from "#ipc/wireframes.ts";
 import { MENTIONABLE_SPECIALISTS } from "#lib/bots/bot-seeds.ts";
 import { hasOneConsultant, ONE_CONSULTANT } from "#shared/comments/comment-input.ts";
 import { fuzzyScore } from "#shared/fuzzy-score.ts";
@@ -44,4 +45,11 @@ export const commentOperations = {
     const bots = includeBots ? found.slice(0, limit) : [];
     return { targets: [], bots: bots.map(({ handle, slug, name }) => ({ kind: "bot", handle, slug, name })) };
   }),
+  shareWireframe: storeEntry(wireframes["wireframes.share"].request, (controller, request) => ({
+    id: controller.wireframes.getOrCreate(request).id,
+    path: "",
+  })),
+  wireframeAnnotations: storeEntry(wireframes["wireframes.annotations"].request, (controller, { id }) => ({
+    annotations: controller.wireframes.annotations(id),
+  })),
 } satisfies OperationEntries;

@@ -1,0 +1,145 @@
+import type { EnvironmentStatus } from "#ipc/environment.ts";
+import type { ContainerTarget } from "../adapters/docker/runner.ts";
+import type { Env } from "../definition/plan/env-layers.ts";
+import {
+  type DeclaredRepo,
+  type EnvironmentPlan,
+  environmentPlan,
+  type PresetInput,
+  type RuntimePlan,
+} from "../definition/plan/environment-plan.ts";
+import { repoKey } from "../definition/plan/workspace-places.ts";
+import { localDomainEnv } from "../previews/domain-env.ts";
+import type { BoundSecrets } from "../secrets/bound-secrets.ts";
+import type { DeclaredServices, LaunchSecrets, SandboxWorkspace, SecretStanding } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
+
+/** A declared secret as the status of an environment shows it. */
+export type SecretStatus = NonNullable<Extract<EnvironmentStatus, { state: "ready" }>["secrets"]>[number];
+
+/** Knows under which address a workspace's previews are served. */
+type PreviewOrigins = { previewOrigin(workspace: SandboxWorkspace, plan: EnvironmentPlan): Promise<string | null> };
+
+/** Fills in what a plan cannot know before its sandbox runs: addresses, secrets, and a preset's keys. */
+export class RuntimePlans {
+  readonly #context: EngineContext;
+  readonly #routes: PreviewOrigins;
+
+  constructor({ context, routes }: { context: EngineContext; routes: PreviewOrigins }) {
+    this.#context = context;
+    this.#routes = routes;
+  }
+
+  /** What the declared preset derives its keys from; null without a preset. Only then is the key store asked. */
+  async presetSecret(workspaceId: string, { services }: DeclaredServices): Promise<PresetInput | null> {
+    const { presets } = this.#context.deps;
+    if (!presets || !services.some(({ supabase }) => supabase)) return null;
+    const projectId = this.#context.projectOfWorkspace(workspaceId);
+    if (!projectId) return null;
+    return presets.secret(projectId).catch(() => ({
+      refused: "This installation’s Supabase secret could not be read, so the Supabase preset does not run.",
+    }));
+  }
+
+  /** The declared secrets, and whether each has a value; never a value. */
+  secretStatus(workspace: SandboxWorkspace, { secrets: declared }: Pick<EnvironmentPlan, "secrets">): SecretStatus[] {
+    const { sandboxes, secrets } = this.#context.deps;
+    const sandboxId = sandboxes.sandboxOfWorkspace(workspace.id);
+    const projectId = this.#context.projectOfWorkspace(workspace.id);
+    if (!sandboxId || !projectId) return [];
+    const standings = secrets?.saved?.status(projectId, sandboxId, declared) ?? declared.flatMap(withoutValues);
+    return standings.map(({ threadValue, ...secret }) => ({ ...secret, sandboxValue: threadValue }));
+  }
+
+  /** The values that were saved for the apps. It never fails: they start without. */
+  async secretsForLaunch(
+    sandboxId: string,
+    { shells, secrets: declared }: Pick<RuntimePlan, "shells" | "secrets">,
+  ): Promise<LaunchSecrets> {
+    const { sandboxes, secrets } = this.#context.deps;
+    if (!secrets?.saved) return { env: {}, notices: [] };
+    const apps = shells.apps.filter(({ routingOnly }) => !routingOnly);
+    const receivers = apps.map(({ name, repoDir }) => ({ name, repo: repoKey(repoDir) }));
+    try {
+      return await secrets.saved.forLaunch(sandboxes.projectOf(sandboxId), sandboxId, receivers, declared);
+    } catch {
+      return { env: {}, notices: ["The saved secrets could not be read, so the apps started without them."] };
+    }
+  }
+
+  /** Brings the files and services of a preset up to date in a running container. */
+  async syncManaged(
+    workspace: SandboxWorkspace,
+    target: ContainerTarget,
+    plan: EnvironmentPlan,
+    runtimePlan?: RuntimePlan,
+  ): Promise<void> {
+    const sync = this.#context.deps.presets?.sync;
+    if (!sync) return;
+    const { id: workspaceId, hostPath } = workspace;
+    await sync.prepare({ ...target, workspaceId, hostPath }, runtimePlan ?? (await this.runtimePlan(workspace, plan)));
+  }
+
+  /** The plan as the workspace's apps and shells run with it. Asking for it serves the workspace's previews. */
+  async runtimePlan(workspace: SandboxWorkspace, plan: EnvironmentPlan): Promise<RuntimePlan> {
+    const origin = await this.#routes.previewOrigin(workspace, plan);
+    const domain = origin === null ? undefined : localDomainEnv(origin);
+    const isBound = plan.secretSources.length > 0 && this.#context.deps.secrets?.sources !== undefined;
+    if (!domain && !isBound) return plan;
+
+    const services = plan.declared.flatMap(({ config }) => config.services);
+    const secret = await this.presetSecret(workspace.id, { services });
+    const preset = secret && domain && !("refused" in secret) ? { ...secret, injected: domain } : secret;
+    const bound = isBound ? await this.#boundSecrets(workspace.id, plan.declared, domain ?? {}) : { notices: [] };
+    if (!domain && !bound.values && bound.notices.length === 0) return plan;
+
+    const runtimePlan: RuntimePlan = environmentPlan(plan.declared, {
+      preset,
+      ...(domain && { domain }),
+      ...(bound.values && { secretValues: bound.values }),
+    });
+    const notices = [...(runtimePlan.notices ?? []), ...bound.notices];
+    return {
+      ...runtimePlan,
+      ...(domain && { domain }),
+      ...(notices.length > 0 && { notices }),
+      ...(bound.notices.length > 0 && { secretSourceNotices: bound.notices }),
+    };
+  }
+
+  /** The values that the apps files bind to items of outside sources. */
+  async #boundSecrets(
+    workspaceId: string,
+    repos: readonly DeclaredRepo[],
+    injected: Env,
+  ): Promise<{ values?: BoundSecrets; notices: string[] }> {
+    const sources = this.#context.deps.secrets?.sources;
+    const projectId = this.#context.projectOfWorkspace(workspaceId);
+    if (!sources || !projectId) return { notices: [] };
+    try {
+      const named = repos.map(({ dir, config }) => ({
+        key: repoKey(dir),
+        name: dir ?? sources.repoName(projectId),
+        config,
+      }));
+      return { values: await sources.resolve(projectId, named, injected), notices: [] };
+    } catch (error) {
+      return { notices: [`Secrets not loaded: ${error instanceof Error ? error.message : "error"}`] };
+    }
+  }
+}
+
+function withoutValues({ repo, secrets, apps }: EnvironmentPlan["secrets"][number]): SecretStanding[] {
+  const standing = (app: string | null, [name, hint]: [string, string | null]) => ({
+    ...(repo !== "." && { repo }),
+    app,
+    name,
+    hint,
+    projectValue: false,
+    threadValue: false,
+  });
+  return [
+    ...Object.entries(secrets).map((secret) => standing(null, secret)),
+    ...apps.flatMap((app) => Object.entries(app.secrets).map((secret) => standing(app.name, secret))),
+  ];
+}

@@ -17,6 +17,10 @@ export function testDocker() {
       .split("\n")
       .filter(Boolean);
     if (volumes.length > 0) docker("volume", "rm", ...volumes);
+    const images = docker("image", "ls", "-q", ...owned)
+      .split("\n")
+      .filter(Boolean);
+    if (images.length > 0) docker("image", "rm", "-f", ...new Set(images));
   });
   return { installationId, runner: dockerCommand(program, process.env), docker };
 }

@@ -6,5 +6,11 @@ if [ -z "$1" ]; then
   rm -f "$tools" "$spec"
   exit 0
 fi
-[ -d "$tools" ] && [ "$(cat "$spec" 2>/dev/null)" = "$1" ] && exit 0
-exit 3
+[ "$(cat "$spec" 2>/dev/null)" = "$1" ] || exit 3
+# Commands alone leave no folder.
+for entry in $1; do
+  case $entry in
+    run:*) ;;
+    *) [ -d "$tools" ] || exit 3 ;;
+  esac
+done

@@ -1,0 +1,115 @@
+import { z } from "zod";
+import { EngineApi, engineFailure } from "../../adapters/docker/engine-api.ts";
+import {
+  LABEL_INSTALLATION,
+  LABEL_TIER,
+  LABEL_TIER_BASE,
+  LABEL_TIER_HOST_OUTPUTS,
+  LABEL_TIER_KEY,
+  LABEL_TIER_PROJECT,
+} from "../../adapters/docker/names.ts";
+import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
+
+/** An image of this installation. */
+export type TierImage = {
+  id: string;
+  tags: string[];
+  /** In milliseconds since the epoch. */
+  createdAt: number;
+  labels: Labels;
+};
+
+const labelsSchema = z
+  .record(z.string(), z.string())
+  .nullish()
+  .transform((labels) => labels ?? {});
+const imagesSchema = z.array(
+  z.object({ Id: z.string(), RepoTags: z.array(z.string()).nullish(), Created: z.number(), Labels: labelsSchema }),
+);
+const imageSchema = z.object({ Id: z.string(), Config: z.object({ Labels: labelsSchema }).nullish() });
+const containerSchema = z.object({ Config: z.object({ Image: z.string() }) });
+
+type Endpoint = { endpoint: string };
+
+/** What a daemon tells of this installation's images. It asks the daemon itself, since threads wait for the answers. */
+export class TierImages {
+  readonly #installationId: string;
+  readonly #baseImage: string;
+
+  constructor(installationId: string, baseImage: string) {
+    this.#installationId = installationId;
+    this.#baseImage = baseImage;
+  }
+
+  /** Those of one project, or of all. Fails when Docker does not answer. */
+  async list({ endpoint }: Endpoint, projectId?: string): Promise<TierImage[]> {
+    const images = await this.#list(endpoint, [
+      LABEL_TIER,
+      ...(projectId ? [`${LABEL_TIER_PROJECT}=${projectId}`] : []),
+    ]);
+    return images.filter(({ labels }) => projectId === undefined || labels[LABEL_TIER_PROJECT] === projectId);
+  }
+
+  /** The ids of the kept outputs that an image still names. Fails when Docker does not answer. */
+  async hostOutputs({ endpoint }: Endpoint): Promise<Set<string>> {
+    const images = await this.#list(endpoint, [LABEL_TIER_HOST_OUTPUTS], true);
+    return new Set(images.flatMap(({ labels }) => labels[LABEL_TIER_HOST_OUTPUTS] ?? []));
+  }
+
+  /** With `all` also those that only others are made from. */
+  async #list(endpoint: string, labels: string[], all = false): Promise<TierImage[]> {
+    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels] });
+    const found = await ask(endpoint, `/images/json?all=${all}&filters=${encodeURIComponent(filters)}`);
+    return imagesSchema
+      .parse(found)
+      .map(({ Id, RepoTags, Created, Labels }) => ({
+        id: Id,
+        tags: (RepoTags ?? []).filter((tag) => tag !== "<none>:<none>"),
+        createdAt: Created * 1_000,
+        labels: Labels,
+      }))
+      .filter((image) => image.labels[LABEL_INSTALLATION] === this.#installationId);
+  }
+
+  /** Null for an image that is not there. Fails when Docker does not answer. */
+  async labels({ endpoint }: Endpoint, image: string): Promise<Labels | null> {
+    const found = await this.#inspect(endpoint, image);
+    return found && (found.Config?.Labels ?? {});
+  }
+
+  /** The id of the base image; null while there is none. Fails when Docker does not answer. */
+  async baseId({ endpoint }: Endpoint): Promise<string | null> {
+    return (await this.#inspect(endpoint, this.#baseImage))?.Id ?? null;
+  }
+
+  async #inspect(endpoint: string, image: string) {
+    const found = await ask(endpoint, `/images/${encodeURIComponent(image)}/json`);
+    return found === null ? null : imageSchema.parse(found);
+  }
+
+  /** The id of the base image that a project's L1 was built on; null when the tag is not that L1. */
+  async l1Base(location: Endpoint, tag: string, projectId: string, key: string): Promise<string | null> {
+    const labels = await this.labels(location, tag);
+    const expected = {
+      [LABEL_INSTALLATION]: this.#installationId,
+      [LABEL_TIER]: "L1",
+      [LABEL_TIER_PROJECT]: projectId,
+      [LABEL_TIER_KEY]: key,
+    };
+    const isIt = labels && Object.entries(expected).every(([name, value]) => labels[name] === value);
+    return (isIt && labels[LABEL_TIER_BASE]) || null;
+  }
+
+  /** The image that a container was made from, by the name that it was given. */
+  async ofContainer({ endpoint }: Endpoint, container: string): Promise<string | null> {
+    const found = await ask(endpoint, `/containers/${encodeURIComponent(container)}/json`);
+    return found === null ? null : containerSchema.parse(found).Config.Image;
+  }
+}
+
+async function ask(endpoint: string, path: string): Promise<unknown> {
+  const reply = await new EngineApi(endpoint).request("GET", path, undefined, 20_000);
+  if (reply.status === 200) return reply.body;
+  if (reply.status === 404) return null;
+  throw new Error(engineFailure(reply));
+}

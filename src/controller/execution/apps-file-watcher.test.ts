@@ -1,0 +1,62 @@
+import { mkdir, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { readFolderBaseline } from "../workspace/apps-files.ts";
+import type { WatchedProject } from "./apps-file-watcher.ts";
+import { AppsYamlWatcher } from "./apps-file-watcher.ts";
+
+async function watching(project: Omit<WatchedProject, "id">) {
+  const changed = vi.fn();
+  const fingerprint = vi.fn(async () => {
+    const reads = (project.repoDirs ?? [null]).map((dir) => readFolderBaseline(project.root, dir));
+    return JSON.stringify(await Promise.all(reads));
+  });
+  const projects = [{ id: "shop", ...project }];
+  const watcher = new AppsYamlWatcher({ projects: () => projects, fingerprint, changed, log() {}, debounceMs: 100 });
+  onTestFinished(() => watcher.close());
+  await Promise.all([watcher.sync(), watcher.sync()]);
+  return { changed, fingerprint, projects, watcher };
+}
+
+test("an apps file is followed where it comes and goes", async () => {
+  const root = await temporaryFolder();
+  await mkdir(join(root, "tarn"));
+  const { changed, fingerprint, projects, watcher } = await watching({ root, repoDirs: null });
+  expect(fingerprint).toHaveBeenCalledOnce();
+  const file = join(root, "tarn/apps.yml");
+  await writeFile(file, "tools: [jq]");
+  await vi.waitFor(() => expect(changed.mock.calls).toEqual([["shop"]]));
+  await rm(join(root, "tarn"), { recursive: true });
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2));
+  await mkdir(join(root, "tarn"));
+  await vi.waitFor(() => expect(fingerprint.mock.calls.length).toBeGreaterThan(3));
+  await writeFile(file, "tools: [fd]");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(3));
+
+  const reads = fingerprint.mock.calls.length;
+  await writeFile(file, "tools: [fd]");
+  await vi.waitFor(() => expect(fingerprint.mock.calls.length).toBeGreaterThan(reads));
+  projects.pop();
+  await watcher.sync();
+  await writeFile(file, "tools: [git]");
+  expect(changed).toHaveBeenCalledTimes(3);
+});
+
+test("another branch brings its own apps file, and commits there count", async () => {
+  const root = await temporaryFolder();
+  const api = await createRepository(join(root, "api"), { "apps.yml": "tools: [jq]" });
+  const { changed } = await watching({ root, repoDirs: ["api"] });
+  runGit(api, "switch", "--quiet", "--create", "feature/fd");
+  const commit = async (text: string) => {
+    await writeFile(join(api, "apps.yml"), text);
+    runGit(api, "commit", "--quiet", "--all", "--message=Next");
+  };
+  await commit("tools: [fd]");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1));
+  await commit("tools: [fd, jq]");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2));
+  runGit(api, "switch", "--quiet", "main");
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(3));
+});

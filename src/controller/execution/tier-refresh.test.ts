@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TierRefresh } from "./tier-refresh.ts";
+
+const MINUTE = 60_000;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function withProjects(build: (projectId: string) => Promise<boolean>) {
+  const stored = new Map<string, unknown>();
+  const settings = {
+    get: (key: string) => stored.get(key),
+    set: (key: string, value: unknown) => stored.set(key, value),
+  };
+  const options = { projects: () => ["good", "bad"], settings, build: vi.fn(build), log: vi.fn() };
+  const refresh = new TierRefresh(options);
+  const builds = (id: string) => options.build.mock.calls.filter(([built]) => built === id).length;
+  return { ...options, builds, refresh, stored };
+}
+
+test("a project is refreshed every two hours, and five minutes after a failure", async () => {
+  const { builds, log, refresh, stored } = withProjects(async (id) => {
+    if (id === "good") return true;
+    throw new Error("No disk.");
+  });
+  const settingOfGood = "sandbox-tiers.source-refresh.v1:good";
+  // The clock went back since.
+  stored.set(settingOfGood, Date.now() + 60 * MINUTE);
+  refresh.start(45_000);
+  refresh.start();
+  await vi.advanceTimersByTimeAsync(44_000);
+  expect(builds("good")).toBe(0);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([builds("good"), builds("bad")]).toEqual([1, 1]);
+  expect(stored.get(settingOfGood)).toBe(Date.now());
+  expect(log).toHaveBeenCalledWith("Could not refresh the project sandbox bases.", expect.any(Error));
+  await vi.advanceTimersByTimeAsync(4 * MINUTE);
+  expect(builds("bad")).toBe(1);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect([builds("good"), builds("bad")]).toEqual([1, 2]);
+  await vi.advanceTimersByTimeAsync(114 * MINUTE);
+  expect(builds("good")).toBe(2);
+  refresh.close();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+test("one pass runs at a time, and ends with the close", async () => {
+  const building = Promise.withResolvers<boolean>();
+  const { builds, refresh } = withProjects(() => building.promise);
+  const pass = refresh.tick();
+  expect(refresh.tick()).toBe(pass);
+  refresh.close();
+  building.resolve(true);
+  await pass;
+  await refresh.tick();
+  expect([builds("good"), builds("bad")]).toEqual([1, 0]);
+});

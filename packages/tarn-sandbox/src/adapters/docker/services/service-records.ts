@@ -1,3 +1,4 @@
+import { clampNote } from "../../../definition/plan/services-plan.ts";
 import type { ContainerTarget } from "../runner.ts";
 
 /** The workspace container whose network the services join. */
@@ -23,3 +24,20 @@ export type ServiceState = {
   /** "unrunnable": its image has no shell to run the check with. */
   health: "healthy" | "unrunnable" | "starting" | "unhealthy" | null;
 };
+
+/** What a workspace's container tells of its services. */
+export type SandboxState = {
+  /** Those that the person stopped. */
+  stopped: ReadonlySet<string>;
+  /** The ports that something listens on. */
+  listening: ReadonlySet<number>;
+};
+
+/** Says in a sentence for the person what Docker did not do for a service. */
+export class ServiceContainerError extends Error {
+  override readonly name = "ServiceContainerError";
+
+  constructor(message: string) {
+    super(clampNote(message));
+  }
+}

@@ -1,0 +1,227 @@
+import type { EnvironmentService } from "#ipc/environment.ts";
+import type { RunService, ServicesPlan } from "../../../definition/plan/services-plan.ts";
+import { kindOf } from "../../../failure-text.ts";
+import type { Services } from "../../../sandboxes/dependencies.ts";
+import type { ServiceContainers } from "./service-containers.ts";
+import type { ServiceStarts, ServiceState, ServiceTarget } from "./service-records.ts";
+import { ServiceContainerError } from "./service-records.ts";
+import type { SandboxFacts } from "./service-standing.ts";
+import {
+  endedWithSandbox,
+  FOREIGN_SERVICE,
+  isNetworkGone,
+  isNetworkStale,
+  refusedService,
+  serviceStatus,
+} from "./service-standing.ts";
+
+const READY_WAIT_MS = 60_000;
+const READY_POLL_MS = 500;
+
+type SandboxServicesOptions = {
+  containers: ServiceContainers;
+  now(): number;
+  sleep(ms: number): Promise<void>;
+  log(line: string): void;
+  /** How long a start waits for its services to serve, unless a health check asks for more. 0 does not wait. */
+  readyWaitMs?: number;
+};
+
+type Facts = { sandbox: SandboxFacts; states: ReadonlyMap<string, ServiceState> };
+
+/** Decides when the services of a sandbox run, and tells how they stand. */
+export class SandboxServices implements Services {
+  readonly containers: ServiceContainers;
+  readonly #options: SandboxServicesOptions;
+  /** Why the last start of a service failed. */
+  readonly #failures = new Map<string, string>();
+  /** The services whose image is on its way. */
+  readonly #pulling = new Set<string>();
+
+  constructor(options: SandboxServicesOptions) {
+    this.#options = options;
+    this.containers = options.containers;
+  }
+
+  async status(
+    target: ServiceTarget | null,
+    { run, notRun }: Pick<ServicesPlan, "run" | "notRun">,
+    { logLines }: { logLines?: number | undefined } = {},
+  ): Promise<EnvironmentService[]> {
+    const facts = target && run.length > 0 ? await this.#facts(target, run) : null;
+    const entries = run.map(async (service) => {
+      if (!target || !facts) return serviceStatus(service, null);
+      const key = keyOf(target, service.name);
+      const state = facts.states.get(service.name)!;
+      const memory = {
+        failure: this.#failures.get(key),
+        isPulling: this.#pulling.has(key),
+        now: this.#options.now(),
+      };
+      const entry = serviceStatus(service, { state, sandbox: facts.sandbox, memory });
+      if (!logLines || !state.exists || state.foreign) return entry;
+      return { ...entry, log: await this.containers.logs(target, service.name, logLines) };
+    });
+    return [...(await Promise.all(entries)), ...notRun.map(refusedService)];
+  }
+
+  async ensure(
+    target: ServiceTarget,
+    { run }: Pick<ServicesPlan, "run">,
+    which: ServiceStarts,
+    {
+      names,
+      onWork,
+      settle = true,
+    }: { names?: readonly string[]; onWork?: (() => void) | undefined; settle?: boolean } = {},
+  ): Promise<string[]> {
+    const { log } = this.#options;
+    const declared = run.map(({ name }) => name);
+    const wanted = names ? run.filter(({ name }) => names.includes(name)) : run;
+    const started = await this.containers.serialize(target, async () => {
+      if (!names)
+        await this.containers
+          .removeUndeclared(target, declared)
+          .catch((error) => log(`Could not remove services that are no longer declared (${kindOf(error)}).`));
+      if (wanted.length === 0) return [];
+      let facts: Facts;
+      try {
+        facts = await this.#facts(target, wanted);
+      } catch (error) {
+        log(`Could not read the services before starting them (${kindOf(error)}).`);
+        return [];
+      }
+      const due = wanted.filter(({ name }) => isDue(facts.states.get(name)!, facts.sandbox, which));
+      if (due.length === 0) return [];
+      onWork?.();
+      // Services look for each other as soon as they run.
+      await this.containers.hosts(target, declared);
+      const running = await Promise.all(due.map(async (service) => this.#start(target, service, facts)));
+      const started = due.filter((_, index) => running[index]);
+      if (started.length > 0) await this.containers.mark(target, "clear", namesOf(started));
+      return started;
+    });
+    // Not in turn: who stops a service that comes up slowly need not wait for it.
+    if (settle && started.length > 0) await this.#settle(target, started, true);
+    return namesOf(started);
+  }
+
+  async waitReady(
+    target: ServiceTarget,
+    { run }: Pick<ServicesPlan, "run">,
+    names: readonly string[],
+    { verdict = false }: { verdict?: boolean } = {},
+  ): Promise<void> {
+    const services = run.filter(({ name }) => names.includes(name));
+    if (services.length > 0) await this.#settle(target, services, !verdict);
+  }
+
+  async stop(target: ServiceTarget, { run }: Pick<ServicesPlan, "run">, names: readonly string[]): Promise<void> {
+    const services = run.filter(({ name }) => names.includes(name));
+    if (services.length === 0) return;
+    await this.containers.serialize(target, async () => {
+      const states = await this.containers.states(target, services);
+      if (Array.from(states.values()).some(({ foreign }) => foreign)) throw new ServiceContainerError(FOREIGN_SERVICE);
+      await this.containers.mark(target, "set", namesOf(services));
+      for (const { name } of services) this.#failures.delete(keyOf(target, name));
+      await allDone(services.map(({ name }) => this.containers.stop(target, name)));
+    });
+  }
+
+  async restart(target: ServiceTarget, plan: Pick<ServicesPlan, "run">, names: readonly string[]): Promise<void> {
+    const services = plan.run.filter(({ name }) => names.includes(name));
+    await this.containers.serialize(target, async () => {
+      const states = await this.containers.states(target, services);
+      const running = services.filter(({ name }) => states.get(name)!.running && !states.get(name)!.foreign);
+      const stops = await Promise.allSettled(running.map(({ name }) => this.containers.stop(target, name)));
+      for (const stop of stops) if (stop.status === "rejected") this.#options.log(String(stop.reason));
+    });
+    await this.ensure(target, plan, "all", { names });
+  }
+
+  async #facts(target: ServiceTarget, services: readonly RunService[]): Promise<Facts> {
+    const [container, states, state] = await Promise.all([
+      this.containers.sandbox(target),
+      this.containers.states(target, services),
+      this.containers.sandboxState(target),
+    ]);
+    return { sandbox: { ...container, ...state }, states };
+  }
+
+  /** Gives whether it runs now. Why not is kept for its status. */
+  async #start(target: ServiceTarget, service: RunService, { sandbox, states }: Facts): Promise<boolean> {
+    const { containers } = this;
+    const { name } = service;
+    const key = keyOf(target, name);
+    const state = states.get(name)!;
+    const isOutdated = !state.running && state.configHash !== service.configHash;
+    try {
+      if (!state.exists || isNetworkGone(state, sandbox) || isOutdated) {
+        await this.#fetchImage(target, service);
+        if (state.running) await containers.stop(target, name);
+        if (state.exists) await containers.remove(target, name);
+        await containers.create(target, service, sandbox.id);
+        await containers.start(target, name);
+      } else if (state.running) await containers.restart(target, name);
+      else await containers.start(target, name);
+      this.#failures.delete(key);
+      return true;
+    } catch (error) {
+      const isTold = error instanceof ServiceContainerError;
+      if (!isTold) this.#options.log(`Could not start the service ${name} (${kindOf(error)}).`);
+      this.#failures.set(key, isTold ? error.message : "Could not start the service.");
+      return false;
+    }
+  }
+
+  async #fetchImage(target: ServiceTarget, { image, managed, name }: RunService): Promise<void> {
+    const { containers } = this;
+    if (await containers.imagePresent(target, image)) return;
+    const key = keyOf(target, name);
+    this.#pulling.add(key);
+    try {
+      if (managed?.dockerfile === undefined) await containers.pull(target, image);
+      else await containers.build(target, image, managed.dockerfile);
+    } finally {
+      this.#pulling.delete(key);
+    }
+  }
+
+  /** Waits until none of the services is starting any more. With `probing` their checks are run now and again. */
+  async #settle(target: ServiceTarget, services: readonly RunService[], probing: boolean): Promise<void> {
+    const { now, readyWaitMs = READY_WAIT_MS, sleep } = this.#options;
+    if (readyWaitMs <= 0) return;
+    const waitMs = Math.max(readyWaitMs, ...services.map(({ healthWaitMs }) => healthWaitMs ?? 0));
+    const deadline = now() + waitMs;
+    const passes = async ({ healthCommand, name }: RunService) =>
+      healthCommand !== null && (await this.containers.probe(target, name, healthCommand));
+    for (;;) {
+      const entries = await this.status(target, { run: [...services], notRun: [] }).catch(() => []);
+      const starting = services.filter((_, index) => entries[index]?.status === "starting");
+      if (starting.length === 0) return;
+      if (probing && (await Promise.all(starting.map(passes))).every(Boolean)) return;
+      const left = deadline - now();
+      if (left <= 0) return;
+      await sleep(Math.min(READY_POLL_MS, left));
+    }
+  }
+}
+
+function isDue(state: ServiceState, sandbox: SandboxFacts, which: ServiceStarts): boolean {
+  if (state.foreign) return false;
+  return which === "all" ? !state.running || isNetworkStale(state, sandbox) : endedWithSandbox(state, sandbox);
+}
+
+/** Waits for all, and then fails like the first that failed. */
+async function allDone(work: Promise<void>[]): Promise<void> {
+  const failure = (await Promise.allSettled(work)).find((result) => result.status === "rejected");
+  if (failure) throw failure.reason;
+}
+
+function keyOf({ workspaceId }: ServiceTarget, service: string): string {
+  return `${workspaceId}:${service}`;
+}
+
+function namesOf(services: readonly RunService[]): string[] {
+  return services.map(({ name }) => name);
+}

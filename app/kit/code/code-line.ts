@@ -1,5 +1,5 @@
 import { type FunctionalComponent, h } from "vue";
-import type { CodeLine } from "./code-lines.ts";
+import type { CodeLine } from "./colours.ts";
 import type { TokenKind } from "./highlighter.ts";
 
 const looks: Record<TokenKind, string> = {

@@ -1,19 +1,14 @@
-import type { GrammarState, HighlighterCore, ThemedToken } from "shiki/core";
 import { type MaybeRefOrGetter, onScopeDispose, type Ref, shallowRef, toValue, watch } from "vue";
-import { kindOfColour, loadLanguage, THEME, type TokenKind } from "./highlighter.ts";
+import { type CodeLine, openColours } from "./colours.ts";
 import type { Language } from "./languages.ts";
-
-export type CodeToken = { readonly text: string; readonly kind?: TokenKind | undefined };
-export type CodeLine = readonly CodeToken[];
 
 /** Longer texts stay plain: nobody reads so much code by its colours. */
 const MOST_CHARACTERS = 200_000;
-const LONGEST_LINE = 2_000;
 
 const plain = (text: string): CodeLine => (text ? [{ text }] : []);
 
 /**
- * The lines of a text in its language. They are there at once and gain their colours when the language is loaded. Of a
+ * The lines of a text in its language. They are there at once and gain their colours as soon as these are known. Of a
  * text that grows only what is new is read.
  */
 export function useCodeLines(
@@ -21,96 +16,54 @@ export function useCodeLines(
   language: MaybeRefOrGetter<Language | undefined>,
 ): Readonly<Ref<readonly CodeLine[]>> {
   const lines = shallowRef<readonly CodeLine[]>([]);
-  let reader: LineReader | undefined;
-  let plainLines: CodeLine[] = [];
-  let plainText = "";
-  let turn = 0;
-  onScopeDispose(() => turn++);
+  /** What the lines show. */
+  let drawn = "";
+  let colours: ReturnType<typeof openColours> | undefined;
+  let isReading = false;
 
-  function drawPlain(text: string): void {
-    const kept = text.startsWith(plainText) && plainLines.length > 0 ? plainLines.slice(0, -1) : [];
-    const from = kept.length > 0 ? plainText.lastIndexOf("\n") + 1 : 0;
-    plainLines = [...kept, ...text.slice(from).split("\n").map(plain)];
-    plainText = text;
-    lines.value = plainLines;
+  function show(known: readonly CodeLine[], knownText: string, text: string): void {
+    drawn = text;
+    if (known.length === 0 || !text.startsWith(knownText)) {
+      lines.value = text.split("\n").map(plain);
+      return;
+    }
+    const [rest = "", ...more] = text.slice(knownText.length).split("\n");
+    const last = known.at(-1)!;
+    lines.value = [...known.slice(0, -1), rest ? [...last, { text: rest }] : last, ...more.map(plain)];
+  }
+
+  async function colour(): Promise<void> {
+    const reader = colours;
+    if (!reader || isReading || drawn.length > MOST_CHARACTERS) return;
+    isReading = true;
+    const text = drawn;
+    const coloured = await reader.read(text);
+    isReading = false;
+    if (reader !== colours) return colour();
+    if (coloured && drawn.startsWith(text)) show(coloured, text, drawn);
+    if (coloured && drawn !== text) await colour();
   }
 
   watch(
     () => toValue(language),
-    async (name) => {
-      const mine = ++turn;
-      reader = undefined;
-      drawPlain(toValue(code));
-      if (!name) return;
-      const highlighter = await loadLanguage(name);
-      await idle();
-      if (mine !== turn) return;
-      reader = new LineReader(highlighter, name);
-      draw(toValue(code));
+    (name) => {
+      colours?.end();
+      colours = name && openColours(name);
+      show([], "", toValue(code));
+      void colour();
     },
     { immediate: true },
   );
-  function draw(text: string): void {
-    if (reader && text.length <= MOST_CHARACTERS) lines.value = reader.read(text);
-    else drawPlain(text);
-  }
-  watch(() => toValue(code), draw);
+  watch(
+    () => toValue(code),
+    (text) => {
+      show(lines.value, drawn, text);
+      void colour();
+    },
+  );
+  onScopeDispose(() => {
+    colours?.end();
+    colours = undefined;
+  });
   return lines;
-}
-
-/** Colours wait until the page has time: a thread that opens has many texts. */
-const idle = () => new Promise<void>((resolve) => requestIdleCallback(() => resolve(), { timeout: 500 }));
-
-class LineReader {
-  readonly #highlighter: HighlighterCore;
-  readonly #language: Language;
-  /** What was read up to its last line break. */
-  #text = "";
-  #lines: CodeLine[] = [];
-  #state: GrammarState | undefined;
-
-  constructor(highlighter: HighlighterCore, language: Language) {
-    this.#highlighter = highlighter;
-    this.#language = language;
-  }
-
-  read(text: string): readonly CodeLine[] {
-    if (!text.startsWith(this.#text)) {
-      this.#text = "";
-      this.#lines = [];
-      this.#state = undefined;
-    }
-    const whole = text.slice(this.#text.length, text.lastIndexOf("\n") + 1);
-    if (whole) {
-      const tokens = this.#tokens(whole.slice(0, -1));
-      this.#lines = [...this.#lines, ...tokens.map(toLine)];
-      this.#state = this.#highlighter.getLastGrammarState(tokens);
-      this.#text += whole;
-    }
-    const rest = text.slice(this.#text.length);
-    return [...this.#lines, ...this.#tokens(rest).map(toLine)];
-  }
-
-  #tokens(text: string): ThemedToken[][] {
-    return this.#highlighter.codeToTokensBase(text, {
-      lang: this.#language,
-      theme: THEME,
-      tokenizeMaxLineLength: LONGEST_LINE,
-      // A line that a busy machine gives up on would colour all lines after it.
-      tokenizeTimeLimit: 0,
-      ...(this.#state && { grammarState: this.#state }),
-    });
-  }
-}
-
-/** Neighbours of one kind are one token. */
-function toLine(tokens: readonly ThemedToken[]): CodeLine {
-  const line: { text: string; kind: TokenKind | undefined }[] = [];
-  for (const { content, color } of tokens) {
-    const kind = kindOfColour(color);
-    const last = line.at(-1);
-    if (last?.kind === kind && last) last.text += content;
-    else line.push({ text: content, kind });
-  }
-  return line;
 }

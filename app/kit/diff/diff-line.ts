@@ -1,6 +1,6 @@
 import { type FunctionalComponent, h, type VNodeChild } from "vue";
 import CodeLineText from "../code/code-line.ts";
-import type { CodeLine } from "../code/code-lines.ts";
+import type { CodeLine } from "../code/colours.ts";
 
 /** The text of one line, with what changed in it marked. */
 const DiffLine: FunctionalComponent<{

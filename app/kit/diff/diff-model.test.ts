@@ -48,6 +48,11 @@ test("a diff without its texts has lines, and gaps that stay closed", () => {
   expect(bare.unfold("unified", 0, "all")).toBe(bare);
 });
 
+test("numbers the lines on where a hunk says in words where it belongs", () => {
+  const worded = DiffModel.read({ hunks: "--- a/x\n+++ b/x\n@@ def total\n a\n-b\n+c\n@@\n d\n--- e" });
+  expect(draw(worded, "unified")).toEqual(["1a|1a", "*2b|", "*|2c", "0 ", "3d|3d", "*4-- e|"]);
+});
+
 test("finds the row of a line, or of what hides it", () => {
   const rowOf = (side: "old" | "new", line: number) => model.positionOf("unified", side, line - 1);
   expect([rowOf("new", 3), rowOf("new", 4), rowOf("old", 3), rowOf("new", 10), rowOf("old", 26)]).toEqual([

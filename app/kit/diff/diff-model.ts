@@ -1,6 +1,12 @@
 /** Lines of both texts that belong together. Numbers of lines count from 0. */
 export type DiffBlock = Unchanged<"same"> | Unchanged<"gap"> | DiffChange;
-type Unchanged<Kind> = { readonly kind: Kind; readonly old: number; readonly new: number; readonly count: number };
+type Unchanged<Kind> = {
+  readonly kind: Kind;
+  readonly old: number;
+  readonly new: number;
+  /** 0 for a gap of which nobody knows how long it is. */
+  readonly count: number;
+};
 export type DiffChange = {
   readonly kind: "change";
   readonly old: number;
@@ -248,9 +254,14 @@ function readBlocks(hunks: string, sides: DiffSides): DiffBlock[] {
     const next = hunks.indexOf("\n", start);
     const stop = next < 0 ? hunks.length : next;
     const sign = hunks[start];
-    if (at.old >= end.old && at.new >= end.new) {
+    if (sign === "@" || (at.old >= end.old && at.new >= end.new)) {
       const header = sign === "@" ? HEADER.exec(hunks.slice(start, stop)) : null;
-      if (header) {
+      if (sign === "@" && !header) {
+        // Agents say in words where a hunk belongs. Its lines are numbered as if they followed the last one's.
+        finish();
+        if (blocks.length > 0) blocks.push({ kind: "gap", ...at, count: 0 });
+        Object.assign(end, { old: Number.POSITIVE_INFINITY, new: Number.POSITIVE_INFINITY });
+      } else if (header) {
         const [, oldStart, oldCount = "1", newStart, newCount = "1"] = header;
         // A side without lines is numbered by the line before it.
         skipTo(Number(oldStart) - (oldCount === "0" ? 0 : 1), Number(newStart) - (newCount === "0" ? 0 : 1));

@@ -1,4 +1,4 @@
-import { countChanges } from "#kit/code/diff-rows.ts";
+import { countChanges } from "#kit/diff/count-changes.ts";
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
 import { formatDuration } from "../../shell/base/format-duration.ts";
 import { objectForm } from "./command-results.ts";

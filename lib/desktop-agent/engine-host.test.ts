@@ -1,4 +1,6 @@
+import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { readdirSync } from "node:fs";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test, vi } from "vitest";
@@ -48,6 +50,34 @@ test("an engine gets nothing of this process's environment, and only what was re
   await host.start(runId, 2, "k", { steps: [{ tellEnvironment: true }] });
   const told = JSON.parse(lastLabel(await readFrames(host, runId, { generation: 2 })));
   expect(told).toEqual({ TARN_ENGINE_SCRATCH_DIR: "/scratch" });
+});
+
+test.each([
+  ["does its run's work when it fits", {}, 1],
+  ["ends when its run needs another environment", { OPENAI_API_KEY: "of another run" }, 2],
+])("an engine that was started early %s", async (_, more, programs) => {
+  const spawned = vi.fn(spawn);
+  const { host, runsDir } = await scriptedEngines({ spawn: spawned });
+  const environment = { TARN_ENGINE_SCRATCH_DIR: "/scratch" };
+  const runId = randomUUID();
+  host.startEarly(runId, { ...environment, ...more });
+  host.setRunEnvironment(runId, environment);
+  await host.start(runId, 1, "k", { steps: [{ warn: "Careful." }, { tellEnvironment: true }] });
+  expect(JSON.parse(lastLabel(await readFrames(host, runId)))).toEqual(environment);
+  expect(host.stderrExcerpt(runId)).toContain("Careful.");
+  expect(spawned).toHaveBeenCalledTimes(programs);
+  expect(readdirSync(runsDir)).toEqual([runId]);
+});
+
+test("an engine that was started early ends when its run never starts", async () => {
+  const spawned = vi.fn(spawn);
+  const { host, runsDir } = await scriptedEngines({ spawn: spawned });
+  const runId = randomUUID();
+  host.startEarly(runId, {});
+  host.dropEarly(runId);
+  const [engine] = spawned.mock.results;
+  await vi.waitFor(() => expect(engine!.value.exitCode).toBe(0));
+  expect(readdirSync(runsDir)).toEqual([]);
 });
 
 test("a generation starts once", async () => {

@@ -1,12 +1,13 @@
-import { spawn as spawnProcess } from "node:child_process";
+import { type ChildProcess, spawn as spawnProcess } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Log } from "../log.ts";
 import { readAnswers } from "./answers-file.ts";
+import { EarlyEngines } from "./early-engines.ts";
 import { type EngineBundle, inspectBundle } from "./engine-bundle.ts";
 import type { EngineAnswer, EngineCancel, EngineFrame, FramePage } from "./engine-exchange.ts";
-import { runsEngine, type Spawn, startEngineProcess } from "./engine-process.ts";
+import { instructEngine, runsEngine, type Spawn, startEngineProcess } from "./engine-process.ts";
 import { framesPath } from "./engine-run.ts";
 import { stderrExcerpt } from "./stderr-excerpt.ts";
 import { TarndServer } from "./tarnd-server.ts";
@@ -40,6 +41,14 @@ export class EngineHost {
   readonly #repoRoot: string | null;
   readonly #server: TarndServer;
   readonly #connection: ReturnType<TarndServer["handleConnection"]>;
+  readonly #log: Log;
+  readonly #early: EarlyEngines;
+  readonly #startProgram: (
+    runId: string,
+    environment: Record<string, string>,
+    frames: number,
+    stderrPath: string,
+  ) => ChildProcess;
   readonly #environments = new Map<string, Record<string, string>>();
   /** What the tools of engines that start now wait for. */
   readonly #holds = new Map<string, Promise<unknown>>();
@@ -61,6 +70,12 @@ export class EngineHost {
     this.#runsDir = runsDir;
     this.#enginePath = join(engineDir, engineFile);
     this.#repoRoot = repoRoot;
+    this.#log = log;
+    this.#early = new EarlyEngines(runsDir);
+    this.#startProgram = (runId, environment, frames, stderrPath) => {
+      const program = { nodeExecutable, enginePath: this.#enginePath, runId, environment, frames, stderrPath };
+      return startEngineProcess(program, spawn, log);
+    };
     this.#server = new TarndServer({
       runsDir,
       isAdoptable,
@@ -68,12 +83,29 @@ export class EngineHost {
       spawnEngine: (runId, payload, frames) => {
         const environment = this.#environments.get(runId);
         if (!environment) throw new Error("This run has no engine environment.");
-        const start = { nodeExecutable, enginePath: this.#enginePath, stderrPath: this.#stderrPath(runId) };
-        const holdTools = this.#holds.get(runId);
-        return startEngineProcess({ ...start, runId, environment, payload, holdTools, frames }, spawn, log);
+        const child =
+          this.#early.take(runId, environment) ??
+          this.#startProgram(runId, environment, frames, this.#stderrPath(runId));
+        instructEngine(child, payload, this.#holds.get(runId));
+        return child;
       },
     });
     this.#connection = this.#server.handleConnection((line) => this.#receive(line));
+  }
+
+  /** Loads the engine's program while its run is still prepared. A start that needs another environment does without. */
+  startEarly(runId: string, environment: Record<string, string>): void {
+    if (this.#isStopped) return;
+    try {
+      this.#early.start(runId, environment, (...files) => this.#startProgram(runId, ...files));
+    } catch (error) {
+      this.#log(`Run ${runId}'s engine is not loaded before its start.`, error);
+    }
+  }
+
+  /** Lets go of a program that was loaded for a start that never came. */
+  dropEarly(runId: string): void {
+    this.#early.drop(runId);
   }
 
   /** Registers the whole environment of the run's next start. */
@@ -191,6 +223,7 @@ export class EngineHost {
   stop(): void {
     if (this.#isStopped) return;
     this.#isStopped = true;
+    this.#early.dropAll();
     this.#connection.onClose();
     this.#server.stop();
     for (const { reject } of this.#pending.values()) reject(new Error(STOPPED));

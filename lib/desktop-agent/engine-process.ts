@@ -6,14 +6,11 @@ const PS_TIMEOUT_MS = 3_000;
 
 export type Spawn = (command: string, args: string[], options: SpawnOptions) => ChildProcess;
 
-export type EngineStart = {
+export type EngineProgram = {
   nodeExecutable: string;
   enginePath: string;
   runId: string;
   environment: Record<string, string>;
-  payload: object;
-  /** The engine's input stays open until this settles, which holds back its tools. */
-  holdTools: Promise<unknown> | undefined;
   /** The open file that takes what the engine writes to its standard output. */
   frames: number;
   stderrPath: string;
@@ -21,7 +18,7 @@ export type EngineStart = {
 
 /** Starts an engine in a process group of its own. It writes to files, so that it can outlive this process. */
 export function startEngineProcess(
-  { nodeExecutable, enginePath, runId, environment, payload, holdTools, frames, stderrPath }: EngineStart,
+  { nodeExecutable, enginePath, runId, environment, frames, stderrPath }: EngineProgram,
   spawn: Spawn,
   log: Log,
 ): ChildProcess {
@@ -33,17 +30,25 @@ export function startEngineProcess(
       env: environment,
     });
     child.stdin?.on("error", () => {}); // An engine that has ended reads no more, and its log tells how it ended.
-    // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself.
-    setImmediate(async () => {
-      child.stdin?.write(`${JSON.stringify(payload)}\n`);
-      await Promise.allSettled([holdTools]);
-      child.stdin?.end();
-    });
     child.unref();
     return child;
   } finally {
     if (stderr !== null) closeSync(stderr);
   }
+}
+
+/** Tells an engine what to do. Its input stays open until `holdTools` settles, which holds back its tools. */
+export function instructEngine(
+  { stdin }: ChildProcess,
+  payload: object,
+  holdTools: Promise<unknown> | undefined,
+): void {
+  // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself.
+  setImmediate(async () => {
+    stdin?.write(`${JSON.stringify(payload)}\n`);
+    await Promise.allSettled([holdTools]);
+    stdin?.end();
+  });
 }
 
 /** Whether the process runs this engine program, and is no other one that got its number since. */

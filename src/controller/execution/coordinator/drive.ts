@@ -59,6 +59,8 @@ type Dispatch = {
 /** Takes an admitted run from its first step to its end. */
 export class RunDrive {
   readonly #options: RunDriveOptions;
+  /** The environments of the last engines, by model and place: those of the next ones are likely the same. */
+  readonly #environments = new Map<string, Record<string, string>>();
 
   constructor(options: RunDriveOptions) {
     this.#options = options;
@@ -66,7 +68,7 @@ export class RunDrive {
 
   /** Makes the run ready, starts its engine and follows it. A run that resumes goes on after a question. Never fails. */
   async drive(run: Run, { resume }: { resume: boolean }): Promise<void> {
-    const { activity, events, pump, working } = this.#options;
+    const { activity, engine, events, pump, working } = this.#options;
     const control = new RunControl();
     working.controls.set(run.id, control);
     activity.change(run.threadId, run.id);
@@ -80,13 +82,14 @@ export class RunDrive {
     } catch (error) {
       await this.#fail(setup, error, isStarted);
     } finally {
+      engine.dropEarly(run.id);
       await control.settled();
       working.controls.delete(run.id);
     }
   }
 
   async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
-    const { attachments, beforeStart, classification, installationId, threads } = this.#options;
+    const { attachments, beforeStart, classification, engine, installationId, threads } = this.#options;
     const { run, control, steps, mark } = setup;
     const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
@@ -95,6 +98,9 @@ export class RunDrive {
     if (!botSlug && !resume) void sleep(CLASSIFY_AFTER_MS).then(() => classification?.prompt(run));
 
     const { modeSetting: threadMode, place: kind, runSettings } = threads.get(threadId);
+    const likely = `${kind}:${intent.engineId}`;
+    const environmentBefore = this.#environments.get(likely);
+    if (environmentBefore) engine.startEarly(runId, environmentBefore);
     // These take their time while the place is made ready.
     const checkingModel = control.begin(this.#options.gate(intent.engineId ?? ""));
     const readingHistory = control.begin(this.#options.priorRuns(run));
@@ -140,6 +146,7 @@ export class RunDrive {
       ...(sandbox && { dockerHost: sandbox.endpoint }),
       ...(prepared.workers.length > 0 && { workers: prepared.workers }),
     });
+    this.#environments.set(likely, environment);
     mark("prepare");
     steps.finish();
     return { gate, prepared, environment, modeSource: decided?.modeSource ?? "user_picked", root };

@@ -1,5 +1,6 @@
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import { containerRunnerFiles, secretDotenvDirs } from "../adapters/docker/runner-files/container-runner-files.ts";
+import type { EnsuredContainer } from "../adapters/docker/workspace/workspace-containers.ts";
 import type { Env } from "../definition/plan/env-layers.ts";
 import type { RuntimePlan } from "../definition/plan/environment-plan.ts";
 import { reasonOf } from "../failure-text.ts";
@@ -33,7 +34,7 @@ export class ShellEnv {
     return this.#starts.get(container)?.written ?? false;
   }
 
-  /** To be called whenever the container was started, whoever did it. */
+  /** To be called after a container was started anew in any way but by an ensure, which `writeProfile` hears of. */
   forget(container: string): void {
     this.#starts.delete(container);
   }
@@ -141,10 +142,15 @@ export class ShellEnv {
     }
   }
 
-  /** Writes what login shells begin with, once for each container. */
-  async writeProfile({ generation, ...target }: ContainerTarget & { generation: number }): Promise<void> {
+  /** Writes what login shells begin with, once for each container. Whoever ensured one passes on what came of it. */
+  async writeProfile({
+    action,
+    generation,
+    ...target
+  }: ContainerTarget & Pick<EnsuredContainer, "action" | "generation">): Promise<void> {
     const write = this.#context.deps.containers.profile;
     const { container } = target;
+    if (action !== "found") this.forget(container);
     if (!write || this.#profiles.get(container)?.generation === generation) return;
     try {
       await write(target);

@@ -1,7 +1,7 @@
 
 # The generated file without the saved secrets, or with them at its end.
 updated() {
-  sed -E "/^($names)=/d" .env && { [ "$mode" != apply ] || cat -- "$1"; }
+  sed -E "/^($names)=/d" .env && { [ "$action" != apply ] || cat -- "$1"; }
 }
 
 update() (
@@ -10,7 +10,7 @@ update() (
   [ -z "$names" ] || replace .env 600 updated "$2"
 )
 
-mode=$1
+action=$1
 for ((at = 0; at < ${#folders[@]}; at += 3)); do
   [ "${folders[at]}" != "$2" ] || update "${folders[at + 1]}" "${folders[at + 2]}"
 done

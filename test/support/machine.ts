@@ -14,6 +14,7 @@ const TOOLS = {
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,
   "a Docker engine": () => findDockerEngine(),
+  Caddy: () => spawnSync("caddy", ["version"], QUIETLY).status === 0,
   "the right to mount a disk": () =>
     process.platform === "linux" && spawnSync("unshare", ["--mount", "true"], QUIETLY).status === 0,
 };

@@ -1,0 +1,255 @@
+import { once } from "node:events";
+import type { ClientRequest, IncomingMessage, ServerResponse } from "node:http";
+import { request as ask, createServer } from "node:http";
+import type { AddressInfo, Socket } from "node:net";
+import { connect } from "node:net";
+import { pipeline } from "node:stream/promises";
+import type { BridgeAsset } from "./bridge-tag.ts";
+import { BRIDGE_PATH, injectBridgeTag, shouldInjectPreviewBridge } from "./bridge-tag.ts";
+import { PREVIEW_ASK_PATH } from "./caddy-config.ts";
+import { SANDBOX_ERROR_PAGE } from "./error-page.ts";
+
+const PREVIEW_SNAPDOM_PATH = "/_tarn/snapdom.js";
+const CONNECT_TIMEOUT_MS = 10_000;
+const HEADERS_TIMEOUT_MS = 120_000;
+const INJECTED_PAGE_MAX = 20 * 1_024 * 1_024;
+
+const HOP_BY_HOP = [
+  "connection",
+  "keep-alive",
+  "proxy-authenticate",
+  "proxy-authorization",
+  "proxy-connection",
+  "te",
+  "trailer",
+  "transfer-encoding",
+  "upgrade",
+];
+
+export type ServedPreviews = { hosts: readonly string[]; httpsPort: number; routingPort: number };
+
+/**
+ * Stands between Caddy's HTTPS and the routing to the apps. It lets nothing through but requests for known hosts, so that
+ * no page reaches an app under a name of its own, and puts our script into the pages on their way back.
+ */
+export class PreviewBridge {
+  readonly #asset: BridgeAsset | null;
+  // Caddy keeps its connections, and would lose a request in one that ended by itself.
+  readonly #server = createServer({ keepAliveTimeout: 0, requestTimeout: 0 });
+  /** Every open connection, also those that are no longer HTTP. */
+  readonly #sockets = new Set<Socket>();
+  #port = 0;
+  #served: ServedPreviews = { hosts: [], httpsPort: 0, routingPort: 0 };
+
+  constructor(asset: BridgeAsset | null) {
+    this.#asset = asset;
+    this.#server
+      .on("connection", (socket) => this.#track(socket))
+      .on("request", (request, response) => void this.#answer(request, response).catch(() => fail(response)))
+      .on("upgrade", (request, _socket, head) => this.#tunnel(request, head))
+      .on("clientError", (_error, socket) => socket.destroy());
+  }
+
+  get served(): ServedPreviews {
+    return this.#served;
+  }
+
+  configure(served: ServedPreviews): void {
+    this.#served = served;
+  }
+
+  /** Gives the port at which it listens from then on. */
+  async start(): Promise<number> {
+    if (this.#port === 0) {
+      this.#server.listen(0, "127.0.0.1");
+      await once(this.#server, "listening");
+      this.#port = (this.#server.address() as AddressInfo).port;
+    }
+    return this.#port;
+  }
+
+  async close(): Promise<void> {
+    if (this.#port === 0) return;
+    this.#port = 0;
+    const closed = once(this.#server, "close");
+    this.#server.close();
+    for (const socket of this.#sockets) socket.destroy();
+    await closed;
+  }
+
+  #track(socket: Socket): Socket {
+    this.#sockets.add(socket);
+    return socket.once("close", () => this.#sockets.delete(socket));
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { method, url = "/" } = request;
+    const path = url.split("?", 1)[0]!;
+    if (path === PREVIEW_ASK_PATH) {
+      response.writeHead(this.#mayHaveCertificate(request) ? 200 : 403).end();
+      return;
+    }
+    if (!this.#isForPreview(request)) {
+      response.writeHead(403, { connection: "close" }).end("Refused: unexpected Host header.");
+      return;
+    }
+    const script = this.#scriptAt(path);
+    if (script === undefined || (method !== "GET" && method !== "HEAD")) return this.#forward(request, response);
+    const headers = {
+      "content-type": "application/javascript; charset=utf-8",
+      "content-length": Buffer.byteLength(script),
+      "cache-control": "no-store",
+    };
+    response.writeHead(200, headers).end(method === "HEAD" ? undefined : script);
+  }
+
+  /** Caddy asks this before it makes a certificate. */
+  #mayHaveCertificate({ method, headers, url = "" }: IncomingMessage): boolean {
+    const domain = new URLSearchParams(url.slice(PREVIEW_ASK_PATH.length)).get("domain");
+    const isCaddy = method === "GET" && headers.host === `127.0.0.1:${this.#port}`;
+    return isCaddy && domain !== null && this.#served.hosts.includes(domain);
+  }
+
+  #isForPreview({ headers }: IncomingMessage): boolean {
+    const { hosts, httpsPort } = this.#served;
+    const asked = headers.host?.toLowerCase();
+    return hosts.some((host) => asked === `${host}:${httpsPort}`);
+  }
+
+  #scriptAt(path: string): string | undefined {
+    if (!this.#asset) return undefined;
+    const { script, snapdom } = this.#asset;
+    if (path === PREVIEW_SNAPDOM_PATH) return snapdom;
+    if (path !== BRIDGE_PATH) return undefined;
+    const tell = `document.currentScript.setAttribute("data-tarn-dom-image-url", "${PREVIEW_SNAPDOM_PATH}");`;
+    return snapdom === undefined ? script : `${tell}\n${script}`;
+  }
+
+  async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    // A packed page could not take the script.
+    const own = this.#asset ? ["Accept-Encoding", "identity"] : [];
+    const headers = upstreamHeaders(request, [...HOP_BY_HOP, ...(this.#asset ? ["accept-encoding"] : [])]);
+    const body = request.headers["transfer-encoding"] === undefined ? [] : ["Transfer-Encoding", "chunked"];
+    const upstream = ask({
+      host: "127.0.0.1",
+      port: this.#served.routingPort,
+      method: request.method,
+      path: request.url,
+      headers: [...headers, ...own, ...body],
+      agent: false,
+    });
+    response.once("close", () => upstream.destroy());
+    request.pipe(upstream);
+    const answer = await answerOf(upstream);
+    if (this.#asset && takesBridge(request, answer)) await sendWithBridge(answer, response, this.#asset);
+    else await send(answer, response);
+  }
+
+  #tunnel(request: IncomingMessage, head: Buffer): void {
+    const client = request.socket.on("error", () => {}); // Its close says enough.
+    if (!this.#isForPreview(request)) {
+      client.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+      return;
+    }
+    const upstream = this.#track(connect(this.#served.routingPort, "127.0.0.1"));
+    const connecting = setTimeout(() => upstream.destroy(), CONNECT_TIMEOUT_MS);
+    upstream.once("connect", () => clearTimeout(connecting)).once("close", () => clearTimeout(connecting));
+    const lines = Array.from(pairs(upstreamHeaders(request, [])), ([name, value]) => `${name}: ${value}`);
+    upstream.write([`${request.method} ${request.url} HTTP/1.1`, ...lines, "", ""].join("\r\n"), "latin1");
+    upstream.write(head);
+    client.pipe(upstream).pipe(client);
+    client.once("close", () => upstream.destroy());
+    upstream.on("error", () => {}).once("close", () => client.destroySoon());
+  }
+}
+
+/** What the client sent, less what only concerned its own connection, and what a page may not say of itself. */
+function upstreamHeaders({ headers, rawHeaders }: IncomingMessage, dropped: readonly string[]): string[] {
+  const isKept = (name: string) =>
+    !dropped.includes(name) && name !== "host" && name !== "forwarded" && !name.startsWith("x-forwarded-");
+  const kept = Array.from(pairs(rawHeaders)).filter(([name]) => isKept(name.toLowerCase()));
+  const host = headers.host ?? "";
+  return [...kept.flat(), "Host", host, "X-Forwarded-Host", host, "X-Forwarded-Proto", "https"];
+}
+
+function* pairs(raw: readonly string[]): Generator<[name: string, value: string]> {
+  for (let index = 0; index < raw.length; index += 2) yield [raw[index]!, raw[index + 1]!];
+}
+
+/** The answer as soon as its head is there. Fails when that takes too long. */
+async function answerOf(upstream: ClientRequest): Promise<IncomingMessage> {
+  const giveUp = () => upstream.destroy(new Error("The app did not answer in time."));
+  const connecting = setTimeout(giveUp, CONNECT_TIMEOUT_MS);
+  const answering = setTimeout(giveUp, HEADERS_TIMEOUT_MS);
+  upstream.once("socket", (socket) => socket.once("connect", () => clearTimeout(connecting)));
+  try {
+    return await new Promise((resolve, reject) => upstream.once("response", resolve).on("error", reject));
+  } finally {
+    clearTimeout(connecting);
+    clearTimeout(answering);
+  }
+}
+
+function takesBridge({ method }: IncomingMessage, { headers, statusCode }: IncomingMessage): boolean {
+  const isPacked = (headers["content-encoding"] ?? "identity") !== "identity";
+  // A part of a page is no page.
+  const isWhole = method !== "HEAD" && ![204, 206, 304].includes(statusCode!);
+  return isWhole && !isPacked && shouldInjectPreviewBridge(headers);
+}
+
+async function send(answer: IncomingMessage, response: ServerResponse, begun: readonly Buffer[] = []): Promise<void> {
+  writeHead(answer, response, []);
+  for (const chunk of begun) response.write(chunk);
+  await pipeline(answer, response);
+}
+
+async function sendWithBridge(
+  answer: IncomingMessage,
+  response: ServerResponse,
+  { parentOrigin }: BridgeAsset,
+): Promise<void> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of answer.iterator({ destroyOnReturn: false })) {
+    chunks.push(chunk);
+    size += chunk.length;
+    if (size > INJECTED_PAGE_MAX) return send(answer, response, chunks);
+  }
+  const page = Buffer.concat(chunks);
+  // As single bytes, so that a page of any encoding keeps its letters.
+  const whole = isTwoByteText(answer, page)
+    ? page
+    : Buffer.from(injectBridgeTag(page.toString("latin1"), parentOrigin), "latin1");
+  writeHead(answer, response, ["content-length", "content-encoding"], ["Content-Length", String(whole.length)]);
+  response.end(whole);
+}
+
+function isTwoByteText({ headers }: IncomingMessage, page: Buffer): boolean {
+  const mark = page.subarray(0, 2).toString("hex");
+  return mark === "feff" || mark === "fffe" || /charset\s*=\s*"?utf-?16/i.test(headers["content-type"] ?? "");
+}
+
+function writeHead(
+  { rawHeaders, statusCode, statusMessage }: IncomingMessage,
+  response: ServerResponse,
+  dropped: readonly string[],
+  added: readonly string[] = [],
+): void {
+  const isKept = (name: string) => !HOP_BY_HOP.includes(name) && !dropped.includes(name);
+  const kept = Array.from(pairs(rawHeaders)).filter(([name]) => isKept(name.toLowerCase()));
+  response.writeHead(statusCode!, statusMessage, [...kept.flat(), ...added]);
+}
+
+/** An answer that has begun can only break off. */
+function fail(response: ServerResponse): void {
+  if (response.headersSent) {
+    response.destroy();
+    return;
+  }
+  const headers = {
+    "content-type": "text/html; charset=utf-8",
+    "content-length": Buffer.byteLength(SANDBOX_ERROR_PAGE),
+    connection: "close",
+  };
+  response.writeHead(502, headers).end(SANDBOX_ERROR_PAGE);
+}

@@ -1,6 +1,6 @@
 import type { Log } from "#lib/log.ts";
 import { promptText } from "#lib/prompt-text.ts";
-import { cutText } from "#shared/cut-text.ts";
+import { cutText, textEnd } from "#shared/cut-text.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import { type ModelEndpoint, nameOfEndpoint } from "./endpoint.ts";
 import type { ClassifierFailure } from "./prompt-classification.ts";
@@ -87,7 +87,6 @@ export function classifierExcerpt(text: string, limit: number): string {
   if (text.length <= limit) return text;
   const kept = limit - OMITTED.length;
   const head = Math.floor(kept / 2);
-  const tail = text.slice(head - kept);
   // Half a character at either end would not travel as JSON.
-  return cutText(text, head) + OMITTED + tail.replace(/^[\uDC00-\uDFFF]/, "");
+  return cutText(text, head) + OMITTED + textEnd(text, kept - head);
 }

@@ -8,7 +8,7 @@ import type { ThreadMcpTokens } from "./tokens.ts";
 /** The run that asks. It reaches its own thread and no other. */
 export type Caller = { run: Run; threadId: string };
 
-export type Credentials = { queryId: string | null | undefined; token: string | null | undefined };
+export type Credentials = { queryId?: string | null | undefined; token?: string | null | undefined };
 
 /** Finds out which run asks. */
 export class Callers {

@@ -10,7 +10,7 @@ type EngineRoutesOptions = {
   workerControls: Pick<LocalWorkerControls, "exchange">;
   claimPrompt: ClaimPrompt;
   /** Where the thread's running apps can be opened. */
-  previewOrigins?(threadId: string): Promise<string[]>;
+  previewOrigins(threadId: string): Promise<string[]>;
 };
 
 /** What the engine asks for itself while its agent works. */
@@ -27,7 +27,7 @@ export function engineRoutes({ workerControls, claimPrompt, previewOrigins }: En
     ),
     toolRoute("POST /api/thread-mcp/preview-origins", async (caller) => {
       assertRunning(caller, "Only an active run may open its thread’s previews.");
-      return { origins: (await previewOrigins?.(caller.threadId)) ?? [] };
+      return { origins: await previewOrigins(caller.threadId) };
     }),
   ];
 }

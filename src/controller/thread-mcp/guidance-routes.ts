@@ -1,6 +1,6 @@
 import { loadGuidance } from "#lib/agent-runs/guidance/registry.ts";
 import { wireframeVocabulary } from "#lib/agent-runs/guidance/wireframes.ts";
-import { loadGuidanceBody } from "#lib/mcp/tools/guidance.ts";
+import { guidanceTools, loadGuidanceBody } from "#lib/mcp/tools/guidance.ts";
 import { assertRunning } from "./callers.ts";
 import { parseBody } from "./http-error.ts";
 import type { Route } from "./routes.ts";
@@ -15,8 +15,9 @@ export function guidanceRoutes(): Route[] {
       assertRunning(caller, INACTIVE);
       return loadGuidance(parseBody(loadGuidanceBody, body).topic);
     }),
-    toolRoute("POST /api/thread-mcp/wireframe-vocabulary", (caller) => {
+    toolRoute("POST /api/thread-mcp/wireframe-vocabulary", (caller, body) => {
       assertRunning(caller, INACTIVE);
+      parseBody(guidanceTools.wireframe_vocabulary.input, body);
       return { vocabulary: wireframeVocabulary() };
     }),
   ];

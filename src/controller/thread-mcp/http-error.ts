@@ -1,4 +1,7 @@
 import { z } from "zod";
+import { AppRunnerError } from "#sandbox/adapters/docker/apps/app-records.ts";
+import { ServiceContainerError } from "#sandbox/adapters/docker/services/service-records.ts";
+import { Refusal } from "#shared/refusal.ts";
 
 /** Ends a request with that status and sentence. */
 export class HttpError extends Error {
@@ -26,6 +29,16 @@ export async function withOwnBodyCheck<Result>(action: () => Result | Promise<Re
     return await action();
   } catch (error) {
     throw error instanceof z.ZodError ? bodyError(error) : error;
+  }
+}
+
+/** Runs what may decline in a sentence for the person, which an agent can do something with, too. */
+export async function withRefusals<Result>(action: () => Result | Promise<Result>): Promise<Result> {
+  try {
+    return await action();
+  } catch (error) {
+    const isSaid = [Refusal, AppRunnerError, ServiceContainerError].some((kind) => error instanceof kind);
+    throw isSaid ? new HttpError(409, (error as Error).message) : error;
   }
 }
 

@@ -1,65 +1,10 @@
-import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
-import { temporaryController } from "#test/temporary-controller.ts";
-import type { Controller } from "../controller.ts";
-import { ThreadHistory } from "../storage/history/thread-history.ts";
-import { LocalWorkerControls } from "../storage/worker-controls.ts";
-import { ThreadMcpService } from "./thread-mcp.ts";
-
-/** The tools of threads over a controller whose one thread has a run at work. */
-async function served(given?: Controller) {
-  const controller = given ?? (await temporaryController());
-  const { attachments, database, projects, runs, threads } = controller;
-  const published: [string, TarnEvent][] = [];
-  const log: string[] = [];
-  const service = new ThreadMcpService({
-    controller,
-    history: new ThreadHistory({ database, attachments, transcript: async () => INITIAL_STATE, log: () => {} }),
-    workerControls: new LocalWorkerControls(database),
-    changed: () => {},
-    publish: async (runId, event) => published.push([runId, event]),
-    scriptsDir: "/app",
-    log: (message) => log.push(message),
-  });
-  service.start();
-  onTestFinished(() => service.close());
-  const project = projects.upsert({ root: "/shop", source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
-  const startRun = () => {
-    const start = { threadId: randomUUID(), projectId: project.id, intent: { prompt: "Add hats" }, place: "directory" };
-    const { firstRun } = threads.start(start as Parameters<typeof threads.start>[0]);
-    runs.transition(firstRun.id, "preparing");
-    return runs.transition(firstRun.id, "running");
-  };
-  const run = startRun();
-  const { serverUrl, token } = (await service.grant(run.id))!;
-  const headers = { authorization: `Bearer ${token}`, "content-type": "application/json" };
-  const send = async (path: string, init: RequestInit = {}, runId = run.id) => {
-    const response = await fetch(`${serverUrl}${path}?queryId=${runId}`, { headers, ...init });
-    const body = (await response.json()) as Record<string, unknown>;
-    return response.ok ? body : [response.status, body["message"]];
-  };
-  return {
-    controller,
-    service,
-    run,
-    startRun,
-    token,
-    serverUrl,
-    published,
-    log,
-    send,
-    /** Calls a tool's route with the run's own token. */
-    call: (name: string, body: object = {}) =>
-      send(`/api/thread-mcp/${name}`, { method: "POST", body: JSON.stringify(body) }),
-  };
-}
+import { servedThread } from "#test/served-thread.ts";
 
 test("only a run itself gets an answer, and only about its own thread", async () => {
-  const { controller, service, run, startRun, token, send, call } = await served();
+  const { controller, service, run, startRun, token, send, call } = await servedThread();
   const info = "/api/thread-mcp/info";
   const asked = (headers: Record<string, string>, runId?: string) => send(info, { headers }, runId);
   const authorization = `Bearer ${token}`;
@@ -83,7 +28,7 @@ test("only a run itself gets an answer, and only about its own thread", async ()
 });
 
 test("an engine is known by what it sends, once that is complete", async () => {
-  const { run, token, send } = await served();
+  const { run, token, send } = await servedThread();
   const post = (body: object, headers = {}) =>
     send("/api/internal/worker-controls", { method: "POST", body: JSON.stringify(body), headers });
   expect(await post({ queryId: run.id, token })).toEqual({ controls: [] });
@@ -96,7 +41,7 @@ test("an engine is known by what it sends, once that is complete", async () => {
 });
 
 test("a picture is taken from a run at work, and refused to all others before it is read", async () => {
-  const { controller, run, token, serverUrl } = await served();
+  const { controller, run, token, serverUrl } = await servedThread();
   const upload = async (headers: Record<string, string>, body: string | ReadableStream = "picture") => {
     const described = { "x-tarn-kind": "screenshot", "x-tarn-filename": "HAT.PNG", "content-type": "image/png; x=1" };
     const request = {
@@ -128,7 +73,7 @@ test("a picture is taken from a run at work, and refused to all others before it
 });
 
 test("a recap is kept by its number, and only by the thread's own run", async () => {
-  const { controller, run, call } = await served();
+  const { controller, run, call } = await servedThread();
   const save = (text: string, revision: number) => call("save-thread-recap", { text, revision });
   expect(await call("save-thread-recap", { reserve: true })).toEqual({ revision: 1 });
   expect(await call("save-thread-recap", { reserve: true })).toEqual({ revision: 2 });
@@ -147,7 +92,7 @@ test("a recap is kept by its number, and only by the thread's own run", async ()
 });
 
 test("an agent reads its thread's goal, reports on it and is told what does not fit", async () => {
-  const { controller, run, send, call } = await served();
+  const { controller, run, send, call } = await servedThread();
   const { goals, database } = controller;
   const read = () => send("/api/thread-mcp/get-goal");
   expect(await read()).toMatchObject({ status: "no_goal" });
@@ -168,10 +113,10 @@ test("an agent reads its thread's goal, reports on it and is told what does not 
 });
 
 test("the next controller listens where engines still ask, or tells them that it can't", async () => {
-  const first = await served();
+  const first = await servedThread();
   const { port } = new URL(first.serverUrl);
   await first.service.close();
-  const second = await served(first.controller);
+  const second = await servedThread({ controller: first.controller });
   expect(second.serverUrl).toBe(first.serverUrl);
   await second.service.close();
 
@@ -179,7 +124,7 @@ test("the next controller listens where engines still ask, or tells them that it
   await once(other.listen(Number(port), "127.0.0.1"), "listening");
   onTestFinished(() => void other.close());
   first.controller.database.sqlite.prepare("UPDATE runs SET engine_dispatch_key = 'k' WHERE id = ?").run(first.run.id);
-  const third = await served(first.controller);
+  const third = await servedThread({ controller: first.controller });
   expect(third.serverUrl).not.toBe(first.serverUrl);
   expect(third.published.map(([runId]) => runId)).toEqual([first.run.id]);
 });

@@ -1,8 +1,6 @@
 import { z } from "zod";
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
-import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import type { Controller } from "../controller.ts";
 import { ContextWindows } from "../storage/history/context-windows.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
 import type { Run } from "../storage/runs/run.ts";
@@ -18,6 +16,9 @@ import { ThreadMcpHost } from "./host.ts";
 import { mainThreadGuidanceRoute } from "./main-thread-guidance.ts";
 import { ThreadMcpRoutes } from "./routes.ts";
 import { runArtifactRoute } from "./run-artifact.ts";
+import { previewOrigins } from "./sandbox-requests.ts";
+import type { SandboxToolsOptions } from "./sandbox-tools.ts";
+import { SandboxTools } from "./sandbox-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { ThreadMcpTokens } from "./tokens.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
@@ -25,8 +26,7 @@ import { viewAttachmentRoute } from "./view-attachment.ts";
 const PORT_SETTING = "thread-mcp.port";
 const portSchema = z.int().min(1).max(65_535).catch(0);
 
-type ThreadMcpServiceOptions = {
-  controller: Controller;
+type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "controller" | "images" | "log"> & {
   history: ThreadHistory;
   workerControls: LocalWorkerControls;
   /** Whoever shows the thread, or this run of it, should look again. */
@@ -34,7 +34,8 @@ type ThreadMcpServiceOptions = {
   publish(runId: string, event: TarnEvent): Promise<unknown>;
   /** Holds the built server script. */
   scriptsDir: string;
-  log: Log;
+  /** Runs the threads' apps. Without it runs get no tools for them. */
+  sandbox?: SandboxToolsOptions["sandbox"];
 };
 
 /** Lets each run use the tools of its own thread, and its engine ask for what it needs meanwhile. */
@@ -42,22 +43,29 @@ export class ThreadMcpService {
   readonly #options: ThreadMcpServiceOptions;
   readonly #tokens: ThreadMcpTokens;
   readonly #routes: ThreadMcpRoutes;
+  readonly #sandboxTools: SandboxTools | null;
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { changed, controller, history, log, workerControls } = options;
+    const { changed, controller, history, log, sandbox, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
+    this.#sandboxTools = sandbox ? new SandboxTools({ ...options, sandbox }) : null;
     const routes = [
       ...threadRoutes({ stores: controller, changed }),
-      ...engineRoutes({ workerControls, claimPrompt: claimSteeringPrompt({ runs, attachments, changed, log }) }),
+      ...engineRoutes({
+        workerControls,
+        claimPrompt: claimSteeringPrompt({ runs, attachments, changed, log }),
+        previewOrigins: async (threadId) => (sandbox ? previewOrigins(sandbox, threadId) : []),
+      }),
       ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
       ...guidanceRoutes(),
       viewAttachmentRoute(attachments),
       runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
+      ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
   }
@@ -97,6 +105,7 @@ export class ThreadMcpService {
 
   revoke(runId: string): void {
     this.#tokens.revoke(runId);
+    this.#sandboxTools?.release(runId);
   }
 
   /** Takes the port of the last controller again: engines that went on without one still ask there. */

@@ -8,7 +8,7 @@ import { toolRoute } from "./routes.ts";
 
 const THREAD_URL = /\/thread\/[\da-f-]{36}(?:[/?#]|$)/i;
 const IS_THREAD =
-  "This is a Tarn thread URL, not an image attachment. Call read_thread with the URL to inspect its transcript.";
+  "This is a Tarn thread URL, not an image attachment. Call tarn_read_thread with the URL to inspect its transcript.";
 
 type ViewedImage = { filename: string; mediaType: string; data: string };
 type AttachmentAnswer =

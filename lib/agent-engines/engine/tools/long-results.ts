@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { cutText } from "#shared/cut-text.ts";
+import { cutText, textEnd } from "#shared/cut-text.ts";
 import type { Place } from "../place.ts";
 
 /** What a model reads of one result. Every further step carries it along. */
@@ -29,8 +29,7 @@ export class LongResults {
     if (text.length <= MOST_CHARACTERS) return text;
     const path = await this.keep(text);
     const left = text.length - HEAD - TAIL;
-    const tail = text.slice(-TAIL).replace(/^[\uDC00-\uDFFF]/, "");
-    return `${cutText(text, HEAD)}\n\n[${left} characters left out here. The whole text is in ${path}: search it, or read parts of it.]\n\n${tail}`;
+    return `${cutText(text, HEAD)}\n\n[${left} characters left out here. The whole text is in ${path}: search it, or read parts of it.]\n\n${textEnd(text, TAIL)}`;
   }
 
   /** Keeps a text, and tells where. */

@@ -1,0 +1,216 @@
+import type { EnvironmentApp, EnvironmentService } from "#ipc/environment.ts";
+import {
+  firstEnvironmentLines,
+  isDevServerApp,
+  PROMOTE_CHANGED_CONFIG_LINE,
+  PROMOTE_TO_PROJECT_LINES,
+} from "#lib/agent-runs/run-sections/environment-setup.ts";
+import { rootAppUrls } from "#sandbox/definition/plan/preview-routes.ts";
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
+
+/** How many apps, services or secrets are listed. */
+const LISTED = 20;
+const HEADING = "Project apps (Tarn Local):";
+
+const APP_STATUS: Record<EnvironmentApp["status"], string> = {
+  up: "running and answering",
+  starting: "starting (not answering yet)",
+  unhealthy: "running but not answering",
+  error: "crashed",
+  exited: "exited",
+  stopped: "not running",
+};
+const SERVICE_STATUS: Record<EnvironmentService["status"], string> = {
+  up: "running",
+  starting: "starting (not serving yet)",
+  unhealthy: "running but not serving",
+  error: "failed to start",
+  exited: "exited",
+  stopped: "not running",
+  "not-run": "not running",
+};
+
+const BY_HAND = "it would compete for the same port, and Tarnwick would not track it";
+const blocked = (kind: "app" | "service") =>
+  `- Do not start or restart a declared ${kind} by hand: ${BY_HAND}. When verification needs ${kind === "app" ? "an app" : "a service"} that is not running, say that it is blocked and why.`;
+
+type App = AppsReport["apps"][number];
+type DeclaredSecrets = NonNullable<AppsReport["secrets"]>;
+
+/** What the thread's apps files come to. */
+export type AppsConfigStanding =
+  | { state: "none" }
+  | { state: "invalid"; message: string }
+  /** `unsupported` names what of them is not run. */
+  | { state: "declared"; unsupported?: readonly string[] };
+
+type Has = (tool: string) => boolean;
+
+/** Tells a run of its thread's apps and of what its tools can do with them; empty when there is nothing to tell. */
+export function localAppsPrompt(
+  report: AppsReport | null,
+  tools: readonly string[],
+  config: AppsConfigStanding | null,
+): string {
+  const has: Has = (tool) => tools.includes(tool);
+  if (!report || report.apps.length + report.idle.length + report.services.length === 0)
+    return config && config.state !== "declared" && has("environment_config_get") ? withoutApps(config, has) : "";
+
+  const { path, apps, idle, shellEnv, secrets = [] } = report;
+  const declaresApps = apps.length + idle.length > 0;
+  const unsupported = config?.state === "declared" ? (config.unsupported ?? []) : [];
+  const lines = [
+    HEADING,
+    ...(declaresApps ? appsLines(report, has) : []),
+    idle.length > 0 && `- Declared without a startup command (nothing to run): ${idle.join(", ")}.`,
+    ...(shellEnv && declaresApps ? SHELL_ENV_LINES : []),
+    ...servicesLines(report, has),
+    unsupported.some((feature) => feature !== "services") &&
+      `- Tarn Local does not run these parts of ${path} yet: ${unsupported.filter((feature) => feature !== "services").join(", ")}. Commands that need them will fail; say so instead of inventing a workaround.`,
+    ...secretsLines(secrets),
+    has("environment_config_get") &&
+      "- `environment_config_get` reads the effective stored config. Workspace overrides and project baselines live in Tarn Local's database: edits to apps files in the copy are ordinary code changes and do not change it.",
+    has("environment_config_save") &&
+      "- Change the environment config with `environment_config_save`, then reconcile the sandbox with the sandbox tools. Do not write an apps file for environment setup.",
+    has("environment_config_promote") && PROMOTE_CHANGED_CONFIG_LINE,
+  ];
+  return lines.filter(Boolean).join("\n");
+}
+
+function appsLines(report: AppsReport, has: Has): (string | false)[] {
+  const { path, logsDir, apps, portsPending, runtime } = report;
+  if (apps.length === 0)
+    return [`- ${path} declares apps, but none has a startup command, so nothing runs in this container.`];
+  return [
+    runtime === "workspace"
+      ? `- ${path} declares these apps. ${onDemand(has)} The apps:`
+      : `- ${path} declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again:`,
+    ...apps.slice(0, LISTED).map(appLine),
+    more(apps),
+    has("sandbox_inspect") &&
+      "- `sandbox_inspect` shows each app's health and the end of its log (setup and startup output). To wait for an app that is starting, call it with `wait_seconds` instead of sleeping in a shell.",
+    `- Each app's output is also in "${logsDir}/<app>/log" (the part before in "log.1"), outside /workspace. Read the log before you guess why an app misbehaves or crashed.`,
+    ...(has("sandbox_control_app")
+      ? [
+          '- `sandbox_control_app` starts, stops or restarts one app and waits until it serves. Use it to bring back an app that is not running, or, with reason "changes", to restart a server after you changed its dependencies, configuration or startup. A dev server picks up code changes by itself. A run may start or restart each app only a few times: read the log and fix the cause before you try again.',
+          `- Do not start a declared app by hand in a shell: ${BY_HAND}.`,
+        ]
+      : [blocked("app")]),
+    "- The person reaches an app from their computer only when it listens on 0.0.0.0 inside the container, not on 127.0.0.1.",
+    ...previewLines(apps, has),
+    portsPending &&
+      (has("sandbox_rebuild")
+        ? `- ${path} declares a port that this container does not publish yet, so that app has no preview URL and the person cannot open it. \`sandbox_rebuild\` makes a new container that publishes it (the workspace and the services' data stay; every setup runs and the apps launch). Otherwise it is published after this run ends.`
+        : `- ${path} declares a port that this container does not publish yet. The person can reach that app after this run ends.`),
+  ];
+}
+
+function appLine({ name, dir, port, hmrPort, status, startup, containerUrl }: App): string {
+  const server = isDevServerApp({ hmrPort, startup }) ? "dev server" : "server";
+  const served = port === null ? "background process" : `${server} on port ${port}${hmrPort ? " (live reload)" : ""}`;
+  const answers = containerUrl && (status === "up" || status === "starting");
+  const where = answers ? ` at ${containerUrl} in this container` : "";
+  return `  - ${name} (${dir ?? "workspace root"}, ${served}): ${APP_STATUS[status]}${where}.`;
+}
+
+const more = ({ length }: { length: number }) => length > LISTED && `  - and ${length - LISTED} more.`;
+
+/** For a sandbox that began with its code and tools alone. */
+function onDemand(has: Has): string {
+  const how = has("SandboxStart")
+    ? "Call `SandboxStart` early, as soon as you expect browser verification, integration tests, migrations or commands that need a database, cache or search service: it returns at once, and the environment starts in the background while you read and edit. Before a command that needs it, call it again with wait=true and go on only once it is ready."
+    : has("sandbox_rerun_setup")
+      ? "`sandbox_rerun_setup` starts them (services, setup, then every app), and `sandbox_control_app` starts one app with the services."
+      : has("sandbox_control_app")
+        ? '`sandbox_control_app` with action "start" starts an app with the services.'
+        : "When verification needs them, say that it is blocked and why.";
+  return `The services, setup and apps are not running yet: the sandbox started with its code and tools only, and they start on demand. The person opening the Preview starts them too. ${how} Skip it for docs, lint, typecheck and tests that need no service. Once started, they come back with the sandbox in later runs.`;
+}
+
+function previewLines(apps: readonly App[], has: Has): string[] {
+  const isOpen = ({ status }: App) => status === "up" || status === "starting" || status === "unhealthy";
+  const open = apps.flatMap((app) => (app.hostUrl && isOpen(app) ? { app: app.name, url: app.hostUrl } : []));
+  if (open.length === 0) return [];
+  const later = has("sandbox_inspect")
+    ? " An app that starts later has its preview URL in `sandbox_inspect` (hostUrl)."
+    : "";
+  return [
+    "- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL on the person's computer, the address that they see:",
+    ...rootAppUrls(open.slice(0, LISTED)).map(({ app, url }) => `  - ${app}: ${url}`),
+    `- That browser runs outside this container and cannot open localhost or an in-container address.${later}`,
+  ];
+}
+
+const SHELL_ENV_LINES = [
+  '- Shell commands get each app\'s environment too: every service\'s connection environment and that of the apps file. Run an app\'s command from its folder, for example "cd /workspace/<app folder> && <command>": that also puts the folder\'s own bin folder and that of its installed packages first on the path. For the app\'s own tooling, Tarnwick writes ".env", ".env.development.local" and ".env.test.local" there (the test file points at "<name>_test" databases, apart from development data), unless the project has its own file of that name. They are written again on every run, so change the apps file, not them.',
+  '- For a repository-level command, or a tool that reads no .env file, "tarn-run <app> <command…>" runs it in the app\'s folder with the app\'s exact environment, the project\'s env files included, and "tarn-run __root__ <command…>" at the workspace root.',
+];
+
+function servicesLines({ path, apps, idle, services, runtime }: AppsReport, has: Has): (string | false)[] {
+  const run = services.filter(({ kind }) => kind !== null);
+  const notRun = services.filter(({ kind }) => kind === null).map(({ name, image }) => `${name} (${image})`);
+  const waits = runtime === "workspace";
+  const when = waits
+    ? "once the environment starts (before the apps)"
+    : "which Tarnwick starts on demand, before the apps";
+  return [
+    ...(run.length > 0
+      ? [
+          waits && apps.length + idle.length === 0 && `- ${onDemand(has)}`,
+          `- The services from ${path} run as their own containers, ${when}. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.`,
+          ...run.slice(0, LISTED).map(serviceLine),
+          "- Apps get every service's connection environment from the apps file. Service data survives container restarts and replacements.",
+          has("sandbox_inspect") &&
+            "- `sandbox_inspect` lists the services with their state and the end of each one's output. Read it before you guess why a service misbehaves.",
+          has("sandbox_control_service")
+            ? `- \`sandbox_control_service\` starts, stops or restarts one service (its name as \`container\`) and waits until it serves. Do not start a declared service by hand in a shell: ${BY_HAND}.`
+            : blocked("service"),
+        ]
+      : []),
+    notRun.length > 0 &&
+      `- Services declared in apps.yml that Tarn Local does not run: ${notRun.slice(0, LISTED).join(", ")}. Commands that need them will fail, so say so instead of inventing a workaround.`,
+  ];
+}
+
+function serviceLine({ name, image, status, host, note }: AppsReport["services"][number]): string {
+  const serves = host && !["stopped", "error", "exited"].includes(status);
+  const why = note && status !== "up" ? ` ${note}` : "";
+  return `  - ${name} (${image}): ${SERVICE_STATUS[status]}${serves ? ` on ${host}` : ""}.${why}`;
+}
+
+function secretsLines(secrets: DeclaredSecrets): (string | false)[] {
+  if (secrets.length === 0) return [];
+  return [
+    "- The apps file declares these secrets, names only. Their values are saved encrypted and reach each app's processes, its runner and its generated .env file, never the repository's setup.",
+    ...secrets.slice(0, LISTED).map(({ repo, app, name, projectValue, sandboxValue }) => {
+      const owner = `${repo ? `${repo}: ` : ""}${app ?? "shared by the apps"}`;
+      const saved = sandboxValue ? "saved for this thread" : projectValue ? "saved for the project" : "missing";
+      return `  - ${name} (${owner}): ${saved}.`;
+    }),
+    more(secrets),
+    "- Never print, read back or write a secret value into a file or the chat. An app gets a newly saved value when it is started or restarted.",
+  ];
+}
+
+/** For a project whose apps files declare nothing that runs, or can't be used. */
+function withoutApps(config: Exclude<AppsConfigStanding, { state: "declared" }>, has: Has): string {
+  const isInvalid = config.state === "invalid";
+  const mayChange = has("environment_config_save");
+  const lines = [
+    HEADING,
+    isInvalid
+      ? `- The project's apps file cannot be used, so no apps or services run and there is no preview URL: ${config.message.replace(/\.$/, "")}. Code, builds and unit tests still work.`
+      : "- No apps or services are configured yet (no apps file, or one that declares none), so nothing runs and there is no preview URL. Code, builds and unit tests still work.",
+    `- The environment config is a project baseline for each repository, stored by Tarn Local; until one is stored, the folder's committed apps file counts. \`environment_config_get\` shows this thread's effective config, its project baseline${isInvalid ? ", the validation error" : ""} and the full schema reference. ${
+      mayChange
+        ? "`environment_config_save` validates and saves a complete workspace-only override in Tarn Local's database. It writes no apps file, and editing one in the copy is a code change that does not change the running config."
+        : "Changing it needs an implementing run."
+    }`,
+    mayChange && firstEnvironmentLines({ rerunSetup: has("sandbox_rerun_setup"), rebuild: has("sandbox_rebuild") }),
+    mayChange && has("environment_config_promote") && PROMOTE_TO_PROJECT_LINES,
+    mayChange &&
+      has("environment_config_promote") &&
+      "- In Tarn Local the person is the project owner, so promotion needs no separate permission grant. The baseline is saved in Local's database.",
+  ];
+  return lines.filter(Boolean).join("\n");
+}

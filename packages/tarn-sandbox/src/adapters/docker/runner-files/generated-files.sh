@@ -1,5 +1,6 @@
 export LC_ALL=C
-set -o pipefail
+umask 077
+set -o noclobber -o pipefail
 
 # Goes into a folder of the workspace, unless a link leads out of it.
 enter() {
@@ -10,20 +11,21 @@ enter() {
   esac
 }
 
-# Whether a file was generated, and is no link to one that was.
-is_generated() {
-  local line=
+# Reads a file into "text". A link is not read.
+read_file() {
+  text=
   [ -f "$1" ] && [ ! -L "$1" ] || return
-  IFS= read -r -n 200 line <"$1" 2>/dev/null
-  [[ $line == *"$mark"* ]]
+  IFS= read -r -d '' text <"$1" 2>/dev/null || true
 }
+
+is_generated() { read_file "$1" && [[ ${text%%$'\n'*} == *"$mark"* ]]; }
 
 # Puts what a command prints in the place of a file, with this mode. What stands there is never written through.
 replace() {
   local file=$1 mode=$2 new=$1.tarn-new
   shift 2
-  rm -rf -- "$new"
-  (umask 077 && set -C && "$@" >"$new") && chmod "$mode" "$new" && mv -fT -- "$new" "$file" && return
+  [ ! -e "$new" ] && [ ! -L "$new" ] || rm -rf -- "$new"
+  "$@" >"$new" && { [ "$mode" = 600 ] || chmod "$mode" "$new"; } && mv -fT -- "$new" "$file" && return
   rm -rf -- "$new"
   return 1
 }

@@ -16,15 +16,14 @@ const NO_TMPFS = 3;
 /** The bash script that puts the files into a container. */
 export function containerRunnersScript({ env, scripts, dotenv, scrub = [] }: RunnerFiles): string {
   const call = (name: string, ...args: string[]) => `${[name, ...args.map(shellQuote)].join(" ")}\n`;
-  const base64 = (text: string) => Buffer.from(text).toString("base64");
   const steps = [
     call("begin_environment"),
-    ...env.map(({ path, content }) => call("environment", path.slice(RUNNERS_ENV_ROOT.length + 1), base64(content))),
+    ...env.map(({ path, content }) => call("environment", path.slice(RUNNERS_ENV_ROOT.length + 1), content)),
     call("end_environment"),
     call("begin_scripts"),
-    ...scripts.map(({ path, content, exec }) => call("script", path, exec ? "755" : "644", base64(content))),
+    ...scripts.map(({ path, content, exec }) => call("script", path, exec ? "755" : "644", content)),
     call("end_scripts"),
-    ...dotenv.map(({ dir, name, path, content }) => call("dotenv", dir, name, path, base64(content))),
+    ...dotenv.map(({ dir, name, path, content }) => call("dotenv", dir, name, path, content)),
     ...scrub.map((dir) => call("scrub", `/workspace/${dir}`, dir === "." ? ".env" : `${dir}/.env`)),
   ];
   const variables = {
@@ -34,8 +33,9 @@ export function containerRunnersScript({ env, scripts, dotenv, scrub = [] }: Run
     mark: GENERATED_MARK,
     names_header: SECRET_NAMES_HEADER,
   };
-  // Bash runs none of it before it has read all of it, so that a broken connection changes nothing.
-  return `${RUNNERS_HEADER}\n{\n${shellVariables(variables)}${GENERATED_FILES}${WRITE_RUNNERS}\n${steps.join("")}exit 0\n}\n`;
+  const definitions = shellVariables(variables) + GENERATED_FILES + WRITE_RUNNERS;
+  // Bash takes its standard input a character at a time, but for "cat". In braces, a script that broke off does nothing.
+  return `${RUNNERS_HEADER}\neval "$(cat)"\n${definitions}{\n${steps.join("")}exit 0\n}\n`;
 }
 
 /** Gives what writes the files into a container, as the user who works there. */

@@ -14,10 +14,13 @@ kept=$(grep -vF "$marker" /etc/hosts) || true
   fi
 } >/etc/hosts
 
-trusted=$(</etc/ssl/certs/ca-certificates.crt) || trusted=
+bundle=/etc/ssl/certs/ca-certificates.crt
+trusted=$(<"$bundle") || trusted=
 if [[ $trusted != *"$root"* ]]; then
+  # What update-ca-certificates comes to. It would read all others anew, and each new container wait for it.
   certificate=/usr/local/share/ca-certificates/tarn-local-preview.crt
   printf '%s\n' "$root" >"$certificate"
   chmod 644 "$certificate"
-  update-ca-certificates >/dev/null 2>&1
+  ln -sf "$certificate" "/etc/ssl/certs/$(openssl x509 -noout -hash -in "$certificate").0"
+  printf '%s\n' "$root" >>"$bundle"
 fi

@@ -48,8 +48,9 @@ describeWith("a Docker engine", "a container", () => {
     const names = () => docker("exec", container, "grep", "tarn-local-preview", "/etc/hosts");
     expect(names()).toBe(`10.1.2.3 ${HOST} # tarn-local-preview`);
     const certificate = "/usr/local/share/ca-certificates/tarn-local-preview.crt";
-    const bundle = "/etc/ssl/certs/ca-certificates.crt";
-    expect(docker("exec", container, "openssl", "verify", "-CAfile", bundle, certificate)).toBe(`${certificate}: OK`);
+    const verify = (...trusted: string[]) => docker("exec", container, "openssl", "verify", ...trusted, certificate);
+    expect(verify()).toBe(`${certificate}: OK`);
+    expect(verify("-CAfile", "/etc/ssl/certs/ca-certificates.crt", "-no-CApath")).toBe(`${certificate}: OK`);
 
     docker("restart", "--time", "1", container);
     expect(names()).toBe("");

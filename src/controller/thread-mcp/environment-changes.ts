@@ -50,7 +50,7 @@ export class EnvironmentChanges {
     const config = parsed(yaml);
     if (Buffer.byteLength(yaml) > MAX_APPS_YAML_BYTES) throw invalid("the document is larger than 256 KiB");
 
-    await this.#settled(environment, (configs) => {
+    await this.#inTurn(environment, (configs) => {
       const others = othersOf(configs, dir, "effective");
       assertUniqueApps(config, others);
       assertPreviewRoot(config, others);
@@ -93,7 +93,7 @@ export class EnvironmentChanges {
     const { project, workspace } = environment;
     const { dir, label } = repositoryNamed(project, repo);
 
-    const promoted = await this.#settled(environment, (configs) => {
+    const promoted = await this.#inTurn(environment, (configs) => {
       const own = configOf(configs, dir);
       if (own.configScope !== "workspace") return null;
       const { yaml } = parseBody(environmentConfigSaveBody, { repo, yaml: own.appsYaml });
@@ -136,7 +136,7 @@ export class EnvironmentChanges {
     const { project, workspace } = environment;
     const { dir, label } = repositoryNamed(project, repo);
 
-    const { discarded, appsYaml } = await this.#settled(environment, (configs) => {
+    const { discarded, appsYaml } = await this.#inTurn(environment, (configs) => {
       const { baseline, configScope, projectAppsYaml } = configOf(configs, dir);
       if (configScope === "workspace") {
         if (baseline.ok) assertUniqueApps(baseline.config, othersOf(configs, dir, "effective"), "discard");
@@ -160,7 +160,7 @@ export class EnvironmentChanges {
   }
 
   /** Runs a change once those before it in the project have settled, with what holds then. */
-  #settled<Result>(
+  #inTurn<Result>(
     environment: ThreadEnvironment,
     change: (configs: readonly RepositoryEnvironmentConfig[]) => Result,
   ): Promise<Result> {

@@ -68,7 +68,7 @@ export type EngineDependencies = {
     changed?(sandboxId: string): void;
   };
   /** Absent where services and apps start with every run. */
-  runtime?: SandboxModes;
+  runtime?: SandboxModeStore;
   tiers?: {
     images: {
       forkTier(
@@ -180,7 +180,7 @@ export type Services = {
 };
 
 /** Whether services and apps belong to a sandbox, and why it sleeps. It outlives the controller. */
-export type SandboxModes = {
+export type SandboxModeStore = {
   mode(workspaceId: string): "workspace" | "full";
   /** They were asked for, and from now on come with it. */
   activate(workspaceId: string): void;

@@ -1,0 +1,344 @@
+import type { EnvironmentApp, EnvironmentService, EnvironmentStatus, EnvironmentSummary } from "#ipc/environment.ts";
+import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
+import { repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
+import type { AppsState } from "../adapters/docker/apps/app-records.ts";
+import { AppRunnerError } from "../adapters/docker/apps/app-records.ts";
+import { legacySetupLog } from "../adapters/docker/apps/setup-log.ts";
+import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
+import type { ContainerTarget } from "../adapters/docker/runner.ts";
+import type { ServiceTarget } from "../adapters/docker/services/service-records.ts";
+import { ServiceContainerError } from "../adapters/docker/services/service-records.ts";
+import type { ServiceConfig } from "../definition/apps-config.ts";
+import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
+import type { AppHealth } from "./app-health.ts";
+import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
+import type { EngineContext, RunningTarget } from "./engine-context.ts";
+import { setupUnitNames } from "./launcher.ts";
+import { loadEnvironment } from "./load-environment.ts";
+import type { PreviewRoutes } from "./preview-routes.ts";
+import { readyStatus, setupLogsOf } from "./ready-status.ts";
+import { layoutDiffers } from "./recreation.ts";
+import type { RuntimePlans } from "./runtime-plans.ts";
+import type { SandboxModes } from "./sandbox-modes.ts";
+import { SandboxRefused } from "./sandbox-refused.ts";
+import type { SandboxWorkflows } from "./workflows.ts";
+
+const BRINGUP_POLL_MS = 2_000;
+const BRINGUP_WATCH_MS = 3 * 60_000;
+
+export type LogRequest = { kind: "app" | "service" | "setup"; name: string; lines?: number | undefined };
+
+/** What the database browser needs to reach a sandbox's databases. */
+export type DatabaseContext = {
+  root: string;
+  /** Null while the container does not run. */
+  target: ContainerTarget | null;
+  services: readonly ServiceConfig[];
+  live: ReadonlyMap<string, "ready" | "starting" | "stopped">;
+};
+
+type EnvironmentReadsOptions = {
+  context: EngineContext;
+  health: AppHealth;
+  modes: SandboxModes;
+  plans: RuntimePlans;
+  routes: PreviewRoutes;
+  workflows: SandboxWorkflows;
+  /** Why each sandbox's last start failed. Its caller had long gone. */
+  startFailures: Map<string, string>;
+};
+
+/** Everything that tells how a sandbox is. Nothing here starts anything, or waits for a workflow. */
+export class EnvironmentReads {
+  readonly #options: EnvironmentReadsOptions;
+  readonly #summaries = new Map<string, EnvironmentSummary>();
+  /** The sandboxes whose start is being followed. */
+  readonly #watched = new Set<string>();
+  #isClosed = false;
+
+  constructor(options: EnvironmentReadsOptions) {
+    this.#options = options;
+  }
+
+  close(): void {
+    this.#isClosed = true;
+  }
+
+  load(workspace: SandboxWorkspace | null): Promise<LoadedEnvironment> {
+    const { context, plans } = this.#options;
+    return loadEnvironment(context, plans, workspace);
+  }
+
+  async read(sandboxId: string, { logLines }: { logLines?: number | undefined } = {}): Promise<EnvironmentStatus> {
+    const { context, startFailures } = this.#options;
+    const workspace = context.deps.sandboxes.workspace(sandboxId);
+    const loaded = await this.load(workspace);
+    if (workspace && (loaded.kind === "none" || loaded.kind === "invalid")) await this.releasePreviews(workspace.id);
+    if (loaded.kind === "none") {
+      startFailures.delete(sandboxId);
+      return { state: "none" };
+    }
+    const failure = startFailures.get(sandboxId);
+    if (failure !== undefined) return unavailable(loaded.kind === "ok" ? loaded.path : "", failure);
+    if (loaded.kind === "not-prepared")
+      return {
+        state: "not-prepared",
+        message: "This sandbox has no workspace yet. Its first run, or starting its apps, makes one.",
+      };
+    if (loaded.kind === "invalid")
+      return {
+        state: "invalid",
+        path: loaded.path?.slice(0, LIMITS.appsFilePath) ?? null,
+        message: loaded.message.slice(0, LIMITS.invalidMessage),
+      };
+    return this.statusOf(loaded, { logLines });
+  }
+
+  /** The status of a sandbox whose apps files are in order. */
+  async statusOf(
+    { workspace, path, plan }: LoadedPlan,
+    { logLines }: { logLines?: number | undefined } = {},
+  ): Promise<EnvironmentStatus> {
+    const { context, health, modes, plans, routes, workflows } = this.#options;
+    const { apps: units, services, workspace: containers } = context.deps.containers;
+    const generation = workflows.generation(workspace.id);
+
+    let running: RunningTarget;
+    try {
+      running = await context.runningTarget(workspace.id);
+    } catch (error) {
+      const isDockers = error instanceof DockerUnavailable;
+      return unavailable(path, isDockers ? error.message : "Docker is not reachable. Start Docker, then check again.");
+    }
+    const target = typeof running === "string" ? null : running.target;
+    const ports = typeof running === "string" ? (containers.receipt(workspace.id)?.receipt.ports ?? []) : running.ports;
+
+    const setupNames = setupUnitNames(plan);
+    let state: AppsState | null = null;
+    if (target) {
+      try {
+        state = await units.inspect(target, [...plan.apps.map(({ name }) => name), ...setupNames]);
+      } catch (error) {
+        return unavailable(path, error instanceof AppRunnerError ? error.message : "Could not read the apps’ status.");
+      }
+    }
+    const logOf = async (name: string) =>
+      logLines && target ? { log: await units.logs(target, name, logLines).catch(() => []) } : {};
+    const setups = setupNames.flatMap((name) => state?.apps.get(name) ?? []).filter(({ known }) => known);
+    const setupUnits = await Promise.all(
+      setups.map(async ({ name, phase, alive, exitCodes }) => ({
+        ...{ name, phase, running: alive, exitCode: exitCodes.at(-1) ?? null },
+        ...(await logOf(name)),
+      })),
+    );
+    const apps: EnvironmentApp[] = await Promise.all(
+      plan.apps.map(async (app) => {
+        const container = target?.container ?? null;
+        const entry = await health.appStatus({ workspace, app, state, ports, container });
+        const unit = state?.apps.get(app.name);
+        return { ...entry, ...(unit?.known && { phase: unit.phase }), ...(await logOf(app.name)) };
+      }),
+    );
+    try {
+      await routes.reconcileSite(workspace, plan, ports, apps, generation);
+    } catch (error) {
+      // The apps keep their addresses on this machine.
+      context.log(`Could not register a sandbox's previews: ${error instanceof Error ? error.message : "error"}`);
+    }
+
+    const servicePlan = context.servicePlan(plan);
+    let serviceEntries: Awaited<ReturnType<NonNullable<typeof services>["status"]>>;
+    try {
+      serviceEntries = services
+        ? await services.status(target && { ...target, workspaceId: workspace.id }, servicePlan, { logLines })
+        : servicePlan.notRun.map(notRunEntry);
+    } catch (error) {
+      const isTheirs = error instanceof ServiceContainerError;
+      return unavailable(path, isTheirs ? error.message : "Could not read the services’ status.");
+    }
+
+    const sandboxId = context.deps.sandboxes.sandboxOfWorkspace(workspace.id);
+    const workspaceContainer = running === "none" || running === "stopped" ? running : "running";
+    const asleep = target ? null : modes.asleep(workspace.id);
+    const runtime = modes.state(sandboxId, workspace.id);
+    const status = readyStatus({
+      path,
+      plan,
+      workspaceContainer,
+      portsPending: running !== "none" && layoutDiffers(context, workspace.id, plan),
+      apps,
+      services: serviceEntries,
+      setupUnits,
+      secrets: plans.secretStatus(workspace, plan),
+      previewNotice: context.deps.previews?.server.notice ?? null,
+      runtime: modes.isKept ? runtime : undefined,
+      asleep,
+    });
+    if (sandboxId !== null)
+      this.#summaries.set(sandboxId, {
+        workspaceContainer,
+        runtime,
+        asleep: asleep !== null,
+        apps: status.apps.map(({ name, status }) => ({ name, status })),
+      });
+    return status;
+  }
+
+  /** What a list of threads shows. Docker is not asked for it. */
+  summary(sandboxId: string): EnvironmentSummary {
+    const derived = this.#derivedSummary(sandboxId);
+    const known = this.#summaries.get(sandboxId);
+    if (known?.workspaceContainer === derived.workspaceContainer) return { ...known, runtime: derived.runtime };
+    if (derived.workspaceContainer !== "running") return derived;
+    // The apps are read once, in the background.
+    this.watch(sandboxId, 0);
+    return { ...derived, apps: known?.apps ?? [] };
+  }
+
+  forgetSummary(sandboxId: string): void {
+    this.#summaries.delete(sandboxId);
+  }
+
+  #derivedSummary(sandboxId: string): EnvironmentSummary {
+    const { context, modes } = this.#options;
+    const workspace = context.deps.sandboxes.workspace(sandboxId);
+    if (workspace?.status !== "prepared")
+      return { workspaceContainer: "none", runtime: "workspace", asleep: false, apps: [] };
+    const phase = context.deps.containers.workspace.receipt(workspace.id)?.phase;
+    const workspaceContainer = phase === "running" ? "running" : phase === "created" ? "stopped" : "none";
+    return {
+      workspaceContainer,
+      runtime: modes.state(sandboxId, workspace.id),
+      asleep: workspaceContainer !== "running" && modes.asleep(workspace.id) !== null,
+      apps: [],
+    };
+  }
+
+  isWatched(sandboxId: string): boolean {
+    return this.#watched.has(sandboxId);
+  }
+
+  /** Follows a sandbox while it starts, so that its summary and the views of it are fresh. */
+  watch(sandboxId: string, delayMs = BRINGUP_POLL_MS): void {
+    if (this.#watched.has(sandboxId)) return;
+    this.#watched.add(sandboxId);
+    const until = this.#options.context.now() + BRINGUP_WATCH_MS;
+    void this.#follow(sandboxId, delayMs, until)
+      // It only refreshes: the next read tells what is wrong.
+      .catch(() => {})
+      .finally(() => this.#watched.delete(sandboxId));
+  }
+
+  async #follow(sandboxId: string, delayMs: number, until: number): Promise<void> {
+    const { context } = this.#options;
+    for (let wait = delayMs; ; wait = BRINGUP_POLL_MS) {
+      await context.sleep(wait);
+      if (this.#isClosed) return;
+      const before = JSON.stringify(this.#summaries.get(sandboxId) ?? null);
+      const status = await this.read(sandboxId);
+      if (status.state !== "ready") this.#summaries.set(sandboxId, this.#derivedSummary(sandboxId));
+      if (JSON.stringify(this.#summaries.get(sandboxId) ?? null) !== before) context.deps.activity.changed?.(sandboxId);
+      const isStarting =
+        status.state === "ready" &&
+        (status.runtime === "starting" || status.apps.some((app) => app.status === "starting"));
+      if (!isStarting || context.now() >= until) return;
+    }
+  }
+
+  /** Reads a log that the apps files declare. No container and no path can be named. */
+  async logs(sandboxId: string, { kind, name, lines }: LogRequest): Promise<{ content: string }> {
+    const { context } = this.#options;
+    const { apps: units, services } = context.deps.containers;
+    const loaded = await this.load(context.deps.sandboxes.workspace(sandboxId));
+    if (loaded.kind !== "ok") throw new SandboxRefused("This sandbox has no readable environment config yet.");
+    const { plan, workspace } = loaded;
+    const run = context.servicePlan(plan).run;
+    const declared = {
+      app: plan.apps.map((app) => app.name),
+      service: run.map((service) => service.name),
+      setup: setupLogsOf(plan).map((log) => log.name),
+    };
+    if (!declared[kind].includes(name))
+      throw new SandboxRefused("That log is not declared in this sandbox’s environment config.");
+    const running = await context.runningTarget(workspace.id);
+    if (typeof running === "string")
+      throw new SandboxRefused("The workspace container is not running. Start an app to read its logs.");
+
+    const { target } = running;
+    const count = Number.isFinite(lines) ? Math.min(LIMITS.logLines, Math.max(1, Math.floor(lines!))) : LIMITS.logLines;
+    if (kind === "service") {
+      if (!services) return { content: "" };
+      const serviceTarget: ServiceTarget = { ...target, workspaceId: workspace.id };
+      const planned = run.filter((service) => service.name === name);
+      const state = (await services.containers.states(serviceTarget, planned)).get(name);
+      if (!state?.exists) return { content: "" };
+      if (state.foreign) throw new SandboxRefused("That container is not this sandbox’s service.");
+      const log = await services.containers.logs(serviceTarget, name, count);
+      return { content: log.join("\n").slice(-LIMITS.logContent) };
+    }
+    const content = await units.logTail(target, name, kind, count);
+    if (content !== "" || kind === "app") return { content };
+    return { content: await this.#setupLogOfApps(target, plan, name, count) };
+  }
+
+  /** Containers of before kept no logs of setups: those are in the logs of the apps that ran them. */
+  async #setupLogOfApps(target: ContainerTarget, plan: EnvironmentPlan, unit: string, lines: number): Promise<string> {
+    const repoDir = repoOfSetupUnit(unit);
+    const carriers = [...plan.apps, ...plan.setupOnly].filter((app) => app.repoDir === repoDir).map(({ name }) => name);
+    for (const name of [unit, ...carriers]) {
+      const log = await this.#options.context.deps.containers.apps.logTail(target, name, "app", lines);
+      const found = legacySetupLog(log, unit);
+      if (found) return found;
+    }
+    return "";
+  }
+
+  async databaseContext(sandboxId: string): Promise<DatabaseContext | null> {
+    const { context } = this.#options;
+    const { services } = context.deps.containers;
+    const workspace = context.deps.sandboxes.workspace(sandboxId);
+    if (workspace?.status !== "prepared") return null;
+    const loaded = await this.load(workspace);
+    if (loaded.kind === "invalid") throw new SandboxRefused(loaded.message);
+    const running = await context.runningTarget(workspace.id);
+    const target = typeof running === "string" ? null : running.target;
+    const live = new Map<string, "ready" | "starting" | "stopped">();
+    if (target && loaded.kind === "ok" && services) {
+      const serviceTarget = { ...target, workspaceId: workspace.id };
+      for (const service of await services.status(serviceTarget, context.servicePlan(loaded.plan)))
+        live.set(service.name, standingOf(service));
+    }
+    const declared = loaded.kind === "ok" ? loaded.plan.databaseServices : [];
+    return { root: workspace.hostPath, target, services: declared, live };
+  }
+
+  /** The variables that a preset sets, by app. */
+  async managedAppEnv(sandboxId: string): Promise<Record<string, Record<string, string>>> {
+    const loaded = await this.load(this.#options.context.deps.sandboxes.workspace(sandboxId));
+    return loaded.kind === "ok" ? (loaded.plan.managedAppEnv ?? {}) : {};
+  }
+
+  /** Takes a workspace's hosts off the preview server. It never fails. */
+  async releasePreviews(workspaceId: string): Promise<void> {
+    const server = this.#options.context.deps.previews?.server;
+    for (const key of server?.keys(`${workspaceId}:`) ?? []) await server?.release(key).catch(() => {});
+  }
+}
+
+function unavailable(path: string, message: string): EnvironmentStatus {
+  return {
+    state: "unavailable",
+    path: path.slice(0, LIMITS.appsFilePath),
+    message: message.slice(0, LIMITS.message),
+  };
+}
+
+function standingOf({ startedAt, status }: EnvironmentService): "ready" | "starting" | "stopped" {
+  if (status === "up" || status === "unhealthy") return "ready";
+  return status === "starting" && startedAt ? "starting" : "stopped";
+}
+
+function notRunEntry({ name, image, reason }: { name: string; image: string; reason: string }) {
+  const nothing = { kind: null, exitCode: null, port: null, host: null, startedAt: null };
+  return { name, image, ...nothing, status: "not-run" as const, note: reason };
+}

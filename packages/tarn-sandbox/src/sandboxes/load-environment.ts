@@ -1,0 +1,42 @@
+import { REPO_DIR } from "#shared/sandbox/unit-names.ts";
+import { environmentPlan } from "../definition/plan/environment-plan.ts";
+import type { LoadedEnvironment, SandboxWorkspace } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
+import type { RuntimePlans } from "./runtime-plans.ts";
+
+const NOT_UNTIL_FIXED = "Its apps and setup do not run until it is fixed.";
+
+/** Reads what a workspace's repositories declare, and plans what its sandbox runs. */
+export async function loadEnvironment(
+  { deps }: EngineContext,
+  plans: RuntimePlans,
+  workspace: SandboxWorkspace | null,
+): Promise<LoadedEnvironment> {
+  if (workspace?.status !== "prepared") return { kind: "not-prepared" };
+  const read = await deps.sandboxes.readConfig(workspace.id);
+  if (!read.ok)
+    return read.reason === "missing" ? { kind: "none" } : { kind: "invalid", path: read.path, message: read.message };
+
+  // The names go into scripts, paths and images. They come from the disk, and can be anything.
+  const isUsable = (dir: string | null) => dir === null || REPO_DIR.test(dir);
+  const declared = read.repos.filter(({ dir }) => isUsable(dir)).map(({ dir, config }) => ({ dir, config }));
+  const preset = await plans.presetSecret(workspace.id, {
+    services: declared.flatMap(({ config }) => config.services),
+  });
+  const plan = environmentPlan(declared, { preset });
+  const warnings = [
+    ...read.repos
+      .filter(({ dir }) => !isUsable(dir))
+      .map(
+        ({ dir }) =>
+          `${dir}: The sandbox takes only folders named with letters, digits, ".", "_" and "-", so its apps and setup do not run.`,
+      ),
+    ...read.problems.map(({ dir, message }) => `${dir}: ${message} ${NOT_UNTIL_FIXED}`),
+  ];
+  return {
+    kind: "ok",
+    workspace,
+    path: read.path,
+    plan: { ...plan, warnings: [...warnings, ...plan.warnings] },
+  };
+}

@@ -1,0 +1,50 @@
+import type { RuntimeState } from "#ipc/environment.ts";
+import { kindOf } from "../failure-text.ts";
+import type { SleepMark } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
+
+/** Whether a sandbox's services and apps belong to it. Without a store they always do. */
+export class SandboxModes {
+  readonly #context: EngineContext;
+  /** The starts in the background, by sandbox. */
+  readonly activations = new Map<string, Promise<void>>();
+
+  constructor(context: EngineContext) {
+    this.#context = context;
+  }
+
+  get isKept(): boolean {
+    return this.#context.deps.runtime !== undefined;
+  }
+
+  mode(workspaceId: string): "workspace" | "full" {
+    return this.#context.deps.runtime?.mode(workspaceId) ?? "full";
+  }
+
+  state(sandboxId: string | null, workspaceId: string): RuntimeState {
+    return sandboxId !== null && this.activations.has(sandboxId) ? "starting" : this.mode(workspaceId);
+  }
+
+  /** They were asked for. */
+  activated(workspaceId: string): void {
+    const { deps, log } = this.#context;
+    try {
+      deps.runtime?.activate(workspaceId);
+    } catch (error) {
+      log(`Could not save the sandbox's mode (${kindOf(error)}).`);
+    }
+  }
+
+  asleep(workspaceId: string): SleepMark | null {
+    return this.#context.deps.runtime?.asleep(workspaceId) ?? null;
+  }
+
+  /** Its container was just started, whoever did it. */
+  awake(workspaceId: string): void {
+    try {
+      this.#context.deps.runtime?.wake(workspaceId);
+    } catch {
+      // The mark only explains why a container does not run, and this one does.
+    }
+  }
+}

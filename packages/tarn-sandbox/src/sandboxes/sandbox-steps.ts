@@ -1,0 +1,179 @@
+import type { ContainerTarget } from "../adapters/docker/runner.ts";
+import type { ServiceStarts } from "../adapters/docker/services/service-records.ts";
+import type { EnsuredContainer, EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
+import { WorkspaceImageMissing } from "../adapters/docker/workspace/workspace-containers.ts";
+import type { EnvironmentPlan, PlannedApp, RuntimePlan } from "../definition/plan/environment-plan.ts";
+import type { LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
+import type { EnvironmentReads } from "./environment-reads.ts";
+import type { ForkSetup } from "./fork-setup.ts";
+import type { Launcher } from "./launcher.ts";
+import type { Recreation } from "./recreation.ts";
+import type { RuntimePlans } from "./runtime-plans.ts";
+import type { SandboxModes } from "./sandbox-modes.ts";
+import { SandboxRefused } from "./sandbox-refused.ts";
+import type { ShellEnv } from "./shell-env.ts";
+import type { SandboxWorkflows } from "./workflows.ts";
+
+/** The parts of the engine. Every workflow works with them. */
+export type EngineParts = {
+  context: EngineContext;
+  forks: ForkSetup;
+  launcher: Launcher;
+  modes: SandboxModes;
+  plans: RuntimePlans;
+  reads: EnvironmentReads;
+  recreation: Recreation;
+  shellEnv: ShellEnv;
+  /** Why each sandbox's last start failed. */
+  startFailures: Map<string, string>;
+  workflows: SandboxWorkflows;
+};
+
+/** What several workflows do on their way. None of this may wait for a workflow of the same sandbox. */
+export class SandboxSteps {
+  readonly #parts: EngineParts;
+
+  constructor(parts: EngineParts) {
+    this.#parts = parts;
+  }
+
+  /** Refuses what has no apps to work on. With `prepare` a missing copy is made. */
+  async loadForChange(sandboxId: string, { prepare }: { prepare: boolean }): Promise<LoadedPlan> {
+    const { sandboxes } = this.#parts.context.deps;
+    const workspace = prepare ? await sandboxes.prepareWorkspace(sandboxId) : sandboxes.workspace(sandboxId);
+    const loaded = await this.#parts.reads.load(workspace);
+    switch (loaded.kind) {
+      case "ok":
+        return loaded;
+      case "none":
+        throw new SandboxRefused("This project has no apps.yml, so there are no apps to run.", "no-apps");
+      case "not-prepared":
+        throw new SandboxRefused("This sandbox has no workspace yet.");
+      case "invalid":
+        throw new SandboxRefused(`apps.yml cannot be used: ${loaded.message}`);
+    }
+  }
+
+  /** Brings the container up as its apps need it. It replaces one only while nobody works in it. */
+  async ensureForApps(
+    sandboxId: string,
+    { workspace, plan }: Pick<LoadedPlan, "workspace" | "plan">,
+    { servicesAlongside = true, servicesInBackground = false } = {},
+  ): Promise<{ ensured: EnsuredContainer; target: ContainerTarget }> {
+    const { context, forks, modes, recreation } = this.#parts;
+    const { activity, containers } = context.deps;
+    const mayReplace = !activity.busy(sandboxId) && !this.terminalsOpen(sandboxId);
+    await recreation.noteRunningBeforeRecreation(workspace.id, plan, mayReplace);
+    const ensured = await context.timed("fork.sandboxEnsure", async () => {
+      try {
+        return await containers.workspace.ensure(workspace, {}, this.layout(workspace.id, plan, mayReplace));
+      } catch (error) {
+        if (!(error instanceof WorkspaceImageMissing)) throw error;
+        throw new SandboxRefused(
+          "The workspace container image is not built yet. Start a run in this sandbox first; it builds the image.",
+        );
+      }
+    });
+    const target = targetOf(ensured);
+    modes.awake(workspace.id);
+    await recreation.afterEnsure(workspace.id, ensured, target);
+    const startsServices = ensured.action === "created" && servicesAlongside;
+    const alongside = () =>
+      context.timed("fork.servicesAlongside", () =>
+        this.ensureServices(target, workspace.id, plan, "with-sandbox", { settle: !servicesInBackground }),
+      );
+    await context.timed("fork.forked", () =>
+      forks.forked(workspace.id, ensured, startsServices ? alongside : null, { wait: !servicesInBackground }),
+    );
+    return { ensured, target };
+  }
+
+  /** The container that a plan asks for. */
+  layout(workspaceId: string, plan: EnvironmentPlan, mayReplace: boolean): EnsureOptions {
+    const tier = this.#parts.forks.tierOption(workspaceId, plan.tools, plan);
+    return { ports: plan.ports, recreate: mayReplace, ...tier };
+  }
+
+  terminalsOpen(sandboxId: string | null): boolean {
+    if (sandboxId === null) return false;
+    try {
+      return this.#parts.context.deps.activity.terminalsOpen(sandboxId);
+    } catch {
+      return true; // What can't be read counts as open: a replaced container would end them.
+    }
+  }
+
+  /** Starts services, and names those that it started. */
+  async ensureServices(
+    target: ContainerTarget,
+    workspaceId: string,
+    plan: Pick<EnvironmentPlan, "services">,
+    which: ServiceStarts,
+    options?: { names?: readonly string[]; onWork?: () => void; settle?: boolean },
+  ): Promise<string[]> {
+    const { context } = this.#parts;
+    const { services } = context.deps.containers;
+    return (await services?.ensure({ ...target, workspaceId }, context.servicePlan(plan), which, options)) ?? [];
+  }
+
+  async waitServices(
+    target: ContainerTarget,
+    workspaceId: string,
+    plan: Pick<EnvironmentPlan, "services">,
+    names: readonly string[],
+    options?: { verdict?: boolean },
+  ): Promise<void> {
+    const { context } = this.#parts;
+    if (names.length === 0) return;
+    const servicePlan = context.servicePlan(plan);
+    await context.deps.containers.services?.waitReady({ ...target, workspaceId }, servicePlan, names, options);
+  }
+
+  /** The plan as apps run with it, or as it was declared when that can't be worked out. */
+  async runtimePlanOrDeclared(workspace: SandboxWorkspace, plan: EnvironmentPlan): Promise<RuntimePlan> {
+    try {
+      return await this.#parts.plans.runtimePlan(workspace, plan);
+    } catch {
+      return plan; // A shell without the preview's address is better than none.
+    }
+  }
+
+  /** Gives a container's shells what its apps know. */
+  async writeShells(sandboxId: string, workspace: SandboxWorkspace, target: ContainerTarget, plan: RuntimePlan) {
+    const { shellEnv } = this.#parts;
+    await shellEnv.profileDomain(target, plan.domain);
+    return shellEnv.writeShellEnv(sandboxId, workspace, target, plan);
+  }
+
+  /** Starts the apps again that a replaced container had run. */
+  async relaunchOwed(sandboxId: string, { workspace, plan }: LoadedPlan, target: ContainerTarget): Promise<void> {
+    const { launcher, recreation } = this.#parts;
+    const apps = appsNamed(plan, recreation.takeRelaunch(workspace.id));
+    if (apps.length > 0) await launcher.launch({ sandboxId, workspace, target, plan, apps, tools: plan.tools });
+  }
+
+  /** Does what starts a sandbox, and keeps why it failed for all who look at it later. */
+  async starting<Result>(sandboxId: string, start: () => Promise<Result>): Promise<Result> {
+    const { startFailures, workflows } = this.#parts;
+    startFailures.delete(sandboxId);
+    try {
+      return await workflows.changing(sandboxId, start);
+    } catch (error) {
+      const isNoFailure = error instanceof SandboxRefused && error.reason === "no-apps";
+      if (!isNoFailure) {
+        const message = error instanceof Error ? error.message : "";
+        startFailures.set(sandboxId, message || "The sandbox could not start.");
+      }
+      throw error;
+    }
+  }
+}
+
+export function targetOf({ container, endpoint }: ContainerTarget): ContainerTarget {
+  return { container, endpoint };
+}
+
+export function appsNamed({ apps }: EnvironmentPlan, names: ReadonlySet<string>): PlannedApp[] {
+  return apps.filter(({ name }) => names.has(name));
+}

@@ -1,0 +1,49 @@
+import { existsSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
+import type { Log } from "#lib/log.ts";
+import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
+import { previewSandboxWriter } from "#sandbox/previews/container-trust.ts";
+import { LocalPreviews } from "#sandbox/previews/local-previews.ts";
+import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
+import type { Projects } from "../../storage/projects.ts";
+import type { Settings } from "../../storage/settings.ts";
+
+/** Where people's package managers put programs. An application that the Dock starts has neither on its path. */
+const INSTALL_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin"];
+
+type MachinePreviewsOptions = {
+  /** Caddy's program; null for a machine without. By default it is looked for. */
+  caddyBinary?: string | null;
+  dataDir: string;
+  /** The person's own environment. */
+  env: NodeJS.ProcessEnv;
+  settings: Settings;
+  projects: Pick<Projects, "get">;
+  docker: DockerRunner;
+  log: Log;
+};
+
+/** The previews that this machine serves; undefined where Caddy is missing, and apps only have their ports. */
+export function machinePreviews(options: MachinePreviewsOptions): EngineDependencies["previews"] {
+  const { dataDir, docker, env, log, projects, settings } = options;
+  const { caddyBinary = findCaddyBinary(env) } = options;
+  if (!caddyBinary) return undefined;
+  const server = new LocalPreviews({ binary: caddyBinary, dataDir, env, settings, log, bridge: null });
+  return {
+    server,
+    // A long name may have been cut at a hyphen, in which no host can end.
+    projectSlug: (projectId) => projects.get(projectId).slug.replace(/-+$/, ""),
+    sandbox: previewSandboxWriter(docker, () => server.rootCertificate()),
+  };
+}
+
+/** The Caddy that comes with the application, else the first that is installed. */
+export function findCaddyBinary(
+  env: NodeJS.ProcessEnv,
+  resourcesDir: string | null = null,
+  exists: (path: string) => boolean = existsSync,
+): string | null {
+  const installed = [...(env["PATH"] ?? "").split(":").filter(isAbsolute), ...INSTALL_FOLDERS];
+  const folders = [...(resourcesDir === null ? [] : [join(resourcesDir, "caddy")]), ...installed];
+  return folders.map((folder) => join(folder, "caddy")).find(exists) ?? null;
+}

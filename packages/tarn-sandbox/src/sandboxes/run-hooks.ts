@@ -258,13 +258,16 @@ export class RunHooks {
 
   /** Ends what a stopped run left in the container, and starts the apps again that ran. */
   async resetProcesses(workspaceId: string, { whileBusy = false } = {}): Promise<boolean> {
-    const { context, launcher, modes, recreation } = this.#parts;
+    const { context, launcher, modes, recreation, shellEnv } = this.#parts;
     const { activity, containers, sandboxes } = context.deps;
     const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
     const owned = sandboxId === null ? null : sandboxes.workspace(sandboxId);
     const loaded = owned && (await this.#load(owned));
     let before: AppsBefore | null = null;
     if (loaded?.kind === "ok") before = await recreation.appsBefore(workspaceId, loaded.plan);
+    // A restart empties the container's memory, where its shells find the apps' environments.
+    const container = containers.workspace.receipt(workspaceId)?.receipt.name;
+    if (container) shellEnv.forget(container);
     const hasRestarted = await containers.workspace.resetProcesses(workspaceId);
     if (!hasRestarted || sandboxId === null || loaded?.kind !== "ok") return hasRestarted;
 

@@ -34,7 +34,7 @@ export class ShellEnv {
     return this.#starts.get(container)?.written ?? false;
   }
 
-  /** To be called after a container was started anew in any way but by an ensure, which `writeProfile` hears of. */
+  /** To be called whenever a container starts anew by anything but an ensure, which `writeProfile` hears of. */
   forget(container: string): void {
     this.#starts.delete(container);
   }

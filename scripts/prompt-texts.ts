@@ -7,7 +7,7 @@ const root = fileURLToPath(new URL("..", import.meta.url));
 /** What `promptText` reads: it stands in the same places beside a built program as in `lib/`. */
 export const promptTexts = "lib/**/texts/*.md";
 /** What `sandboxFile` reads, likewise. */
-export const sandboxFiles = "packages/tarn-sandbox/src/**/{Dockerfile,*.{html,md,py,sh,xml}}";
+export const sandboxFiles = "packages/tarn-sandbox/src/**/{Dockerfile,dispatcher.ts,*.{html,md,py,sh,sql,xml}}";
 
 export function copyPromptTexts(folder: string): void {
   copyFiles(promptTexts, "lib", folder);

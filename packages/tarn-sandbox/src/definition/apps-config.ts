@@ -103,7 +103,15 @@ export type ServiceConfig = {
 
 export type ManagedService = {
   /** Its image is built from this text, without any files beside it, and never pulled. */
-  dockerfile: string;
+  dockerfile?: string;
+  /** A managed file, and where its container has a copy. */
+  envSource?: string;
+  envTarget?: string;
+  /** A folder of the workspace, and where its container has a copy. */
+  source?: string;
+  sourceTarget?: string;
+  /** Where the workspace has the certificate that it made for itself. */
+  caTarget?: string;
 };
 
 export type ServiceHealthcheck = {

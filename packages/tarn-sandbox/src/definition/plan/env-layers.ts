@@ -23,20 +23,25 @@ export function repoEnvLayer(env: Env, variables: Env, resolved: Env = {}): Reco
   return { ...renderTarnEnvTemplates(env, variables), ...resolved };
 }
 
-/** An app's variables, with those that its secret bindings gave. Nothing but the app's port is `PORT`. */
+/** An app's variables, with those of its secret bindings and of a preset. Nothing but the app's port is `PORT`. */
 export function appEnvLayer(
   { env, port }: Pick<AppConfig, "env" | "port">,
   variables: Env,
-  resolved: Env = {},
+  { resolved = {}, managed = {} }: { resolved?: Env | undefined; managed?: Env | undefined } = {},
 ): Record<string, string> {
-  return { ...renderTarnEnvTemplates(env, variables), ...resolved, ...(port !== null && { PORT: String(port) }) };
+  return {
+    ...renderTarnEnvTemplates(env, variables),
+    ...resolved,
+    ...managed,
+    ...(port !== null && { PORT: String(port) }),
+  };
 }
 
 export function layeredAppEnv({ shared, repo, app }: { shared: Env; repo: Env; app: Env }): Record<string, string> {
   return { ...shared, ...repo, ...app };
 }
 
-/** What an app starts with: its planned environment, and over that the secrets that were saved for it. */
-export function launchAppEnv(env: Env, secrets: Env = {}): Record<string, string> {
-  return { ...env, ...secrets };
+/** What an app starts with: its planned environment, the secrets that were saved for it, and what a preset sets. */
+export function launchAppEnv(env: Env, secrets: Env = {}, managed: Env = {}): Record<string, string> {
+  return { ...env, ...secrets, ...managed };
 }

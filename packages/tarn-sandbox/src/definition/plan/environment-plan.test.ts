@@ -90,7 +90,7 @@ test("a service belongs to the first repository that declares it, and some can't
     [5, "Another service has the same name apart from letter case"],
     [3, "Its image is not a Docker image reference the sandbox can use"],
     [64, "That service name is not one the sandbox can run"],
-    [4, "The Supabase preset is not available yet"],
+    [4, "The Supabase preset needs this installation’s Supabase secret"],
   ]);
   expect(services.sharedEnv).toEqual({ URL: "redis:6379", BAD: "x" });
   expect(unsupported).toEqual(["services"]);
@@ -108,19 +108,19 @@ test("the screen's service is built here", () => {
 });
 
 test("a project's own image changes with what it holds, and with nothing else", () => {
-  expect(l2Config(repos({ ".": "apps: {web: {port: 1, startup: a}}" }))).toBeNull();
-  expect(l2Config(repos({ ".": "services: {db: {image: a}}" }))).toEqual({
+  expect(l2Config(plan({ ".": "apps: {web: {port: 1, startup: a}}" }))).toBeNull();
+  expect(l2Config(plan({ ".": "services: {db: {image: a}}" }))).toEqual({
     services: [{ name: "db", image: "a", config: expect.any(String) }],
     repoSetups: [],
     appSetups: [],
     appEnvs: [],
   });
   const root = l2Config(
-    repos({ ".": "setup: a\nenv: {b: 1, a: 1, B: 1, _c: 1}\nsecrets_from: {source: 1password, item: a, as: note}" }),
+    plan({ ".": "setup: a\nenv: {b: 1, a: 1, B: 1, _c: 1}\nsecrets_from: {source: 1password, item: a, as: note}" }),
   )!;
   expect(Object.keys(root.repoEnv!)).toEqual(["_c", "a", "b", "B"]);
   expect(root.secretSources).toEqual([{ repoDir: ".", app: null, source: "1password", item: "a", as: "note" }]);
-  const several = l2Config(repos({ ".": "setup: a", api: "apps: {api: {setup: b}}" }))!;
+  const several = l2Config(plan({ ".": "setup: a", api: "apps: {api: {setup: b}}" }))!;
   expect(several).toMatchObject({ repoEnvs: [{ dir: null }], appSetups: [{ name: "api", dir: "api", setup: ["b"] }] });
 });
 

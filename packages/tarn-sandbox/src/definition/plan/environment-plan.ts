@@ -5,9 +5,11 @@ import type { DeclaredSecrets } from "../../secrets/declared-secrets.ts";
 import { declaredSecrets } from "../../secrets/declared-secrets.ts";
 import type { AppConfig, AppsConfig, SecretBinding, ServiceConfig } from "../apps-config.ts";
 import { workspaceLanguageServerInstallRecipe } from "../language-servers.ts";
+import type { ManagedFiles } from "../supabase/managed-files.ts";
 import { appsYamlWarnings } from "./apps-yaml-warnings.ts";
 import type { Env } from "./env-layers.ts";
 import { appEnvLayer, layeredAppEnv, repoEnvLayer } from "./env-layers.ts";
+import { expandPresets } from "./expand-presets.ts";
 import type { ServicesPlan } from "./services-plan.ts";
 import { servicesPlan } from "./services-plan.ts";
 import { appWorkdir, inRepo, repoKey } from "./workspace-places.ts";
@@ -76,6 +78,10 @@ export type EnvironmentPlan = {
   secretSources: (SecretBinding & { repoDir: string; app: string | null })[];
   /** For the tools image. */
   tools: string[];
+  /** The files that a preset keeps in the workspace; null when none runs. */
+  managed: ManagedFiles | null;
+  /** What a preset has to tell the person. */
+  notices?: string[];
   declared: readonly DeclaredRepo[];
   shells: ShellLayers;
   /** The variables that a preset sets, by app. They win over all others. */
@@ -86,8 +92,6 @@ export type EnvironmentPlan = {
 export type RuntimePlan = EnvironmentPlan & {
   /** The variables of the preview's address. */
   domain?: Env;
-  /** For the person. */
-  notices?: string[];
   /** Those of the notices that are about outside secrets. */
   secretSourceNotices?: string[];
 };
@@ -109,14 +113,16 @@ export type PlanOptions = {
 /** Works out what a sandbox runs for what the repositories of a project declare. */
 export function environmentPlan(
   declared: readonly DeclaredRepo[],
-  { domain = {}, secretValues = {} }: PlanOptions = {},
+  { domain = {}, secretValues = {}, preset = null }: PlanOptions = {},
 ): EnvironmentPlan {
-  const bound = (dir: string | null) => secretValues[repoKey(dir)] ?? { repo: {}, apps: {} };
+  const bound = (dir: string | null) => secretValues[repoKey(dir)];
+  const presets = expandPresets(declared, preset, (dir) => bound(dir)?.repo);
+  const { appBindings, managed, repos, routingOnlyApps, warnings: notices } = presets;
   const owners = new Map<string, { service: ServiceConfig; dir: string | null }>();
-  for (const { dir, config } of declared)
+  for (const { dir, config } of repos)
     for (const service of config.services) if (!owners.has(service.name)) owners.set(service.name, { service, dir });
   const databaseServices = Array.from(owners.values(), ({ service }) => service);
-  const services = servicesPlan(databaseServices);
+  const services = servicesPlan(databaseServices, presets.notRun);
   const shared = { ...services.sharedEnv, ...domain };
 
   const plan = {
@@ -126,8 +132,8 @@ export function environmentPlan(
     setupOnly: [] as SetupUnit[],
     shells: { shared, repos: [], apps: [] } as ShellLayers,
   };
-  for (const { dir: repoDir, config } of declared) {
-    const repo = repoEnvLayer(config.env, domain, bound(repoDir).repo);
+  for (const { dir: repoDir, config } of repos) {
+    const repo = repoEnvLayer(config.env, domain, bound(repoDir)?.repo);
     const installs = config.languageServers.map((id) => workspaceLanguageServerInstallRecipe(id).command);
     const repoSetup = [...config.setup, ...installs];
     plan.repos.push({ dir: repoDir, setup: repoSetup, env: { ...shared, ...repo } });
@@ -135,21 +141,22 @@ export function environmentPlan(
 
     for (const app of config.apps) {
       const { name, setup, startup, needs } = app;
-      const resolved = bound(repoDir).apps[name];
-      const own = appEnvLayer(app, domain, resolved);
+      const given = { resolved: bound(repoDir)?.apps[name], managed: appBindings[name] };
+      const own = appEnvLayer(app, domain, given);
       const place = {
         name,
         repoDir,
         dir: inRepo(repoDir, app.dirPath),
         whenExists: app.whenExists && inRepo(repoDir, app.whenExists),
       };
-      plan.shells.apps.push({ ...place, env: own });
+      const routingOnly = routingOnlyApps.includes(name) && ({ routingOnly: true } as const);
+      plan.shells.apps.push({ ...place, env: own, ...routingOnly });
 
       const runs = startup.length > 0;
       const env = layeredAppEnv({
         shared,
         repo,
-        app: runs ? own : appEnvLayer({ ...app, port: null }, domain, resolved),
+        app: runs ? own : appEnvLayer({ ...app, port: null }, domain, given),
       });
       const unit: SetupUnit = { ...place, workdir: appWorkdir(place.dir), setup, env, ...(needs && { needs }) };
       if (runs) {
@@ -174,7 +181,7 @@ export function environmentPlan(
   const ports = plan.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]).filter((port) => port !== null);
   return {
     ...plan,
-    repositories: declared.map(({ dir, config }) => ({
+    repositories: repos.map(({ dir, config }) => ({
       dir: repoKey(dir),
       apps: config.apps.map(({ name }) => name),
       services: Array.from(owners.values()).flatMap((owner) => (owner.dir === dir ? owner.service.name : [])),
@@ -189,7 +196,10 @@ export function environmentPlan(
       .flatMap(secretSourcesOf)
       .map(({ repo, app, binding }) => ({ repoDir: repoKey(repo.dir), app: app?.name ?? null, ...binding })),
     tools: orderToolSpecs(declared.flatMap(({ config }) => l1ToolAttrs(config))),
+    managed,
+    ...(notices.length > 0 && { notices }),
     declared,
+    ...(Object.keys(appBindings).length > 0 && { managedAppEnv: appBindings }),
   };
 }
 

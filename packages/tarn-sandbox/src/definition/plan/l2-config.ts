@@ -1,6 +1,6 @@
+import type { ManagedFiles } from "../supabase/managed-files.ts";
 import type { Env } from "./env-layers.ts";
-import type { DeclaredRepo, EnvironmentPlan, SetupUnit } from "./environment-plan.ts";
-import { environmentPlan } from "./environment-plan.ts";
+import type { EnvironmentPlan, SetupUnit } from "./environment-plan.ts";
 import { repoKey } from "./workspace-places.ts";
 
 type Folder = { dir: string };
@@ -14,8 +14,13 @@ export type L2Config = {
   repoEnvs?: { dir: string | null; env: Env }[];
   appSetups: (Folder & { name: string; whenExists: string | null; setup: string[] })[];
   appEnvs: (Folder & { name: string; env: Env })[];
+  managedFiles?: ManagedFiles["files"];
+  managedEnvFiles?: ManagedFiles["envFiles"];
   secretSources?: EnvironmentPlan["secretSources"];
 };
+
+/** One that no address and no outside secret went into. */
+type DeclaredPlan = Omit<EnvironmentPlan, "domain"> & { domain?: never };
 
 /** The system's own language would order otherwise on another machine, and make every image anew. */
 const collator = new Intl.Collator("en");
@@ -25,11 +30,11 @@ function sorted(env: Env): Env {
 }
 
 /**
- * What the project's own image is made of; null when there is nothing to put into one. What is empty is left out. It
- * makes a plan of its own, since the plan of a launch has secrets and addresses in it, which no image may hold.
+ * What the project's own image is made of; null when there is nothing to put into one. What is empty is left out. The
+ * plan of a launch is not taken: it has secrets and addresses in it, which no image may hold.
  */
-export function l2Config(declared: readonly DeclaredRepo[]): L2Config | null {
-  const { apps, repos, secretSources, services, setupOnly } = environmentPlan(declared);
+export function l2Config(plan: DeclaredPlan): L2Config | null {
+  const { apps, managed, repos, secretSources, services, setupOnly } = plan;
   const setUp = repos.filter(({ setup }) => setup.length > 0);
   const units: SetupUnit[] = [...apps, ...setupOnly];
   const withSetup = units.filter(({ setup }) => setup.length > 0);
@@ -44,6 +49,7 @@ export function l2Config(declared: readonly DeclaredRepo[]): L2Config | null {
     ...(first && !isRootAlone && { repoEnvs: setUp.map(({ dir, env }) => ({ dir, env: sorted(env) })) }),
     appSetups: withSetup.map(({ name, dir, whenExists, setup }) => ({ name, dir: repoKey(dir), whenExists, setup })),
     appEnvs: units.map(({ name, dir, env }) => ({ name, dir: repoKey(dir), env: sorted(env) })),
+    ...(managed && { managedFiles: managed.files, managedEnvFiles: managed.envFiles }),
     ...(secretSources.length > 0 && { secretSources }),
   };
 }

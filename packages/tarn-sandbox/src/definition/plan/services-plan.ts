@@ -7,6 +7,8 @@ import { serviceConnectionEnv } from "./env-layers.ts";
 
 const SERVICE_TEXT_MAX = 500;
 const SERVICE_NAME_MAX = 64;
+const PRESET_NEEDS_SECRET =
+  "The Supabase preset needs this installation’s Supabase secret, which was not available here.";
 const IMAGE_REF = /^[A-Za-z0-9][A-Za-z0-9._/:@-]{0,254}$/;
 
 /** A service as its container runs. */
@@ -47,15 +49,15 @@ export function localManagedImage(image: string): string {
   return image.replace(/^tarn\//, "tarn-local/");
 }
 
-/** Decides which services run. */
-export function servicesPlan(services: readonly ServiceConfig[]): ServicesPlan {
+/** Decides which services run. A preset that still stands for others does not, and may have a reason of its own. */
+export function servicesPlan(services: readonly ServiceConfig[], presetNotRun: string | null = null): ServicesPlan {
   const run = new Map<string, RunService>();
   const notRun: RefusedService[] = [];
   for (const service of services) {
     const { name, image } = service;
     const key = name.toLowerCase();
     const reason =
-      unusable(service) ??
+      unusable(service, presetNotRun) ??
       (run.has(key)
         ? "Another service has the same name apart from letter case; containers are named in lower case, so only the first runs."
         : null);
@@ -65,9 +67,9 @@ export function servicesPlan(services: readonly ServiceConfig[]): ServicesPlan {
   return { run: [...run.values()], notRun, sharedEnv: serviceConnectionEnv(services) };
 }
 
-function unusable(service: ServiceConfig): string | null {
+function unusable(service: ServiceConfig, presetNotRun: string | null): string | null {
   if (service.name.length > SERVICE_NAME_MAX) return "That service name is not one the sandbox can run.";
-  if (service.supabase) return "The Supabase preset is not available yet, so none of its services run.";
+  if (service.supabase) return presetNotRun ?? PRESET_NEEDS_SECRET;
   return IMAGE_REF.test(imageOf(service)) ? null : "Its image is not a Docker image reference the sandbox can use.";
 }
 

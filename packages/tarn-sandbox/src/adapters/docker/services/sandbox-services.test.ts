@@ -1,16 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { sleep } from "#shared/waiting.ts";
-import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
+import { serviceSandbox } from "#test/service-sandbox.ts";
 import { parseAppsYaml } from "../../../definition/parse-apps-yaml.ts";
 import { environmentPlan } from "../../../definition/plan/environment-plan.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
-import { LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE, serviceVolumeName } from "../names.ts";
-import { DockerLocator } from "../workspace/location.ts";
-import { ServiceVolumes } from "../workspace/service-volumes.ts";
-import { SandboxServices } from "./sandbox-services.ts";
-import { ServiceContainers } from "./service-containers.ts";
+import { LABEL_SERVICE, serviceVolumeName } from "../names.ts";
 
 const DB = `db: {image: "test/postgres:15", environment: {POSTGRES_USER: ada, POSTGRES_PASSWORD: wool}, ports: ["5432"]}`;
 const CACHE = `cache: {image: "test/redis:7", ports: ["6379"]}`;
@@ -19,39 +14,13 @@ function planOf(...services: string[]) {
   return environmentPlan([{ dir: null, config: parseAppsYaml(`services: {${services.join(", ")}}`) }]).services;
 }
 
-/** A workspace's container that runs, and what looks after its services. */
-async function withSandbox(seed?: () => Promise<string>) {
-  const { docker, installationId, runner } = testDocker();
-  const { endpoint } = await new DockerLocator(runner).read();
-  const workspaceId = randomUUID();
-  const target = { endpoint, container: `tarn-${workspaceId}`, workspaceId };
-  const labels = [`${LABEL_INSTALLATION}=${installationId}`, `${LABEL_WORKSPACE}=${workspaceId}`];
-  const labelled = labels.flatMap((label) => ["--label", label]);
-  const begin = () =>
-    docker("run", "-d", "--init", ...labelled, "--name", target.container, L0_BASE_IMAGE, "sleep", "infinity");
-  begin();
-  const log: string[] = [];
-  const note = (line: string) => void log.push(line);
-  const volumes = new ServiceVolumes({ docker: runner, installationId, helperImage: L0_BASE_IMAGE, log: note });
-  const containers = new ServiceContainers({
-    docker: runner,
-    installationId,
-    volumes,
-    log: note,
-    ...(seed && { seed }),
-  });
-  const services = new SandboxServices({ containers, now: Date.now, sleep, log: note });
-  const standing = async (plan: ReturnType<typeof planOf>) =>
-    Object.fromEntries((await services.status(target, plan)).map(({ name, status }) => [name, status]));
-  return { begin, containers, docker, labelled, log, services, standing, target };
-}
-
 describeWith("a Docker engine", "the services of a sandbox", () => {
   test("are reached by their names, and come back with the sandbox unless the person stopped them", async () => {
-    const { begin, docker, log, services, standing, target } = await withSandbox();
+    const { begin, docker, log, services, target } = await serviceSandbox();
     const plan = planOf(DB, CACHE);
+    const standing = async () => (await services.status(target, plan)).map(({ status }) => status);
     const redis = (...command: string[]) => docker("exec", target.container, "redis-cli", "-h", "cache", ...command);
-    expect(await standing(plan)).toEqual({ db: "stopped", cache: "stopped" });
+    expect(await standing()).toEqual(["stopped", "stopped"]);
     expect(await services.ensure(target, plan, "with-sandbox")).toEqual(["db", "cache"]);
     expect(await services.status(target, plan, { logLines: 2 })).toMatchObject([
       { status: "up", port: 5432, host: "localhost:5432", note: null, log: [expect.any(String), expect.any(String)] },
@@ -62,10 +31,10 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
 
     await services.stop(target, plan, ["db"]);
     docker("restart", "-t", "0", target.container);
-    expect(await standing(plan)).toEqual({ db: "stopped", cache: "stopped" });
+    expect(await standing()).toEqual(["stopped", "stopped"]);
     expect(await services.ensure(target, plan, "with-sandbox")).toEqual(["cache"]);
     expect(redis("get", "hat")).toBe("wool");
-    expect(await standing(plan)).toEqual({ db: "stopped", cache: "up" });
+    expect(await standing()).toEqual(["stopped", "up"]);
     expect(await services.ensure(target, plan, "all")).toEqual(["db"]);
 
     docker("rm", "-f", target.container);
@@ -77,7 +46,7 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
   });
 
   test("get a new container once their settings changed, and keep their data", async () => {
-    const { docker, services, target } = await withSandbox();
+    const { docker, services, target } = await serviceSandbox();
     const [before, after] = ["{}", '{KEY: "-- one\\n$two"}'].map((environment) =>
       planOf(`cache: {image: "test/redis:7", ports: ["6379"], environment: ${environment}}`),
     ) as [ReturnType<typeof planOf>, ReturnType<typeof planOf>];
@@ -93,7 +62,7 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
   });
 
   test("tell why they do not run", async () => {
-    const { docker, labelled, services, target } = await withSandbox();
+    const { docker, labelled, services, target } = await serviceSandbox();
     const foreign = ["run", "-d", ...labelled, "--name", `${target.container}-cache`, "test/redis:7"];
     const stranger = docker(...foreign);
     const plan = planOf(
@@ -119,7 +88,7 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
 
   test("start from kept data as a whole, also after a start that was killed in between", async () => {
     const source = `tarn-source-${randomUUID()}`;
-    const { docker, labelled, services, target } = await withSandbox(async () => source);
+    const { docker, labelled, services, target } = await serviceSandbox(async () => source);
     const volume = serviceVolumeName(target.container, "cache", "/data");
     docker("volume", "create", ...labelled, source);
     const fill = (name: string, text: string) =>

@@ -211,24 +211,43 @@ export class ServiceContainers {
     verb: "start" | "restart" | "stop" | "rm",
     flags: string[] = [],
   ): Promise<void> {
-    const name = serviceContainerName(target.container, service);
     const problem = `Could not ${verb === "rm" ? "remove" : verb} ${service}`;
-    const container = await this.#inspect(target, name).catch((error) => {
-      throw new ServiceContainerError(`${problem}: ${reasonOf(error)}`);
+    const id = await this.#ownId(target, service).catch((error) => {
+      throw error instanceof ServiceContainerError
+        ? error
+        : new ServiceContainerError(`${problem}: ${reasonOf(error)}`);
     });
-    if (!container) {
+    if (id === null) {
       if (verb === "stop" || verb === "rm") return;
       throw new ServiceContainerError(`${problem}: its container does not exist.`);
     }
-    if (!this.#isOwn(target, service, container))
-      throw new ServiceContainerError(
-        `A container named ${name} exists but is not this sandbox’s service, so it was left alone.`,
-      );
-    // By its id: another one may have the name by now.
-    const { code, stderr } = await this.#docker(target, [verb, ...flags, container.Id], CHANGE);
+    const { code, stderr } = await this.#docker(target, [verb, ...flags, id], CHANGE);
     if (code === 0) return;
     this.#options.log(`Could not ${verb} the service container for ${service} (exit ${code}).`);
     throw new ServiceContainerError(`${problem}: ${firstLine(stderr)}`);
+  }
+
+  /** By which a service's container is changed: its name may be another's by then. Null when there is none. */
+  async #ownId(target: ServiceTarget, service: string): Promise<string | null> {
+    const name = serviceContainerName(target.container, service);
+    const container = await this.#inspect(target, name);
+    if (container && !this.#isOwn(target, service, container))
+      throw new ServiceContainerError(
+        `A container named ${name} exists but is not this sandbox’s service, so it was left alone.`,
+      );
+    return container?.Id ?? null;
+  }
+
+  /** Runs a shell script in a service's container, with what it reads from its standard input. */
+  async run(
+    target: ServiceTarget,
+    service: string,
+    script: string,
+    { args = [], input = "" }: { args?: readonly string[]; input?: string } = {},
+  ): Promise<DockerResult> {
+    const id = await this.#ownId(target, service);
+    if (id === null) throw new ServiceContainerError(`The container of ${service} does not exist.`);
+    return this.#docker(target, ["exec", "-i", id, "sh", "-c", script, "sh", ...args], { ...CREATE, input });
   }
 
   /** The last lines of what a service wrote; none when Docker does not tell. */

@@ -1,0 +1,38 @@
+import { AppsYamlError } from "../apps-yaml-error.ts";
+import type { SupabaseExpansion } from "../supabase/expand-supabase.ts";
+import { expandSupabase } from "../supabase/expand-supabase.ts";
+import type { Env } from "./env-layers.ts";
+import type { DeclaredRepo, PresetInput } from "./environment-plan.ts";
+
+/** What the presets of a project come to: all of it, or nothing and the reason. */
+export type PresetsExpansion = Omit<SupabaseExpansion, "repos" | "managed"> & {
+  repos: readonly DeclaredRepo[];
+  managed: SupabaseExpansion["managed"] | null;
+  /** What keeps the declared preset from running; null also when only its secret is missing. */
+  notRun: string | null;
+};
+
+/** Puts what a preset stands for in its place. */
+export function expandPresets(
+  declared: readonly DeclaredRepo[],
+  input: PresetInput | null,
+  secretsOf: (dir: string | null) => Env | undefined,
+): PresetsExpansion {
+  const unchanged = (notRun: string | null): PresetsExpansion => ({
+    repos: declared,
+    managed: null,
+    notRun,
+    appBindings: {},
+    routingOnlyApps: [],
+    warnings: [],
+  });
+  if (!input || !declared.some(({ config }) => config.services.some(({ supabase }) => supabase)))
+    return unchanged(null);
+  if ("refused" in input) return unchanged(input.refused);
+  try {
+    return { ...expandSupabase(declared, input, secretsOf), notRun: null };
+  } catch (error) {
+    if (!(error instanceof AppsYamlError)) throw error;
+    return unchanged(`The Supabase preset was not run: ${error.message}`);
+  }
+}

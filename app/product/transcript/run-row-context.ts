@@ -21,6 +21,8 @@ export type RunRowContext = {
   readonly streaming: boolean;
   readonly cancelling: boolean;
   readonly canScrollToNextPrompt: boolean;
+  /** Whether something that happened then belongs to this turn: it came before the next one. */
+  holds(at: Date): boolean;
   readonly promptAnchorId: string;
   readonly promptPermalink: string;
   readonly responseAnchorId: string;
@@ -132,6 +134,10 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
       },
       get canScrollToNextPrompt() {
         return nextRunId() !== undefined;
+      },
+      holds(at) {
+        const next = runs.value.find(({ id }) => id === nextRunId());
+        return at >= run.startedAt && !(next && at >= next.startedAt);
       },
       promptAnchorId,
       promptPermalink: permalink(promptAnchorId),

@@ -24,9 +24,14 @@ export type PostedComment = {
 
 export type CommentsService = ReturnType<typeof createCommentsService>;
 
-/** Posts comments, and replies to them, on threads. */
+/** Reads and posts comments, and replies to them, on threads. */
 export function createCommentsService(bridge: Pick<WindowBridge, "invoke">) {
   return {
+    /** The comments on a thread with their replies, oldest first. */
+    async list(threadId: string, options?: { signal?: AbortSignal | undefined }): Promise<ThreadMessage[]> {
+      const { comments } = await callOperation(bridge, "threads.comments", { threadId }, options);
+      return comments.map(toThreadMessage);
+    },
     async comment(input: CommentInput): Promise<PostedComment> {
       const { threadId, body, submissionId, parentCommentId, location, mentionedModel, mentionedBot } = input;
       if (input.mentionedUserIds?.length) throw new Error("There is nobody else to mention on this device.");

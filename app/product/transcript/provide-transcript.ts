@@ -1,0 +1,48 @@
+import { type InjectionKey, inject, provide, type Ref } from "vue";
+import type { PromptInputContext } from "../conversation/composer/input/prompt-input-context.ts";
+import { useAppService } from "../shell/services/host/app-service.ts";
+import { type ThreadCollaboration, useThreadCollaboration } from "./collaboration/thread-collaboration.ts";
+import { chatWidgetReplyKey } from "./widgets/widget-reply.ts";
+
+/** What the pieces of a transcript do to the thread's page around them. */
+export type TranscriptPage = {
+  threadId: string;
+  comments: ThreadCollaboration;
+  /** Puts words where the person is writing. */
+  write(text: string): void;
+};
+const transcriptPageKey: InjectionKey<TranscriptPage> = Symbol("tarn.transcript-page");
+
+/** Null where a transcript is shown without the page of its thread. */
+export const useTranscriptPage = (): TranscriptPage | null => inject(transcriptPageKey, null);
+
+type TranscriptPageOptions = {
+  threadId: string;
+  /** Another one whenever the thread was loaded anew. */
+  conversation: Readonly<Ref<unknown>>;
+  visible: Readonly<Ref<boolean>>;
+  composer(): { prompt: PromptInputContext; focus(): void } | null;
+};
+
+/** Gives the transcripts beneath a thread's page its comments and its composer. */
+export function provideTranscriptPage({ threadId, conversation, visible, composer }: TranscriptPageOptions) {
+  const comments = useThreadCollaboration({
+    threadId: () => threadId,
+    service: useAppService("transcript.collaboration"),
+    version: () => conversation.value,
+    active: () => visible.value,
+  });
+  function write(text: string): void {
+    const writing = composer();
+    writing?.prompt.insertText(text);
+    writing?.focus();
+  }
+  const page = { threadId, comments, write };
+  provide(transcriptPageKey, page);
+  provide(chatWidgetReplyKey, (text) => {
+    const { textInput, setTextInput } = composer()!.prompt;
+    setTextInput([textInput.value.trimEnd(), text].filter(Boolean).join("\n\n"));
+    composer()!.focus();
+  });
+  return page;
+}

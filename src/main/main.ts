@@ -3,7 +3,7 @@ import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import { openPlatform } from "#platform/open-platform.ts";
-import type { AppWindow, Sender } from "#platform/types.ts";
+import type { AppWindow, Child, Sender } from "#platform/types.ts";
 import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { defaultAbout } from "./controller-api/about.ts";
@@ -25,6 +25,8 @@ import { AppDock } from "./presence/app-dock.ts";
 import { openAppTray } from "./presence/app-tray.ts";
 import { createOsNotifier } from "./presence/os-notifications.ts";
 import { ThreadWatch } from "./presence/thread-watch.ts";
+import { openExternalWithPreviewTrust } from "./preview/open-with-trust.ts";
+import { PreviewHttpsTrust } from "./preview/preview-https.ts";
 import { createAppScheme } from "./protocol/app-scheme.ts";
 import { openArtifactWindow } from "./side-windows/artifact-window.ts";
 import { openForumAttachmentWindow } from "./side-windows/attachment-window.ts";
@@ -47,9 +49,15 @@ platform.registerScheme(RENDERER_SCHEME);
 const dataDir = join(platform.paths().userData, "controller");
 
 let controllerApi: ControllerApi | null = null;
+let controllerChild: Child | undefined;
 const about = defaultAbout(platform.version);
 
-const outsideLinks = new OutsideLinks((url) => platform.openExternal(url));
+const previewHttps = new PreviewHttpsTrust({ dataDir, controllerPid: () => controllerChild?.pid });
+/** Only there does the application know where browsers keep whom they trust. */
+const hasLoginKeychain = platform.os === "darwin";
+const outsideLinks = new OutsideLinks((url) =>
+  hasLoginKeychain ? openExternalWithPreviewTrust(url, { platform, previewHttps }) : platform.openExternal(url),
+);
 const windows = new AppWindows();
 const tearOff = new TabTearOff({
   createSpare: (route) => createWindow({ route, role: "detached", spare: true }),
@@ -117,6 +125,8 @@ async function main(): Promise<void> {
   const controller = startController();
   controller.onStatus(({ state }) => {
     if (state !== "connected") closeStreams();
+    // Anew for each controller, since the desktop remembers the verdicts on the last one's previews.
+    else platform.verifyCertificates((host, certificate) => previewHttps.verify(host, certificate));
   });
   const api = createControllerApi(controller, about);
   controllerApi = api;
@@ -141,6 +151,7 @@ async function main(): Promise<void> {
         hidden: HIDDEN,
       }),
     sandboxedFrames,
+    ...(hasLoginKeychain && { previewHttps }),
   } satisfies Partial<RouteContext>;
   registerOperations(platform, {
     context: (sender) => ({ ...shared, ...servicesOf(sender) }),
@@ -191,6 +202,7 @@ function startController(): WorkerClient {
       const options = { env, name: "Tarnwick controller" };
       const child = platform.spawnController(join(appDir, "controller/main.js"), args, options);
       child.onExit((code) => log(`The controller exited (${code}).`));
+      controllerChild = child;
       return child;
     },
   });

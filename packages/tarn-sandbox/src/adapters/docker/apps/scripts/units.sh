@@ -1,4 +1,10 @@
 _twk_apps=/run/tarn/apps
+_twk_environments=/dev/shm/tarn-apps
+
+# Makes a folder and enters it. Fails where a link leads elsewhere.
+_twk_enter() {
+  mkdir -p "$1" && cd -P "$1" && [ "$(pwd -P)" = "$1" ]
+}
 
 # Reads the id of a unit's supervisor, which is that of its process group, and the tag of its launch.
 _twk_read_launch() {
@@ -25,4 +31,15 @@ _twk_read_group() {
   # Before that stands the program's name, which may hold anything.
   set -- ${_twk_stat##*) }
   _twk_group=$3
+}
+
+# Waits until the command prints nothing, for as many times 0.2 s as the first argument says.
+_twk_until_none() {
+  _twk_rounds=$1
+  shift
+  while [ -n "$("$@")" ]; do
+    [ "$_twk_rounds" -gt 0 ] || return 1
+    _twk_rounds=$((_twk_rounds - 1))
+    sleep 0.2
+  done
 }

@@ -4,6 +4,8 @@ import { type FileHandle, lstat, mkdir, open, realpath } from "node:fs/promises"
 import { dirname, isAbsolute, join, posix, relative, resolve, sep } from "node:path";
 import { isPortable, isRelativePath } from "#shared/workspace/relative-path.ts";
 
+export { mapConcurrent } from "#shared/map-concurrent.ts";
+
 const OWNED_ANCESTORS = "Owned workspace ancestors must be ordinary directories.";
 
 /** To open a file that is not ours: it follows no link, and does not wait for the other end of a pipe. */
@@ -160,31 +162,4 @@ export function isClosed(error: unknown): boolean {
 
 function errorCode(error: unknown): string | undefined {
   return error instanceof Error ? (error as NodeJS.ErrnoException).code : undefined;
-}
-
-/**
- * Runs the action over the items, at most `limit` at a time, and answers the results in the items' order. After a
- * failure no further item starts; the failure of the earliest item is the one that the caller gets.
- */
-export async function mapConcurrent<Item, Result>(
-  items: readonly Item[],
-  limit: number,
-  action: (item: Item, index: number) => Promise<Result>,
-): Promise<Result[]> {
-  const results = new Array<Result>(items.length);
-  const failures = new Map<number, unknown>();
-  let next = 0;
-  const work = async () => {
-    while (next < items.length && failures.size === 0) {
-      const index = next++;
-      try {
-        results[index] = await action(items[index]!, index);
-      } catch (error) {
-        failures.set(index, error);
-      }
-    }
-  };
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
-  if (failures.size > 0) throw failures.get(Math.min(...failures.keys()));
-  return results;
 }

@@ -28,6 +28,14 @@ export class EngineApi {
     return read(response);
   }
 
+  /** What the daemon knows of something; null when there is no such thing. */
+  async find(path: string, timeoutMs?: number): Promise<unknown> {
+    const reply = await this.request("GET", path, undefined, timeoutMs);
+    if (reply.status === 404) return null;
+    if (reply.status !== 200) throw new Error(engineFailure(reply));
+    return reply.body;
+  }
+
   /** The connection that a request turns into, with what already came on it; or the answer when it does not. */
   async upgrade(path: string, body: object): Promise<{ connection: Duplex; head: Buffer } | { refused: EngineReply }> {
     const headers = { Connection: "Upgrade", Upgrade: "tcp" };

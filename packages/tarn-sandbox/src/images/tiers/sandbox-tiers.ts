@@ -1,14 +1,21 @@
-import { LABEL_INSTALLATION, LABEL_TIER, LABEL_TIER_KEY, LABEL_TIER_PROJECT } from "../../adapters/docker/names.ts";
+import {
+  LABEL_INSTALLATION,
+  LABEL_TIER,
+  LABEL_TIER_BASE,
+  LABEL_TIER_KEY,
+  LABEL_TIER_PROJECT,
+} from "../../adapters/docker/names.ts";
 import type { ContainerTarget, DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
 import type { DockerLocation } from "../../adapters/docker/workspace/location.ts";
 import { type KeptData, ServiceVolumes } from "../../adapters/docker/workspace/service-volumes.ts";
 import type { L2Config } from "../../definition/plan/l2-config.ts";
+import { kindOf } from "../../failure-text.ts";
 import type { ForkChoice } from "../../sandboxes/dependencies.ts";
 import { L0_BASE_IMAGE } from "../base/base-image.ts";
 import { toolSpecLabel } from "../tools/tool-entries.ts";
 import { renderL1Dockerfile } from "./l1-dockerfile.ts";
-import { chooseTier } from "./tier-choice.ts";
+import { bakedImages, chooseTier } from "./tier-choice.ts";
 import { TierImages } from "./tier-images.ts";
 import type { SandboxArch } from "./tier-keys.ts";
 import { dockerL1CacheKey, l1ImageTag, l1Labels, localL1Key, sandboxArch } from "./tier-keys.ts";
@@ -96,13 +103,21 @@ export class SandboxTiers {
     try {
       this.#options.onProgress(progress);
     } catch (error) {
-      this.#options.log(`Could not show how an image build stands (${nameOf(error)}).`);
+      this.#options.log(`Could not show how an image build stands (${kindOf(error)}).`);
     }
   }
 
   /** Whether the project has any image. Never fails. */
   async hasTiers(location: TierLocation, projectId: string): Promise<boolean> {
     return (await this.images.list(location, projectId).catch(() => [])).length > 0;
+  }
+
+  /** Whether the project has this L2, on the present base image. Fails when Docker does not answer. */
+  async l2Current(location: TierLocation, projectId: string, key: string): Promise<boolean> {
+    const [images, baseId] = await Promise.all([this.images.list(location, projectId), this.images.baseId(location)]);
+    return bakedImages(images, { installationId: this.installationId, projectId }).some(
+      ({ image: { labels } }) => labels[LABEL_TIER_KEY] === key && labels[LABEL_TIER_BASE] === baseId,
+    );
   }
 
   /** Builds the project's L1 when it is missing or out of date, and gives whether it is there. Never fails. */
@@ -293,7 +308,7 @@ export class SandboxTiers {
         return fork;
       }
     } catch (error) {
-      log(`Could not look up the sandbox tier (${nameOf(error)}); forking from the base.`);
+      log(`Could not look up the sandbox tier (${kindOf(error)}); forking from the base.`);
     }
     return { tier: "base", image: this.baseImage };
   }
@@ -328,7 +343,7 @@ export class SandboxTiers {
       const { [LABEL_TIER_PROJECT]: projectId = "", [LABEL_TIER_KEY]: key = "" } = labels;
       return await this.serviceData.kept(endpoint, { projectId, key, ...data });
     } catch (error) {
-      this.#options.log(`Could not look up the service data to seed ${data.service} with (${nameOf(error)}).`);
+      this.#options.log(`Could not look up the service data to seed ${data.service} with (${kindOf(error)}).`);
       return null;
     }
   }
@@ -355,8 +370,4 @@ export class SandboxTiers {
   close(waitMs = 0): Promise<void> {
     return this.#queue.close(waitMs);
   }
-}
-
-function nameOf(error: unknown): string {
-  return error instanceof Error ? error.name : "error";
 }

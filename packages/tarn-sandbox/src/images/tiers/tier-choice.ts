@@ -35,6 +35,24 @@ export function lastUse({ createdAt }: TierImage, tags: readonly string[], uses:
   return Math.max(createdAt, ...tags.map((tag) => uses.get(tag) ?? 0));
 }
 
+/** Those of a tier whose tag is the one that their own key gives. */
+function ofTier(images: readonly TierImage[], tier: "L1" | "L2", tagOf: (key: string) => string): Candidate[] {
+  return images.flatMap((image) => {
+    const { labels, tags } = image;
+    const tag = tagOf(labels[LABEL_TIER_KEY] ?? "");
+    return labels[LABEL_TIER] === tier && labels[LABEL_TIER_BASE] && tags.includes(tag) ? [{ image, tag }] : [];
+  });
+}
+
+/** A project's L2s that a container can start from. */
+export function bakedImages(
+  images: readonly TierImage[],
+  { installationId, projectId }: Pick<ForkRequest, "installationId" | "projectId">,
+): Candidate[] {
+  const baked = ofTier(images, "L2", (key) => l2ImageTag(installationId, projectId, key));
+  return baked.filter(({ image }) => image.labels[LABEL_TIER_LAYOUT] === L2_LAYOUT);
+}
+
 /**
  * Finds the image of a project that a new container has the least to do in; null when the base image is as good. One
  * that is out of date beats none: the next one may take minutes to build.
@@ -48,17 +66,10 @@ export function chooseTier(
   const usedAt = ({ image, tag }: Candidate) => lastUse(image, [tag], uses);
   const best = (candidates: readonly Candidate[]): Candidate | undefined =>
     [...candidates].sort((a, b) => Number(onBase(b)) - Number(onBase(a)) || usedAt(b) - usedAt(a))[0];
-  /** Those of a tier whose tag is the one that their own key gives. */
-  const ofTier = (tier: "L1" | "L2", tagOf: typeof l1ImageTag) =>
-    images.flatMap((image): Candidate[] => {
-      const { labels, tags } = image;
-      const tag = tagOf(installationId, projectId, labels[LABEL_TIER_KEY] ?? "");
-      return labels[LABEL_TIER] === tier && labels[LABEL_TIER_BASE] && tags.includes(tag) ? [{ image, tag }] : [];
-    });
 
   if (l2) {
     const keys = localL2Keys({ tools, arch, baseId, ...l2 });
-    const baked = ofTier("L2", l2ImageTag).filter(({ image }) => image.labels[LABEL_TIER_LAYOUT] === L2_LAYOUT);
+    const baked = bakedImages(images, request);
     const alike = baked.filter(({ image }) => image.labels[LABEL_TIER_TOOLCHAIN] === keys.toolchain);
     const exact = alike.find((candidate) => onBase(candidate) && candidate.image.labels[LABEL_TIER_KEY] === keys.key);
     const found = exact ?? best(alike) ?? best(baked);
@@ -79,7 +90,7 @@ export function chooseTier(
   }
 
   const { key } = localL1Key(tools, arch);
-  const l1 = ofTier("L1", l1ImageTag);
+  const l1 = ofTier(images, "L1", (l1Key) => l1ImageTag(installationId, projectId, l1Key));
   const withSource = l1.filter(
     ({ image: { labels } }) => labels[LABEL_TIER_SOURCE] && labels[LABEL_TIER_TOOLCHAIN] === key,
   );

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { EngineApi, engineFailure } from "../../adapters/docker/engine-api.ts";
+import { EngineApi } from "../../adapters/docker/engine-api.ts";
 import {
   LABEL_INSTALLATION,
   LABEL_TIER,
@@ -28,6 +28,8 @@ const imagesSchema = z.array(
 );
 const imageSchema = z.object({ Id: z.string(), Config: z.object({ Labels: labelsSchema }).nullish() });
 const containerSchema = z.object({ Config: z.object({ Image: z.string() }) });
+
+const TIMEOUT_MS = 20_000;
 
 type Endpoint = { endpoint: string };
 
@@ -107,9 +109,6 @@ export class TierImages {
   }
 }
 
-async function ask(endpoint: string, path: string): Promise<unknown> {
-  const reply = await new EngineApi(endpoint).request("GET", path, undefined, 20_000);
-  if (reply.status === 200) return reply.body;
-  if (reply.status === 404) return null;
-  throw new Error(engineFailure(reply));
+function ask(endpoint: string, path: string): Promise<unknown> {
+  return new EngineApi(endpoint).find(path, TIMEOUT_MS);
 }

@@ -1,6 +1,7 @@
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { z } from "zod";
+import { kindOf } from "../../failure-text.ts";
 
 const fileSchema = z.object({ version: z.literal(1), used: z.record(z.string(), z.unknown()) });
 
@@ -50,7 +51,7 @@ export class TierRecency {
         await writeFile(draft, JSON.stringify({ version: 1, used: Object.fromEntries(used) }), { mode: 0o600 });
         await rename(draft, this.#file);
       } catch (error) {
-        this.#log(`Could not record the sandbox tiers' last use (${error instanceof Error ? error.name : "error"}).`);
+        this.#log(`Could not record the sandbox tiers' last use (${kindOf(error)}).`);
       }
     });
     return this.#saving;

@@ -1,6 +1,7 @@
 import { LABEL_TIER, LABEL_TIER_KEY, LABEL_TIER_PROJECT } from "../../adapters/docker/names.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
 import type { ServiceVolumes } from "../../adapters/docker/workspace/service-volumes.ts";
+import { kindOf } from "../../failure-text.ts";
 import { lastUse } from "./tier-choice.ts";
 import type { TierImage, TierImages } from "./tier-images.ts";
 import { L2_DEPS } from "./tier-keys.ts";
@@ -57,7 +58,7 @@ export async function sweepTiers(
       ((await serviceData.dropKept(endpoint, name)) ? report.removed : report.blocked).push(name);
     }
   } catch (error) {
-    log(`The sandbox tier cleanup stopped (${error instanceof Error ? error.name : "error"}).`);
+    log(`The sandbox tier cleanup stopped (${kindOf(error)}).`);
   }
   const { removed, blocked } = report;
   if (removed.length > 0) await recency.forget(removed);

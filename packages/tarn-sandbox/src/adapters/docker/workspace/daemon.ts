@@ -13,7 +13,7 @@ import { CONTAINER_WORKSPACE } from "./owned-folder.ts";
 import type { Receipt } from "./receipt.ts";
 
 const ENV_TMPFS = { "/run/tarn/env": "rw,noexec,nosuid,size=4m,mode=0700" };
-const SANDBOX_CONTAINER_ENV = {
+export const SANDBOX_CONTAINER_ENV = {
   npm_config_store_dir: "/root/.local/share/pnpm/store",
   npm_config_confirm_modules_purge: "false",
 };

@@ -25,9 +25,9 @@ export function l2ClearSetup(docker: DockerRunner): ForkStep {
 }
 
 function forkStep(docker: DockerRunner, file: string, timeoutMs: number): ForkStep {
-  const script = sandboxFile(`images/tiers/${file}`);
+  const script = sandboxFile(`images/bake/${file}`);
   return async ({ container, endpoint }) => {
-    const command = ["--host", endpoint, "exec", container, "sh", "-c", script];
+    const command = ["--host", endpoint, "exec", container, "bash", "-c", script];
     const { code, stderr } = await docker(command, { timeoutMs, maxBytes: OUTPUT_BYTES });
     if (code !== 0) throw new Error((stderr.trim() || `exit ${code}`).slice(-MAX_REASON));
   };

@@ -1,0 +1,267 @@
+import { spawnSync } from "node:child_process";
+import { hash, randomUUID } from "node:crypto";
+import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { testDocker } from "#test/docker.ts";
+import { program } from "#test/docker-engine.ts";
+import { eventually } from "#test/eventually.ts";
+import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { AppRunner } from "../../adapters/docker/apps/app-runner.ts";
+import { LABEL_INSTALLATION, LABEL_WORKSPACE } from "../../adapters/docker/names.ts";
+import { SandboxServices } from "../../adapters/docker/services/sandbox-services.ts";
+import { ServiceContainers } from "../../adapters/docker/services/service-containers.ts";
+import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
+import { environmentPlan } from "../../definition/plan/environment-plan.ts";
+import { l2Config } from "../../definition/plan/l2-config.ts";
+import { parseAppsYamlDocument, readWorkspaceAppsYaml } from "../../definition/workspace-apps-yaml.ts";
+import { SandboxTiers } from "../tiers/sandbox-tiers.ts";
+import { setupFilesDigest } from "../tiers/setup-files.ts";
+import type { TierProgress } from "../tiers/tier-progress.ts";
+import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "./fork-steps.ts";
+import { L2Builder } from "./l2-builder.ts";
+import { L2OutputsCacheStore } from "./outputs-cache.ts";
+
+type Files = Record<string, string>;
+
+/** A project with these files, and all that bakes an image of it. */
+async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel") {
+  const { docker, installationId, runner } = testDocker();
+  const folder = await temporaryFolder();
+  const location = await new DockerLocator(runner).read();
+  const log = vi.fn<(line: string) => void>();
+  const progress: TierProgress[] = [];
+  const tiers = new SandboxTiers({
+    docker: runner,
+    installationId,
+    recencyFile: join(folder, "sandbox-tiers.json"),
+    projectExists: () => true,
+    onProgress: (report) => void progress.push(report),
+    log,
+  });
+  const containers = new ServiceContainers({
+    docker: runner,
+    installationId,
+    volumes: tiers.serviceData,
+    seed: (target, data) => tiers.goldenFor(target, data),
+    log,
+  });
+  const services = new SandboxServices({
+    containers,
+    now: Date.now,
+    sleep: (ms) => new Promise((resolve) => setTimeout(resolve, ms)),
+    log,
+  });
+  const apps = new AppRunner({ docker: runner, log });
+  const outputs = new L2OutputsCacheStore(join(folder, "prebuilt-l2"));
+  const scratchDir = join(folder, "tier-builds");
+
+  const write = async (root: string, written: Files) => {
+    for (const [path, text] of Object.entries(written)) {
+      await mkdir(dirname(join(root, path)), { recursive: true });
+      await writeFile(join(root, path), text);
+    }
+  };
+  const stateOf = () => hash("sha256", JSON.stringify(files));
+  const readConfig = async () => {
+    const dirs = Object.keys(files).flatMap((path) => /^(.+)\/apps\.yml$/.exec(path)?.[1] ?? []);
+    const read = await readWorkspaceAppsYaml(dirs.length > 0 ? dirs : null, (dir) => {
+      const path = dir === null ? "apps.yml" : `${dir}/apps.yml`;
+      return parseAppsYamlDocument(path, files[path]!);
+    });
+    return { ...read, ...(setupOrder && { setupOrder }) };
+  };
+  const builder = new L2Builder({
+    docker: runner,
+    tiers,
+    apps,
+    services,
+    outputs,
+    scratchDir,
+    location: async () => location,
+    readConfig,
+    async prepareSource() {
+      const contextDir = join(folder, "context");
+      await write(join(contextDir, "source"), files);
+      return { contextDir, digest: stateOf(), source: stateOf() };
+    },
+    async copyProject(_projectId, target) {
+      await write(target, { ...files, ...env });
+      const hashes = new Map(Object.entries(files).map(([path, text]) => [path, hash("sha256", text)]));
+      return {
+        source: stateOf(),
+        files: Object.keys(files),
+        hashes,
+        env: { files: Object.keys(env), fingerprint: "env" },
+      };
+    },
+    log,
+    settleMs: 0,
+  });
+  await builder.cleanupScratch();
+
+  const projectId = randomUUID();
+  return {
+    ...{ apps, builder, docker, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
+    ...{ services, tiers },
+    owned: ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`],
+    logged: () => log.mock.calls.map(([line]) => line).join("\n"),
+    async plan() {
+      const read = await readConfig();
+      if (!read.ok) throw new Error(read.message);
+      return environmentPlan(read.repos);
+    },
+    async fork() {
+      const read = await readConfig();
+      if (!read.ok) throw new Error(read.message);
+      const plan = environmentPlan(read.repos);
+      const config = l2Config(plan)!;
+      return tiers.forkTier(location, projectId, plan.tools, { source: stateOf(), config });
+    },
+    /** A new thread's copy in a container from that image. */
+    async startFrom(image: string) {
+      const workspaceId = randomUUID();
+      const copy = join(folder, workspaceId);
+      await write(copy, { ...files, ...env });
+      const labels = [`${LABEL_INSTALLATION}=${installationId}`, `${LABEL_WORKSPACE}=${workspaceId}`];
+      const options = ["--init", ...labels.flatMap((label) => ["--label", label]), "-v", `${copy}:/workspace`];
+      const container = `tarn-test-${workspaceId}`;
+      docker("run", "-d", "--name", container, ...options, image, "sleep", "infinity");
+      return { copy, target: { container, endpoint: location.endpoint, workspaceId } };
+    },
+  };
+}
+
+describeWith("a Docker engine", "a project's own image", () => {
+  test("has everything set up, with the data of its database and without a secret", async () => {
+    const secret = `secret-${randomUUID()}`;
+    const project = await withProject(
+      {
+        "package.json": "{}",
+        "src/app.js": "hello",
+        "apps.yml": `
+          tools: [jq]
+          env: {GREETING: "it's here"}
+          setup:
+            - mkdir -p node_modules/a/.git dist
+            - cat .env >node_modules/a/.git/config; cp .env node_modules/a/.env
+            - echo "$GREETING" >dist/greeting; ln -s greeting dist/link
+          services:
+            db:
+              image: test/postgres:15
+              connection_env: {DB: "postgres://postgres@localhost"}
+          apps:
+            web:
+              setup: psql "$DB" -c "CREATE TABLE hats AS SELECT 'wool' AS kind"
+              startup: cd dist && python3 -m http.server 3000
+              port: 3000`,
+      },
+      { ".env": secret },
+    );
+    const { apps, builder, docker, folder, log, logged, outputs, owned, projectId, progress, runner } = project;
+    const { services, scratchDir, tiers } = project;
+    expect(await builder.prebuild(projectId), logged()).toBe(true);
+    expect(progress.at(-1)).toMatchObject({ tier: "L2", state: "ready" });
+    expect([docker("ps", "-aq", ...owned), await readdir(scratchDir)]).toEqual(["", []]);
+
+    const choice = await project.fork();
+    expect(choice).toMatchObject({ tier: "L2", envFingerprint: "env", hostOutputs: expect.any(String) });
+    expect(choice).not.toHaveProperty("stale");
+    expect(choice.setupDigest).toBe(await setupFilesDigest(folder, []).then(() => choice.setupDigest));
+
+    const { copy, target } = await project.startFrom(choice.image);
+    expect(choice.setupDigest).toBe(await setupFilesDigest(copy, Object.keys(project.files)));
+    expect(await outputs.hydrate(choice.hostOutputs!, copy)).toBe(true);
+    expect(await readFile(join(copy, "dist/link"), "utf8")).toBe("it's here\n");
+    expect(await readdir(join(copy, "node_modules/a"))).toEqual([]);
+    await l2KeepSetup(runner)(target);
+    const { repoSetupsDone } = await apps.inspect(target, ["web"]);
+    expect([...repoSetupsDone]).toEqual(["."]);
+    const plan = await project.plan();
+    expect(await services.ensure(target, plan.services, "all")).toEqual(["db"]);
+    const query = ["psql", "-h", "localhost", "-U", "postgres", "-Atc", "SELECT kind FROM hats"];
+    expect(docker("exec", target.container, ...query)).toBe("wool");
+    await l2ClearSetup(runner)(target);
+    expect((await apps.inspect(target, ["web"])).repoSetupsDone.size).toBe(0);
+
+    // Without what is kept here, it comes out of the image.
+    const other = await project.startFrom(choice.image);
+    await mkdir(join(other.copy, "dist"));
+    await writeFile(join(other.copy, "dist/greeting"), "own");
+    await l2Hydrator(runner)(other.target);
+    expect(await readFile(join(other.copy, "dist/link"), "utf8")).toBe("own");
+
+    const layers = spawnSync("sh", ["-c", `"$0" save "$1" | grep -ac "$2"`, program, choice.image, secret], {
+      encoding: "utf8",
+      env: process.env,
+    });
+    expect(layers.stdout).toBe("0\n");
+
+    log.mockClear();
+    expect(await builder.prebuild(projectId)).toBe(true);
+    expect(logged()).toBe("");
+    await tiers.close();
+  });
+
+  test("keeps the setups of repositories that need no service, and runs the others with them", async () => {
+    const setup = (command: string, services = "") => `{setup: [${JSON.stringify(command)}]${services}}`;
+    const project = await withProject(
+      {
+        "api/apps.yml": setup(
+          "pg_isready -h localhost && echo api >made",
+          ", services: {db: {image: 'test/postgres:15'}}",
+        ),
+        "api/app.rb": "1",
+        "lib/apps.yml": setup("echo lib >made; touch /root/lib"),
+        "lib/lib.rb": "1",
+      },
+      {},
+      "parallel",
+    );
+    const { builder, docker, logged, projectId } = project;
+    expect(await builder.prebuild(projectId), logged()).toBe(true);
+    expect(logged()).toContain("deps stage deferred the repo setup of api");
+    expect(logged()).toContain("The repo setup of lib runs again in the service tail too");
+    const { image, setupDigest } = await project.fork();
+    expect(setupDigest).toMatch(/^[0-9a-f]{64}$/);
+    const made = "cat /opt/tarn/l2/workspace/*/made; ls -A /root/lib /opt/tarn/l2/setup-ok /workspace";
+    expect(docker("run", "--rm", image, "sh", "-c", made).split(/\s+/)).toEqual([
+      "api",
+      "lib",
+      "/root/lib",
+      "/opt/tarn/l2/setup-ok:",
+      ".repo@api",
+      ".repo@lib",
+      "/workspace:",
+    ]);
+  });
+
+  test("is not made from a setup that fails, and the person reads why", async () => {
+    const { builder, projectId, progress, owned, docker } = await withProject({
+      "apps.yml": "{setup: ['echo no such hat >&2; exit 3'], apps: {web: {startup: 'sleep 60'}}}",
+    });
+    expect(await builder.prebuild(projectId)).toBe(false);
+    expect(progress.at(-1)).toMatchObject({
+      state: "failed",
+      label: expect.stringMatching(/setup failed \(exit 3\): .*no such hat/),
+    });
+    expect(docker("ps", "-aq", ...owned)).toBe("");
+  });
+
+  test("leaves nothing behind when its build is cut off", async () => {
+    const { builder, docker, folder, owned, projectId, progress, scratchDir, tiers } = await withProject({
+      "apps.yml":
+        "{setup: ['sleep 0'], services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
+    });
+    const build = builder.prebuild(projectId);
+    await eventually(() => progress.at(-1)?.label).toBe("Setting up web");
+    expect(docker("ps", "-q", ...owned).split("\n")).toHaveLength(2);
+    await tiers.close(60_000);
+    expect(await build).toBe(false);
+    expect(progress.at(-1)?.state).toBe("building");
+    expect([docker("ps", "-aq", ...owned), docker("volume", "ls", "-q", ...owned)]).toEqual(["", ""]);
+    expect(await readdir(scratchDir)).toEqual([]);
+    await cp(folder, `${folder}-unused`, { recursive: true, filter: () => false });
+  });
+});

@@ -1,0 +1,143 @@
+import { REPO_DIR } from "#shared/sandbox/unit-names.ts";
+import { removeTree } from "../../adapters/docker/profile/host-files.ts";
+import type { DeclaredRepo, EnvironmentPlan } from "../../definition/plan/environment-plan.ts";
+import { environmentPlan } from "../../definition/plan/environment-plan.ts";
+import { l2Config } from "../../definition/plan/l2-config.ts";
+import type { WorkspaceAppsYamlRead } from "../../definition/workspace-apps-yaml.ts";
+import { reasonOf } from "../../failure-text.ts";
+import type { EngineDependencies } from "../../sandboxes/dependencies.ts";
+import type { PreparedSource, TierLocation } from "../tiers/sandbox-tiers.ts";
+import type { SandboxArch } from "../tiers/tier-keys.ts";
+import { l2ImageTag, localL2Keys, sandboxArch } from "../tiers/tier-keys.ts";
+import type { TierProgress } from "../tiers/tier-progress.ts";
+import { progressLabel } from "../tiers/tier-progress.ts";
+import { sweepAbandonedBuilds } from "./build-remains.ts";
+import type { BakeOptions } from "./l2-bake.ts";
+import { BASE_NOT_BUILT, L2Bake } from "./l2-bake.ts";
+
+export type L2BuilderOptions = BakeOptions & {
+  location(): Promise<TierLocation>;
+  /** What the project's repositories declare, and whether their setups may run beside each other. */
+  readConfig(projectId: string): Promise<WorkspaceAppsYamlRead & { setupOrder?: "parallel" }>;
+  /** Prepares the project's files for an image, and names their state. */
+  prepareSource(projectId: string): Promise<PreparedSource & { source: string }>;
+  presets?: EngineDependencies["presets"];
+};
+
+/** Bakes the images in which a project's setup has run. */
+export class L2Builder {
+  readonly #options: L2BuilderOptions;
+  readonly #preparations = new Map<string, Promise<boolean>>();
+  readonly #cleaned = Promise.withResolvers<void>();
+
+  constructor(options: L2BuilderOptions) {
+    this.#options = options;
+  }
+
+  /** Brings the project's images up to date, and gives whether they are. It joins a preparation under way. Never fails. */
+  prebuild(projectId: string): Promise<boolean> {
+    let preparation = this.#preparations.get(projectId);
+    if (!preparation) {
+      preparation = this.#prebuild(projectId).finally(() => this.#preparations.delete(projectId));
+      this.#preparations.set(projectId, preparation);
+    }
+    return preparation;
+  }
+
+  async #prebuild(projectId: string): Promise<boolean> {
+    await this.#cleaned.promise;
+    try {
+      return await this.#prepare(projectId);
+    } catch (error) {
+      this.#options.log(`Could not prepare the project's sandbox tiers (${reasonOf(error)}).`);
+      return false;
+    }
+  }
+
+  async #prepare(projectId: string): Promise<boolean> {
+    const { log, prepareSource, readConfig, tiers } = this.#options;
+    const location = await this.#options.location();
+    const arch = sandboxArch(location.arch);
+    if (!arch) return false;
+    const read = await readConfig(projectId);
+    if (!read.ok && read.reason !== "missing") return false;
+    const plan = read.ok ? await this.#plan(projectId, read.repos) : null;
+    const tools = plan?.tools ?? [];
+    const prepared = await prepareSource(projectId);
+    const ensureL1 = () => tiers.ensureSourceL1(location, projectId, tools, prepared);
+    const config = plan && l2Config(plan);
+    if (!config)
+      return tiers.enqueue(`source-l1:${projectId}:${prepared.digest}`, async () => (await ensureL1()) !== null);
+
+    const baseId = await tiers.images.baseId(location);
+    if (!baseId) {
+      log(BASE_NOT_BUILT);
+      return false;
+    }
+    const { key } = localL2Keys({ tools, arch, source: prepared.source, config, baseId });
+    const tag = l2ImageTag(tiers.installationId, projectId, key);
+    const parallel = read.ok && read.setupOrder === "parallel";
+    return tiers.enqueue(tag, async () => {
+      const l1Tag = await ensureL1();
+      if (!l1Tag) return false;
+      if (await tiers.l2Current(location, projectId, key)) {
+        await tiers.markUsed(tag);
+        return true;
+      }
+      return this.#bake({ location, arch, projectId, l1Tag, plan, config, parallel });
+    });
+  }
+
+  async #plan(projectId: string, repos: readonly DeclaredRepo[]): Promise<EnvironmentPlan> {
+    // Others do not run in a sandbox either.
+    const declared = repos
+      .filter(({ dir }) => dir === null || REPO_DIR.test(dir))
+      .map(({ dir, config }) => ({ dir, config }));
+    const hasPreset = declared.some(({ config }) => config.services.some(({ supabase }) => supabase));
+    const { presets } = this.#options;
+    if (!presets || !hasPreset) return environmentPlan(declared);
+    const preset = await presets.secret(projectId).catch(() => ({
+      refused: "This installation’s Supabase secret could not be read, so the Supabase preset does not run.",
+    }));
+    return environmentPlan(declared, { preset });
+  }
+
+  /** Runs the build and tells how it ended, unless the application closes meanwhile. */
+  async #bake(request: ConstructorParameters<typeof L2Bake>[1] & { arch: SandboxArch }): Promise<boolean> {
+    const { tiers } = this.#options;
+    const report = (state: TierProgress["state"], label: string) => {
+      if (!tiers.signal.aborted)
+        tiers.report({ projectId: request.projectId, tier: "L2", state, label: progressLabel(label) });
+    };
+    const bake = new L2Bake(this.#options, request);
+    try {
+      const isBuilt = await bake.run();
+      if (isBuilt) report("ready", "The prebuilt image is ready");
+      else report("failed", bake.failure ?? "The prebuilt image was not built");
+      return isBuilt;
+    } catch (error) {
+      report("failed", (error instanceof Error && error.message) || "The prebuilt image build stopped");
+      throw error;
+    }
+  }
+
+  /**
+   * Removes what builds left that the last controller did not finish. Nothing is built before. Call it once at the start,
+   * when the containers of threads are accounted for. Never fails.
+   */
+  async cleanupScratch(): Promise<void> {
+    const { docker, log, scratchDir, tiers } = this.#options;
+    try {
+      const { endpoint } = await this.#options.location();
+      await removeTree(scratchDir, { docker, endpoint, image: tiers.baseImage });
+      const count = await sweepAbandonedBuilds({ docker, tiers, endpoint });
+      if (count > 0)
+        log(`Removed what ${count === 1 ? "an interrupted L2 build" : `${count} interrupted L2 builds`} left behind.`);
+    } catch {
+      // Without Docker nothing of it runs, and what a container left in the folder can't be removed either.
+      await removeTree(scratchDir);
+    } finally {
+      this.#cleaned.resolve();
+    }
+  }
+}

@@ -58,7 +58,7 @@ export function serviceStatus(
   if (!known) return { ...entry, status: "stopped" };
   const { state } = known;
   const { status, exitCode = null, note = null } = standingOf(service, known.state, known.sandbox, known.memory);
-  const isOwn = state.exists && !state.foreign;
+  const isOwn = state.exists && !state.foreign && !known.memory.isPulling;
   const isChanged = isOwn && state.configHash !== service.configHash;
   const notes = [
     note,

@@ -1,7 +1,9 @@
+import { randomUUID } from "node:crypto";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { sleep } from "#shared/waiting.ts";
+import { docker } from "#test/docker-engine.ts";
 import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { serviceSandbox } from "#test/service-sandbox.ts";
@@ -41,8 +43,10 @@ require("http").createServer(async (request, response) => {
 
 /** The preset's sandbox. One container that holds nothing stands in for the parts whose images cannot be had. */
 async function withPreset() {
+  const image = `tarn-local/test-${randomUUID()}`;
+  onTestFinished(() => void docker("rmi", image));
   const sandbox = await serviceSandbox();
-  const { containers, docker, note, runner, services, target } = sandbox;
+  const { containers, note, runner, services, target } = sandbox;
   const put = async (path: string, text: string) => {
     const file = join(target.hostPath, path);
     await mkdir(dirname(file), { recursive: true });
@@ -55,9 +59,13 @@ async function withPreset() {
   });
   const run = new Map(planned.services.run.map((service) => [service.name, service]));
   const db = { ...run.get("base-db")!, image: "test/postgres:15" };
-  const part = { ...run.get("base-gateway")!, image: "test/redis:7", env: {}, readyPorts: [] };
+  const part = { ...run.get("base-gateway")!, image, env: {}, readyPorts: [] };
   const of = (name: string) => run.get(name)!.managed!;
+  const recipe = of("base-functions")
+    .dockerfile!.replace(/^FROM .*/, "FROM test/redis:7\nUSER root")
+    .replace(/^CMD .*/m, "");
   part.managed = {
+    dockerfile: recipe,
     ...{
       caTarget: of("base-gateway").caTarget!,
       envSource: of("base-auth").envSource!,
@@ -77,6 +85,7 @@ async function withPreset() {
 describeWith("a Docker engine", "a Supabase preset", () => {
   test("has its files, settings and functions where they belong", async () => {
     const { inPart, log, plan, put, shell, sync, target } = await withPreset();
+    expect(await inPart("cat /home/deno/tarn-main/index.ts")).toContain("Deno.serve");
     shell("git init -q");
     await sync.prepare(target, plan);
     expect(log).toEqual([]);
@@ -106,7 +115,7 @@ describeWith("a Docker engine", "a Supabase preset", () => {
   });
 
   test("sets up its database once, and tells what changed since", async () => {
-    const { docker, plan, put, shell, sync, target } = await withPreset();
+    const { plan, put, shell, sync, target } = await withPreset();
     await put("supabase/migrations/1 it's.sql", "set search_path = ''; create table public.hats (name text)");
     await put("supabase/migrations/2.sql", "create schema shop; set role nobody;");
     await put("supabase/seeds/a.sql", "insert into hats values ('wool');");

@@ -1,6 +1,8 @@
 #!/bin/sh
 # Starts the gateway, with a certificate of its own that it makes when it starts for the first time.
 set -e
+# Where the gateway brings its own openssl.
+PATH=$PATH:/usr/local/kong/bin
 folder=/tmp/tarn-tls
 mkdir -p "$folder"
 if [ ! -s "$folder/cert.pem" ]; then
@@ -21,4 +23,4 @@ SETTINGS
   chmod 600 "$folder/key.pem"
   mv "$folder/new.pem" "$folder/cert.pem"
 fi
-exec /docker-entrypoint.sh kong docker-start
+exec "$(ls /docker-entrypoint.sh /entrypoint.sh 2>/dev/null | head -n 1)" kong docker-start

@@ -3,8 +3,9 @@ import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ContainerPlace } from "../lib/agent-engines/engine/place-container.ts";
+import { Controller } from "../src/controller/controller.ts";
 import { ContainerRuntime } from "../src/controller/runtime/container-runtime.ts";
-import { Database } from "../src/controller/storage/database.ts";
+
 import { findDockerEngine, program, removeContainersOf } from "../test/support/docker-engine.ts";
 import { addWorkspaces } from "../test/support/workspaces.ts";
 import type { Benchmark } from "./benchmark.ts";
@@ -17,21 +18,23 @@ export const firstCommand: Benchmark = {
   async run() {
     if (!findDockerEngine()) throw new Error("This needs a Docker engine: `test/docker-engine up` starts one.");
     const folder = await mkdtemp(join(tmpdir(), "tarnwick-bench-"));
-    const database = await Database.open(join(folder, "controller"));
+    const controller = await Controller.open(join(folder, "controller"));
     try {
-      const [id] = addWorkspaces(database, 1);
+      const [id] = addWorkspaces(controller.database, 1);
       const hostPath = join(folder, "files");
       await mkdir(hostPath);
       const runtime = new ContainerRuntime({
-        database,
+        controller,
         env: process.env,
         engineBundle: () => ({ state: "ready", message: "" }),
+        changed() {},
+        terminalsClosed() {},
         log: console.error,
       });
       /** All that stands between an admitted prompt and its agent's first command, but for the agent. */
       const prompt = async () => {
         await runtime.images.ensureForRun(() => {});
-        const { container, endpoint } = await runtime.sandboxes.ensureForRun({ id: id!, hostPath });
+        const { container, endpoint } = await runtime.ensureForRun({ id: id!, hostPath });
         const environment = { ...(process.env as Record<string, string>), DOCKER_HOST: endpoint };
         const { exitCode } = await new ContainerPlace({ container, environment }).run("true");
         if (exitCode !== 0) throw new Error(`The command ended with ${exitCode}.`);
@@ -46,7 +49,7 @@ export const firstCommand: Benchmark = {
       return best;
     } finally {
       removeContainersOf(folder);
-      database.close();
+      await controller.close();
       await rm(folder, { recursive: true, force: true });
     }
   },

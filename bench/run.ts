@@ -7,6 +7,7 @@ import { reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
 import { startUp } from "./start-up.ts";
 import { streamingThreads } from "./streaming-threads.ts";
+import { typingBesideAnswer } from "./typing-beside-answer.ts";
 import { windowOperation } from "./window-operation.ts";
 import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 
@@ -19,6 +20,7 @@ const benchmarks: Benchmark[] = [
   firstWordOfClaudeCode,
   firstWordOfCodex,
   streamingThreads,
+  typingBesideAnswer,
   workspaceCopy,
   workspaceCopyAgain,
   firstCommand,

@@ -48,6 +48,7 @@ export type ScriptedApplication = AsyncDisposable & {
 /** The built application with a project. Its models and agents answer from the script, and what classifies prompts briefly. */
 export async function scriptedApplication(
   script: (request: ModelRequest) => ModelStep | undefined,
+  stored: Parameters<typeof storeThreads>[2] = {},
 ): Promise<ScriptedApplication> {
   await build();
   await using making = new AsyncDisposableStack();
@@ -63,7 +64,7 @@ export async function scriptedApplication(
   const docker = join(bin, "docker");
   await writeFile(docker, IDLE_DOCKER);
   await chmod(docker, 0o755);
-  await storeThreads(dataDir, ["Cloth"]);
+  await storeThreads(dataDir, ["Cloth"], stored);
   const project = join(dataDir, "web-shop");
   await createRepository(project, Object.fromEntries(Array.from({ length: FILES }, (_, index) => file(index))));
 

@@ -4,9 +4,8 @@ import { LABEL_INSTALLATION } from "#sandbox/adapters/docker/names.ts";
 import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
 import { docker, program } from "./docker-engine.ts";
 
-/** Docker for the running test, with an installation of its own whose objects go with it. */
-export function testDocker() {
-  const installationId = randomUUID();
+/** Docker for the running test. What the installation makes goes with it. */
+export function testDocker(installationId: string = randomUUID()) {
   const owned = ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`];
   onTestFinished(() => {
     const containers = docker("ps", "-aq", ...owned)

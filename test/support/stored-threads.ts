@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
+import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
@@ -8,9 +9,20 @@ import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
 import { addProject } from "./projects.ts";
+import { answeredRun } from "./recorded-runs.ts";
+
+type ThreadsOptions = {
+  /** How many prompts each thread holds. From the second on they are answered with this text. */
+  turns?: number;
+  answer?: string;
+};
 
 /** Fills an application's data, before it starts, with a project and a finished thread for each title. */
-export async function storeThreads(dataDir: string, titles: Iterable<string>): Promise<void> {
+export async function storeThreads(
+  dataDir: string,
+  titles: Iterable<string>,
+  { turns = 1, answer = "It is done." }: ThreadsOptions = {},
+): Promise<void> {
   await mkdir(dataDir, { recursive: true });
   const folder = join(await realpath(dataDir), "web-shop");
   await mkdir(folder);
@@ -26,10 +38,17 @@ export async function storeThreads(dataDir: string, titles: Iterable<string>): P
       projects: new Projects(database),
       runs,
     });
+    const bus = createSqliteRunBus(database);
     for (const title of titles) {
       const start = { threadId: randomUUID(), projectId: project.id, title, intent: { prompt: title } };
       const { firstRun } = threads.start({ ...start, place: "directory" });
       for (const status of ["running", "done"] as const) runs.transition(firstRun.id, status);
+      for (let turn = 2; turn <= turns; turn++) {
+        const intent = { prompt: `${title}, step ${turn}` };
+        const { id } = database.transaction(() => runs.insert(randomUUID(), start.threadId, intent, [])).run;
+        for (const event of answeredRun(answer, 6_000)) await bus.publish(id, event);
+        for (const status of ["preparing", "running", "done"] as const) runs.transition(id, status);
+      }
     }
   } finally {
     database.close();

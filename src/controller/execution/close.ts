@@ -22,6 +22,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     attempt("the asides", () => execution.asides.close()),
   ]);
   await endingTerminals;
+  await attempt("the sandboxes", () => runtime.sandboxes.close());
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),
     attempt("the tools of threads", () => execution.threadMcp.close()),

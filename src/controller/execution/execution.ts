@@ -47,6 +47,7 @@ import { startExecution } from "./start.ts";
 import { Starters } from "./starters.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
+import { ThreadEnvironment } from "./thread-environment.ts";
 import { LocalWorkQueue } from "./work-queue.ts";
 import { WorkerRuns } from "./worker-runs.ts";
 
@@ -78,6 +79,7 @@ export class Execution {
   readonly threadMcp: ThreadMcpService;
   readonly folderRemotes: FolderRemotes;
   readonly starters: Starters;
+  readonly environment = new ThreadEnvironment(this);
   readonly streams: StreamPorts;
   readonly alerts: AlertSender;
   readonly notifier: RunNotifier;
@@ -114,11 +116,14 @@ export class Execution {
     });
     this.engine = engine;
     const runtime = new ContainerRuntime({
-      database,
+      controller,
       env,
       dockerBinary: options.dockerBinary,
       imageRepository: options.imageRepository,
       engineBundle: () => engine.bundle(),
+      changed: (threadId) => this.#closed || activity.change(threadId),
+      terminalsClosed: (threadId) => this.sandboxIdle(threadId),
+      idleSleepMs: options.idleSleepMs,
       log,
     });
     this.runtime = runtime;
@@ -192,9 +197,15 @@ export class Execution {
       directory: (threadId) => this.#directory(threadId),
       ensureImage,
       sandbox: {
-        ensure: (workspace, hooks) => sandboxes.ensureForRun(workspace, hooks),
+        ensure: (workspace, hooks) => runtime.ensureForRun(workspace, hooks),
         resetProcesses: (workspaceId) => sandboxes.resetProcesses(workspaceId),
       },
+      apps: {
+        toolsForRun: (step) => sandboxes.toolsForRun(step, () => step.onWork()),
+        servicesForRun: (step) => sandboxes.servicesForRun(step, () => step.onWork()),
+        forRun: (step) => sandboxes.forRun(step, (work) => step.onWork(work)),
+      },
+      threadIdle: (threadId) => this.sandboxIdle(threadId),
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: (runId) => this.threadMcp.grant(runId),
       releaseThreadMcp: (runId) => this.threadMcp.revoke(runId),
@@ -210,12 +221,16 @@ export class Execution {
       ...(terminalRetryMs && { terminalRetryMs }),
     });
     this.coordinator = coordinator;
-    this.secrets = new RunSecrets({ controller, answer: (...given) => coordinator.answer(...given) });
+    this.secrets = new RunSecrets({
+      controller,
+      answer: (...given) => coordinator.answer(...given),
+      sandboxes,
+    });
     this.places = new ThreadPlaces(placeSources, {
       assertGrant: (projectId) => projects.assertGrant(projectId),
       prepareWorkspace: (threadId) => controller.prepareWorkspace(threadId),
       runImage: ensureImage,
-      sandbox: { ensure: (workspace) => sandboxes.ensureForRun(workspace) },
+      sandbox: { ensure: (workspace) => runtime.ensureForRun(workspace) },
     });
 
     this.asides = new Asides({
@@ -244,6 +259,7 @@ export class Execution {
       changed: (threadId, runId) => activity.change(threadId, runId),
       publish: (runId, event) => bus.publish(runId, event),
       scriptsDir: engineDir,
+      sandbox: sandboxes,
       log,
     });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
@@ -281,6 +297,11 @@ export class Execution {
   /** From the first `close` on nothing new begins. */
   get closed(): boolean {
     return this.#closed;
+  }
+
+  /** Nobody works in the thread's sandbox now, which lets it take what had to wait. */
+  sandboxIdle(threadId: string): void {
+    if (!this.#closed) this.background.track(this.runtime.sandboxes.sandboxIdle(threadId));
   }
 
   assertOpen(): void {

@@ -30,6 +30,9 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   dockerBinary?: string | null;
   /** Where images for sandboxes are published. Without it they are built here. */
   imageRepository?: string | undefined;
+  /** How long a sandbox that nobody uses stays awake, and how often that is looked at; 0 for never. */
+  idleSleepMs?: number;
+  idleSweepMs?: number;
   /** Take the place of this machine's models. */
   models?: ModelServices;
   /** Take the place of single providers. */
@@ -71,5 +74,14 @@ export function defaultExecutionOptions(
     engineDir: env["TARN_LOCAL_ENGINE_DIR"] || join(root, "dist/node-engine"),
     repoRoot,
     capturePlaywrightDir: resolveCapturePlaywrightDir(repoRoot),
+    ...idleSleepOf(env),
   };
+}
+
+/** Lets sandboxes fall asleep sooner, to try what happens then. */
+function idleSleepOf(env: NodeJS.ProcessEnv): Pick<ExecutionOptions, "idleSleepMs" | "idleSweepMs"> {
+  const seconds = Number(env["TARN_LOCAL_IDLE_SLEEP_SECONDS"]);
+  if (!Number.isFinite(seconds) || seconds <= 0) return {};
+  const idleSleepMs = Math.round(seconds * 1_000);
+  return { idleSleepMs, idleSweepMs: Math.min(60_000, Math.max(5_000, Math.round(idleSleepMs / 4))) };
 }

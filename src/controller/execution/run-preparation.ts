@@ -7,16 +7,22 @@ import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
 import { localWorkerModels, resolveLocalRunRoles } from "#lib/agent-runs/run-roles.ts";
 import { buildContextAgentsMd, buildFlatAgentsMd } from "#lib/agent-runs/run-sections/workspace-context.ts";
 import type { Log } from "#lib/log.ts";
+import { appsConfigStateOf } from "#sandbox/definition/workspace-apps-yaml.ts";
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import type { Controller } from "../controller.ts";
 import type { ApiRun } from "../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
 import type { Checkpoint, Workspace } from "../workspace/records.ts";
+import { localAppsPrompt } from "./apps-prompt.ts";
 import type { PreparationInput, PreparedRun, ReadyModel } from "./coordinator/services.ts";
 import { recordAdvisorLifecycle } from "./relayed-usage.ts";
 
 type RunPreparationOptions = {
-  controller: Pick<Controller, "projects" | "threads" | "usage" | "workspaces" | "workspaceRepoDirs">;
+  controller: Pick<
+    Controller,
+    "projects" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"
+  >;
   registry: ProviderRegistry;
   /** Unlocks the key of a model that the person pays for. */
   apiRun(engineId: string): Promise<ApiRun>;
@@ -51,10 +57,23 @@ export class RunPreparation {
       roles,
       apiModel,
       hostTools,
+      appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),
     });
     return { ...prepared, workers: roles.workers };
+  }
+
+  /** What the run is told of its thread's apps, and of how to have some. */
+  async #appsPrompt(workspaceId: string, report: AppsReport | undefined) {
+    const { controller, log } = this.#options;
+    try {
+      const { read } = await controller.workspaceEnvironmentConfig(workspaceId);
+      return (tools: readonly string[]) => localAppsPrompt(report ?? null, tools, appsConfigStateOf(read));
+    } catch (error) {
+      log("A run is told nothing of its thread's apps: the apps file could not be read.", error);
+      return undefined;
+    }
   }
 
   async #roles({ installationId, runSettings }: PreparationInput, leadEngineId: string): Promise<RunRoles<ReadyModel>> {

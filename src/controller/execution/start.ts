@@ -5,8 +5,11 @@ import type { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { keepPricesFresh } from "./price-refresh.ts";
 
+const IDLE_SWEEP_MS = 60_000;
+
 /** Takes up what the last controller left, and has the run side follow what happens in this one. */
-export function startExecution(execution: Execution, { fetchPriceCatalog }: ExecutionOptions): void {
+export function startExecution(execution: Execution, options: ExecutionOptions): void {
+  const { fetchPriceCatalog, idleSweepMs = IDLE_SWEEP_MS } = options;
   const { activity, background, controller, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
@@ -35,6 +38,7 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   execution.notifier.recover();
 
   background.track(runtime.reconcile());
+  if (idleSweepMs > 0) putIdleToSleep(execution, idleSweepMs);
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));
   controller.onThreadChanged((threadId) => activity.change(threadId));
@@ -45,6 +49,21 @@ export function startExecution(execution: Execution, { fetchPriceCatalog }: Exec
   });
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
   if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);
+}
+
+/** Looks now and then for sandboxes that nobody uses. */
+function putIdleToSleep({ background, controller, runtime }: Execution, everyMs: number): void {
+  let isSweeping = false;
+  const timer = setInterval(() => {
+    if (isSweeping) return;
+    isSweeping = true;
+    background.track(
+      runtime.sandboxes.sweep().finally(() => {
+        isSweeping = false;
+      }),
+    );
+  }, everyMs).unref();
+  controller.registerCloser("idle-sweep", () => clearInterval(timer));
 }
 
 function archivedThreadsAtWork({ sqlite }: Database): string[] {

@@ -187,13 +187,15 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   }),
 
   // Environment
-  environmentLogs: unbuiltFor("environment.logs"),
-  environmentStatus: unbuiltFor("environment.status"),
-  environmentStart: unbuiltFor("environment.start"),
-  environmentStop: unbuiltFor("environment.stop"),
-  environmentRestart: unbuiltFor("environment.restart"),
-  environmentActivate: unbuiltFor("environment.activate"),
-  environmentSummary: unbuiltFor("environment.summary"),
+  environmentLogs: forWindow("environment.logs", ({ environment }, request) => environment.logs(request)),
+  environmentStatus: forWindow("environment.status", ({ environment }, request) => environment.status(request)),
+  environmentStart: whileOpen("environment.start", ({ environment }, request) => environment.control("start", request)),
+  environmentStop: whileOpen("environment.stop", ({ environment }, request) => environment.control("stop", request)),
+  environmentRestart: whileOpen("environment.restart", ({ environment }, request) =>
+    environment.control("restart", request),
+  ),
+  environmentActivate: whileOpen("environment.activate", ({ environment }, request) => environment.activate(request)),
+  environmentSummary: forWindow("environment.summary", ({ environment }, request) => environment.summary(request)),
 
   // Code review
   reviewNextStep: unbuiltFor("review.nextStep"),

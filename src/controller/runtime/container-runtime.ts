@@ -2,19 +2,21 @@ import { join } from "node:path";
 import { QUIT_DOCKER_KILL_GRACE_MS, QUIT_DOCKER_SETTLE_MS, QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
 import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
 import type { Log } from "#lib/log.ts";
-import { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
-import type { Database } from "../storage/database.ts";
+import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
+import type { Controller } from "../controller.ts";
 import { Sandboxes } from "../storage/sandboxes.ts";
 import type { MachineDocker } from "./docker.ts";
 import { machineDocker } from "./docker.ts";
 import { LocalRuntime } from "./local-runtime.ts";
 import { ShellService } from "./terminals/shell-service.ts";
-import { ThreadSandboxes } from "./thread-sandboxes.ts";
+import { threadSandboxes } from "./thread-sandboxes.ts";
 
 type ContainerRuntimeOptions = {
-  database: Database;
+  controller: Controller;
   /** The person's own environment. */
   env: NodeJS.ProcessEnv;
   /** Docker's program; null for a machine without. By default it is looked for. */
@@ -22,6 +24,11 @@ type ContainerRuntimeOptions = {
   /** Where images for sandboxes are published. Without it they are built here. */
   imageRepository?: string | undefined;
   engineBundle(): Pick<EngineBundle, "state" | "message">;
+  /** Whoever shows the thread should look again. */
+  changed(threadId: string): void;
+  /** A thread's last terminal closed. */
+  terminalsClosed(threadId: string): void;
+  idleSleepMs?: number | undefined;
   log: Log;
 };
 
@@ -30,11 +37,13 @@ export class ContainerRuntime {
   readonly docker: MachineDocker;
   readonly containers: WorkspaceContainers;
   readonly images: LocalRuntime;
-  readonly sandboxes: ThreadSandboxes;
+  readonly sandboxes: SandboxEngine;
   readonly terminals: ShellService;
   readonly #log: Log;
 
-  constructor({ database, env, dockerBinary, engineBundle, imageRepository, log }: ContainerRuntimeOptions) {
+  constructor(options: ContainerRuntimeOptions) {
+    const { changed, controller, env, dockerBinary, engineBundle, idleSleepMs, imageRepository, log } = options;
+    const { database } = controller;
     this.#log = log;
     const docker = machineDocker(env, dockerBinary);
     this.docker = docker;
@@ -63,13 +72,35 @@ export class ContainerRuntime {
       log,
     });
     this.images = images;
-    const sandboxes = new ThreadSandboxes({ containers, restoreImage: () => images.restore() });
+    const sandboxes = threadSandboxes({
+      controller,
+      docker: docker.run,
+      containers,
+      terminalsOpen: (threadId) => this.terminals.countForThread(threadId) > 0,
+      changed,
+      idleSleepMs,
+      log,
+    });
     this.sandboxes = sandboxes;
     this.terminals = new ShellService({
       ensure: (workspace) => sandboxes.ensureForTerminal(workspace),
       installationId: database.runtimeInstallationId,
+      onClosed: (threadId) => {
+        if (this.terminals.countForThread(threadId) === 0) options.terminalsClosed(threadId);
+      },
       log,
     });
+  }
+
+  /** Gives a run its container. The person may have removed the image since the last one. */
+  async ensureForRun(workspace: { id: string; hostPath: string }, hooks: EnsureHooks = {}): Promise<EnsuredContainer> {
+    try {
+      return await this.sandboxes.ensureForRun(workspace, hooks);
+    } catch (error) {
+      if (!(error instanceof WorkspaceImageMissing)) throw error;
+      await this.images.restore();
+      return this.sandboxes.ensureForRun(workspace, hooks);
+    }
   }
 
   /** Finds out what became of the containers that the last controller left. Never fails. */

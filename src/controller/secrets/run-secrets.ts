@@ -1,6 +1,7 @@
 import type { z } from "zod";
 import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { SandboxSecretContext, saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
+import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import { SandboxSecretRefused, sandboxSecretReceipt } from "#sandbox/secrets/declared-secrets.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
@@ -11,8 +12,7 @@ import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 type RunSecretsOptions = {
   controller: Controller;
   answer: RunCoordinator["answer"];
-  /** Gives what is saved to the shells of the thread's sandbox. */
-  refreshShells?(threadId: string): Promise<unknown>;
+  sandboxes: Pick<SandboxEngine, "managedAppEnv" | "refreshShellEnv">;
 };
 
 type Question = { runId: string; token: string };
@@ -46,16 +46,17 @@ export class RunSecrets {
     scope,
     ciphertext,
   }: z.output<typeof saveRunSandboxSecretInput>): Promise<{ accepted: true; answer: string }> {
-    const { answer, controller, refreshShells } = this.#options;
+    const { answer, controller, sandboxes } = this.#options;
     const { app, name, declared, projectId, threadId } = await this.#asked({ runId, token });
+    const managed = await sandboxes.managedAppEnv(threadId);
+    if (Object.hasOwn(managed[app] ?? {}, name))
+      throw new SandboxSecretRefused("This variable is managed by the sandbox service configuration.");
     controller.sandboxSecrets.save({ projectId, threadId, repo, app, name, scope, ciphertext, declared });
-    try {
-      await refreshShells?.(threadId);
-    } catch {
+    // Shells have it at once, and apps when they start again.
+    if ((await sandboxes.refreshShellEnv(threadId)) === "failed")
       throw new SandboxSecretRefused(
         "Could not apply the secret to the sandbox. Your run is still waiting; retry saving.",
       );
-    }
     const text = sandboxSecretReceipt({ app, name }, scope);
     await answer(runId, { token, decision: "answer", text }, { sandboxSecretSaved: true });
     return { accepted: true, answer: text };

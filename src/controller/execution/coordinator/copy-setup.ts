@@ -1,12 +1,6 @@
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import type { ReadyPlace, RunSetup } from "./run-setup.ts";
-import type {
-  AppsReport,
-  ContainerStep,
-  ContainerWork,
-  CoordinatorOptions,
-  RunSandbox,
-  RunWorkspace,
-} from "./services.ts";
+import type { ContainerStep, ContainerWork, CoordinatorOptions, RunSandbox, RunWorkspace } from "./services.ts";
 
 const COPY_LABELS = { folder: "Preparing local folder", repository: "Refreshing code" };
 const NO_TOOLCHAIN =

@@ -129,8 +129,9 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
       },
       async forRun({ onWork }) {
         if (isFresh) onWork({ setup: true });
-        const launched = isFresh ? [{ name: "web", status: "exited", exitCode: 1 }] : [];
-        return { launched, apps: [], services: [] };
+        const launched = isFresh ? [{ name: "web", status: "exited" as const, exitCode: 1 }] : [];
+        const nothing = { path: "apps.yml", logsDir: "", idle: [], portsPending: false, apps: [], services: [] };
+        return { ...nothing, launched };
       },
     },
   });

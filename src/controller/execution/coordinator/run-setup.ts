@@ -1,5 +1,6 @@
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import type { AppsReport, RunSandbox, RunTarget } from "./services.ts";
+import type { RunSandbox, RunTarget } from "./services.ts";
 import type { SetupSteps } from "./setup-steps.ts";
 import type { RunControl } from "./working-runs.ts";
 

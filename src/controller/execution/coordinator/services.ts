@@ -1,7 +1,8 @@
 import type { RunIntent } from "#ipc/runs.ts";
-import type { AppsFacts, PreparationInput as PayloadInput, ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { PreparationInput as PayloadInput, ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
+import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ShellEnv } from "#shared/product/shell-env.ts";
@@ -40,7 +41,10 @@ export type ResumeInput = {
 };
 
 /** What is known of a run when its engine's work is put together. */
-export type PreparationInput = Omit<PayloadInput, "roles" | "intent"> & { intent: RunIntent };
+export type PreparationInput = Omit<PayloadInput, "apps" | "intent" | "roles"> & {
+  intent: RunIntent;
+  apps?: AppsReport;
+};
 
 export type PreparedRun = {
   payload: { engineId: string } & Record<string, unknown>;
@@ -64,9 +68,6 @@ export type ContainerStep = {
   /** Called when there is something to do. */
   onWork(work?: { setup?: boolean }): void;
 };
-
-/** How a thread's apps stand. The drive reads only what it launched. */
-export type AppsReport = AppsFacts & { launched: { name: string; status: string; exitCode?: number | null }[] };
 
 /** How a run ended, for those who go on from there. */
 export type RunEnd = { sessionModel?: string };

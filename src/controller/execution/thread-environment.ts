@@ -1,0 +1,65 @@
+import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
+import { localEnvironmentDivergence } from "../thread-mcp/environment-divergence.ts";
+import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
+import type { Execution } from "./execution.ts";
+
+type Status = OperationReply<"environment.status">;
+
+/** What a window asks of the apps and services of a thread. One that works in the person's folder has none. */
+export class ThreadEnvironment {
+  readonly #execution: Execution;
+
+  constructor(execution: Execution) {
+    this.#execution = execution;
+  }
+
+  async status({ threadId, logLines }: OperationRequest<"environment.status">): Promise<Status> {
+    if (this.#isDirectory(threadId)) return { state: "not-prepared", message: DIRECTORY_THREAD.environment };
+    const { controller, log, runtime } = this.#execution;
+    const [status, envConfigDivergence] = await Promise.all([
+      runtime.sandboxes.status(threadId, { logLines }),
+      localEnvironmentDivergence(controller, threadId).catch((error) => {
+        log("Could not compare a thread's apps files with its project's.", error);
+        return [];
+      }),
+    ]);
+    return { ...status, ...(envConfigDivergence.length > 0 && { envConfigDivergence }) };
+  }
+
+  summary({ threadId }: OperationRequest<"environment.summary">): OperationReply<"environment.summary"> {
+    return this.#execution.runtime.sandboxes.summary(threadId);
+  }
+
+  logs({ threadId, ...log }: OperationRequest<"environment.logs">): Promise<OperationReply<"environment.logs">> {
+    this.#assertSandbox(threadId);
+    return this.#execution.runtime.sandboxes.logs(threadId, log);
+  }
+
+  /** Has the services and apps start in the background. */
+  activate({ threadId }: OperationRequest<"environment.activate">): OperationReply<"environment.activate"> {
+    this.#assertSandbox(threadId);
+    return { state: this.#execution.runtime.sandboxes.requestStart(threadId) };
+  }
+
+  /** One app, or all of them. */
+  async control(
+    action: "start" | "stop" | "restart",
+    { threadId, app }: OperationRequest<"environment.start">,
+  ): Promise<Status> {
+    this.#assertSandbox(threadId);
+    const { activity, runtime } = this.#execution;
+    try {
+      return await runtime.sandboxes[action](threadId, app);
+    } finally {
+      activity.change(threadId);
+    }
+  }
+
+  #isDirectory(threadId: string): boolean {
+    return this.#execution.controller.threads.get(threadId).place === "directory";
+  }
+
+  #assertSandbox(threadId: string): void {
+    if (this.#isDirectory(threadId)) throw new DirectoryThreadRefused(DIRECTORY_THREAD.environment);
+  }
+}

@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { eventually } from "#test/eventually.ts";
 import { openTestPlatform } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -84,9 +85,16 @@ test("the person is asked before a preview goes to a browser that does not trust
 
 describeWith(["Chromium", "Caddy"], "the application's windows", () => {
   test("show a served preview without a warning, and nothing else of that authority", async () => {
-    const app = createServer((_request, response) => {
-      response.setHeader("access-control-allow-origin", "*").end("the app");
+    const heard: (string | undefined)[] = [];
+    const page = "<script>new WebSocket(`wss://${location.host}/live`)</script>";
+    const app = createServer(({ headers }, response) => {
+      heard.push(headers["sec-fetch-dest"] as string);
+      response.setHeader("content-type", "text/html").setHeader("access-control-allow-origin", "*").end(page);
     }).listen(0, "127.0.0.1");
+    app.on("upgrade", ({ url }, socket) => {
+      heard.push(url);
+      socket.destroy();
+    });
     onTestFinished(() => void app.close());
     const dataDir = await temporaryFolder();
     const settings = { get: () => undefined, set: () => {} };
@@ -104,8 +112,8 @@ describeWith(["Chromium", "Caddy"], "the application's windows", () => {
     const size = { width: 400, height: 300, minWidth: 1, minHeight: 1 };
     const window = platform.createWindow({ ...size, title: "", bridge: false, firstClick: false });
     await window.load("tarn-local://app/index.html");
-    const read = () =>
-      window.run(`fetch("https://${HOST}:${port}/").then((response) => response.text(), () => "refused")`);
+    const address = `https://${HOST}:${port}/`;
+    const read = () => window.run(`fetch("${address}").then((response) => response.text(), () => "refused")`);
 
     expect(await read()).toBe("refused");
     let controllerPid = 1;
@@ -113,6 +121,9 @@ describeWith(["Chromium", "Caddy"], "the application's windows", () => {
     platform.verifyCertificates((host, certificate) => previewHttps.verify(host, certificate));
     expect(await read()).toBe("refused");
     controllerPid = process.pid;
-    expect(await read()).toBe("the app");
+    expect(await read()).toBe(page);
+    // As the person sees it: in a frame, with live reload.
+    await window.run(`document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }))`);
+    await eventually(() => heard).toEqual(["empty", "iframe", "/live"]);
   });
 });

@@ -1,4 +1,5 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
+import { loadPart } from "#kit/load-part.ts";
 import { leadFirstRun } from "./first-run.ts";
 import { builtSections } from "./settings/built-sections.ts";
 import { DEFAULT_SETTINGS_SECTION } from "./shell/base/navigation/settings-sections.ts";
@@ -30,9 +31,13 @@ export function createAppRouter(
       { path: "/new", name: "new-thread", component: NewThreadPage },
       // Each thread's pane shows it.
       { path: "/thread/:threadId", name: "thread", component: ThreadPage, props: true },
-      { path: "/threads", name: "threads", component: () => import("./threads/threads-page.vue") },
-      { path: "/notifications", name: "notifications", component: () => import("./inbox/notifications-page.vue") },
-      { path: "/setup", name: "ai-setup", component: () => import("./setup/ai-setup-page.vue") },
+      { path: "/threads", name: "threads", component: () => loadPart(() => import("./threads/threads-page.vue")) },
+      {
+        path: "/notifications",
+        name: "notifications",
+        component: () => loadPart(() => import("./inbox/notifications-page.vue")),
+      },
+      { path: "/setup", name: "ai-setup", component: () => loadPart(() => import("./setup/ai-setup-page.vue")) },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {
         path: "/settings/conversation",
@@ -41,7 +46,7 @@ export function createAppRouter(
       {
         path: `/settings/:section(${builtSections.join("|")})`,
         name: "settings",
-        component: () => import("./settings/settings-page.vue"),
+        component: () => loadPart(() => import("./settings/settings-page.vue")),
         props: true,
       },
       {

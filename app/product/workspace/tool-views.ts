@@ -1,4 +1,5 @@
 import { type Component, defineAsyncComponent } from "vue";
+import { loadPart } from "#kit/load-part.ts";
 import type { WorkspaceSurface } from "./tools.ts";
 
 /**
@@ -6,7 +7,9 @@ import type { WorkspaceSurface } from "./tools.ts";
  * whether the person has it in view: hidden ones stay mounted and keep still. `useThreadWorkspace()` gives the rest.
  */
 export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } = {
-  changes: defineAsyncComponent(() => import("./changes/changes-tool.vue")),
-  files: defineAsyncComponent(() => import("./files/files-tool.vue")),
-  terminal: defineAsyncComponent(() => import("./terminal/terminal-tool.vue")),
+  changes: defineAsyncComponent(() => loadPart(() => import("./changes/changes-tool.vue"))),
+  files: defineAsyncComponent(() => loadPart(() => import("./files/files-tool.vue"))),
+  logs: defineAsyncComponent(() => loadPart(() => import("./logs/logs-tool.vue"))),
+  environment: defineAsyncComponent(() => loadPart(() => import("./environment/environment-tool.vue"))),
+  terminal: defineAsyncComponent(() => loadPart(() => import("./terminal/terminal-tool.vue"))),
 };

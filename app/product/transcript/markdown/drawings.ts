@@ -1,19 +1,11 @@
 import type { CodeNode } from "@markmend/ast";
-import { type AsyncComponentLoader, type Component, defineAsyncComponent } from "vue";
+import { type Component, defineAsyncComponent } from "vue";
+import { loadPart } from "#kit/load-part.ts";
 import { FINDINGS_FENCE } from "#shared/review/findings.ts";
 
-const ATTEMPTS = 4;
-const WAIT_MS = 500;
-
-/** Each comes with the first answer that has one. A load that fails is tried again: networks change. */
-const drawing = (loader: AsyncComponentLoader): Component =>
-  defineAsyncComponent({
-    loader,
-    onError: (_error, retry, fail, attempts) => {
-      if (attempts < ATTEMPTS) setTimeout(retry, WAIT_MS * attempts);
-      else fail();
-    },
-  });
+/** Each comes with the first answer that has one. */
+const drawing = (load: () => Promise<Component | { default: Component }>): Component =>
+  defineAsyncComponent(() => loadPart(load) as Promise<Component>);
 
 /** Blocks that are drawn while they come. */
 export const growingDrawings = {

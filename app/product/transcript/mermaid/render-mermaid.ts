@@ -1,4 +1,5 @@
 import type { Mermaid } from "mermaid";
+import { loadPart } from "#kit/load-part.ts";
 import type { ColourScheme } from "../colour-scheme.ts";
 import { MERMAID_FONT, mermaidTheme } from "./mermaid-theme.ts";
 
@@ -9,7 +10,7 @@ export type MermaidPicture = { svg: string; width: number; height: number };
 
 /** Draws the source of a diagram. The renderer comes with the first one; a mistake in the source is thrown. */
 export async function renderMermaid(source: string, appearance: ColourScheme): Promise<MermaidPicture> {
-  loading ??= import("mermaid").then(({ createMermaid }) => createMermaid());
+  loading ??= loadPart(() => import("mermaid")).then(({ createMermaid }) => createMermaid());
   const mermaid = await loading;
   mermaid.initialize({
     startOnLoad: false,

@@ -1,3 +1,5 @@
+import { loadPart } from "#kit/load-part.ts";
+
 /** In this order each piece finds what it builds on, so that no single one holds up the page for long. */
 const PIECES = [
   () => import("monaco-editor/features/tokenization/register.js"),
@@ -13,5 +15,5 @@ const PIECES = [
 
 /** Brings in the code editor piece by piece. */
 export async function loadMonaco(): Promise<void> {
-  for (const load of PIECES) await load();
+  for (const load of PIECES) await loadPart<unknown>(load);
 }

@@ -1,3 +1,4 @@
+import { loadPart } from "#kit/load-part.ts";
 import { ansiTerminalTheme } from "../../transcript/tools/ansi-style.ts";
 
 const FONT_SIZE = 13;
@@ -22,9 +23,9 @@ export type TerminalEmulator = TerminalSize & {
 export async function createTerminalEmulator(element: HTMLElement): Promise<TerminalEmulator> {
   const style = getComputedStyle(element);
   const [{ Terminal }, { FitAddon }] = await Promise.all([
-    import("@xterm/xterm"),
-    import("@xterm/addon-fit"),
-    import("@xterm/xterm/css/xterm.css"),
+    loadPart(() => import("@xterm/xterm")),
+    loadPart(() => import("@xterm/addon-fit")),
+    loadPart(() => import("@xterm/xterm/css/xterm.css")),
     // It measures the letters once, as soon as it is there.
     document.fonts.load(`${FONT_SIZE}px ${style.fontFamily}`),
   ]);

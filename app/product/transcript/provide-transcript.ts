@@ -10,6 +10,8 @@ export type TranscriptPage = {
   comments: ThreadCollaboration;
   /** Puts words where the person is writing. */
   write(text: string): void;
+  /** Shows what the latest run was given beside its prompt. */
+  showContext?: (() => void) | undefined;
 };
 const transcriptPageKey: InjectionKey<TranscriptPage> = Symbol("tarn.transcript-page");
 
@@ -22,10 +24,12 @@ type TranscriptPageOptions = {
   conversation: Readonly<Ref<unknown>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
+  showContext?: (() => void) | undefined;
 };
 
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
-export function provideTranscriptPage({ threadId, conversation, visible, composer }: TranscriptPageOptions) {
+export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {
+  const { threadId, conversation, visible, composer, showContext } = options;
   const comments = useThreadCollaboration({
     threadId: () => threadId,
     service: useAppService("transcript.collaboration"),
@@ -37,7 +41,7 @@ export function provideTranscriptPage({ threadId, conversation, visible, compose
     writing?.prompt.insertText(text);
     writing?.focus();
   }
-  const page = { threadId, comments, write };
+  const page = { threadId, comments, write, showContext };
   provide(transcriptPageKey, page);
   provide(chatWidgetReplyKey, (text) => {
     const { textInput, setTextInput } = composer()!.prompt;

@@ -22,6 +22,17 @@ export type AttachmentContext = {
 };
 export const attachmentContextKey: InjectionKey<AttachmentContext> = Symbol("tarn.attachment-context");
 
+/** Somebody whom a text can mention. */
+export type MentionProfile = {
+  handle: string;
+  userId: string;
+  name: string;
+  avatarUrl?: string | undefined;
+  email?: string | undefined;
+  role?: string | undefined;
+};
+export const mentionContextKey: InjectionKey<Readonly<Ref<readonly MentionProfile[]>>> = Symbol("tarn.mention-context");
+
 /** Where the references of a text lead, by their names. */
 export type Definitions = ReadonlyMap<string, { url: string; title?: string | null | undefined }>;
 export const definitionsKey: InjectionKey<Readonly<Ref<Definitions>>> = Symbol("tarn.markdown-definitions");

@@ -1,13 +1,13 @@
 import type { ParsedNode, TableNode } from "@markmend/ast";
 import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
-import { definitionName, definitionsKey } from "./contexts.ts";
+import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
 import { type HtmlPiece, readHtml } from "./html-tags.ts";
 import { childrenOf } from "./parser.ts";
 
 /** The kinds of nodes that have components of their own. Each gets its `node`. */
 export type MarkdownElements = Record<
-  "blockquote" | "code" | "image" | "inlineCode" | "link" | "inlineMath" | "math",
+  "blockquote" | "code" | "image" | "inlineCode" | "link" | "inlineMath" | "math" | "mentions",
   Component
 >;
 export const markdownElementsKey: InjectionKey<MarkdownElements> = Symbol("tarn.markdown-elements");
@@ -18,6 +18,7 @@ type Props = { nodes: readonly ParsedNode[]; parent?: ParsedNode | undefined };
 const MarkdownNodes: FunctionalComponent<Props> = ({ nodes, parent }) => {
   const elements = inject(markdownElementsKey)!;
   const definitions = inject(definitionsKey, undefined);
+  const people = inject(mentionContextKey, undefined);
 
   const inside = (node: ParsedNode) => drawAll(childrenOf(node), node);
 
@@ -43,7 +44,9 @@ const MarkdownNodes: FunctionalComponent<Props> = ({ nodes, parent }) => {
   function draw(node: ParsedNode, around: ParsedNode | undefined): VNodeChild {
     switch (node.type) {
       case "text":
-        return node.value;
+        return people?.value.length && around?.type !== "link"
+          ? h(elements.mentions, { text: node.value, profiles: people.value })
+          : node.value;
       case "paragraph":
         return h("p", { "data-stream-markdown": "paragraph", class: "whitespace-pre-line" }, inside(node));
       case "heading":

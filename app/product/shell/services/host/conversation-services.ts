@@ -1,7 +1,7 @@
 import { type InjectionKey, inject, provide } from "vue";
 import type { ConversationClient } from "../conversation/conversation-client.ts";
 
-const conversationServicesKey: InjectionKey<ConversationClient> = Symbol("tarn.conversation-services");
+export const conversationServicesKey: InjectionKey<ConversationClient> = Symbol("tarn.conversation-services");
 
 /** Gives the components beneath the caller the services of the one thread that is open there. */
 export function provideConversationServices(services: ConversationClient): void {

@@ -1,4 +1,5 @@
 import { sandboxFile } from "../sandbox-file.ts";
+import { embeddedFile } from "./embedded-file.ts";
 
 const PACKAGES = [
   "xvfb",
@@ -21,11 +22,8 @@ const PACKAGES = [
 const HEALTH_CHECK =
   "import sys, urllib.request; sys.exit(urllib.request.urlopen('http://127.0.0.1:6090/health', timeout=2).status != 200)";
 
-/** The text carries its files, since the image is built without a folder beside it. */
 function placeFile(name: string, path: string, mode: string): string {
-  const content = Buffer.from(sandboxFile(`definition/desktop-sidecar/${name}`)).toString("base64");
-  const folder = path.slice(0, path.lastIndexOf("/"));
-  return `RUN mkdir -p ${folder} && echo ${content} | base64 -d >${path} && chmod ${mode} ${path}`;
+  return `${embeddedFile(sandboxFile(`definition/desktop-sidecar/${name}`), path)} && chmod ${mode} ${path}`;
 }
 
 /** From what the image of the virtual screen is built. */

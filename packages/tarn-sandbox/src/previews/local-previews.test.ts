@@ -124,26 +124,31 @@ describeWith("Caddy", "previews", () => {
 
   test("each host and path leads to its app, and to a page that says so when the app does not answer", async () => {
     const { fetchPage, server } = await previews({ bridge: null });
-    const serving = async (name: string) => (await app((_request, response) => response.end(name))).hostPort;
-    const routed = (name: string, port: number, routes: AppRoute[], hmrPort: number | null = null) => ({
+    const serving = (name: string) =>
+      app(({ headers }, response) => response.end(headers.host === "localhost:2" ? `${name} at home` : name));
+    const liveReload = await serving("live reload");
+    const sockets = new WebSocketServer({ server: liveReload.server });
+    onTestFinished(() => sockets.close());
+    const routed = (name: string, containerPort: number, route: AppRoute) => ({
       name,
-      port,
-      hmrPort,
-      routes,
+      port: containerPort,
+      hmrPort: null,
+      routes: [route],
     });
     const apps = [
-      routed("web", 1, [{ kind: "path", path: "/" }]),
-      routed("api", 2, [{ kind: "path", path: "/api" }]),
-      routed("next", 3, [{ kind: "path", path: "/api/v2" }]),
-      routed("admin", 4, [{ kind: "prefix", prefix: "admin" }]),
-      routed("docs", 5, [{ kind: "subdomain", subdomain: "docs" }]),
+      { ...routed("web", 1, { kind: "path", path: "/" }), hmrPort: 9 },
+      { ...routed("api", 2, { kind: "path", path: "/api" }), rewriteHost: true as const },
+      routed("next", 3, { kind: "path", path: "/api/v2" }),
+      routed("admin", 4, { kind: "prefix", prefix: "admin" }),
+      routed("docs", 5, { kind: "subdomain", subdomain: "docs" }),
     ];
     const published = await Promise.all(
       ["web", "api", "next", "admin"].map(async (name, index) => ({
         containerPort: index + 1,
-        hostPort: await serving(name),
+        hostPort: (await serving(name)).hostPort,
       })),
     );
+    published.push({ containerPort: 9, hostPort: liveReload.hostPort });
     let port: number | null = null;
     for (const { host, target } of previewSite(apps, published, HOST).hosts) port = await server.ensure(host, target);
 
@@ -152,8 +157,21 @@ describeWith("Caddy", "previews", () => {
       return status === 200 ? body.toString() : status;
     };
     const paths = ["/", "/api", "/api/x", "/apix", "/api/v2/y"];
-    expect(await Promise.all(paths.map((path) => read(HOST, path)))).toEqual(["web", "api", "api", "web", "next"]);
+    expect(await Promise.all(paths.map((path) => read(HOST, path)))).toEqual([
+      "web",
+      "api at home",
+      "api at home",
+      "web",
+      "next",
+    ]);
     expect(await read(`admin--${HOST}`, "/any")).toBe("admin");
+    const socket = new WebSocket(`wss://${HOST}:${port}`, {
+      ca: await server.rootCertificate(),
+      lookup: lookup as never,
+    });
+    await once(socket, "open");
+    expect(sockets.clients.size).toBe(1);
+    socket.terminate();
     const failed = await fetchPage(`https://docs.${HOST}:${port}`);
     expect([failed.status, failed.headers["content-type"]]).toEqual([502, "text/html; charset=utf-8"]);
     expect(failed.body.toString()).toBe(SANDBOX_ERROR_PAGE);

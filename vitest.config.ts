@@ -12,6 +12,8 @@ export default defineConfig({
     testTimeout: 90_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: 30_000 } },
+    // Otherwise every project of a test would have images built.
+    env: { TARN_LOCAL_PROJECT_IMAGES: "0" },
     setupFiles: ["./test/support/patience.ts"],
     // Whole applications with real agents side by side: one of them may starve where all others pass.
     retry: process.env["CI"] ? 2 : 0,

@@ -1,3 +1,4 @@
+import { QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
 import type { Execution } from "./execution.ts";
 
 /** Ends the run side, each step also when one before it failed. Fails with the first failure. */
@@ -22,6 +23,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     attempt("the asides", () => execution.asides.close()),
   ]);
   await endingTerminals;
+  const closingImages = attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS));
   await attempt("the sandboxes", () => runtime.sandboxes.close());
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),
@@ -29,6 +31,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     attempt("the providers", () => providers.registry.close()),
     execution.closeMode === "quit" && attempt("the containers", () => runtime.stopContainers()),
   ]);
+  await closingImages;
   await attempt("Docker's commands", () => runtime.close());
   await attempt("the engine host", () => engine.stop());
   // Last, so that windows see how their runs ended.

@@ -124,6 +124,7 @@ export class Execution {
       changed: (threadId) => this.#closed || activity.change(threadId),
       terminalsClosed: (threadId) => this.sandboxIdle(threadId),
       idleSleepMs: options.idleSleepMs,
+      caddyBinary: options.caddyBinary,
       log,
     });
     this.runtime = runtime;
@@ -196,6 +197,7 @@ export class Execution {
       workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
       directory: (threadId) => this.#directory(threadId),
       ensureImage,
+      toolchain: (threadId, onProgress) => runtime.projectImages.awaitToolchain(threadId, onProgress),
       sandbox: {
         ensure: (workspace, hooks) => runtime.ensureForRun(workspace, hooks),
         resetProcesses: (workspaceId) => sandboxes.resetProcesses(workspaceId),
@@ -260,12 +262,19 @@ export class Execution {
       publish: (runId, event) => bus.publish(runId, event),
       scriptsDir: engineDir,
       sandbox: sandboxes,
+      images: {
+        latestBuild: (projectId) => runtime.projectImages.latestBuild(projectId),
+        rebuild: (projectId) => runtime.projectImages.refreshTiers(projectId),
+      },
       log,
     });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
     this.starters = new Starters({
       controller,
-      environments: null,
+      environments: {
+        isReady: (project) => runtime.projectImages.isReady(project),
+        start: (threadId) => sandboxes.start(threadId),
+      },
       background: this.background,
       changed: (threadId) => activity.change(threadId),
       log,

@@ -46,6 +46,11 @@ export class FolderRemotes {
     await inTime<unknown, void>(fetched, FOLDER_START_FETCH_MS, () => {});
   }
 
+  /** Fetches what is new now. Gives why that failed, or null. */
+  fetch(projectId: string): Promise<string | null> {
+    return this.#fetch(projectId, null, 0);
+  }
+
   /** Tells where each repository stands against its remote, as far as that was fetched, now if asked to. */
   async status({ projectId, baseBranch, fetch }: Branch & { fetch?: boolean | undefined }): Promise<FolderSync> {
     const { controller } = this.#options;

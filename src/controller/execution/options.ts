@@ -30,6 +30,10 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   dockerBinary?: string | null;
   /** Where images for sandboxes are published. Without it they are built here. */
   imageRepository?: string | undefined;
+  /** Caddy's program, which serves previews; null for a machine without. By default it is looked for. */
+  caddyBinary?: string | null;
+  /** False builds no images ahead of the threads that will start from them. */
+  warmSandboxTiers?: boolean;
   /** How long a sandbox that nobody uses stays awake, and how often that is looked at; 0 for never. */
   idleSleepMs?: number;
   idleSweepMs?: number;

@@ -9,7 +9,7 @@ const IDLE_SWEEP_MS = 60_000;
 
 /** Takes up what the last controller left, and has the run side follow what happens in this one. */
 export function startExecution(execution: Execution, options: ExecutionOptions): void {
-  const { fetchPriceCatalog, idleSweepMs = IDLE_SWEEP_MS } = options;
+  const { fetchPriceCatalog, idleSweepMs = IDLE_SWEEP_MS, warmSandboxTiers = true } = options;
   const { activity, background, controller, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
@@ -39,6 +39,11 @@ export function startExecution(execution: Execution, options: ExecutionOptions):
 
   background.track(runtime.reconcile());
   if (idleSweepMs > 0) putIdleToSleep(execution, idleSweepMs);
+  if (warmSandboxTiers) {
+    const { projectImages } = runtime;
+    background.track(projectImages.start((projectId) => folderRemotes.fetch(projectId)));
+    controller.onProjectGranted((projectId) => background.track(projectImages.projectGranted(projectId)));
+  }
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));
   controller.onThreadChanged((threadId) => activity.change(threadId));

@@ -1,3 +1,4 @@
+import type { TierBuild } from "#ipc/environment.ts";
 import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
 import { localEnvironmentDivergence } from "../thread-mcp/environment-divergence.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
@@ -23,11 +24,19 @@ export class ThreadEnvironment {
         return [];
       }),
     ]);
-    return { ...status, ...(envConfigDivergence.length > 0 && { envConfigDivergence }) };
+    const build = status.state === "ready" ? this.#buildOf(threadId) : null;
+    return { ...status, ...(envConfigDivergence.length > 0 && { envConfigDivergence }), ...(build && { build }) };
   }
 
   summary({ threadId }: OperationRequest<"environment.summary">): OperationReply<"environment.summary"> {
-    return this.#execution.runtime.sandboxes.summary(threadId);
+    const build = this.#buildOf(threadId);
+    return { ...this.#execution.runtime.sandboxes.summary(threadId), ...(build && { build }) };
+  }
+
+  /** The latest build of an image for the thread's project. */
+  #buildOf(threadId: string): TierBuild | null {
+    const { controller, runtime } = this.#execution;
+    return runtime.projectImages.latestBuild(controller.threads.get(threadId).projectId);
   }
 
   logs({ threadId, ...log }: OperationRequest<"environment.logs">): Promise<OperationReply<"environment.logs">> {

@@ -12,6 +12,7 @@ import { Sandboxes } from "../storage/sandboxes.ts";
 import type { MachineDocker } from "./docker.ts";
 import { machineDocker } from "./docker.ts";
 import { LocalRuntime } from "./local-runtime.ts";
+import { ProjectImages } from "./project-images.ts";
 import { ShellService } from "./terminals/shell-service.ts";
 import { threadSandboxes } from "./thread-sandboxes.ts";
 
@@ -29,6 +30,8 @@ type ContainerRuntimeOptions = {
   /** A thread's last terminal closed. */
   terminalsClosed(threadId: string): void;
   idleSleepMs?: number | undefined;
+  /** Caddy's program, which serves previews; null for a machine without. By default it is looked for. */
+  caddyBinary?: string | null | undefined;
   log: Log;
 };
 
@@ -37,12 +40,14 @@ export class ContainerRuntime {
   readonly docker: MachineDocker;
   readonly containers: WorkspaceContainers;
   readonly images: LocalRuntime;
+  readonly projectImages: ProjectImages;
   readonly sandboxes: SandboxEngine;
   readonly terminals: ShellService;
   readonly #log: Log;
 
   constructor(options: ContainerRuntimeOptions) {
-    const { changed, controller, env, dockerBinary, engineBundle, idleSleepMs, imageRepository, log } = options;
+    const { caddyBinary, changed, controller, env, dockerBinary, engineBundle, idleSleepMs, imageRepository, log } =
+      options;
     const { database } = controller;
     this.#log = log;
     const docker = machineDocker(env, dockerBinary);
@@ -72,10 +77,20 @@ export class ContainerRuntime {
       log,
     });
     this.images = images;
-    const sandboxes = threadSandboxes({
+    this.projectImages = new ProjectImages({
       controller,
       docker: docker.run,
       containers,
+      enabled: env["TARN_LOCAL_PROJECT_IMAGES"] !== "0",
+      log,
+    });
+    const sandboxes = threadSandboxes({
+      controller,
+      env,
+      docker: docker.run,
+      containers,
+      images: this.projectImages,
+      caddyBinary,
       terminalsOpen: (threadId) => this.terminals.countForThread(threadId) > 0,
       changed,
       idleSleepMs,
@@ -106,6 +121,7 @@ export class ContainerRuntime {
   /** Finds out what became of the containers that the last controller left. Never fails. */
   async reconcile(): Promise<void> {
     const { adopted, removed, resolved } = await this.containers.reconcile();
+    void this.projectImages.sweep();
     if (removed.length + resolved.length === 0) return;
     this.#log(
       `Docker reconciliation: adopted ${adopted.length}, removed ${removed.length}, resolved ${resolved.length}.`,

@@ -7,13 +7,17 @@ import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { appRunnersWriter } from "#sandbox/adapters/docker/runner-files/runners-writer.ts";
 import { SandboxServices } from "#sandbox/adapters/docker/services/sandbox-services.ts";
 import { ServiceContainers } from "#sandbox/adapters/docker/services/service-containers.ts";
+import { SupabaseSync } from "#sandbox/adapters/docker/services/supabase-sync.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import type { PresetInput } from "#sandbox/definition/plan/environment-plan.ts";
 import { SandboxToolchain } from "#sandbox/images/tools/sandbox-toolchain.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
 import { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import type { Controller } from "../controller.ts";
 import { SandboxRuntimeStore } from "../storage/sandbox-runtime.ts";
 import { lstatIfPresent, safeEntryPath } from "../workspace/paths.ts";
+import { machinePreviews } from "./previews/machine-previews.ts";
+import type { ProjectImages } from "./project-images.ts";
 
 const dotenvDirsSchema = z.array(z.string()).catch([]);
 const dotenvDirsSetting = (workspaceId: string) => `sandbox-secret-dotenv:${workspaceId}`;
@@ -22,6 +26,11 @@ type ThreadSandboxesOptions = {
   controller: Controller;
   docker: DockerRunner;
   containers: WorkspaceContainers;
+  images: ProjectImages;
+  /** The person's own environment. */
+  env: NodeJS.ProcessEnv;
+  /** Caddy's program, which serves previews. */
+  caddyBinary?: string | null | undefined;
   terminalsOpen(threadId: string): boolean;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
@@ -31,15 +40,30 @@ type ThreadSandboxesOptions = {
 
 /** The sandboxes of this installation's threads, with all that their engine needs of the controller. */
 export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine {
-  const { changed, containers, controller, docker, idleSleepMs, log, terminalsOpen } = options;
+  const { caddyBinary, changed, containers, controller, docker, env, idleSleepMs, images, log, terminalsOpen } =
+    options;
   const { database, notifications, projects, threads, workspaces } = controller;
+  const { dataDir, runtimeInstallationId: installationId } = database;
   const line = (text: string) => log(text);
-  const services = new ServiceContainers({
-    docker,
-    installationId: database.runtimeInstallationId,
-    volumes: containers.serviceData,
+  const services = new SandboxServices({
+    containers: new ServiceContainers({
+      docker,
+      installationId,
+      volumes: containers.serviceData,
+      seed: (target, data) => images.tiers.goldenFor(target, data),
+      log: line,
+    }),
+    now: Date.now,
+    sleep: pause,
     log: line,
   });
+  const presets = {
+    secret: (projectId: string) => supabaseSecret(controller, projectId),
+    sync: new SupabaseSync({ docker, containers: services.containers, sleep: pause, log: line }),
+  };
+  const previews = machinePreviews({ caddyBinary, dataDir, docker, env, log, projects, settings: controller.settings });
+  images.bakeWith({ services, presets });
+  const tiers = images.forEngine();
   return new SandboxEngine({
     sandboxes: {
       workspace: (threadId) => workspaces.forThread(threadId),
@@ -52,7 +76,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
     containers: {
       workspace: containers,
       apps: new AppRunner({ docker, log: line }),
-      services: new SandboxServices({ containers: services, now: Date.now, sleep: pause, log: line }),
+      services,
       toolchain: new SandboxToolchain({ docker, log: line }),
       profile: sandboxProfileWriter(docker),
       shellEnv: appRunnersWriter(docker),
@@ -67,6 +91,9 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
     },
     runtime: new SandboxRuntimeStore(database),
     secrets: secretsOf(controller, (projectId) => basename(projects.grant(projectId).hostPath)),
+    ...(tiers && { tiers }),
+    ...(previews && { previews }),
+    presets,
     options: { ...(idleSleepMs !== undefined && { idleSleepMs }) },
     log: line,
   });
@@ -100,6 +127,12 @@ function threadOfWorkspace({ database }: Controller, workspaceId: string): strin
 function isAtWork({ database }: Controller, threadId: string, condition = ""): boolean {
   const rows = `SELECT 1 FROM runs WHERE thread_id = ? AND status IN ('preparing', 'running') ${condition} LIMIT 1`;
   return database.sqlite.prepare(rows).get(threadId) !== undefined;
+}
+
+/** The keys of a project's local Supabase all derive from one secret of this installation. */
+async function supabaseSecret({ installationSecrets }: Controller, projectId: string): Promise<PresetInput> {
+  const answer = await installationSecrets.get("supabase");
+  return answer.ok ? { projectId, master: answer.secret.toString("hex") } : { refused: answer.reason };
 }
 
 /** Who waits for a sandbox keeps no controller alive by it. */

@@ -13,7 +13,7 @@ const INSTALL_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin"];
 
 type MachinePreviewsOptions = {
   /** Caddy's program; null for a machine without. By default it is looked for. */
-  caddyBinary?: string | null;
+  caddyBinary?: string | null | undefined;
   dataDir: string;
   /** The person's own environment. */
   env: NodeJS.ProcessEnv;

@@ -8,6 +8,7 @@ import {
   type PresetInput,
   type RuntimePlan,
 } from "../definition/plan/environment-plan.ts";
+import { expandPresets } from "../definition/plan/expand-presets.ts";
 import { repoKey } from "../definition/plan/workspace-places.ts";
 import { localDomainEnv } from "../previews/domain-env.ts";
 import type { BoundSecrets } from "../secrets/bound-secrets.ts";
@@ -90,7 +91,8 @@ export class RuntimePlans {
     const services = plan.declared.flatMap(({ config }) => config.services);
     const secret = await this.presetSecret(workspace.id, { services });
     const preset = secret && domain && !("refused" in secret) ? { ...secret, injected: domain } : secret;
-    const bound = isBound ? await this.#boundSecrets(workspace.id, plan.declared, domain ?? {}) : { notices: [] };
+    const { repos } = expandPresets(plan.declared, preset, () => undefined);
+    const bound = isBound ? await this.#boundSecrets(workspace.id, repos, domain ?? {}) : { notices: [] };
     if (!domain && !bound.values && bound.notices.length === 0) return plan;
 
     const runtimePlan: RuntimePlan = environmentPlan(plan.declared, {

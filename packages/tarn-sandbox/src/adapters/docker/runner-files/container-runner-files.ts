@@ -33,7 +33,7 @@ export function containerRunnerFiles({
     dir: repoKey(dir),
     repoDir: repoKey(repoDir),
     dotenv: !routingOnly,
-    env: { ...launchAppEnv(env, secrets[name]), ...managed[name] },
+    env: launchAppEnv(env, secrets[name], managed[name]),
     secrets: secrets[name] ?? {},
     managed: managed[name] ?? {},
   }));

@@ -42,11 +42,9 @@ export async function previewAuthority(
   await rm(draft, { recursive: true, force: true });
   await mkdir(draft, { mode: 0o700 });
   try {
-    const [config, key, certificate] = ["root.cnf", "root.key", "root.crt"].map((name) => join(draft, name)) as [
-      string,
-      string,
-      string,
-    ];
+    const config = join(draft, "root.cnf");
+    const key = join(draft, "root.key");
+    const certificate = join(draft, "root.crt");
     const run = (...args: string[]) => runOpenssl(openssl, args, path);
     await writeFile(config, ROOT_CONFIG, { mode: 0o600 });
     await run("ecparam", "-name", "prime256v1", "-genkey", "-noout", "-out", key);

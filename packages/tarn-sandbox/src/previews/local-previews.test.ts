@@ -202,6 +202,9 @@ describeWith("Caddy", "previews", () => {
       await expect(server.ensure("w:2", wrong)).rejects.toThrow("Invalid local preview route.");
     expect(server.keys("w:")).toEqual(["w:1"]);
 
+    await server.release("w:1");
+    expect(JSON.parse(await readFile(join(dataDir, "preview/active.json"), "utf8"))).toMatchObject({ hosts: [], port });
+    await expect(fetchPage(`https://${HOST}:${port}`)).rejects.toThrow();
     await server.close();
     expect(await server.ensure("w:1", target)).toBeNull();
     expect(existsSync(join(dataDir, "preview/active.json"))).toBe(false);

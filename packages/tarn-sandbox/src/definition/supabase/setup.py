@@ -57,7 +57,8 @@ def psql(script):
         "PGCLIENTENCODING": "UTF8",
     }
     command = ["psql", "--no-psqlrc", "--quiet", "--set=ON_ERROR_STOP=1", "--output=/dev/null", "--file=-"]
-    return subprocess.run(command, input=script.encode("utf-8", "surrogateescape"), env={**os.environ, **connection}).returncode
+    text = script.encode("utf-8", "surrogateescape")
+    return subprocess.run(command, input=text, env={**os.environ, **connection}).returncode
 
 
 def literal(text):

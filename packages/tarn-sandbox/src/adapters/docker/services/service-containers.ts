@@ -39,7 +39,7 @@ const MARK_SCRIPT = sandboxFile("adapters/docker/services/scripts/mark.sh");
 const HOSTS_SCRIPT = sandboxFile("adapters/docker/services/scripts/hosts.sh");
 
 /** Variables that would change what Docker's program itself does. */
-const HEEDED_BY_DOCKER = /^(?:DYLD_|LD_|GCONV_|GLIBC_|GO|DOCKER_|HOME$|PATH$)/;
+const HEEDED_BY_DOCKER = /^(?:DYLD_|LD_|GCONV_|GLIBC_|DOCKER_|HOME$|PATH$)/;
 
 const imageSchema = z.object({ Config: z.object({ Volumes: z.record(z.string(), z.unknown()).nullish() }).nullish() });
 

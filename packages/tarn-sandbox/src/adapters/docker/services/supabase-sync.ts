@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { lstatSync } from "node:fs";
 import { join } from "node:path";
 import type { ManagedService } from "../../../definition/apps-config.ts";
@@ -71,44 +72,44 @@ export class SupabaseSync {
   }
 
   async #sync(target: SyncTarget, { managed = {}, name }: RunService, { files }: ManagedFiles): Promise<void> {
-    const { containers } = this.#options;
-    const { caTarget, envSource } = managed;
+    const { caTarget, envSource, envTarget } = managed;
     // From the plan, not from the workspace: there an agent may have put something else in its place.
     const settings = files.find(({ path }) => path === envSource)?.content;
-    const changes = [
-      settings !== undefined && (await this.#takeSettings(target, name, managed, settings)),
-      await this.#takeSources(target, name, managed),
-    ];
-    if (changes.some(Boolean)) await containers.serialize(target, () => containers.restart(target, name));
+    if (envTarget && settings !== undefined) await this.#take(target, name, { ...managed, envTarget }, settings);
     if (caTarget)
       await this.#write(target, { certificate: { path: caTarget, content: await this.#certificate(target, name) } });
   }
 
-  /** Gives whether they are other ones now. */
-  async #takeSettings(
+  /** Gives a service its settings and sources, and has it start with them. */
+  async #take(
     target: SyncTarget,
     service: string,
-    { envTarget }: ManagedService,
+    { envTarget, source, sourceTarget }: ManagedService & { envTarget: string },
     settings: string,
-  ): Promise<boolean> {
-    if (!envTarget || (await this.#read(target, service, envTarget)) === settings) return false;
+  ): Promise<void> {
     const { containers } = this.#options;
-    const written = await containers.run(target, service, TAKE_SETTINGS, { args: [envTarget], input: settings });
-    succeeded("Writing the Supabase settings", written);
-    return true;
+    // Written last, so that whatever was cut off is done again.
+    const note = `${envTarget}.taken`;
+    const taken = await this.#read(target, service, note);
+    const sources = source ? await this.#sources(target, source, taken.split(" ")[1]) : null;
+    const wanted = [settings && hash("sha256", settings), sources?.digest].join(" ").trimEnd();
+    if (wanted === taken) return;
+    const run = async (script: string, path: string, input: string) =>
+      succeeded(
+        "Copying to a Supabase service",
+        await containers.run(target, service, script, { args: [path], input }),
+      );
+    await run(TAKE_SETTINGS, envTarget, settings);
+    if (sources?.archive && sourceTarget) await run(TAKE_SOURCES, sourceTarget, sources.archive);
+    await containers.serialize(target, () => containers.restart(target, service));
+    await run(TAKE_SETTINGS, note, wanted);
   }
 
-  /** Gives whether they are other ones now. They go from container to container, and never through this machine's files. */
-  async #takeSources(target: SyncTarget, service: string, { source, sourceTarget }: ManagedService): Promise<boolean> {
-    if (!source || !sourceTarget) return false;
-    const known = await this.#read(target, service, `${sourceTarget}.digest`);
-    const found = await this.#python(target, READ_SOURCES, { args: [source, known], maxBytes: SOURCES_BYTES });
-    const [digest = "", archive] = succeeded("Reading the Supabase functions", found).split("\n");
-    if (!archive) return false;
-    const { containers } = this.#options;
-    const taken = await containers.run(target, service, TAKE_SOURCES, { args: [sourceTarget, digest], input: archive });
-    succeeded("Copying the Supabase functions", taken);
-    return true;
+  /** A folder's files, unless they are those known by that digest. They never go through the files of this machine. */
+  async #sources(target: SyncTarget, folder: string, known = ""): Promise<{ digest: string; archive: string }> {
+    const found = await this.#python(target, READ_SOURCES, { args: [folder, known], maxBytes: SOURCES_BYTES });
+    const [digest = "", archive = ""] = succeeded("Reading the Supabase functions", found).split("\n");
+    return { digest, archive };
   }
 
   async #certificate(target: SyncTarget, service: string): Promise<string> {

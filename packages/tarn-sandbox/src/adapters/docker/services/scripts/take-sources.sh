@@ -1,11 +1,8 @@
-# Puts the files that come as an archive in the place of a folder, and notes their digest beside it.
+# Puts the files that come as an archive in the place of a folder.
 set -e
-folder=$1
-rm -rf "$folder-next" "$folder-previous"
-mkdir -p "$folder" "$folder-next"
-base64 -d | tar -xz -C "$folder-next"
-rm -f "$folder.digest"
-mv "$folder" "$folder-previous"
-mv "$folder-next" "$folder"
-rm -rf "$folder-previous"
-printf %s "$2" >"$folder.digest"
+rm -rf "$1-next" "$1-previous"
+mkdir -p "$1" "$1-next"
+base64 -d | tar -xz -C "$1-next"
+mv "$1" "$1-previous"
+mv "$1-next" "$1"
+rm -rf "$1-previous"

@@ -118,15 +118,32 @@ export class L2Bake {
     const { docker, tiers } = this.#options;
     const { endpoint } = this.#target;
     const made: { depsTag: string | null } = { depsTag: null };
+    let tag: string | null;
     try {
-      return await this.#bake(made);
+      tag = await this.#bake(made);
     } finally {
       await removeBuild({ docker, tiers, endpoint }, { buildId: this.#id, ...made });
       await removeTree(this.#dir, { docker, endpoint, image: tiers.baseImage });
     }
+    if (tag === null) return false;
+    await this.#makeRoom(tag);
+    return true;
   }
 
-  async #bake(made: { depsTag: string | null }): Promise<boolean> {
+  /** Removes the images that this one replaces, and what was kept beside them. */
+  async #makeRoom(tag: string): Promise<void> {
+    const { log, outputs, tiers } = this.#options;
+    const { location, projectId } = this.#request;
+    await tiers.markUsed(tag);
+    await tiers.sweep(location, { projectId, keep: tag });
+    await tiers.images
+      .hostOutputs(location)
+      .then((named) => outputs.prune(named))
+      .catch((error) => log(`Could not prune the L2 host cache (${kindOf(error)}).`));
+  }
+
+  /** Gives the image's tag; null when a setup failed. */
+  async #bake(made: { depsTag: string | null }): Promise<string | null> {
     const { copyProject, log, outputs, presets, services, tiers } = this.#options;
     const { arch, config, l1Tag, location, parallel, plan, projectId } = this.#request;
     const { installationId, signal } = tiers;
@@ -140,12 +157,8 @@ export class L2Bake {
     const { key, toolchain } = localL2Keys({ tools: plan.tools, arch, source, config, baseId });
     const tag = l2ImageTag(installationId, projectId, key);
     // What is not committed makes it another state than the one that was asked for, and that may be baked already.
-    if (await tiers.l2Current(location, projectId, key)) {
-      await tiers.markUsed(tag);
-      return true;
-    }
-    const present = copy.files.filter((path) => hashes.get(path) !== null);
-    const setupDigest = await this.#unlessAborted(setupFilesDigest(this.#files, present));
+    if (await tiers.l2Current(location, projectId, key)) return tag;
+    const setupDigest = await this.#unlessAborted(setupFilesDigest(this.#files, copy.files));
     log(`Building the sandbox L2 ${tag} from ${l1Tag}.`);
 
     made.depsTag = l2DepsImageTag(installationId, projectId, key);
@@ -192,7 +205,7 @@ export class L2Bake {
     this.failure = await units.setUp(deps.owed);
     if (this.failure !== null) {
       log(`The sandbox L2 build stopped: ${this.failure}`);
-      return false;
+      return null;
     }
     if (units.runsApps) {
       this.#report("Warm-booting the apps");
@@ -238,14 +251,8 @@ export class L2Bake {
     await this.#timed("tailCommit", () =>
       this.#succeeded("saving the image", ["commit", ...changes, this.#target.container, tag], LONG),
     );
-    await tiers.markUsed(tag);
-    await tiers.sweep(location, { projectId, keep: tag });
-    await tiers.images
-      .hostOutputs(location)
-      .then((named) => outputs.prune(named))
-      .catch((error) => log(`Could not prune the L2 host cache (${kindOf(error)}).`));
     log(`Built the sandbox L2 ${tag}.`);
-    return true;
+    return tag;
   }
 
   async #start(image: string): Promise<void> {

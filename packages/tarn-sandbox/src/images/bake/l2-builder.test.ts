@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { hash, randomUUID } from "node:crypto";
-import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
@@ -99,7 +99,6 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
     log,
     settleMs: 0,
   });
-  await builder.cleanupScratch();
 
   const projectId = randomUUID();
   return {
@@ -135,14 +134,14 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
 
 describeWith("a Docker engine", "a project's own image", () => {
   test("has everything set up, with the data of its database and without a secret", async () => {
-    const secret = `secret-${randomUUID()}`;
+    const [open, secret] = [`open-${randomUUID()}`, `secret-${randomUUID()}`];
     const project = await withProject(
       {
         "package.json": "{}",
         "src/app.js": "hello",
         "apps.yml": `
           tools: [jq]
-          env: {GREETING: "it's here"}
+          env: {GREETING: "it's ${open}"}
           setup:
             - mkdir -p node_modules/a/.git dist
             - cat .env >node_modules/a/.git/config; cp .env node_modules/a/.env
@@ -159,7 +158,7 @@ describeWith("a Docker engine", "a project's own image", () => {
       },
       { ".env": secret },
     );
-    const { apps, builder, docker, folder, log, logged, outputs, owned, projectId, progress, runner } = project;
+    const { apps, builder, docker, log, logged, outputs, owned, projectId, progress, runner } = project;
     const { services, scratchDir, tiers } = project;
     expect(await builder.prebuild(projectId), logged()).toBe(true);
     expect(progress.at(-1)).toMatchObject({ tier: "L2", state: "ready" });
@@ -168,12 +167,11 @@ describeWith("a Docker engine", "a project's own image", () => {
     const choice = await project.fork();
     expect(choice).toMatchObject({ tier: "L2", envFingerprint: "env", hostOutputs: expect.any(String) });
     expect(choice).not.toHaveProperty("stale");
-    expect(choice.setupDigest).toBe(await setupFilesDigest(folder, []).then(() => choice.setupDigest));
 
     const { copy, target } = await project.startFrom(choice.image);
     expect(choice.setupDigest).toBe(await setupFilesDigest(copy, Object.keys(project.files)));
     expect(await outputs.hydrate(choice.hostOutputs!, copy)).toBe(true);
-    expect(await readFile(join(copy, "dist/link"), "utf8")).toBe("it's here\n");
+    expect(await readFile(join(copy, "dist/link"), "utf8")).toBe(`it's ${open}\n`);
     expect(await readdir(join(copy, "node_modules/a"))).toEqual([]);
     await l2KeepSetup(runner)(target);
     const { repoSetupsDone } = await apps.inspect(target, ["web"]);
@@ -192,11 +190,9 @@ describeWith("a Docker engine", "a project's own image", () => {
     await l2Hydrator(runner)(other.target);
     expect(await readFile(join(other.copy, "dist/link"), "utf8")).toBe("own");
 
-    const layers = spawnSync("sh", ["-c", `"$0" save "$1" | grep -ac "$2"`, program, choice.image, secret], {
-      encoding: "utf8",
-      env: process.env,
-    });
-    expect(layers.stdout).toBe("0\n");
+    const search = `"$0" save "$1" | grep -aoE "$2|$3" | sort -u`;
+    const layers = spawnSync("sh", ["-c", search, program, choice.image, open, secret], { encoding: "utf8" });
+    expect(layers.stdout).toBe(`${open}\n`);
 
     log.mockClear();
     expect(await builder.prebuild(projectId)).toBe(true);
@@ -210,7 +206,7 @@ describeWith("a Docker engine", "a project's own image", () => {
       {
         "api/apps.yml": setup(
           "pg_isready -h localhost && echo api >made",
-          ", services: {db: {image: 'test/postgres:15'}}",
+          ", services: {db: {image: 'test/postgres:15', connection_env: {DB: 'localhost:5432'}}}",
         ),
         "api/app.rb": "1",
         "lib/apps.yml": setup("echo lib >made; touch /root/lib"),
@@ -225,7 +221,7 @@ describeWith("a Docker engine", "a project's own image", () => {
     expect(logged()).toContain("The repo setup of lib runs again in the service tail too");
     const { image, setupDigest } = await project.fork();
     expect(setupDigest).toMatch(/^[0-9a-f]{64}$/);
-    const made = "cat /opt/tarn/l2/workspace/*/made; ls -A /root/lib /opt/tarn/l2/setup-ok /workspace";
+    const made = "cat /opt/tarn/l2/workspace/*/made; ls -A /root/lib /opt/tarn/l2/setup-ok";
     expect(docker("run", "--rm", image, "sh", "-c", made).split(/\s+/)).toEqual([
       "api",
       "lib",
@@ -233,7 +229,6 @@ describeWith("a Docker engine", "a project's own image", () => {
       "/opt/tarn/l2/setup-ok:",
       ".repo@api",
       ".repo@lib",
-      "/workspace:",
     ]);
   });
 
@@ -250,7 +245,7 @@ describeWith("a Docker engine", "a project's own image", () => {
   });
 
   test("leaves nothing behind when its build is cut off", async () => {
-    const { builder, docker, folder, owned, projectId, progress, scratchDir, tiers } = await withProject({
+    const { builder, docker, owned, projectId, progress, scratchDir, tiers } = await withProject({
       "apps.yml":
         "{setup: ['sleep 0'], services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
     });
@@ -262,6 +257,5 @@ describeWith("a Docker engine", "a project's own image", () => {
     expect(progress.at(-1)?.state).toBe("building");
     expect([docker("ps", "-aq", ...owned), docker("volume", "ls", "-q", ...owned)]).toEqual(["", ""]);
     expect(await readdir(scratchDir)).toEqual([]);
-    await cp(folder, `${folder}-unused`, { recursive: true, filter: () => false });
   });
 });

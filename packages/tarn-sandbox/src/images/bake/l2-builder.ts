@@ -28,7 +28,7 @@ export type L2BuilderOptions = BakeOptions & {
 export class L2Builder {
   readonly #options: L2BuilderOptions;
   readonly #preparations = new Map<string, Promise<boolean>>();
-  readonly #cleaned = Promise.withResolvers<void>();
+  #cleaning: Promise<void> | null = null;
 
   constructor(options: L2BuilderOptions) {
     this.#options = options;
@@ -45,7 +45,7 @@ export class L2Builder {
   }
 
   async #prebuild(projectId: string): Promise<boolean> {
-    await this.#cleaned.promise;
+    await this.cleanupScratch();
     try {
       return await this.#prepare(projectId);
     } catch (error) {
@@ -122,10 +122,15 @@ export class L2Builder {
   }
 
   /**
-   * Removes what builds left that the last controller did not finish. Nothing is built before. Call it once at the start,
-   * when the containers of threads are accounted for. Never fails.
+   * Removes what builds left that the last controller did not finish. It does so once, before the first build. Never
+   * fails.
    */
-  async cleanupScratch(): Promise<void> {
+  cleanupScratch(): Promise<void> {
+    this.#cleaning ??= this.#cleanUp();
+    return this.#cleaning;
+  }
+
+  async #cleanUp(): Promise<void> {
     const { docker, log, scratchDir, tiers } = this.#options;
     try {
       const { endpoint } = await this.#options.location();
@@ -136,8 +141,6 @@ export class L2Builder {
     } catch {
       // Without Docker nothing of it runs, and what a container left in the folder can't be removed either.
       await removeTree(scratchDir);
-    } finally {
-      this.#cleaned.resolve();
     }
   }
 }

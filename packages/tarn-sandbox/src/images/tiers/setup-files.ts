@@ -1,5 +1,5 @@
 import { createHash, hash, randomUUID } from "node:crypto";
-import { constants } from "node:fs";
+import { constants, lstatSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { join } from "node:path";
 
@@ -44,11 +44,18 @@ export function isSetupSensitivePath(path: string): boolean {
   return FILES.has(name) || NAMES.test(name) || folders.some((folder) => FOLDERS.has(folder));
 }
 
-/** Tells one state of the files that a setup depends on from another. One that can't be read is like no other state. */
+/**
+ * Tells one state of the files that a setup depends on from another. A file that can't be read is like no other state,
+ * but one that is not there does not count: Git may track files that nobody has.
+ */
 export async function setupFilesDigest(root: string, paths: readonly string[]): Promise<string> {
   const states: [path: string, state: string][] = [];
-  for (const path of paths.filter(isSetupSensitivePath).sort())
-    states.push([path, (await fileHash(join(root, path))) ?? `unreadable:${randomUUID()}`]);
+  for (const path of paths.filter(isSetupSensitivePath).sort()) {
+    const full = join(root, path);
+    const state =
+      (await fileHash(full)) ?? (lstatSync(full, { throwIfNoEntry: false }) && `unreadable:${randomUUID()}`);
+    if (state) states.push([path, state]);
+  }
   return hash("sha256", JSON.stringify(states));
 }
 

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -64,6 +64,8 @@ test("the state of setup files is that of their contents, and no state when one 
   expect(digest).toBe(hash("sha256", `[["go.mod","${hash("sha256", "module a")}"]]`));
   await writeFile(join(root, "app.go"), "2");
   expect(await setupFilesDigest(root, ["go.mod", "app.go"])).toBe(digest);
+  expect(await setupFilesDigest(root, ["go.mod", "go.sum"])).toBe(digest);
+  await mkdir(join(root, "go.sum"));
   const unreadable = () => setupFilesDigest(root, ["go.mod", "go.sum"]);
   expect(await unreadable()).not.toBe(await unreadable());
 });

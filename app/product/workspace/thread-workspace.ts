@@ -12,6 +12,7 @@ import { RAIL_WIDTH, SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-me
 import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
 import { threadWorkspaceKey } from "./keys.ts";
 import { followActivity } from "./lib/workspace-activity.ts";
+import type { LogRequest } from "./logs/log-request.ts";
 import type { ToolState } from "./tabs/tool-item.ts";
 import { TOOL_VIEWS } from "./tool-views.ts";
 import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tools.ts";
@@ -113,6 +114,7 @@ export function provideThreadWorkspace({
     openSurface("files");
     return until(fileBrowser).not.toBeNull({ timeout: VIEW_TIMEOUT });
   }
+  const wantedLog = shallowRef<LogRequest | null>(null);
   /** What a tool shows of itself where it is only named. */
   const toolStates = shallowReactive(new Map<WorkspaceSurface, ToolState>());
 
@@ -147,6 +149,13 @@ export function provideThreadWorkspace({
     /** The files view once it is there. */
     fileBrowser,
     openFiles,
+    /** The log that was asked for last. */
+    wantedLog,
+    /** Shows the log of an app, a service or a setup. */
+    openLog(key: string): void {
+      wantedLog.value = { key };
+      openSurface("logs");
+    },
     readsOnly,
     /** What the palette offers of the tools. */
     forCommands: () => ({

@@ -19,6 +19,10 @@ export type EnvironmentCard = {
   statusLabel: string;
   statusVariant: Tone;
   processRunning: boolean;
+  exitCode: number | null;
+  /** Inside the container. */
+  port: number | null;
+  note: string | null;
   actions: AppAction[];
   details: Fact[];
 };
@@ -42,6 +46,9 @@ function appCard(app: EnvironmentApp, repo: string | undefined): EnvironmentCard
     ...(app.hostUrl && { url: app.hostUrl }),
     statusLabel: app.status,
     ...describeStatus(app.status),
+    exitCode: app.exitCode,
+    port: app.port,
+    note: app.note,
     actions: ["start", "restart", "stop"],
     details: facts({
       URL: app.hostUrl,
@@ -63,6 +70,9 @@ function serviceCard(service: EnvironmentService, repo: string | undefined): Env
     repo,
     statusLabel: service.status,
     ...describeStatus(service.status),
+    exitCode: service.exitCode,
+    port: service.port,
+    note: service.note,
     actions: [],
     details: facts({
       Image: service.image,
@@ -84,6 +94,9 @@ function setupCard(unit: SetupUnit, repo: string | undefined): EnvironmentCard {
     ...describeStatus(condition),
     statusLabel: unit.running ? "running" : condition === "up" ? "done" : condition,
     processRunning: unit.running,
+    exitCode: unit.exitCode,
+    port: null,
+    note: null,
     actions: [],
     details: facts({ Phase: unit.phase, "Exit code": unit.exitCode }),
   };

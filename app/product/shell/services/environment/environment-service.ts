@@ -2,6 +2,7 @@ import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import type { EnvironmentCard } from "./environment-cards.ts";
 import { type AppAction, type CallOptions, createEnvironmentClient, requireReady } from "./environment-client.ts";
+import { environmentSummaryPills } from "./environment-summary-pills.ts";
 import { environmentView } from "./environment-view.ts";
 import { logLinesOf } from "./logs-view.ts";
 import { isLoopbackAddress } from "./loopback-address.ts";
@@ -13,6 +14,10 @@ export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke"
   const client = createEnvironmentClient(bridge);
   return {
     read: async (threadId: string, options?: CallOptions) => environmentView(await client.status(threadId, options)),
+
+    /** How the environment stands in a few words, which costs little to ask. */
+    summary: async (threadId: string, options?: CallOptions) =>
+      environmentSummaryPills(await client.summary(threadId, options)),
 
     async control(threadId: string, target: Target, action: AppAction): Promise<void> {
       if (target.kind !== "app") throw new Error("This environment does not expose service or setup controls.");

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
-import { type EnvironmentStatus, environmentStatusSchema } from "#ipc/environment.ts";
+import { type EnvironmentStatus, type EnvironmentSummary, environmentStatusSchema } from "#ipc/environment.ts";
 import { scriptedBridge } from "#test/scripted-bridge.ts";
 import type { ReadyEnvironment } from "./environment-client.ts";
 import { createEnvironmentToolService } from "./environment-service.ts";
+import { environmentSummaryPills } from "./environment-summary-pills.ts";
 import { environmentView } from "./environment-view.ts";
 import { createLogsService } from "./logs-service.ts";
 import { logsView } from "./logs-view.ts";
@@ -218,4 +219,23 @@ test.each([
   ["web", false],
 ])("%s on the loopback address: %s", (address, expected) => {
   expect(isLoopbackAddress(address)).toBe(expected);
+});
+
+test.each<[Partial<EnvironmentSummary>, string[]]>([
+  [{ runtime: "starting" }, ["active Environment starting…"]],
+  [{ runtime: "workspace" }, ["neutral Workspace ready"]],
+  [{}, ["success web up", "danger worker error"]],
+  [{ workspaceContainer: "stopped" }, []],
+])("in a few marks, an environment is %o", (changes, pills) => {
+  const summary: EnvironmentSummary = {
+    workspaceContainer: "running",
+    runtime: "full",
+    asleep: false,
+    apps: [
+      { name: "web", status: "up" },
+      { name: "worker", status: "error" },
+    ],
+    ...changes,
+  };
+  expect(environmentSummaryPills(summary).map(({ tone, label }) => `${tone} ${label}`)).toEqual(pills);
 });

@@ -8,7 +8,7 @@ import { outcomeTones, setupOutcome } from "./setup-outcome.ts";
 
 export type LogTarget = Pick<
   EnvironmentCard,
-  "key" | "kind" | "name" | "repo" | "dotClass" | "statusLabel" | "processRunning"
+  "key" | "kind" | "name" | "repo" | "dotClass" | "statusLabel" | "statusVariant" | "processRunning"
 > & {
   label: string;
   content: string;
@@ -61,7 +61,7 @@ export function logLinesOf(status: ReadyEnvironment, { kind, name }: Pick<Enviro
 }
 
 function processTarget(status: ReadyEnvironment, card: EnvironmentCard, hasSetup: boolean): LogTarget {
-  const { key, kind, name, repo, dotClass, statusLabel, processRunning } = card;
+  const { key, kind, name, repo, dotClass, statusLabel, statusVariant, processRunning } = card;
   return {
     key,
     kind,
@@ -70,6 +70,7 @@ function processTarget(status: ReadyEnvironment, card: EnvironmentCard, hasSetup
     repo,
     dotClass,
     statusLabel,
+    statusVariant,
     processRunning,
     content: logLinesOf(status, card).join("\n"),
     ...(kind === "app" && hasSetup && { setup: { content: "" } }),
@@ -80,14 +81,16 @@ function processTarget(status: ReadyEnvironment, card: EnvironmentCard, hasSetup
 function setupTarget(status: ReadyEnvironment, { name, repo }: SetupLog): LogTarget {
   const content = logLinesOf(status, { kind: "setup", name }).join("\n");
   const outcome = setupOutcome(content);
+  const tone = outcomeTones[outcome.state];
   return {
     key: `setup:${name}`,
     kind: "setup",
     name,
     label: isRepoSetupUnit(name) ? "repository setup" : `${name} setup`,
     repo,
-    dotClass: statusTones[outcomeTones[outcome.state]].dot,
+    dotClass: statusTones[tone].dot,
     statusLabel: outcome.label,
+    statusVariant: tone,
     processRunning: false,
     content,
     actions: [],

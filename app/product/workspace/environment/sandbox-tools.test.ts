@@ -1,0 +1,119 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage, type OpenOptions } from "#test/built-page.ts";
+import { conversationOf } from "#test/conversation-snapshot.ts";
+import { describeWith } from "#test/machine.ts";
+import { providerStatus } from "#test/provider-records.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+import type { ReadyEnvironment } from "../../shell/services/environment/environment-client.ts";
+
+const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+
+const app = (name: string): ReadyEnvironment["apps"][number] => ({
+  name,
+  status: "up",
+  exitCode: null,
+  dir: ".",
+  port: 4310,
+  hmrPort: null,
+  hostUrl: "http://127.0.0.1:4310",
+  containerUrl: null,
+  proxyHost: null,
+  startedAt: null,
+  readyAt: null,
+  note: null,
+});
+
+describeWith("Chromium", "the tools for a thread's sandbox", () => {
+  const built = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+  let environment: ReadyEnvironment;
+
+  beforeEach(() => {
+    environment = {
+      state: "ready",
+      path: "apps.yml",
+      workspaceContainer: "running",
+      portsPending: false,
+      apps: [app("web"), { ...app("worker"), hostUrl: null, note: "It has no key." }],
+      idle: [],
+      services: [],
+      unsupported: [],
+      runtime: "full",
+      setupLogs: [{ name: "web", repo: "." }],
+    };
+  });
+
+  async function open(options: OpenOptions = {}): Promise<void> {
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({}),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "projects.list": () => [],
+      "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD }, []) }),
+      "environment.status": () => environment,
+      "environment.summary": () => ({ ...environment, runtime: "full", asleep: false }),
+      "environment.logs": ({ kind, name }) => ({ content: `${kind} log of ${name}` }),
+      "environment.activate": () => fail("unavailable", "Docker is off."),
+      "environment.stop": ({ app: stopped }) => {
+        const apps = environment.apps.map((one) =>
+          one.name === stopped ? { ...one, status: "stopped" as const } : one,
+        );
+        environment = { ...environment, apps };
+        return environment;
+      },
+    });
+    page = await built.open({ ...options, prepare: (opened) => bridgePage(opened, bridge) });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+  }
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const card = (key: string) => page.getByTestId(`environment-card-${key}`);
+
+  test("an app is stopped by the keyboard, and its log is opened beside it", async () => {
+    await open();
+    await button("Environment").click();
+    await page.getByText("2 apps running").waitFor();
+    expect(await button("127.0.0.1:4310").count()).toBe(1);
+    expect(await card("app:worker").textContent()).toContain("It has no key.");
+
+    await button("Stop worker").press("Enter");
+    await page.getByText("worker stopped").waitFor();
+    await page.getByText("1 of 2 apps stopped").waitFor();
+    expect(await button("Start worker").evaluate((start) => start === document.activeElement)).toBe(true);
+    expect(bridge.requests("environment.stop")).toEqual([{ threadId: THREAD, app: "worker" }]);
+
+    await button("Log of worker").click();
+    await page.getByText("app log of worker").waitFor();
+    const tab = (key: string) => page.getByTestId(`workspace-log-source-tab-${key}`);
+    expect(await tab("app:worker").getAttribute("aria-label")).toBe("worker, stopped");
+    await tab("app:web").click();
+    await page.getByText("app log of web").waitFor();
+    await button("Setup").click();
+    await page.getByText("setup log of web").waitFor();
+  });
+
+  test("a start that fails says why, and goes on saying it", async () => {
+    environment = { ...environment, workspaceContainer: "stopped" };
+    await open();
+    await button("Environment").click();
+    await button("Start environment").waitFor();
+    const reads = bridge.requests("environment.status").length;
+    await button("Start environment").click();
+    await page.getByText("Docker is off.").waitFor();
+    await expect.poll(() => bridge.requests("environment.status").length).toBeGreaterThan(reads);
+    expect(await page.getByText("Docker is off.").count()).toBe(1);
+  });
+
+  test("where it is narrow, a log opens over the tool", async () => {
+    environment = { ...environment, apps: [{ ...app("web"), log: ["ready", "GET /"] }] };
+    await open({ viewport: { width: 420, height: 800 } });
+    await button("Tools").click();
+    await page.getByTestId("thread-tools-item-environment").click();
+    await button("Log of web").click();
+    await page.getByRole("dialog", { name: "Log of web" }).getByText("GET /").waitFor();
+  });
+});

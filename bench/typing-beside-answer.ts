@@ -35,7 +35,7 @@ export const typingBesideAnswer: Benchmark = {
     await page.run(`${button("Go to the start")}.click()`);
     await application.show(
       `#/thread/${threadId}`,
-      `document.querySelectorAll('[data-testid^="run-"]').length >= ${TURNS}`,
+      `document.querySelectorAll('[data-chat-part-type="text"]').length >= ${TURNS - 1}`,
     );
 
     const intent = { prompt: "How does an order go through?", engineId: LOCAL_MODEL };

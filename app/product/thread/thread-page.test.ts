@@ -5,6 +5,7 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage, type OpenOptions } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { listedThread } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { model, providerStatus } from "#test/provider-records.ts";
 import { answeredRun, streamedText } from "#test/recorded-runs.ts";
@@ -13,6 +14,10 @@ import { fail, type ScriptedBridge, type ScriptedStream, scriptedBridge } from "
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const runId = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
 const live = runId(3);
+const project = {
+  ...{ id: runId(8), name: "shop", slug: "shop", path: "/shop", kind: "folder" as const },
+  ...{ remoteHost: null, isDefault: true },
+};
 
 describeWith("Chromium", "a thread's page", () => {
   const app = builtPage("index.html");
@@ -316,15 +321,7 @@ describeWith("Chromium", "a thread's page", () => {
   test("what is pasted or dropped is not for a thread behind a dialog", async () => {
     await open();
     await replayAll();
-    const project = {
-      id: runId(8),
-      name: "shop",
-      slug: "shop",
-      path: "/shop",
-      kind: "folder",
-      remoteHost: null,
-    } as const;
-    bridge.answers["projects.list"] = () => [{ ...project, isDefault: true }];
+    bridge.answers["projects.list"] = () => [project];
     await page.keyboard.press("Control+n");
     const form = page.getByRole("dialog", { name: "New thread" });
     await form.getByRole("button", { name: "Attach files" }).evaluate((button) => {
@@ -404,6 +401,68 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.press("Escape");
     await bar.waitFor({ state: "detached" });
     expect(await painted()).toEqual([]);
+  });
+
+  test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {
+    await open();
+    await replayAll();
+    const aside = runId(7);
+    bridge.answers["runs.contextualAsk"] = ({ prompt }) => {
+      const question = { id: aside, botSlug: "contextual-ask", status: "streaming" as const, prompt };
+      runs = [conversationRun({ ...question, submittedAt: at(0) }), ...runs];
+      return { runId: aside, status: "streaming" };
+    };
+    await composer().fill("/btw Which file was it?");
+    await composer().press("Enter");
+    const dialog = page.getByRole("dialog", { name: "By the way" });
+    await dialog.getByText("Which file was it?").first().waitFor();
+    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    await page.getByRole("button", { name: "Thread tools" }).click();
+    await page.getByRole("menuitem", { name: "By the way" }).click();
+    await page.getByRole("menuitem", { name: "Which file was it?" }).waitFor();
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("Escape");
+
+    const comment = {
+      ...{ threadId: THREAD, source: "comment" as const, authorExternalId: null, authorName: "Ada" },
+      ...{ authorAvatarUrl: null, occurredAt: new Date().toISOString(), attachments: [] as [], metadata: {} },
+    };
+    bridge.answers["threads.comment"] = ({ submissionId, body }) => ({
+      comment: { ...comment, id: submissionId, body },
+      consultation: null,
+    });
+    await composer().click();
+    await page.keyboard.type("@one");
+    await page.getByRole("option").first().waitFor();
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("is this right?");
+    await page.keyboard.press("Enter");
+    await page.getByTestId("thread-content").getByText("is this right?").waitFor();
+    await expect.poll(() => composer().textContent()).toBe("");
+    expect(bridge.requests("threads.comment")).toMatchObject([{ mentionedModel: { engineId: "codex:one" } }]);
+    expect(requests()).toEqual([]);
+  });
+
+  test("a thread that works in the person's own folder takes prompts without Docker", async () => {
+    await open();
+    // Whoever has no project is led to the set-up.
+    bridge.answers["projects.list"] = () => [project];
+    bridge.answers["runtime.status"] = () => ({ state: "docker-unavailable", message: "Start Docker." });
+    bridge.answers["runs.submit"] = ({ runId }) => ({ runId, status: "preparing" });
+    async function send(): Promise<void> {
+      await page.reload();
+      await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+      await composer().fill("Go on");
+      await composer().press("Enter");
+    }
+    await send();
+    await page.getByRole("alert").filter({ hasText: "Start Docker." }).waitFor();
+    expect(requests()).toEqual([]);
+
+    bridge.answers["threads.get"] = () => listedThread(1, { id: THREAD, place: "directory" });
+    await send();
+    await expect.poll(requests).toHaveLength(1);
   });
 
   test("the title is changed where it stands", async () => {

@@ -2,7 +2,7 @@ import type { Ref } from "vue";
 import { computed, ref, shallowRef, watch } from "vue";
 import type { ThreadChoices } from "../conversation/composer/choices/thread-choices.ts";
 import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
-import { useFollowupSubmission } from "../conversation/submit/followup-submission.ts";
+import { type SubmitInterceptor, useFollowupSubmission } from "../conversation/submit/followup-submission.ts";
 import { createNewThreadInterceptor } from "../conversation/submit/new-thread-interceptor.ts";
 import { pendingSteeringForRun } from "../conversation/submit/pending-steering.ts";
 import { useRunAnswers } from "../conversation/submit/run-answers.ts";
@@ -25,12 +25,17 @@ type ThreadWorkOptions = {
   composer(): ThreadComposerHandle | null;
   paneActive: Readonly<Ref<boolean>>;
   page: Readonly<Ref<HTMLElement | null>>;
+  /** The thread works in the person's own folder. */
+  inFolder: Readonly<Ref<boolean>>;
+  /** Takes what is written here but belongs beside the talk. */
+  besides: SubmitInterceptor;
 };
 
 export type ThreadWork = ReturnType<typeof useThreadWork>;
 
 /** What the person does to the work on a thread: prompts, answers, and stops. */
-export function useThreadWork({ open, choices, scroll, composer, paneActive, page }: ThreadWorkOptions) {
+export function useThreadWork(options: ThreadWorkOptions) {
+  const { open, choices, scroll, composer, paneActive, page, inFolder, besides } = options;
   const { client, chat, thread, runs, latestRun, latestRunId, activeRunId, streamingRunIds, queuedRuns } = open;
   const { identity } = useProductServices();
   const error = shallowRef<Error | null>(null);
@@ -60,10 +65,12 @@ export function useThreadWork({ open, choices, scroll, composer, paneActive, pag
     busy,
     error,
     modelSelection: choices.selection,
+    inFolder,
     host: createNewThreadInterceptor({
       ...open.start,
       choices: () => ({ modelSelection: choices.selection.value, modeSetting: choices.mode.value }),
       save: usePromptStorage({ scopeKey: () => identity.scopeKey.value }).begin,
+      next: besides,
     }),
     answerPendingQuestion: answers.answerQuestionWithMessage,
     canAddToCurrentWork: computed(() => activeRunId.value !== null),

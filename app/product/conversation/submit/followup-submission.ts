@@ -45,6 +45,8 @@ type FollowupSubmissionOptions = {
   busy: Ref<boolean>;
   error: Ref<Error | null>;
   modelSelection: Readonly<Ref<ModelSelection>>;
+  /** The thread works in the person's own folder. */
+  inFolder?: Readonly<Ref<boolean>>;
   host?: SubmitInterceptor;
   /** True when the text was the answer to the question that the agent waits with, null when there is none. */
   answerPendingQuestion?(text: string): Promise<true | null>;
@@ -69,7 +71,10 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   const { threadId } = conversation;
   const pendingFollowup = shallowRef<PendingFollowup | null>(null);
   const recapDismissedThreadId = ref<string | null>(null);
-  const availability = conversation.runs.availability.submit(() => ({ modelSelection: modelSelection.value }));
+  const availability = conversation.runs.availability.submit(() => ({
+    modelSelection: modelSelection.value,
+    inFolder: options.inFolder?.value ?? false,
+  }));
   const submitBlocked = computed(() => (availability.value.state === "unavailable" ? availability.value : null));
 
   /** Once the person writes something else in the composer, it stays out of what becomes of the prompt. */

@@ -22,8 +22,9 @@ type ThreadMinimapOptions = {
   showStage: StageReveal;
 };
 
-/** The map of a growing answer need not follow each word. */
+/** The map of a growing answer need not follow each word, and less so the more pieces move with it. */
 const MEASURE_MS = 250;
+const MEASURE_MS_EACH = 5;
 
 /** Where an answer begins below its prompt, as long as the browser has not drawn it. */
 const PROMPT_PX = 64;
@@ -104,10 +105,13 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
 
   let timer: ReturnType<typeof setTimeout> | undefined;
   const measureSoon = () => {
-    timer ??= setTimeout(() => {
-      timer = undefined;
-      measure();
-    }, MEASURE_MS);
+    timer ??= setTimeout(
+      () => {
+        timer = undefined;
+        measure();
+      },
+      MEASURE_MS + MEASURE_MS_EACH * places.value.size,
+    );
   };
   onScopeDispose(() => clearTimeout(timer));
   useResizeObserver([content, pane.scroller, footer], measureSoon);

@@ -1,3 +1,4 @@
+import { PhChartBar } from "@phosphor-icons/vue";
 import { toast } from "#kit/toast.ts";
 import type { PaletteCommand } from "../../shell/base/app-chrome.ts";
 import { usePalette } from "../../shell/base/shell-layout.ts";
@@ -18,6 +19,7 @@ export type ThreadCommandsContext = {
   tools: () => ToolCommandsOptions;
   focusComposer: () => void;
   refreshAll: () => unknown;
+  openStatistics?: (() => void) | undefined;
   actions: Pick<ThreadActions, "toggleStar" | "togglePin" | "archive" | "restore">;
   scrollToPlan?: (() => (() => void) | null) | undefined;
   threadLink?: (() => string | null) | undefined;
@@ -81,6 +83,16 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
       run: context.focusComposer,
     },
     ...workspaceToolCommands(context.tools()),
+    context.openStatistics
+      ? {
+          id: "thread:workspace-stats",
+          label: "Open statistics",
+          description: "Tokens, cost and time for each prompt.",
+          icon: PhChartBar,
+          keywords: "workspace stats usage tokens cost spend context",
+          run: context.openStatistics,
+        }
+      : null,
     scrollToPlan && {
       id: "thread:show-plan",
       label: "Show plan",

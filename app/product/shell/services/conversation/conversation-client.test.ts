@@ -25,7 +25,7 @@ function open(answers: ScriptedAnswers, options: Partial<ConversationOptions> = 
   const client = openConversation(
     {
       bridge,
-      readiness: { submit: submit as never },
+      readiness: { submit, submitInFolder: shallowRef(READY) } as never,
       resolveSelection: async () => model,
       modelAvailability: () => null,
       sleep(ms, signal) {

@@ -13,7 +13,7 @@ import type { Readiness } from "../readiness/readiness.ts";
 import { type RunRequest, type SubmissionOptions, Submissions } from "./submission.ts";
 
 export type ConversationOptions = SubmissionOptions & {
-  readiness: Pick<Readiness, "submit">;
+  readiness: Pick<Readiness, "submit" | "submitInFolder">;
   /** The availability of the model that a selection names, if it names one. */
   modelAvailability(selection: ModelSelection): Availability | null;
 };
@@ -111,11 +111,12 @@ export function openConversation(options: ConversationOptions, threadId: string)
 
     /** Whether an action can be taken now; one that is already under way holds itself back. */
     availability: {
-      submit: (draft: MaybeRefOrGetter<{ modelSelection: ModelSelection }>) =>
+      submit: (draft: MaybeRefOrGetter<{ modelSelection: ModelSelection; inFolder?: boolean }>) =>
         computed((): Availability => {
           if (submitting.size > 0) return { state: "loading", message: "Your prompt is still sending." };
-          if (readiness.submit.value.state !== "ready") return readiness.submit.value;
-          return modelAvailability(toValue(draft).modelSelection) ?? READY;
+          const { modelSelection, inFolder } = toValue(draft);
+          const prompts = inFolder ? readiness.submitInFolder.value : readiness.submit.value;
+          return prompts.state === "ready" ? (modelAvailability(modelSelection) ?? READY) : prompts;
         }),
       cancel: (runId: string) =>
         computed(

@@ -32,9 +32,15 @@ export function describeReadiness(provider: ProviderReading, runtime: RuntimeRea
   // A build without a sandbox runs prompts without one.
   const isAbsent = runtime.state === "failed" && runtime.unavailable;
   const runtimeHindrance = isAbsent ? null : hindrance(runtime, "The sandbox", recoveries);
+  // Work in the person's own folder needs no sandbox.
+  const submitInFolder = providerHindrance ?? READY;
   const submit = providerHindrance ?? runtimeHindrance ?? READY;
   if (provider.state === "unknown" || runtime.state === "unknown") {
-    return { submit, notices: [{ key: "checking", title: null, availability: CHECKING }] satisfies ReadinessNotice[] };
+    return {
+      submit,
+      submitInFolder,
+      notices: [{ key: "checking", title: null, availability: CHECKING }] satisfies ReadinessNotice[],
+    };
   }
 
   const notices: ReadinessNotice[] = [];
@@ -46,7 +52,7 @@ export function describeReadiness(provider: ProviderReading, runtime: RuntimeRea
   if (runtimeHindrance) say("runtime", runtimeTitle(runtime), runtimeHindrance);
   const image = imageAvailability(runtime, recoveries);
   if (image) say("image", "The sandbox image is not built yet", image);
-  return { submit, notices };
+  return { submit, submitInFolder, notices };
 }
 
 /** What keeps prompts from running; null when this status does not. */

@@ -70,6 +70,8 @@ export function createReadiness({ bridge, pollDelay }: { bridge: WindowBridge; p
   return {
     /** Whether a prompt can be submitted. */
     submit: computed(() => described.value.submit),
+    /** The same for a thread that works in the person's own folder. */
+    submitInFolder: computed(() => described.value.submitInFolder),
     notices: computed(() => described.value.notices),
     refresh,
   };

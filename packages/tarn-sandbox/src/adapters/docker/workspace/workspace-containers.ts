@@ -87,7 +87,7 @@ export class WorkspaceContainers {
 
   constructor(options: WorkspaceContainersOptions) {
     this.image = options.image;
-    this.serviceData = options.serviceData ?? new ServiceVolumes(options);
+    this.serviceData = options.serviceData ?? new ServiceVolumes({ ...options, helperImage: options.image });
     this.#options = options;
     this.#locator = new DockerLocator(options.docker);
     this.#journal = new ReceiptJournal(options.store);

@@ -1,5 +1,6 @@
 import type { Tone } from "#kit/tones.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { parseFindings, parseReviewerStatus } from "#shared/review/findings.ts";
 import { runningLine } from "../activity/running-line.ts";
 import { implementerOutcome, implementerResultOf } from "./implementer-outcome.ts";
 import type { StageItem, StageRun } from "./stage-groups.ts";
@@ -16,11 +17,18 @@ export function artifactOf({ stageArtifacts }: Pick<StageRun, "stageArtifacts">,
 
 type ReviewResult = { status: string; findings: number | null };
 
-function reviewOf(stage: StageRun): ReviewResult | null {
+/** Those that look for faults; the others of a review prepare it, or act on it. */
+const REVIEWER = /^(?:code_reviewer|review_.+|org_review:.*)$/;
+
+/** What a review came to: as it was summed up, or else as the reviewer's own answer says. */
+function reviewOf(stage: StageRun, state?: TranscriptState): ReviewResult | null {
   const { status, findingCount } = artifactOf(stage, "code_review.summary") ?? {};
-  return typeof status === "string"
-    ? { status, findings: Number.isInteger(findingCount) ? Number(findingCount) : null }
-    : null;
+  if (typeof status === "string") {
+    return { status, findings: Number.isInteger(findingCount) ? Number(findingCount) : null };
+  }
+  const answer = state?.result?.finalMessage;
+  if (!answer || !stage.botSlug || !REVIEWER.test(stage.botSlug)) return null;
+  return { status: parseReviewerStatus(answer), findings: parseFindings("", answer).length };
 }
 
 const findingsText = (findings: number | null) => (findings === null ? "findings" : counted(findings, "finding"));
@@ -57,7 +65,7 @@ export function stageStatus(stage: StageRun, state: TranscriptState | undefined)
     const verdict = verdictOf(state);
     return done(verdict ?? (botSlug === "goal_verifier" ? "unchecked" : "complete"), toneOfVerdict(verdict));
   }
-  const review = reviewOf(stage);
+  const review = reviewOf(stage, state);
   if (review?.status === "skipped") return done("skipped", "neutral");
   if (review?.status === "clean") return done("clean");
   if (review?.status === "findings") return done(findingsText(review.findings), "attention");

@@ -71,6 +71,8 @@ const TOOL_LABELS: Record<string, ToolLabel> = {
   getwebartifact: { label: "Get web artifact", icon: PhAppWindow },
 };
 
+export const PRODUCT_TOOLS: readonly string[] = Object.keys(TOOL_LABELS);
+
 export const toolLabelOf = (rawName: string): ToolLabel | undefined =>
   Object.hasOwn(TOOL_LABELS, rawName.toLowerCase()) ? TOOL_LABELS[rawName.toLowerCase()] : undefined;
 

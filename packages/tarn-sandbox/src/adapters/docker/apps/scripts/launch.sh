@@ -27,14 +27,14 @@ _twk_enter "$_twk_unit" &&
   : >log && : >log.1 && echo "$_twk_now" >started && echo "$_twk_launch" >launch || _twk_fail 10
 
 TARN_APP_LAUNCH=$_twk_launch setsid sh -c "$_twk_supervisor" tarn-app "$@" </dev/null >>log 2>&1 &
-_twk_rounds=50
+_twk_rounds=250
 while [ ! -s pid ]; do
   if [ "$_twk_rounds" -eq 0 ]; then
     kill -s KILL $!
     _twk_fail 14
   fi
   _twk_rounds=$((_twk_rounds - 1))
-  sleep 0.1
+  sleep 0.02
 done
 
 # The rotation carries no tag: if it were a process of the unit, no unit would ever end.

@@ -6,7 +6,7 @@ import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import { given } from "#shared/events/given.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { type LocalModel, parseLocalModel } from "./local-model.ts";
-import { engineOrchestrationStrategy } from "./system-prompt/run-strategy.ts";
+import { engineMaxParallelImplementers, engineOrchestrationStrategy } from "./system-prompt/run-strategy.ts";
 
 /** Whether a model can run on this machine now. */
 export type RoleGate<Ready extends ReadyGate = ReadyGate> = Ready | { ok: false; message: string };
@@ -112,8 +112,7 @@ export async function resolveLocalRunRoles<Ready extends ReadyGate>({
       }
       if (descriptor) roles.input[role === "explorer" ? "subagent" : "implementerSubagent"] = descriptor;
     }
-    const budget = settings?.orchestration?.maxParallelImplementers;
-    if (roles.input.implementerSubagent && budget) roles.input.maxParallelImplementers = budget;
+    if (roles.input.implementerSubagent) roles.input.maxParallelImplementers = engineMaxParallelImplementers(settings);
   }
 
   if (settings?.advisor?.enabled) {

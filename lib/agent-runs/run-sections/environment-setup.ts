@@ -23,14 +23,8 @@ export function firstEnvironmentLines({ rerunSetup, rebuild }: { rerunSetup: boo
 }
 
 const DEV_SERVER = /\b(dev|serve|watch|vite)\b/;
-const REGENERATES = /(?:^|[\s:&|;])(dev|watch|vite)(?:[\s:&|;]|$)/;
 
 /** Whether the app's server follows the files, so that an agent need not restart it. */
 export function isDevServerApp(app: { hmrPort?: number | null | undefined; startup: readonly string[] }): boolean {
   return Boolean(app.hmrPort) || app.startup.some((command) => DEV_SERVER.test(command));
-}
-
-/** Whether the app makes its generated output anew when it starts. */
-export function regeneratesDevArtifacts(startup: readonly string[]): boolean {
-  return startup.some((command) => REGENERATES.test(command));
 }

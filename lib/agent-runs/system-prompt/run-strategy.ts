@@ -13,7 +13,6 @@ const DIRECT_PARALLEL_IMPLEMENTERS = 2;
 export const runBrevity = (settings: Settings) => settings?.brevity ?? DEFAULT_BREVITY;
 export const isOrchestratedRun = (settings: Settings) => strategy(settings) === "orchestrated";
 export const isDelegatedRun = (settings: Settings) => strategy(settings) === "delegated";
-export const isGuideRun = (settings: Settings) => strategy(settings) === "guide";
 
 /** The strategy in the engine's words; none for a direct run. */
 export function engineOrchestrationStrategy(settings: Settings): "balanced" | "delegated" | "guide" | undefined {

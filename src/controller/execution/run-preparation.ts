@@ -4,9 +4,10 @@ import type { AgentDefinition } from "#lib/agent-runs/agent-files.ts";
 import { loadLocalAgentFiles } from "#lib/agent-runs/agent-files.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import type { RunRoles } from "#lib/agent-runs/run-roles.ts";
-import { localWorkerModels, resolveLocalRunRoles } from "#lib/agent-runs/run-roles.ts";
+import { localWorkerModels, resolveLocalRunRoles, withoutImplementers } from "#lib/agent-runs/run-roles.ts";
 import { buildContextAgentsMd, buildFlatAgentsMd } from "#lib/agent-runs/run-sections/workspace-context.ts";
 import type { Log } from "#lib/log.ts";
+import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { appsConfigStateOf } from "#sandbox/definition/workspace-apps-yaml.ts";
 import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
@@ -15,7 +16,8 @@ import type { ApiRun } from "../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
 import type { Checkpoint, Workspace } from "../workspace/records.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
-import type { PreparationInput, PreparedRun, ReadyModel } from "./coordinator/services.ts";
+import type { PreparationInput, PreparedRun, ReadyModel, RunSandbox } from "./coordinator/services.ts";
+import { checkpointTrackedPaths, ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
 import { recordAdvisorLifecycle } from "./relayed-usage.ts";
 
 type RunPreparationOptions = {
@@ -24,6 +26,7 @@ type RunPreparationOptions = {
     "projects" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"
   >;
   registry: ProviderRegistry;
+  docker: DockerRunner;
   /** Unlocks the key of a model that the person pays for. */
   apiRun(engineId: string): Promise<ApiRun>;
   /** The folders of the agents that the person defined for all projects. */
@@ -43,18 +46,20 @@ export class RunPreparation {
     this.#options = options;
   }
 
-  async prepare(input: PreparationInput): Promise<PreparedRun> {
+  async prepare(input: PreparationInput, sandbox: RunSandbox | null): Promise<PreparedRun> {
     const { controller, apiRun } = this.#options;
     const engineId = input.intent.engineId ?? "";
-    const roles = await this.#roles(input, engineId);
-    this.#recordAdvisor(input.runId, roles);
-    const apiModel = providerOfEngine(engineId) === "api" ? await apiRun(engineId) : undefined;
+    const wanted = await this.#roles(input, engineId);
+    this.#recordAdvisor(input.runId, wanted);
     const copy = controller.workspaces.forThread(input.threadId);
+    const { gitIntegration, roles } = await this.#integration(wanted, sandbox, copy);
+    const apiModel = providerOfEngine(engineId) === "api" ? await apiRun(engineId) : undefined;
     const { deliverySettings } = controller.threads.get(input.threadId);
     const hostTools = input.target.place === "directory" ? await this.#hostToolsOf(engineId, roles.workers) : undefined;
     const prepared = buildRunPayload({
       ...input,
       roles,
+      gitIntegration,
       apiModel,
       hostTools,
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
@@ -62,6 +67,24 @@ export class RunPreparation {
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),
     });
     return { ...prepared, workers: roles.workers };
+  }
+
+  /** Gives the copy the repository that helpers of the run work with. Without one nobody else writes in it. */
+  async #integration(roles: RunRoles<ReadyModel>, sandbox: RunSandbox | null, copy: Workspace | null) {
+    const { docker, log } = this.#options;
+    const gitIntegration = sandbox !== null && integrationRepoPresent(copy?.hostPath);
+    const { advisor, implementerSubagent } = roles.input;
+    if (!sandbox || !(advisor || implementerSubagent)) return { roles, gitIntegration };
+    try {
+      await ensureIntegrationRepo(docker, sandbox, checkpointTrackedPaths(copy?.checkpoint));
+      return { roles, gitIntegration: true };
+    } catch (error) {
+      const lost = implementerSubagent
+        ? "Implementer workers are off for this run"
+        : "The advisor runs without workspace diffs";
+      log(`${lost}: the copy could not be made a Git repository.`, error);
+      return { roles: withoutImplementers(roles), gitIntegration };
+    }
   }
 
   /** What the run is told of its thread's apps, and of how to have some. */

@@ -1,0 +1,63 @@
+import { spawnSync } from "node:child_process";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
+
+/** A copy of these files, and a container that is this machine. */
+async function copyOf(files: Record<string, string>) {
+  const folder = await temporaryFolder();
+  const system = join(await temporaryFolder(), "gitconfig");
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(join(folder, path, ".."), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+  const docker = (async (args, { input = "" } = {}) => {
+    const [program, ...rest] = args.slice(args.indexOf("sh"));
+    const env = { ...process.env, GIT_CONFIG_SYSTEM: system };
+    const { status, stdout, stderr } = spawnSync(program!, rest, { input, env, encoding: "utf8" });
+    return { code: status!, stdout, stderr, truncated: false };
+  }) as DockerRunner;
+  const ensure = (...tracked: string[]) =>
+    ensureIntegrationRepo(docker, { endpoint: "unix:///none", container: "c" }, tracked, folder);
+  return { folder, ensure, tracked: () => runGit(folder, "ls-files").trim().split("\n") };
+}
+
+test("a copy gets a repository of what belongs to the project, once", async () => {
+  const { folder, ensure, tracked } = await copyOf({
+    "shoes.txt": "leather",
+    ".env": "KEY=1",
+    "node_modules/a.js": "1",
+    "dist/kept.js": "1",
+    "dist/built.js": "1",
+  });
+  expect(integrationRepoPresent(folder)).toBe(false);
+  expect(await ensure("dist/kept.js", "gone.txt", "shoes.txt")).toBe("created");
+  expect(tracked()).toEqual(["dist/kept.js", "shoes.txt"]);
+  expect(integrationRepoPresent(folder)).toBe(true);
+
+  const rules = () => readFile(join(folder, ".git/info/exclude"), "utf8");
+  const before = await rules();
+  expect(await ensure()).toBe("present");
+  expect(await rules()).toBe(before);
+  expect(runGit(folder, "rev-list", "--count", "HEAD")).toBe("1\n");
+
+  // A run that was stopped in between left the repository without its commit.
+  await rm(join(folder, ".git/refs/heads"), { recursive: true });
+  await mkdir(join(folder, ".git/refs/heads"));
+  expect(await ensure()).toBe("created");
+});
+
+test("a repository of the project's own keeps its history, and one without any is refused", async () => {
+  const withHistory = await copyOf({});
+  await createRepository(withHistory.folder, { "a.txt": "a" });
+  expect(await withHistory.ensure()).toBe("present");
+  expect(integrationRepoPresent(withHistory.folder)).toBe(false);
+
+  const empty = await copyOf({ "a.txt": "a" });
+  runGit(empty.folder, "init", "-q");
+  await expect(empty.ensure()).rejects.toThrow("The copy already has a Git repository with no commit");
+});

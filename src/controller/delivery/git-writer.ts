@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
 import { isSecret } from "#lib/agent-engines/key-variables.ts";
-import { GitProcess, KeptOutput } from "./git-process.ts";
+import { KeptOutput, ToolProcess } from "./tool-process.ts";
 
 export type GitCall = {
   argv: readonly string[];
@@ -102,9 +102,11 @@ export function createGitWriter({
   env = process.env,
 }: GitWriterOptions = {}): GitWriter {
   const start = ({ unasked = false, ...call }: GitCall) =>
-    new GitProcess({
+    new ToolProcess({
+      program: "git",
       timeoutMs,
       ...call,
+      argv: ["--no-pager", ...call.argv],
       env: { ...baseEnv(unasked ? pick(env, (name) => NEEDED.test(name)) : env), ...call.env },
       endsWithThisProcess: unasked,
     });

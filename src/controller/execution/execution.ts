@@ -8,6 +8,8 @@ import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { Controller } from "../controller.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
+import type { GithubCli } from "../delivery/github-cli.ts";
+import { createGithubCli } from "../delivery/github-cli.ts";
 import { quietLog } from "../log.ts";
 import { pricedUsageEvent } from "../pricing/run-costs.ts";
 import { prepareApiRun } from "../providers/api/prepare-run.ts";
@@ -78,6 +80,7 @@ export class Execution {
   readonly workerControls: LocalWorkerControls;
   readonly threadMcp: ThreadMcpService;
   readonly folderRemotes: FolderRemotes;
+  readonly githubCli: GithubCli;
   readonly starters: Starters;
   readonly environment = new ThreadEnvironment(this);
   readonly streams: StreamPorts;
@@ -268,6 +271,7 @@ export class Execution {
       },
       log,
     });
+    this.githubCli = createGithubCli({ env });
     this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
     this.starters = new Starters({
       controller,
@@ -387,6 +391,7 @@ export class Execution {
     const preparation = new RunPreparation({
       controller,
       registry: providers.registry,
+      docker: this.runtime.docker.run,
       async apiRun(engineId) {
         spend.assertCanStart(engineId, { paid: true });
         return prepareApiRun(engineId, {
@@ -405,7 +410,7 @@ export class Execution {
         engineId ? providers.registry.gate(engineId) : { ok: false, message: NO_MODEL_CHOSEN },
       priorRuns: async ({ id, threadId }) =>
         (await loadLocalHistory({ database, runs, bus, attachments, log }, { threadId, beforeRunId: id })) ?? {},
-      prepare: (input) => preparation.prepare(input),
+      prepare: (input, sandbox) => preparation.prepare(input, sandbox),
     };
   }
 

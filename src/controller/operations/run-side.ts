@@ -7,6 +7,7 @@ import { runAnswerSchema } from "#ipc/runs.ts";
 import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { githubCliStatus } from "../delivery/github-cli.ts";
 import type { Execution } from "../execution/execution.ts";
 import { threadFolderDiff, threadFolderStatus } from "../execution/folder-reads.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
@@ -39,15 +40,10 @@ function whileOpen<Name extends OperationName>(name: Name, answer: Answer<Name>)
 }
 
 /** What the run side does not do yet. Its input is checked all the same. */
-function unbuilt(input: z.ZodType): OperationEntry {
-  return executionEntry(input, () => {
+function unbuiltFor(name: OperationName): OperationEntry {
+  return forWindow(name, () => {
     throw new UnavailableOperation();
   });
-}
-
-/** The same for what takes a window's request as it is. */
-function unbuiltFor(name: OperationName): OperationEntry {
-  return unbuilt(windowOperations[name].request);
 }
 
 export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
@@ -141,7 +137,7 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   providerStatus: forWindow("provider.status", ({ providers }, request) =>
     providers.operations.providerStatus(request),
   ),
-  githubCliStatus: unbuilt(noInput),
+  githubCliStatus: executionEntry(noInput, ({ githubCli }) => githubCliStatus(githubCli)),
   startProvider: executionEntry(
     z.strictObject({ provider: z.enum(["codex", "claude", "ollama"]) }),
     ({ providers }, request) => providers.operations.startProvider(request),

@@ -1,6 +1,6 @@
-import { GitMissing } from "../delivery/git-process.ts";
 import type { GitCall } from "../delivery/git-writer.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
+import { ToolMissing } from "../delivery/tool-process.ts";
 
 export type GitReading = Omit<GitCall, "unasked" | "whole"> & {
   /** Exit codes besides 0 that are answers, not failures. */
@@ -24,7 +24,7 @@ export async function readWithGit({ codes = [], ...call }: GitReading): Promise<
     const isMissing = /^xc(ode-select|run): /.test(stderr);
     throw new Error(exitCode === null ? TOO_SLOW : isMissing ? NO_GIT : GIT_FAILED, { cause: stderr });
   } catch (error) {
-    if (error instanceof GitMissing) throw new Error(NO_GIT, { cause: error });
+    if (error instanceof ToolMissing) throw new Error(NO_GIT, { cause: error });
     // The folder is gone.
     if (!signal?.aborted && (error as NodeJS.ErrnoException).code) throw new Error(GIT_FAILED, { cause: error });
     throw error;

@@ -5,29 +5,39 @@ import type { Readable, Writable } from "node:stream";
 import { endWithThisProcess } from "#lib/runtime/process-keeper.ts";
 import { isMissing, lstatIfPresent } from "../workspace/paths.ts";
 
-export type GitStart = {
+export const GH_MISSING =
+  "GitHub is not connected, so this thread cannot open a pull request. Install GitHub CLI and run `gh auth login`, then try again.";
+
+/** The programs that delivery runs, and what a person without one reads. */
+const MISSING = { git: "Install Git to commit and merge this thread’s changes.", gh: GH_MISSING };
+const NAMES = { git: "Git", gh: "GitHub CLI" };
+
+type ToolStart = {
+  program: keyof typeof MISSING;
   argv: readonly string[];
   cwd: string;
   env: NodeJS.ProcessEnv;
   input?: string | Uint8Array | undefined;
   timeoutMs: number;
-  /** Ends git also when this process is killed. */
+  /** Ends it also when this process is killed. */
   endsWithThisProcess: boolean;
 };
 
-/** One git, which ends with all that it started. */
-export class GitProcess {
+/** One run of a program, which ends with all that it started. */
+export class ToolProcess {
   readonly stdout: Readable;
   readonly stderr: Readable;
   /** The exit code, once both outputs have ended; null when the time was up. */
   readonly ended: Promise<number | null>;
   readonly #child: ChildProcessByStdio<Writable | null, Readable, Readable>;
+  readonly #program: ToolStart["program"];
   readonly #timeoutMs: number;
   #timedOut = false;
 
-  constructor({ argv, cwd, env, input, timeoutMs, endsWithThisProcess }: GitStart) {
+  constructor({ program, argv, cwd, env, input, timeoutMs, endsWithThisProcess }: ToolStart) {
+    this.#program = program;
     this.#timeoutMs = timeoutMs;
-    this.#child = spawn("git", ["--no-pager", ...argv], {
+    this.#child = spawn(program, argv, {
       cwd,
       env,
       stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
@@ -38,7 +48,7 @@ export class GitProcess {
     this.stdout = stdout;
     this.stderr = stderr;
     this.ended = this.#end(cwd, endsWithThisProcess && pid !== undefined ? endWithThisProcess(pid) : () => {});
-    // Git may end without reading all of its input; its exit code tells whether that is a failure.
+    // It may end without reading all of its input; its exit code tells whether that is a failure.
     stdin?.on("error", () => {});
     stdin?.end(input);
   }
@@ -53,7 +63,8 @@ export class GitProcess {
       return this.#timedOut ? null : exitCode;
     } catch (error) {
       // A working directory that is gone gives the same error.
-      if (isMissing(error) && (await lstatIfPresent(cwd))) throw new GitMissing({ cause: error });
+      if (isMissing(error) && (await lstatIfPresent(cwd)))
+        throw new ToolMissing(MISSING[this.#program], { cause: error });
       throw error;
     } finally {
       clearTimeout(timer);
@@ -73,20 +84,16 @@ export class GitProcess {
     this.stderr.destroy();
   }
 
-  /** What git reported, with the reason when it was stopped. */
+  /** What it reported, with the reason when it was stopped. */
   errorText(stderr: KeptOutput): string {
     if (!this.#timedOut) return stderr.text;
     const seconds = Math.round(this.#timeoutMs / 1000);
-    return `${stderr.text}\nGit did not finish within ${seconds} s and was stopped.`.trim();
+    return `${stderr.text}\n${NAMES[this.#program]} did not finish within ${seconds} s and was stopped.`.trim();
   }
 }
 
-/** This machine has no git program. */
-export class GitMissing extends Error {
-  constructor(options: ErrorOptions) {
-    super("Install Git to commit and merge this thread’s changes.", options);
-  }
-}
+/** This machine has no such program. */
+export class ToolMissing extends Error {}
 
 /** Reads an output to its end and keeps the beginning of it. */
 export class KeptOutput {

@@ -1,0 +1,61 @@
+import type { GithubCliStatus } from "#ipc/github.ts";
+import { SYSTEM_FOLDERS } from "#lib/agent-engines/environment.ts";
+import { isModelKey } from "#lib/agent-engines/key-variables.ts";
+import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "./tool-process.ts";
+
+export const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
+const MAX_LOGIN = 200;
+const SIGNED_OUT =
+  "GitHub CLI is not signed in, so Tarnwick cannot follow pull requests. Run `gh auth login` in a terminal.";
+
+/** Null for a machine without the program. The exit code is null when it took too long and was stopped. */
+export type GithubCliResult = { exitCode: number | null; stdout: string; stderr: string } | null;
+
+/** Runs the person's own GitHub CLI, which signs in by itself and has nobody to ask. */
+export type GithubCli = (args: readonly string[]) => Promise<GithubCliResult>;
+
+const QUIET = {
+  GH_PROMPT_DISABLED: "1",
+  GH_NO_UPDATE_NOTIFIER: "1",
+  GH_NO_EXTENSION_UPDATE_NOTIFIER: "1",
+  GH_SPINNER_DISABLED: "1",
+  NO_COLOR: "1",
+  CLICOLOR: "0",
+  GIT_TERMINAL_PROMPT: "0",
+  GH_PAGER: "cat",
+  PAGER: "cat",
+};
+
+export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli {
+  const passed = Object.fromEntries(Object.entries(env).filter(([name]) => !isModelKey(name)));
+  // An application that was not started in a terminal has a short search path.
+  const path = [env["PATH"], ...SYSTEM_FOLDERS].filter(Boolean).join(":");
+  return async (argv) => {
+    const gh = new ToolProcess({
+      program: "gh",
+      argv,
+      cwd: "/",
+      env: { ...passed, ...QUIET, PATH: path },
+      timeoutMs: GH_LIMITS.timeoutMs,
+      endsWithThisProcess: true,
+    });
+    const stdout = new KeptOutput(gh.stdout, GH_LIMITS.outputBytes);
+    const stderr = new KeptOutput(gh.stderr, GH_LIMITS.outputBytes);
+    try {
+      const exitCode = await gh.ended;
+      return { exitCode, stdout: stdout.text, stderr: gh.errorText(stderr) };
+    } catch (error) {
+      if (error instanceof ToolMissing) return null;
+      throw error;
+    }
+  };
+}
+
+/** As whom the person is signed in to GitHub. Never fails. */
+export async function githubCliStatus(gh: GithubCli): Promise<GithubCliStatus> {
+  const answer = await gh(["api", "user", "--jq", ".login"]).catch(() => null);
+  if (!answer) return { state: "missing", login: null, message: GH_MISSING };
+  const login = answer.stdout.trim().slice(0, MAX_LOGIN);
+  if (answer.exitCode !== 0 || !login) return { state: "signed-out", login: null, message: SIGNED_OUT };
+  return { state: "ready", login, message: null };
+}

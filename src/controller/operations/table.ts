@@ -1,3 +1,4 @@
+import { artifactOperations } from "./artifacts.ts";
 import { commentOperations } from "./comments.ts";
 import { credentialOperations } from "./credentials.ts";
 import type { OperationEntries } from "./entry.ts";
@@ -27,5 +28,6 @@ export const operations: OperationEntries = {
   ...notificationOperations,
   ...credentialOperations,
   ...secretOperations,
+  ...artifactOperations,
   ...runSideOperations,
 };

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { RunMediaPath } from "#ipc/run-media.ts";
 import { isRunMediaFilename, RUN_MEDIA_DIR, runMediaType } from "#ipc/run-media.ts";
@@ -19,6 +19,8 @@ export type NewRunMedia = RunMediaPath & {
   /** Takes the place of a file of this name, as a recording does that grows from call to call. */
   overwrite?: boolean;
 };
+
+export type StoredMedia = { storageKey: string; contentType: string | null; sizeBytes: number; meta: MediaMeta };
 
 /** The pictures and recordings that runs make: a file for each, and a row that its address leads to. */
 export class RunMedia {
@@ -41,6 +43,21 @@ export class RunMedia {
       const id = stored && !media.overwrite ? stored : await this.#write(media, key);
       return { id, url: `/api/artifacts/${id}` };
     });
+  }
+
+  /** What is known of a stored file; null for an id of none. */
+  get(id: string): StoredMedia | null {
+    const row = this.#database.sqlite
+      .prepare(
+        `SELECT storage_key AS storageKey, content_type AS contentType, size_bytes AS sizeBytes, meta_json AS meta
+         FROM artifacts WHERE id = ?`,
+      )
+      .get(id) as (Omit<StoredMedia, "meta"> & { meta: string }) | undefined;
+    return row ? { ...row, meta: JSON.parse(row.meta) } : null;
+  }
+
+  readBytes({ storageKey }: Pick<StoredMedia, "storageKey">): Promise<Buffer> {
+    return readFile(join(this.#database.dataDir, RUN_MEDIA_DIR, storageKey));
   }
 
   async #write({ threadId, runId, kind, filename, bytes, meta = {} }: NewRunMedia, key: string): Promise<string> {

@@ -1,9 +1,13 @@
 // Prints the whole system prompt of a run, to be read by people:
 //   npx node scripts/prompt.ts [--engine claude-code|codex|api] [--mode implementing] [--folder] [--no-thread-tools] [--strategy orchestrated] [--brevity terse]
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
-import { THREAD_TOOLS } from "#lib/mcp/tools/table.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
+import { Controller } from "../src/controller/controller.ts";
+import { Execution } from "../src/controller/execution/execution.ts";
 
 const { values } = parseArgs({
   options: {
@@ -41,8 +45,21 @@ const { payload } = buildRunPayload({
       serverUrl: "http://127.0.0.1:1",
       token: "token",
       scriptsDir: "/app",
-      tools: Object.keys(THREAD_TOOLS),
+      tools: await servedTools(),
     },
   }),
 });
 console.log(payload.input.systemPrompt);
+
+/** The tools of a thread, as far as the application has them. */
+async function servedTools(): Promise<string[]> {
+  const dataDir = mkdtempSync(join(tmpdir(), "tarnwick-prompt-"));
+  const controller = await Controller.open(dataDir);
+  try {
+    return new Execution(controller, { env: process.env, engineDir: "", repoRoot: null, capturePlaywrightDir: null })
+      .threadMcp.tools;
+  } finally {
+    await controller.close();
+    rmSync(dataDir, { recursive: true });
+  }
+}

@@ -70,6 +70,11 @@ export class ThreadMcpService {
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
   }
 
+  /** The tools that runs can be offered. */
+  get tools(): string[] {
+    return this.#routes.tools;
+  }
+
   /** Begins to listen. Runs that start meanwhile wait for that; without it they have no such tools. */
   start(): void {
     const { log } = this.#options;
@@ -94,7 +99,7 @@ export class ThreadMcpService {
       serverUrl: host.url,
       token: this.#tokens.mint(runId),
       scriptsDir,
-      tools: this.#routes.tools,
+      tools: this.tools,
       latestRecap: controller.artifacts.latestRecap(threadId)?.text,
       github: this.#hasPullRequest(threadId),
       promptOrigin,

@@ -1,3 +1,10 @@
+import { setTimeout as delay } from "node:timers/promises";
+
+/** Waits. Whoever waits for a sandbox keeps no process alive by it. */
+export function pause(ms: number): Promise<void> {
+  return delay(ms, undefined, { ref: false });
+}
+
 /** Does the work, and with `TARN_SANDBOX_TIMING` set writes how long it took. */
 export async function timed<Result>(
   log: (line: string) => void,

@@ -57,10 +57,11 @@ export function startExecution(execution: Execution, options: ExecutionOptions):
 }
 
 /** Looks now and then for sandboxes that nobody uses. */
-function putIdleToSleep({ background, controller, runtime }: Execution, everyMs: number): void {
+function putIdleToSleep(execution: Execution, everyMs: number): void {
+  const { background, controller, runtime } = execution;
   let isSweeping = false;
   const timer = setInterval(() => {
-    if (isSweeping) return;
+    if (isSweeping || execution.closed) return;
     isSweeping = true;
     background.track(
       runtime.sandboxes.sweep().finally(() => {

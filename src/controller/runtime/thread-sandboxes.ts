@@ -13,6 +13,7 @@ import type { PresetInput } from "#sandbox/definition/plan/environment-plan.ts";
 import { SandboxToolchain } from "#sandbox/images/tools/sandbox-toolchain.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
 import { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
+import { pause } from "#sandbox/timing.ts";
 import type { Controller } from "../controller.ts";
 import { SandboxRuntimeStore } from "../storage/sandbox-runtime.ts";
 import { lstatIfPresent, safeEntryPath } from "../workspace/paths.ts";
@@ -133,9 +134,4 @@ function isAtWork({ database }: Controller, threadId: string, condition = ""): b
 async function supabaseSecret({ installationSecrets }: Controller, projectId: string): Promise<PresetInput> {
   const answer = await installationSecrets.get("supabase");
   return answer.ok ? { projectId, master: answer.secret.toString("hex") } : { refused: answer.reason };
-}
-
-/** Who waits for a sandbox keeps no controller alive by it. */
-function pause(ms: number): Promise<void> {
-  return new Promise((resolve) => void setTimeout(resolve, ms).unref());
 }

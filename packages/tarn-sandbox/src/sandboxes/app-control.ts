@@ -34,7 +34,7 @@ export class AppControl {
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
     const { plan, workspace } = loaded;
     const picked = pick(plan, app);
-    const { target } = await steps.ensureForApps(sandboxId, loaded, { servicesInBackground: true });
+    const target = await steps.ensureForApps(sandboxId, loaded, { servicesInBackground: true });
     modes.activated(workspace.id);
     const apps = withOwed(plan, picked, recreation.takeRelaunch(workspace.id));
 
@@ -84,7 +84,7 @@ export class AppControl {
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
     const { plan, workspace } = loaded;
     const picked = pick(plan, app);
-    const { target } = await steps.ensureForApps(sandboxId, loaded);
+    const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     await this.#stopUnits(target, plan, picked, app === undefined);
     const apps = withOwed(plan, picked, recreation.takeRelaunch(workspace.id));
@@ -103,7 +103,7 @@ export class AppControl {
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
     const { plan, workspace } = loaded;
-    const { target } = await steps.ensureForApps(sandboxId, loaded);
+    const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     await steps.ensureServices(target, workspace.id, plan, "all");
     await this.#stopUnits(target, plan, plan.apps, true);
@@ -143,7 +143,7 @@ export class AppControl {
       return reads.statusOf(loaded);
     }
 
-    const { target } = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
+    const target = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
     modes.activated(workspace.id);
     const serviceTarget = { ...target, workspaceId: workspace.id };
     if (action === "restart") await services.restart(serviceTarget, servicePlan, [name]);

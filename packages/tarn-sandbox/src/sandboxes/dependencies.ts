@@ -42,7 +42,7 @@ export type EngineDependencies = {
   containers: {
     workspace: Pick<
       WorkspaceContainers,
-      "receipt" | "location" | "ensure" | "stop" | "replace" | "resetProcesses" | "runningWorkspaces"
+      "receipt" | "location" | "ensure" | "stop" | "hasStopped" | "replace" | "resetProcesses" | "runningWorkspaces"
     >;
     apps: AppUnits;
     services?: Services;

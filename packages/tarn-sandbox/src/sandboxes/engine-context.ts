@@ -1,9 +1,8 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { PortMapping } from "../adapters/docker/workspace/receipt.ts";
 import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
 import type { ServicesPlan } from "../definition/plan/services-plan.ts";
-import { timed } from "../timing.ts";
+import { pause, timed } from "../timing.ts";
 import type { EngineDependencies, SandboxWorkspace } from "./dependencies.ts";
 
 const NO_SERVICES = "This build does not run services.";
@@ -24,8 +23,7 @@ export function engineContext(deps: EngineDependencies) {
     log: (line: string) => deps.log?.(line),
     fetch: options.fetch ?? fetch,
     now: options.now ?? Date.now,
-    // Whoever waits for a sandbox keeps no controller alive by it.
-    sleep: options.sleep ?? ((ms: number) => delay(ms, undefined, { ref: false })),
+    sleep: options.sleep ?? pause,
     timed: <Result>(label: string, work: () => Promise<Result>) => timed((line) => deps.log?.(line), label, work),
 
     /** The project of the thread that the workspace belongs to; null when either is gone. */

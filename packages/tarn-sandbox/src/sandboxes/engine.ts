@@ -9,6 +9,7 @@ import { engineContext } from "./engine-context.ts";
 import type { DatabaseContext, LogRequest } from "./environment-reads.ts";
 import { EnvironmentReads } from "./environment-reads.ts";
 import { ForkSetup } from "./fork-setup.ts";
+import { IdleSleep } from "./idle-sleep.ts";
 import { Launcher } from "./launcher.ts";
 import { OnDemand } from "./on-demand.ts";
 import { PreviewRoutes } from "./preview-routes.ts";
@@ -21,6 +22,7 @@ import { RuntimePlans } from "./runtime-plans.ts";
 import { SandboxModes } from "./sandbox-modes.ts";
 import { SandboxSteps } from "./sandbox-steps.ts";
 import { ShellEnv } from "./shell-env.ts";
+import { StartFailures } from "./start-failures.ts";
 import { SandboxWorkflows } from "./workflows.ts";
 
 const LAUNCH_SETTLE_MS = 3_000;
@@ -40,6 +42,7 @@ export class SandboxEngine {
   readonly #hooks: RunHooks;
   readonly #rebuilds: Rebuilds;
   readonly #onDemand: OnDemand;
+  readonly #idleSleep: IdleSleep;
 
   constructor(deps: EngineDependencies) {
     this.#deps = deps;
@@ -54,7 +57,7 @@ export class SandboxEngine {
     const shellEnv = new ShellEnv({ context, plans });
     const forks = new ForkSetup({ context, shellEnv });
     const recreation = new Recreation(context);
-    const startFailures = new Map<string, string>();
+    const startFailures = new StartFailures(context);
     const health = new AppHealth(context);
     const reads = new EnvironmentReads({ context, health, modes, plans, routes, workflows, startFailures });
     const launcher = new Launcher({
@@ -70,9 +73,10 @@ export class SandboxEngine {
     this.#reads = reads;
     this.#steps = new SandboxSteps(parts);
     this.#apps = new AppControl(parts, this.#steps);
-    this.#hooks = new RunHooks(parts, this.#steps, () => this.#onDemand);
+    this.#onDemand = new OnDemand(parts, this.#steps);
+    this.#hooks = new RunHooks(parts, this.#steps, this.#onDemand);
     this.#rebuilds = new Rebuilds(parts, this.#steps, this.#hooks);
-    this.#onDemand = new OnDemand(parts, this.#steps, this.#rebuilds);
+    this.#idleSleep = new IdleSleep(parts, this.#rebuilds);
   }
 
   /** How a sandbox is, without keeping it awake. */
@@ -82,7 +86,7 @@ export class SandboxEngine {
 
   /** How a sandbox is, for somebody who looks at it. */
   status(sandboxId: string, options?: StatusOptions): Promise<EnvironmentStatus> {
-    this.#onDemand.keepAlive(sandboxId);
+    this.#idleSleep.keepAlive(sandboxId);
     return this.#reads.read(sandboxId, options);
   }
 
@@ -190,11 +194,11 @@ export class SandboxEngine {
 
   /** Puts to sleep what nobody uses, and names it. */
   sweep(): Promise<string[]> {
-    return this.#onDemand.sweep();
+    return this.#idleSleep.sweep();
   }
 
   sleepSandbox(sandboxId: string, reason: SleepMark["reason"]): Promise<boolean> {
-    return this.#onDemand.sleep(sandboxId, reason);
+    return this.#idleSleep.sleep(sandboxId, reason);
   }
 
   async close(): Promise<void> {

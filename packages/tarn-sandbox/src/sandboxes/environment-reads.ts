@@ -8,6 +8,7 @@ import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { ServiceTarget } from "../adapters/docker/services/service-records.ts";
 import { ServiceContainerError } from "../adapters/docker/services/service-records.ts";
+import { refusedService } from "../adapters/docker/services/service-standing.ts";
 import type { ServiceConfig } from "../definition/apps-config.ts";
 import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
 import type { AppHealth } from "./app-health.ts";
@@ -21,6 +22,7 @@ import { layoutDiffers } from "./recreation.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
 import type { SandboxModes } from "./sandbox-modes.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
+import type { StartFailures } from "./start-failures.ts";
 import type { SandboxWorkflows } from "./workflows.ts";
 
 const BRINGUP_POLL_MS = 2_000;
@@ -34,7 +36,7 @@ export type DatabaseContext = {
   /** Null while the container does not run. */
   target: ContainerTarget | null;
   services: readonly ServiceConfig[];
-  live: ReadonlyMap<string, "ready" | "starting" | "stopped">;
+  live: ReadonlyMap<string, "ready" | "stopped">;
 };
 
 type EnvironmentReadsOptions = {
@@ -44,8 +46,7 @@ type EnvironmentReadsOptions = {
   plans: RuntimePlans;
   routes: PreviewRoutes;
   workflows: SandboxWorkflows;
-  /** Why each sandbox's last start failed. Its caller had long gone. */
-  startFailures: Map<string, string>;
+  startFailures: StartFailures;
 };
 
 /** Everything that tells how a sandbox is. Nothing here starts anything, or waits for a workflow. */
@@ -75,11 +76,11 @@ export class EnvironmentReads {
     const loaded = await this.load(workspace);
     if (workspace && (loaded.kind === "none" || loaded.kind === "invalid")) await this.releasePreviews(workspace.id);
     if (loaded.kind === "none") {
-      startFailures.delete(sandboxId);
+      startFailures.forget(sandboxId);
       return { state: "none" };
     }
-    const failure = startFailures.get(sandboxId);
-    if (failure !== undefined) return unavailable(loaded.kind === "ok" ? loaded.path : "", failure);
+    const failure = await startFailures.read(sandboxId);
+    if (failure !== null) return unavailable(loaded.kind === "ok" ? loaded.path : "", failure);
     if (loaded.kind === "not-prepared")
       return {
         state: "not-prepared",
@@ -95,10 +96,9 @@ export class EnvironmentReads {
   }
 
   /** The status of a sandbox whose apps files are in order. */
-  async statusOf(
-    { workspace, path, plan }: LoadedPlan,
-    { logLines }: { logLines?: number | undefined } = {},
-  ): Promise<EnvironmentStatus> {
+  async statusOf(loaded: LoadedPlan, options: { logLines?: number | undefined } = {}): Promise<EnvironmentStatus> {
+    const { workspace, path, plan } = loaded;
+    const { logLines } = options;
     const { context, health, modes, plans, routes, workflows } = this.#options;
     const { apps: units, services, workspace: containers } = context.deps.containers;
     const generation = workflows.generation(workspace.id);
@@ -119,6 +119,7 @@ export class EnvironmentReads {
       try {
         state = await units.inspect(target, [...plan.apps.map(({ name }) => name), ...setupNames]);
       } catch (error) {
+        if (await containers.hasStopped(workspace.id).catch(() => false)) return this.statusOf(loaded, options);
         return unavailable(path, error instanceof AppRunnerError ? error.message : "Could not read the apps’ status.");
       }
     }
@@ -147,11 +148,11 @@ export class EnvironmentReads {
     }
 
     const servicePlan = context.servicePlan(plan);
-    let serviceEntries: Awaited<ReturnType<NonNullable<typeof services>["status"]>>;
+    let serviceEntries: EnvironmentService[];
     try {
       serviceEntries = services
         ? await services.status(target && { ...target, workspaceId: workspace.id }, servicePlan, { logLines })
-        : servicePlan.notRun.map(notRunEntry);
+        : servicePlan.notRun.map(refusedService);
     } catch (error) {
       const isTheirs = error instanceof ServiceContainerError;
       return unavailable(path, isTheirs ? error.message : "Could not read the services’ status.");
@@ -174,7 +175,8 @@ export class EnvironmentReads {
       runtime: modes.isKept ? runtime : undefined,
       asleep,
     });
-    if (sandboxId !== null)
+    // What was started or stopped meanwhile has been read since.
+    if (sandboxId !== null && workflows.generation(workspace.id) === generation)
       this.#summaries.set(sandboxId, {
         workspaceContainer,
         runtime,
@@ -302,11 +304,11 @@ export class EnvironmentReads {
     if (loaded.kind === "invalid") throw new SandboxRefused(loaded.message);
     const running = await context.runningTarget(workspace.id);
     const target = typeof running === "string" ? null : running.target;
-    const live = new Map<string, "ready" | "starting" | "stopped">();
+    const live = new Map<string, "ready" | "stopped">();
     if (target && loaded.kind === "ok" && services) {
       const serviceTarget = { ...target, workspaceId: workspace.id };
       for (const service of await services.status(serviceTarget, context.servicePlan(loaded.plan)))
-        live.set(service.name, standingOf(service));
+        live.set(service.name, isUp(service) ? "ready" : "stopped");
     }
     const declared = loaded.kind === "ok" ? loaded.plan.databaseServices : [];
     return { root: workspace.hostPath, target, services: declared, live };
@@ -333,12 +335,7 @@ function unavailable(path: string, message: string): EnvironmentStatus {
   };
 }
 
-function standingOf({ startedAt, status }: EnvironmentService): "ready" | "starting" | "stopped" {
-  if (status === "up" || status === "unhealthy") return "ready";
-  return status === "starting" && startedAt ? "starting" : "stopped";
-}
-
-function notRunEntry({ name, image, reason }: { name: string; image: string; reason: string }) {
-  const nothing = { kind: null, exitCode: null, port: null, host: null, startedAt: null };
-  return { name, image, ...nothing, status: "not-run" as const, note: reason };
+/** A database can be asked while its checks still fail. */
+function isUp({ startedAt, status }: EnvironmentService): boolean {
+  return status === "up" || status === "unhealthy" || (status === "starting" && startedAt !== null);
 }

@@ -1,36 +1,26 @@
-import { kindOf, reasonOf } from "../failure-text.ts";
-import type { SleepMark } from "./dependencies.ts";
-import type { Rebuilds } from "./rebuilds.ts";
+import { reasonOf } from "../failure-text.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
 import type { EngineParts, SandboxSteps } from "./sandbox-steps.ts";
 
-const IDLE_SLEEP_MS = 15 * 60_000;
-/** How long somebody who only looks keeps a sandbox awake that nobody uses. */
-const VIEWER_KEEPALIVE_MAX_MS = 2 * 60 * 60_000;
-
-/** Starts the services and apps of a sandbox when somebody wants them, and stops it when nobody does any more. */
+/** Starts the services and apps of a sandbox when somebody wants them. Who asks for them does not wait. */
 export class OnDemand {
   readonly #parts: EngineParts;
   readonly #steps: SandboxSteps;
-  readonly #rebuilds: Pick<Rebuilds, "isActive">;
-  /** When somebody last looked at each sandbox. */
-  readonly #seenAt = new Map<string, number>();
 
-  constructor(parts: EngineParts, steps: SandboxSteps, rebuilds: Pick<Rebuilds, "isActive">) {
+  constructor(parts: EngineParts, steps: SandboxSteps) {
     this.#parts = parts;
     this.#steps = steps;
-    this.#rebuilds = rebuilds;
   }
 
   /** Answers at once. "none": there is no copy yet. */
   requestStart(sandboxId: string): "ready" | "starting" | "none" {
-    const { context, modes, workflows } = this.#parts;
+    const { context, modes, startFailures, workflows } = this.#parts;
     workflows.use(sandboxId);
     if (modes.activations.has(sandboxId)) return "starting";
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     if (workspace?.status !== "prepared") return "none";
     const isRunning = context.deps.containers.workspace.receipt(workspace.id)?.phase === "running";
-    if (isRunning && modes.mode(workspace.id) === "full") return "ready";
+    if (isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId)) return "ready";
     this.startInBackground(sandboxId);
     return "starting";
   }
@@ -61,7 +51,7 @@ export class OnDemand {
     const loaded = await steps.loadForChange(sandboxId, { prepare: false });
     const { plan, workspace } = loaded;
     const wasFull = modes.mode(workspace.id) === "full";
-    const { target } = await steps.ensureForApps(sandboxId, loaded);
+    const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     // In a sandbox that had them all, what the person stopped stays so.
     await steps.ensureServices(target, workspace.id, plan, wasFull ? "with-sandbox" : "all");
@@ -69,105 +59,5 @@ export class OnDemand {
     await plans.syncManaged(workspace, target, plan, runtime);
     await steps.writeShells(sandboxId, workspace, target, runtime);
     await launcher.launchDue(sandboxId, loaded, target, { tools: plan.tools });
-  }
-
-  /** Somebody looks at the sandbox, which counts for a while after it was last used. */
-  keepAlive(sandboxId: string, now = this.#parts.context.now()): boolean {
-    const usedAt = this.#parts.workflows.usedAt(sandboxId);
-    if (usedAt === undefined || now - usedAt >= VIEWER_KEEPALIVE_MAX_MS) return false;
-    this.#seenAt.set(sandboxId, now);
-    return true;
-  }
-
-  /** Whether the container must stay up. Whatever can't be found out keeps it so. */
-  #isInUse(sandboxId: string, { queued = false } = {}): boolean {
-    const { context, modes, workflows } = this.#parts;
-    const { activity } = context.deps;
-    try {
-      return (
-        (activity.working ?? activity.busy)(sandboxId) ||
-        activity.terminalsOpen(sandboxId) ||
-        modes.activations.has(sandboxId) ||
-        (!queued && workflows.has(sandboxId)) ||
-        this.#rebuilds.isActive(sandboxId) ||
-        (activity.engaged?.(sandboxId) ?? false)
-      );
-    } catch {
-      return true;
-    }
-  }
-
-  /** Puts to sleep what nobody uses, and names it. It never fails. */
-  async sweep(): Promise<string[]> {
-    const { context } = this.#parts;
-    const { containers, sandboxes } = context.deps;
-    const asleep: string[] = [];
-    let running: string[];
-    try {
-      running = containers.workspace.runningWorkspaces();
-    } catch {
-      return asleep; // The next pass asks again.
-    }
-    for (const workspaceId of running) {
-      const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
-      const reason = sandboxId !== null && this.#reasonToSleep(sandboxId);
-      if (!reason) continue;
-      try {
-        if (await this.sleep(sandboxId, reason)) asleep.push(sandboxId);
-      } catch (error) {
-        context.log(`Could not put an idle sandbox to sleep (${reasonOf(error)}).`);
-      }
-    }
-    return asleep;
-  }
-
-  #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {
-    const { context, reads, workflows } = this.#parts;
-    const { activity, options } = context.deps;
-    const now = context.now();
-    const usedAt = workflows.usedAt(sandboxId);
-    if (usedAt === undefined) {
-      // Its idle time begins with the first look at it.
-      workflows.use(sandboxId);
-      return null;
-    }
-    if (answerOf(activity.archived, sandboxId)) return "archived";
-    const isSeen = answerOf(activity.viewing, sandboxId) && this.keepAlive(sandboxId, now);
-    const lastUse = Math.max(usedAt, this.#seenAt.get(sandboxId) ?? 0);
-    if (now - lastUse >= (options?.idleSleepMs ?? IDLE_SLEEP_MS)) return "idle";
-    if (isSeen && !reads.isWatched(sandboxId)) reads.watch(sandboxId, 0);
-    return null;
-  }
-
-  /** Stops the sandbox where it stands, with all its data. False when it is in use, or did not run. */
-  async sleep(sandboxId: string, reason: SleepMark["reason"]): Promise<boolean> {
-    const { context, reads, workflows } = this.#parts;
-    const { activity, containers, runtime, sandboxes } = context.deps;
-    if (this.#isInUse(sandboxId)) return false;
-    return workflows.run(sandboxId, () =>
-      workflows.changing(sandboxId, async () => {
-        const workspace = sandboxes.workspace(sandboxId);
-        if (!workspace || this.#isInUse(sandboxId, { queued: true })) return false;
-        if (!(await containers.workspace.stop(workspace.id))) return false;
-        await reads.releasePreviews(workspace.id);
-        try {
-          runtime?.sleep(workspace.id, reason, new Date(context.now()).toISOString());
-        } catch (error) {
-          context.log(`Could not record that a sandbox sleeps (${kindOf(error)}).`);
-        }
-        reads.forgetSummary(sandboxId);
-        context.log(`Put a sandbox to sleep (${reason}).`);
-        activity.changed?.(sandboxId);
-        return true;
-      }),
-    );
-  }
-}
-
-function answerOf(ask: ((sandboxId: string) => boolean) | undefined, sandboxId: string): boolean {
-  try {
-    return ask?.(sandboxId) ?? false;
-  } catch {
-    return false;
   }
 }

@@ -61,22 +61,15 @@ export function readyStatus(seen: Sightings): Ready {
     idle: plan.idle.slice(0, LIMITS.apps),
     services: seen.services.slice(0, LIMITS.services).map(fitService),
     repositories: plan.repositories.slice(0, LIMITS.repositories).map(({ dir, apps, services }) => ({
-      dir: dir.slice(0, LIMITS.repository),
+      dir,
       apps: apps.slice(0, LIMITS.apps),
       services: services.slice(0, LIMITS.services).map((name) => name.slice(0, LIMITS.serviceName)),
     })),
-    setupLogs: setupLogsOf(plan)
-      .filter(({ name }) => name.length <= LIMITS.setupLogName)
-      .slice(0, LIMITS.setupLogs),
+    setupLogs: setupLogsOf(plan).slice(0, LIMITS.setupLogs),
     unsupported: [...new Set([...plan.unsupported, ...(notRuns ? (["services"] as const) : [])])],
     ...(warnings.length > 0 && { warnings }),
     ...(seen.setupUnits.length > 0 && { setupUnits: seen.setupUnits.slice(0, LIMITS.setupUnits) }),
-    ...(seen.secrets.length > 0 && {
-      secrets: seen.secrets
-        .filter(({ name }) => name.length <= LIMITS.secretName)
-        .slice(0, LIMITS.secrets)
-        .map((secret) => ({ ...secret, hint: secret.hint?.slice(0, LIMITS.secretHint) ?? null })),
-    }),
+    ...(seen.secrets.length > 0 && { secrets: seen.secrets.slice(0, LIMITS.secrets) }),
   };
 }
 

@@ -59,16 +59,18 @@ export class Rebuilds {
       error: null as string | null,
     };
     this.#operations.set(operation.operationId, operation);
-    void this.#rebuild(operation).then(
-      () => {
-        operation.progress = "Sandbox provisioned; inspect service and app readiness before verification";
-        operation.state = "completed";
-      },
-      (error) => {
-        operation.error = ((error instanceof Error && error.message) || "The rebuild failed.").slice(0, MAX_ERROR);
-        operation.state = "failed";
-      },
-    );
+    void this.#rebuild(operation)
+      .then(
+        () => {
+          operation.progress = "Sandbox provisioned; inspect service and app readiness before verification";
+          operation.state = "completed";
+        },
+        (error) => {
+          operation.error = ((error instanceof Error && error.message) || "The rebuild failed.").slice(0, MAX_ERROR);
+          operation.state = "failed";
+        },
+      )
+      .finally(() => this.#parts.context.deps.activity.changed?.(sandboxId));
     return { operationId: operation.operationId };
   }
 
@@ -106,7 +108,7 @@ export class Rebuilds {
         const steps = this.#steps;
         const current = await steps.loadForChange(sandboxId, { prepare: true });
         const { plan, workspace } = current;
-        const { target } = await steps.ensureForApps(sandboxId, current);
+        const target = await steps.ensureForApps(sandboxId, current);
         modes.activated(workspace.id);
         await steps.ensureServices(target, workspace.id, plan, "all");
         await launcher.launch({
@@ -115,15 +117,14 @@ export class Rebuilds {
         });
       }),
     );
-    context.deps.activity.changed?.(sandboxId);
   }
 
   /** Changes when somebody edits the copy, or how the app starts. */
   async sourceRevision(sandboxId: string, appName: string): Promise<string> {
     const { context, reads } = this.#parts;
     const workspace = context.deps.sandboxes.workspace(sandboxId);
-    const loaded = await reads.load(workspace);
-    const app = loaded.kind === "ok" ? loaded.plan.apps.find(({ name }) => name === appName) : undefined;
+    const loaded = await reads.load(workspace).catch(() => null);
+    const app = loaded?.kind === "ok" ? loaded.plan.apps.find(({ name }) => name === appName) : undefined;
     const seed = app ? [app.name, app.dir, app.startup, app.port] : appName;
     return sourceRevision(JSON.stringify(seed), workspace?.hostPath ?? null);
   }

@@ -84,7 +84,7 @@ export class Recreation {
 
   /** Whether apps are still to be started again. */
   owes(workspaceId: string): boolean {
-    return this.#relaunch.has(workspaceId);
+    return (this.#relaunch.get(workspaceId)?.size ?? 0) > 0;
   }
 
   /** Their names. They count as started from now on. */

@@ -49,21 +49,21 @@ export type AppsReport = {
 export class RunHooks {
   readonly #parts: EngineParts;
   readonly #steps: SandboxSteps;
-  readonly #background: () => Pick<OnDemand, "startInBackground">;
+  readonly #onDemand: Pick<OnDemand, "startInBackground">;
   /** What each workspace's last run was given. */
   readonly #ensured = new Map<string, { container: string; generation: number; found: boolean }>();
   /** Which tools a run found in which container. */
   readonly #tools = new Map<string, { key: string; result: ToolchainResult }>();
 
-  constructor(parts: EngineParts, steps: SandboxSteps, background: () => Pick<OnDemand, "startInBackground">) {
+  constructor(parts: EngineParts, steps: SandboxSteps, onDemand: Pick<OnDemand, "startInBackground">) {
     this.#parts = parts;
     this.#steps = steps;
-    this.#background = background;
+    this.#onDemand = onDemand;
   }
 
   async ensureForRun(workspace: CopiedWorkspace, hooks: EnsureHooks = {}): Promise<EnsuredContainer> {
     const { context, forks, modes, recreation, startFailures } = this.#parts;
-    const { containers, runtime, sandboxes } = context.deps;
+    const { containers, sandboxes } = context.deps;
     const sandboxId = sandboxes.sandboxOfWorkspace(workspace.id);
     const loaded = await this.#load(workspace);
     const mayReplace = !this.#steps.terminalsOpen(sandboxId);
@@ -77,12 +77,11 @@ export class RunHooks {
     const ensured = await containers.workspace.ensure(workspace, hooks, options);
     const { action, container, generation } = ensured;
     this.#ensured.set(workspace.id, { container, generation, found: action === "found" });
-    // Who woke the sandbox asked for no apps.
-    if (action !== "found") runtime?.defer(workspace.id);
+    if (action !== "found") modes.deferred(workspace.id);
     modes.awake(workspace.id);
     await recreation.afterEnsure(workspace.id, ensured, targetOf(ensured));
     await forks.forked(workspace.id, ensured);
-    if (sandboxId !== null) startFailures.delete(sandboxId);
+    if (sandboxId !== null) startFailures.forget(sandboxId);
     return ensured;
   }
 
@@ -91,9 +90,9 @@ export class RunHooks {
     const { context, forks, modes, shellEnv } = this.#parts;
     const { containers, sandboxes } = context.deps;
     const loaded = await this.#load(workspace);
-    let options: EnsureOptions = { recreate: false };
+    let options: EnsureOptions = {};
     if (loaded?.kind === "ok") options = this.#steps.layout(workspace.id, loaded.plan, false);
-    else if (loaded?.kind === "none") options = { recreate: false, ...forks.tierOption(workspace.id, []) };
+    else if (loaded?.kind === "none") options = { ...forks.tierOption(workspace.id, []) };
     const ensured = await containers.workspace.ensure(workspace, {}, options);
     modes.awake(workspace.id);
     await forks.forked(workspace.id, ensured);
@@ -101,7 +100,7 @@ export class RunHooks {
     const sandboxId = sandboxes.sandboxOfWorkspace(workspace.id);
     if (loaded?.kind !== "ok" || sandboxId === null) return ensured;
     if (ensured.action === "started" && modes.mode(workspace.id) === "full")
-      this.#background().startInBackground(sandboxId);
+      this.#onDemand.startInBackground(sandboxId);
     if (ensured.action !== "found" || !shellEnv.wasWritten(ensured.container)) {
       const runtime = await this.#steps.runtimePlanOrDeclared(loaded.workspace, loaded.plan);
       await this.#steps.writeShells(sandboxId, loaded.workspace, targetOf(ensured), runtime);
@@ -247,7 +246,7 @@ export class RunHooks {
         return;
       }
       if (!layoutDiffers(context, workspace.id, loaded.plan)) return;
-      const { target } = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
+      const target = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
       if (modes.mode(workspace.id) === "full" || recreation.owes(workspace.id))
         await steps.ensureServices(target, workspace.id, loaded.plan, "with-sandbox");
       await steps.relaunchOwed(sandboxId, loaded, target);
@@ -276,7 +275,7 @@ export class RunHooks {
     const hasServices = context.servicePlan(plan).run.length > 0 && modes.mode(workspaceId) === "full";
     if ((alive.length === 0 && !hasServices) || (!whileBusy && activity.busy(sandboxId))) return true;
     try {
-      const { target } = await this.#steps.ensureForApps(sandboxId, loaded);
+      const target = await this.#steps.ensureForApps(sandboxId, loaded);
       await this.#steps.ensureServices(target, workspaceId, plan, "with-sandbox");
       const apps = appsNamed(plan, new Set(alive));
       await launcher.launch({ sandboxId, workspace, target, plan, apps, tools: plan.tools });

@@ -1,6 +1,6 @@
 import type { RuntimeState } from "#ipc/environment.ts";
 import { kindOf } from "../failure-text.ts";
-import type { SleepMark } from "./dependencies.ts";
+import type { SandboxModeStore, SleepMark } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 
 /** Whether a sandbox's services and apps belong to it. Without a store they always do. */
@@ -27,9 +27,18 @@ export class SandboxModes {
 
   /** They were asked for. */
   activated(workspaceId: string): void {
+    this.#save((store) => store.activate(workspaceId));
+  }
+
+  /** The container was brought up by somebody who asked for neither. */
+  deferred(workspaceId: string): void {
+    this.#save((store) => store.defer(workspaceId));
+  }
+
+  #save(change: (store: SandboxModeStore) => void): void {
     const { deps, log } = this.#context;
     try {
-      deps.runtime?.activate(workspaceId);
+      if (deps.runtime) change(deps.runtime);
     } catch (error) {
       log(`Could not save the sandbox's mode (${kindOf(error)}).`);
     }

@@ -1,6 +1,6 @@
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { ServiceStarts } from "../adapters/docker/services/service-records.ts";
-import type { EnsuredContainer, EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
+import type { EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceImageMissing } from "../adapters/docker/workspace/workspace-containers.ts";
 import type { EnvironmentPlan, PlannedApp, RuntimePlan } from "../definition/plan/environment-plan.ts";
 import type { LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
@@ -13,6 +13,7 @@ import type { RuntimePlans } from "./runtime-plans.ts";
 import type { SandboxModes } from "./sandbox-modes.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
 import type { ShellEnv } from "./shell-env.ts";
+import type { StartFailures } from "./start-failures.ts";
 import type { SandboxWorkflows } from "./workflows.ts";
 
 /** The parts of the engine. Every workflow works with them. */
@@ -25,8 +26,7 @@ export type EngineParts = {
   reads: EnvironmentReads;
   recreation: Recreation;
   shellEnv: ShellEnv;
-  /** Why each sandbox's last start failed. */
-  startFailures: Map<string, string>;
+  startFailures: StartFailures;
   workflows: SandboxWorkflows;
 };
 
@@ -60,7 +60,7 @@ export class SandboxSteps {
     sandboxId: string,
     { workspace, plan }: Pick<LoadedPlan, "workspace" | "plan">,
     { servicesAlongside = true, servicesInBackground = false } = {},
-  ): Promise<{ ensured: EnsuredContainer; target: ContainerTarget }> {
+  ): Promise<ContainerTarget> {
     const { context, forks, modes, recreation } = this.#parts;
     const { activity, containers } = context.deps;
     const mayReplace = !activity.busy(sandboxId) && !this.terminalsOpen(sandboxId);
@@ -86,7 +86,7 @@ export class SandboxSteps {
     await context.timed("fork.forked", () =>
       forks.forked(workspace.id, ensured, startsServices ? alongside : null, { wait: !servicesInBackground }),
     );
-    return { ensured, target };
+    return target;
   }
 
   /** The container that a plan asks for. */
@@ -156,15 +156,12 @@ export class SandboxSteps {
   /** Does what starts a sandbox, and keeps why it failed for all who look at it later. */
   async starting<Result>(sandboxId: string, start: () => Promise<Result>): Promise<Result> {
     const { startFailures, workflows } = this.#parts;
-    startFailures.delete(sandboxId);
+    startFailures.forget(sandboxId);
     try {
       return await workflows.changing(sandboxId, start);
     } catch (error) {
       const isNoFailure = error instanceof SandboxRefused && error.reason === "no-apps";
-      if (!isNoFailure) {
-        const message = error instanceof Error ? error.message : "";
-        startFailures.set(sandboxId, message || "The sandbox could not start.");
-      }
+      if (!isNoFailure) startFailures.keep(sandboxId, error);
       throw error;
     }
   }

@@ -136,6 +136,18 @@ export class WorkspaceContainers {
     });
   }
 
+  /** Whether a container that was left running no longer does: Docker may have restarted. It then counts as asleep. */
+  hasStopped(workspaceId: string): Promise<boolean> {
+    return this.#work.run(workspaceId, async () => {
+      const entry = this.#journal.receipt(workspaceId);
+      if (entry?.phase !== "running") return false;
+      const found = await this.#daemon(entry.receipt.endpoint).inspectOwned(entry.receipt);
+      if (found?.running) return false;
+      this.#journal.save(entry.receipt, found ? "created" : "removed");
+      return true;
+    });
+  }
+
   /** Ends every process that a stopped run left in the container: ending its client does not end a command. */
   resetProcesses(workspaceId: string): Promise<boolean> {
     return this.#work.run(workspaceId, async () => {

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
+
+const APPS = "apps: {web: {port: 3000, startup: [serve, watch]}, gone: {startup: serve, when: {exists: missing}}}";
+
+test("an app has three minutes to answer, but none once it was up", async () => {
+  const { engine, pass, unitOf, world } = scriptedSandbox(APPS);
+  const web = async () => {
+    const status = await engine.read(THREAD);
+    return status.state === "ready" ? status.apps[0] : status;
+  };
+  world.answers = async () => 502;
+  await engine.start(THREAD);
+  expect(await web()).toMatchObject({ status: "starting", readyAt: null });
+  await pass(180_000);
+  expect(await web()).toMatchObject({ status: "unhealthy", readyAt: null });
+
+  world.answers = async () => 404;
+  const readyAt = new Date(world.now).toISOString();
+  expect(await web()).toMatchObject({ status: "up", readyAt, hostUrl: "http://127.0.0.1:43000" });
+  await engine.restart(THREAD, "web");
+  expect(await web()).toMatchObject({ status: "up" });
+  world.answers = () => Promise.reject(new Error("refused"));
+  expect(await web()).toMatchObject({ status: "unhealthy", readyAt });
+
+  world.units.set("web", { ...unitOf("web"), exitCodes: [1] });
+  const note = "1 of 2 startup commands failed; 1 is still running.";
+  expect(await web()).toMatchObject({ status: "error", exitCode: 1, note });
+  world.units.set("web", { ...unitOf("web"), alive: false, exitCodes: [0, 137] });
+  expect(await web()).toMatchObject({ status: "error", exitCode: 137, note: null });
+  world.units.set("web", { ...unitOf("web"), exitCodes: [0, 0] });
+  expect(await web()).toMatchObject({ status: "exited", exitCode: 0 });
+});
+
+test("an app whose condition is not met does not start, and says why", async () => {
+  const { engine, news } = scriptedSandbox(APPS);
+  const status = await engine.start(THREAD, "gone");
+  const note = "Not started: missing does not exist in the workspace (when.exists).";
+  expect(status).toMatchObject({ apps: [{}, { status: "stopped", note }] });
+  expect(news()).toEqual(["created container 1"]);
+});

@@ -1,0 +1,74 @@
+import { expect, test, vi } from "vitest";
+import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
+import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
+
+const APPS = `
+setup: [install]
+services: {cache: {image: redis}}
+apps: {web: {port: 3000, startup: serve, setup: [build]}, idle: {}}`;
+
+test("a read that ends after a stop tells nobody that the app still runs", async () => {
+  const ensure = vi.fn(async () => 43_685);
+  const server = { ensure, release: async () => {}, keys: () => [], notice: null, close: async () => {} };
+  const { engine, world } = scriptedSandbox(APPS, { previews: { server, projectSlug: () => "shop" } });
+  await engine.start(THREAD);
+  const { promise: answer, resolve } = Promise.withResolvers<number>();
+  world.answers = () => answer;
+  const read = engine.read(THREAD);
+  await vi.waitFor(() => expect(engine.summary(THREAD).apps).toEqual([{ name: "web", status: "up" }]));
+  await engine.stop(THREAD, "web");
+  ensure.mockClear();
+  resolve(200);
+  await read;
+  expect(ensure).not.toHaveBeenCalled();
+  expect(engine.summary(THREAD).apps).toEqual([{ name: "web", status: "stopped" }]);
+});
+
+test("a failed start is told until the next one, and one for want of Docker until Docker answers", async () => {
+  const { engine, world } = scriptedSandbox(APPS);
+  const isReady = { state: "ready", workspaceContainer: "none" };
+  const message = "Docker is not running. Start Docker, then check again.";
+  world.docker = new DockerUnavailable(message);
+  await expect(engine.start(THREAD)).rejects.toThrow(message);
+  expect(await engine.read(THREAD)).toEqual({ state: "unavailable", path: "apps.yml", message });
+  world.docker = null;
+  expect(await engine.read(THREAD)).toMatchObject(isReady);
+
+  world.docker = new Error("No space left on device.");
+  await expect(engine.start(THREAD)).rejects.toThrow("No space");
+  world.docker = null;
+  expect(await engine.read(THREAD)).toMatchObject({ message: "No space left on device." });
+  await engine.start(THREAD);
+  expect(await engine.read(THREAD)).toMatchObject({ state: "ready", workspaceContainer: "running" });
+
+  world.apps = null;
+  await expect(engine.start(THREAD)).rejects.toThrow("no apps.yml");
+  expect(await engine.read(THREAD)).toEqual({ state: "none" });
+});
+
+test("only declared logs can be read", async () => {
+  const { engine, world } = scriptedSandbox(APPS);
+  await expect(engine.logs(THREAD, { kind: "app", name: "web" })).rejects.toThrow("Start an app to read its logs.");
+  await engine.start(THREAD);
+  world.logs = {
+    "app web": "@@TWK_CMD 1 install\nadded 3 packages\n@@TWK_END 2 0 1\n@@TWK_SETUP_END 2 0 1\nserving",
+    "setup web": "built",
+  };
+  const read = (kind: "app" | "service" | "setup", name: string) =>
+    engine.logs(THREAD, { kind, name }).then(
+      ({ content }) => content,
+      (error: Error) => error.message,
+    );
+  const undeclared = "That log is not declared in this sandbox’s environment config.";
+  expect(await read("setup", "web")).toBe("built");
+  expect(await read("service", "cache")).toBe("");
+  for (const [kind, name] of [
+    ["app", "idle"],
+    ["app", "../web"],
+    ["app", ".repo-setup"],
+    ["service", "web"],
+    ["setup", "idle"],
+    ["setup", ".repo-setup@api"],
+  ] as const)
+    expect(await read(kind, name)).toBe(undeclared);
+});

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
+import { SandboxEngine } from "./engine.ts";
+
+const APPS = "apps: {web: {port: 3000, startup: serve}}";
+const MINUTE = 60_000;
+
+test("a sandbox sleeps once nobody has used it for a quarter of an hour", async () => {
+  const { deps, engine, pass, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  await pass(60 * MINUTE);
+
+  const restarted = new SandboxEngine(deps);
+  expect(await restarted.sweep()).toEqual([]);
+  await pass(14 * MINUTE);
+  expect(await restarted.sweep()).toEqual([]);
+  await pass(MINUTE);
+  expect(await restarted.sweep()).toEqual([THREAD]);
+  expect(await restarted.read(THREAD)).toMatchObject({
+    workspaceContainer: "stopped",
+    runtime: "full",
+    asleep: { reason: "idle", at: new Date(world.now).toISOString() },
+  });
+  expect(await restarted.sweep()).toEqual([]);
+});
+
+test("who only looks keeps a sandbox awake for two hours", async () => {
+  const { engine, pass, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  world.viewing = true;
+  let minutes = 0;
+  while ((await engine.sweep()).length === 0 && minutes < 300) {
+    await pass(5 * MINUTE);
+    minutes += 5;
+  }
+  expect(minutes).toBe(130);
+});
+
+test.each(["busy", "terminals"] as const)(
+  "an archived thread's sandbox sleeps at once, but not while %s",
+  async (use) => {
+    const { engine, world } = scriptedSandbox(APPS);
+    await engine.start(THREAD);
+    world.archived = true;
+    world[use] = true;
+    expect(await engine.sweep()).toEqual([]);
+    world[use] = false;
+    expect(await engine.sweep()).toEqual([THREAD]);
+    expect(world.asleep).toMatchObject({ reason: "archived" });
+  },
+);
+
+test("work that goes on keeps a sandbox awake, and work that comes later wakes it", async () => {
+  const { deps, engine, news, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  world.archived = true;
+  const { promise: isStopped, resolve: stop } = Promise.withResolvers<void>();
+  deps.containers.apps.stop = () => isStopped;
+  const stopping = engine.stop(THREAD);
+  expect(await engine.sweep()).toEqual([]);
+  stop();
+  await stopping;
+  await settled();
+
+  news();
+  const [asleep] = await Promise.all([engine.sweep(), engine.start(THREAD)]);
+  expect(asleep).toEqual([THREAD]);
+  expect(news()).toEqual(["stopped container", "started container 1", "launched web"]);
+  expect(world.asleep).toBeNull();
+});

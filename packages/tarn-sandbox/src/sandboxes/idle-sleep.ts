@@ -1,0 +1,120 @@
+import { kindOf, reasonOf } from "../failure-text.ts";
+import type { SleepMark } from "./dependencies.ts";
+import type { Rebuilds } from "./rebuilds.ts";
+import type { EngineParts } from "./sandbox-steps.ts";
+
+const IDLE_SLEEP_MS = 15 * 60_000;
+/** How long somebody who only looks keeps a sandbox awake that nobody uses. */
+const VIEWER_KEEPALIVE_MAX_MS = 2 * 60 * 60_000;
+
+/** Stops the sandboxes that nobody uses any more. They wake with whatever starts them. */
+export class IdleSleep {
+  readonly #parts: EngineParts;
+  readonly #rebuilds: Pick<Rebuilds, "isActive">;
+  /** When somebody last looked at each sandbox. */
+  readonly #seenAt = new Map<string, number>();
+
+  constructor(parts: EngineParts, rebuilds: Pick<Rebuilds, "isActive">) {
+    this.#parts = parts;
+    this.#rebuilds = rebuilds;
+  }
+
+  /** Somebody looks at the sandbox, which counts for a while after it was last used. */
+  keepAlive(sandboxId: string, now = this.#parts.context.now()): boolean {
+    const usedAt = this.#parts.workflows.usedAt(sandboxId);
+    if (usedAt === undefined || now - usedAt >= VIEWER_KEEPALIVE_MAX_MS) return false;
+    this.#seenAt.set(sandboxId, now);
+    return true;
+  }
+
+  /** Whether the container must stay up. Whatever can't be found out keeps it so. */
+  #isInUse(sandboxId: string, { queued = false } = {}): boolean {
+    const { context, modes, workflows } = this.#parts;
+    const { activity } = context.deps;
+    try {
+      return (
+        (activity.working ?? activity.busy)(sandboxId) ||
+        activity.terminalsOpen(sandboxId) ||
+        modes.activations.has(sandboxId) ||
+        (!queued && workflows.has(sandboxId)) ||
+        this.#rebuilds.isActive(sandboxId) ||
+        (activity.engaged?.(sandboxId) ?? false)
+      );
+    } catch {
+      return true;
+    }
+  }
+
+  /** Puts to sleep what nobody uses, and names it. It never fails. */
+  async sweep(): Promise<string[]> {
+    const { context } = this.#parts;
+    const { containers, sandboxes } = context.deps;
+    const asleep: string[] = [];
+    let running: string[];
+    try {
+      running = containers.workspace.runningWorkspaces();
+    } catch {
+      return asleep; // The next pass asks again.
+    }
+    for (const workspaceId of running) {
+      try {
+        const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
+        const reason = sandboxId && this.#reasonToSleep(sandboxId);
+        if (reason && (await this.sleep(sandboxId, reason))) asleep.push(sandboxId);
+      } catch (error) {
+        context.log(`Could not put an idle sandbox to sleep (${reasonOf(error)}).`);
+      }
+    }
+    return asleep;
+  }
+
+  #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {
+    const { context, reads, workflows } = this.#parts;
+    const { activity, options } = context.deps;
+    const now = context.now();
+    const usedAt = workflows.usedAt(sandboxId);
+    if (usedAt === undefined) {
+      // Its idle time begins with the first look at it.
+      workflows.use(sandboxId);
+      return null;
+    }
+    if (answerOf(activity.archived, sandboxId)) return "archived";
+    const isSeen = answerOf(activity.viewing, sandboxId) && this.keepAlive(sandboxId, now);
+    const lastUse = Math.max(usedAt, this.#seenAt.get(sandboxId) ?? 0);
+    if (now - lastUse >= (options?.idleSleepMs ?? IDLE_SLEEP_MS)) return "idle";
+    if (isSeen && !reads.isWatched(sandboxId)) reads.watch(sandboxId, 0);
+    return null;
+  }
+
+  /** Stops the sandbox where it stands, with all its data. False when it is in use, or did not run. */
+  async sleep(sandboxId: string, reason: SleepMark["reason"]): Promise<boolean> {
+    const { context, reads, workflows } = this.#parts;
+    const { activity, containers, runtime, sandboxes } = context.deps;
+    if (this.#isInUse(sandboxId)) return false;
+    return workflows.run(sandboxId, () =>
+      workflows.changing(sandboxId, async () => {
+        const workspace = sandboxes.workspace(sandboxId);
+        if (!workspace || this.#isInUse(sandboxId, { queued: true })) return false;
+        if (!(await containers.workspace.stop(workspace.id))) return false;
+        await reads.releasePreviews(workspace.id);
+        try {
+          runtime?.sleep(workspace.id, reason, new Date(context.now()).toISOString());
+        } catch (error) {
+          context.log(`Could not record that a sandbox sleeps (${kindOf(error)}).`);
+        }
+        reads.forgetSummary(sandboxId);
+        context.log(`Put a sandbox to sleep (${reason}).`);
+        activity.changed?.(sandboxId);
+        return true;
+      }),
+    );
+  }
+}
+
+function answerOf(ask: ((sandboxId: string) => boolean) | undefined, sandboxId: string): boolean {
+  try {
+    return ask?.(sandboxId) ?? false;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
+
+const appsAt = (port: number) => `
+services: {cache: {image: redis}}
+apps: {web: {port: ${port}, startup: serve}, worker: {startup: work}, job: {startup: count}}`;
+
+test("apps go on in a container with other ports, and those that had ended stay so", async () => {
+  const { engine, news, unitOf, world } = scriptedSandbox(appsAt(3000));
+  await engine.start(THREAD);
+  await engine.stop(THREAD, "worker");
+  world.units.set("job", { ...unitOf("job"), alive: false, exitCodes: [3] });
+
+  world.apps = appsAt(4000);
+  world.terminals = true;
+  news();
+  await engine.sandboxIdle(THREAD);
+  expect(news()).toEqual([]);
+  expect(await engine.read(THREAD)).toMatchObject({ portsPending: true });
+
+  world.terminals = false;
+  await engine.sandboxIdle(THREAD);
+  expect(news()).toEqual([
+    "created container 2",
+    "carried worker,job",
+    "started with-sandbox services: cache",
+    "launched web",
+  ]);
+  expect(await engine.read(THREAD)).toMatchObject({
+    portsPending: false,
+    apps: [{ status: "up" }, { status: "stopped" }, { status: "error", exitCode: 3 }],
+  });
+});
+
+test("a container whose ports change while nothing was asked to run starts nothing", async () => {
+  const { engine, news, world } = scriptedSandbox(appsAt(3000));
+  await engine.ensureForRun({ id: "copy", hostPath: "/copy" });
+  world.apps = appsAt(4000);
+  await engine.sandboxIdle(THREAD);
+  expect(news()).toEqual(["created container 1", "created container 2"]);
+});
+
+test("a container restarts with the apps that ran in it", async () => {
+  const { engine, news, world } = scriptedSandbox(appsAt(3000));
+  expect(await engine.restartSandbox(THREAD)).toEqual({ ok: false, error: "workspace container is not running" });
+  await engine.start(THREAD, "web");
+  world.busy = true;
+  news();
+  expect(await engine.restartSandbox(THREAD)).toEqual({ ok: true });
+  expect(news()).toEqual([
+    "restarted container",
+    "found container 1",
+    "started with-sandbox services: cache",
+    "launched web",
+  ]);
+  // Who clears up after a stopped run leaves the apps to the run that came after it.
+  expect(await engine.resetProcesses("copy")).toBe(true);
+  expect(news()).toEqual(["restarted container"]);
+});

@@ -142,7 +142,7 @@ const refusals: [text: string, message: string][] = [
   // The file
   ["- web", "tarn.apps.yml must be a YAML mapping."],
   [
-    "a: 1\nb: [",
+    "a: 1\nb: [\n\n",
     "Not valid YAML: Flow sequence in block collection must be sufficiently indented and end with a ] at line 2, column 5",
   ],
   ["a: 1\na: 2", 'Not valid YAML: The key "a" stands twice in one mapping at line 2, column 1'],

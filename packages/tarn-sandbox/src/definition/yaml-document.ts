@@ -34,7 +34,11 @@ export function readYaml(text: string): YamlValue {
   const lines = new LineCounter();
   const document = parseYaml(text, lines);
   const [error] = document.errors;
-  if (error) throw invalid(REASONS[error.code] ?? error.message.split("\n", 1)[0]!, lines, error.pos[0]);
+  if (error) {
+    const reason = REASONS[error.code] ?? error.message.split("\n", 1)[0]!;
+    // What never ends is missed in the line after the last one.
+    throw invalid(reason, lines, Math.min(error.pos[0], text.trimEnd().length));
+  }
   return new Reader(lines).value(document.contents, 0);
 }
 

@@ -22,7 +22,7 @@ set +C
 
 _twk_now=$(date +%s)
 _twk_launch=$_twk_now-$$
-_twk_enter "$_twk_unit" &&
+cd -P "$_twk_unit" &&
   rm -f pid exit stopped phase launch setup-done batch &&
   : >log && : >log.1 && echo "$_twk_now" >started && echo "$_twk_launch" >launch || _twk_fail 10
 
@@ -42,4 +42,8 @@ _twk_goes_on() {
   _twk_read_launch "$_twk_name" && [ "$_twk_tag" = "$_twk_launch" ] || return
   kill -0 "$_twk_pid" || [ -n "$(_twk_members "$_twk_name")" ]
 }
-_twk_rotate_while _twk_goes_on </dev/null >/dev/null 2>&1 &
+(
+  # Redirected in any other way, the shell would keep the streams whose end Docker waits for.
+  exec </dev/null >/dev/null 2>&1
+  _twk_rotate_while _twk_goes_on
+) &

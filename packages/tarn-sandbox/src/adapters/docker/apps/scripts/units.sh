@@ -3,7 +3,7 @@ _twk_environments=/dev/shm/tarn-apps
 
 # Makes a folder and enters it. Fails where a link leads elsewhere.
 _twk_enter() {
-  mkdir -p "$1" && cd -P "$1" && [ "$(pwd -P)" = "$1" ]
+  mkdir -p "$1" && cd -P "$1" && [ "$PWD" = "$1" ]
 }
 
 # Reads the id of a unit's supervisor, which is that of its process group, and the tag of its launch.

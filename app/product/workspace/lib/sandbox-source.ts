@@ -25,11 +25,13 @@ export function useSandboxSource<Source>(options: SandboxSourceOptions<Source>) 
   const acting = ref(false);
   let timer: ReturnType<typeof setTimeout> | undefined;
   let reading: AbortController | undefined;
+  let isDue = false;
   let isOver = false;
 
   function halt(): void {
     clearTimeout(timer);
     reading?.abort();
+    reading = undefined;
   }
   async function refresh(): Promise<void> {
     halt();
@@ -38,11 +40,18 @@ export function useSandboxSource<Source>(options: SandboxSourceOptions<Source>) 
     const { signal } = reading;
     const answer = await read({ signal }).catch(failed);
     if (signal.aborted) return;
+    reading = undefined;
     source.value = answer;
-    timer = setTimeout(refresh, isStarting(answer) ? FAST_MS : SLOW_MS);
+    timer = setTimeout(refresh, isDue || isStarting(answer) ? FAST_MS : SLOW_MS);
+    isDue = false;
   }
 
-  watch([active, refThrottled(version, FAST_MS)], refresh, { immediate: true });
+  watch(active, refresh, { immediate: true });
+  // A busy agent changes things faster than they can be read: what is being read is read to its end.
+  watch(refThrottled(version, FAST_MS), () => {
+    if (reading) isDue = true;
+    else void refresh();
+  });
   onScopeDispose(() => {
     isOver = true;
     halt();
@@ -52,7 +61,7 @@ export function useSandboxSource<Source>(options: SandboxSourceOptions<Source>) 
     source,
     acting: readonly(acting),
     refresh,
-    /** Runs an action of the person: what was asked before it is out of date, and what follows it is read at once. */
+    /** Runs an action of the person, and ends once its outcome is shown. What was asked before it is out of date. */
     async act(action: () => Promise<void>): Promise<void> {
       halt();
       acting.value = true;
@@ -60,7 +69,7 @@ export function useSandboxSource<Source>(options: SandboxSourceOptions<Source>) 
         await action();
       } finally {
         acting.value = false;
-        void refresh();
+        await refresh();
       }
     },
   };

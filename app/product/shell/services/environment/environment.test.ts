@@ -141,12 +141,14 @@ test("logs stand in the order of the repositories, and a setup's log tells how i
       ready({
         setupLogs: [
           { name: ".repo-setup@api", repo: "api" },
+          { name: ".repo-setup@site", repo: "site" },
           { name: "web", repo: "site" },
         ],
         setupUnits: [
           { name: ".repo-setup@api", phase: "done", running: false, exitCode: 127, ...(logLines && { log }) },
         ],
       }),
+    "environment.logs": ({ name }) => ({ content: `${name}\n@@TWK_SETUP_END 1 0 5\n` }),
   });
   const { targets, running } = await createLogsService(bridge).read(threadId);
   expect(running).toBe(true);
@@ -155,6 +157,7 @@ test("logs stand in the order of the repositories, and a setup's log tells how i
     ["setup:.repo-setup@api", "repository setup", "failed (exit 127)"],
     ["svc:db", "db", "up"],
     ["app:web", "web", "up"],
+    ["setup:.repo-setup@site", "repository setup", "succeeded"],
   ]);
   expect(targets[3]).toMatchObject({ content: "ready\nGET /", setup: { content: "" } });
 });

@@ -27,8 +27,18 @@ export type LogsView = {
 
 type SetupLog = NonNullable<ReadyEnvironment["setupLogs"]>[number];
 
-/** What the Logs pane shows: the logs of a thread's sandbox, in the order of its repositories. */
-export function logsView(status: EnvironmentStatus): LogsView {
+/** The setups whose logs do not come with the status, because apps that start waited for them. */
+export function setupsToRead(status: EnvironmentStatus): string[] {
+  if (status.state !== "ready") return [];
+  const told = new Set([...status.apps, ...(status.setupUnits ?? [])].map(({ name }) => name));
+  return (status.setupLogs ?? []).flatMap(({ name }) => (told.has(name) ? [] : [name]));
+}
+
+/**
+ * What the Logs pane shows: the logs of a thread's sandbox, in the order of its repositories. `setups` holds those that
+ * were read by themselves.
+ */
+export function logsView(status: EnvironmentStatus, setups: ReadonlyMap<string, string> = new Map()): LogsView {
   if (status.state !== "ready") return { targets: [], running: false, message: emptyMessage(status) };
   const setupLogs =
     status.setupLogs ?? (status.setupUnits ?? []).map(({ name }) => ({ name, repo: repoOfSetupUnit(name) ?? "." }));
@@ -38,7 +48,11 @@ export function logsView(status: EnvironmentStatus): LogsView {
     ...environmentCards(status)
       .filter(({ kind }) => kind !== "setup")
       .map((card) => processTarget(status, card, withSetup.has(card.name))),
-    ...setupLogs.filter(({ name }) => !apps.has(name)).map((log) => setupTarget(status, log)),
+    ...setupLogs
+      .filter(({ name }) => !apps.has(name))
+      .map((log) =>
+        setupTarget(log, setups.get(log.name) ?? logLinesOf(status, { kind: "setup", name: log.name }).join("\n")),
+      ),
   ];
   const repos = (status.repositories ?? []).map(({ dir }) => dir);
   const kinds = ["app", "setup", "service"];
@@ -78,8 +92,7 @@ function processTarget(status: ReadyEnvironment, card: EnvironmentCard, hasSetup
   };
 }
 
-function setupTarget(status: ReadyEnvironment, { name, repo }: SetupLog): LogTarget {
-  const content = logLinesOf(status, { kind: "setup", name }).join("\n");
+function setupTarget({ name, repo }: SetupLog, content: string): LogTarget {
   const outcome = setupOutcome(content);
   const tone = outcomeTones[outcome.state];
   return {

@@ -1,5 +1,6 @@
 import { clamp } from "@vueuse/core";
 import type { EnvironmentApp, EnvironmentStatus } from "#ipc/environment.ts";
+import type { OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { Emitter } from "#shared/emitter.ts";
 import { ENVIRONMENT_LIMITS } from "#shared/sandbox/environment-limits.ts";
@@ -136,6 +137,10 @@ export function createPreviewService(
       const subscription = subscriptions.get(threadId);
       if (subscription) void read(threadId, subscription);
     },
+
+    /** Makes a page that an agent wrote or published ready for the thread's preview. */
+    openArtifact: (request: OperationRequest<"workspace.artifactPreview">, options?: CallOptions) =>
+      callOperation(bridge, "workspace.artifactPreview", request, options),
 
     start: (threadId: string, appName: string) => run("start", threadId, appName),
     restart: (threadId: string, appName: string) => run("restart", threadId, appName),

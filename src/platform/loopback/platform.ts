@@ -25,6 +25,7 @@ import { type CertificateRule, verifyCertificates } from "./certificates.ts";
 import { ControllerProcess } from "./controller-process.ts";
 import { findChromium } from "./find-chromium.ts";
 import { noKeychain, testKeychain } from "./keychain.ts";
+import { KeptStorage } from "./kept-storage.ts";
 import { LinkServer } from "./link-server.ts";
 import { loadFile } from "./load-file.ts";
 import { openLink, revealFile } from "./open-outside.ts";
@@ -69,6 +70,7 @@ export class LoopbackPlatform implements Platform {
   readonly #recorded: RecordedDesktop | null;
   readonly #screen: Screen<LoopbackWindow>;
   readonly #links = new LinkServer();
+  readonly #keptStorage = new KeptStorage();
   readonly #windows = new Set<LoopbackWindow>();
   readonly #controllers = new Set<ControllerProcess>();
   readonly #ended = new AbortController();
@@ -222,6 +224,7 @@ export class LoopbackPlatform implements Platform {
       prepare: async (session) => {
         await verifyCertificates(session, (host, certificate) => this.#acceptsCertificate(host, certificate));
         await emulateTheme(session, this.#theme);
+        await this.#keptStorage.follow(session);
       },
     });
     this.#windows.add(window);

@@ -135,7 +135,7 @@ export class L2Bake {
     const { log, outputs, tiers } = this.#options;
     const { location, projectId } = this.#request;
     await tiers.markUsed(tag);
-    await tiers.sweep(location, { projectId, keep: tag });
+    await tiers.sweep(location, { tier: "L2", projectId, keep: tag });
     await tiers.images
       .hostOutputs(location)
       .then((named) => outputs.prune(named))
@@ -229,7 +229,7 @@ export class L2Bake {
     });
 
     this.#report("Saving the image");
-    await this.#keepServiceData(key);
+    const dataVolumes = await this.#keepServiceData(key);
     // So that nothing in there changes the copy while it is read.
     await this.#docker(["stop", "-t", "5", this.#target.container], STEP);
     const hostOutputs = await this.#timed("tailHostOutputs", async () => {
@@ -246,6 +246,7 @@ export class L2Bake {
       envFingerprint: env.fingerprint,
       setupDigest: leftOut.length === 0 ? setupDigest : null,
       hostOutputs,
+      dataVolumes,
     });
     const changes = Object.entries(labels).flatMap(([name, value]) => ["-c", `LABEL ${name}=${value}`]);
     await this.#timed("tailCommit", () =>
@@ -331,8 +332,9 @@ export class L2Bake {
       );
   }
 
-  /** Keeps what the services store, for the threads that start from the image. */
-  async #keepServiceData(key: string): Promise<void> {
+  /** Keeps what the services store, for the threads that start from the image. Gives the number of volumes. */
+  async #keepServiceData(key: string): Promise<number> {
+    let count = 0;
     const { tiers } = this.#options;
     const { plan, projectId } = this.#request;
     const { endpoint } = this.#target;
@@ -340,12 +342,14 @@ export class L2Bake {
       const container = serviceContainerName(this.#target.container, service);
       await this.#succeeded(`stopping ${service}`, ["stop", "-t", SERVICE_STOP_S, container]);
       const { Mounts } = containerSchema.parse(await new EngineApi(endpoint).find(`/containers/${container}/json`));
-      for (const mount of Mounts) {
+      for (const mount of Mounts.filter(({ Type, Name }) => Type === "volume" && Name)) {
+        count += 1;
         const data = { projectId, key, service, path: mount.Destination, image };
         const build = { buildId: this.#id, image: tiers.baseImage, signal: tiers.signal };
         await tiers.serviceData.keep(endpoint, { Type: mount.Type, Name: mount.Name }, data, build);
       }
     }
+    return count;
   }
 
   /** Makes what the container wrote readable here, where it would belong to the root. */

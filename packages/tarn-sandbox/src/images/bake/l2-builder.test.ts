@@ -10,6 +10,7 @@ import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { AppRunner } from "../../adapters/docker/apps/app-runner.ts";
 import { LABEL_INSTALLATION, LABEL_WORKSPACE } from "../../adapters/docker/names.ts";
+import type { DockerRunner } from "../../adapters/docker/runner.ts";
 import { SandboxServices } from "../../adapters/docker/services/sandbox-services.ts";
 import { ServiceContainers } from "../../adapters/docker/services/service-containers.ts";
 import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
@@ -27,19 +28,27 @@ type Files = Record<string, string>;
 
 /** A project with these files, and all that bakes an image of it. */
 async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel") {
-  const { docker, installationId, runner } = testDocker();
+  const { docker, installationId, runner: live } = testDocker();
+  let isDead = false;
+  const mortal = async (...call: Parameters<DockerRunner>) => {
+    if (isDead) throw new Error("The controller died.");
+    return live(...call);
+  };
+  const runner: DockerRunner = Object.assign(mortal, { drain: live.drain, inFlight: 0 });
   const folder = await temporaryFolder();
   const location = await new DockerLocator(runner).read();
   const log = vi.fn<(line: string) => void>();
   const progress: TierProgress[] = [];
-  const tiers = new SandboxTiers({
-    docker: runner,
-    installationId,
-    recencyFile: join(folder, "sandbox-tiers.json"),
-    projectExists: () => true,
-    onProgress: (report) => void progress.push(report),
-    log,
-  });
+  const openTiers = (docker: DockerRunner) =>
+    new SandboxTiers({
+      docker,
+      installationId,
+      recencyFile: join(folder, "sandbox-tiers.json"),
+      projectExists: () => true,
+      onProgress: (report) => void progress.push(report),
+      log,
+    });
+  const tiers = openTiers(runner);
   const containers = new ServiceContainers({
     docker: runner,
     installationId,
@@ -72,39 +81,46 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
     });
     return { ...read, ...(setupOrder && { setupOrder }) };
   };
-  const builder = new L2Builder({
-    docker: runner,
-    tiers,
-    apps,
-    services,
-    outputs,
-    scratchDir,
-    location: async () => location,
-    readConfig,
-    async prepareSource() {
-      const contextDir = join(folder, "context");
-      await write(join(contextDir, "source"), files);
-      return { contextDir, digest: stateOf(), source: stateOf() };
-    },
-    async copyProject(_projectId, target) {
-      await write(target, { ...files, ...env });
-      const hashes = new Map(Object.entries(files).map(([path, text]) => [path, hash("sha256", text)]));
-      return {
-        source: stateOf(),
-        files: Object.keys(files),
-        hashes,
-        env: { files: Object.keys(env), fingerprint: "env" },
-      };
-    },
-    log,
-    settleMs: 0,
-  });
+  const openBuilder = (docker: DockerRunner, tiers: SandboxTiers) =>
+    new L2Builder({
+      docker,
+      tiers,
+      apps,
+      services,
+      outputs,
+      scratchDir,
+      location: async () => location,
+      readConfig,
+      async prepareSource() {
+        const contextDir = join(folder, "context");
+        await write(join(contextDir, "source"), files);
+        return { contextDir, digest: stateOf(), source: stateOf() };
+      },
+      async copyProject(_projectId, target) {
+        await write(target, { ...files, ...env });
+        const hashes = new Map(Object.entries(files).map(([path, text]) => [path, hash("sha256", text)]));
+        return {
+          source: stateOf(),
+          files: Object.keys(files),
+          hashes,
+          env: { files: Object.keys(env), fingerprint: "env" },
+        };
+      },
+      log,
+      settleMs: 0,
+    });
+  const builder = openBuilder(runner, tiers);
 
   const projectId = randomUUID();
   return {
     ...{ apps, builder, docker, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
     ...{ services, tiers },
     owned: ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`],
+    /** From here on nothing of what runs reaches Docker, and another controller takes over. */
+    async die() {
+      isDead = true;
+      await openBuilder(live, openTiers(live)).cleanupScratch();
+    },
     logged: () => log.mock.calls.map(([line]) => line).join("\n"),
     async plan() {
       const read = await readConfig();
@@ -244,18 +260,31 @@ describeWith("a Docker engine", "a project's own image", () => {
     expect(docker("ps", "-aq", ...owned)).toBe("");
   });
 
-  test("leaves nothing behind when its build is cut off", async () => {
-    const { builder, docker, owned, projectId, progress, scratchDir, tiers } = await withProject({
-      "apps.yml":
-        "{setup: ['sleep 0'], services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
-    });
-    const build = builder.prebuild(projectId);
-    await eventually(() => progress.at(-1)?.label).toBe("Setting up web");
-    expect(docker("ps", "-q", ...owned).split("\n")).toHaveLength(2);
-    await tiers.close(60_000);
-    expect(await build).toBe(false);
-    expect(progress.at(-1)?.state).toBe("building");
-    expect([docker("ps", "-aq", ...owned), docker("volume", "ls", "-q", ...owned)]).toEqual(["", ""]);
-    expect(await readdir(scratchDir)).toEqual([]);
+  test("leaves nothing behind when its build is cut off, by a quit or by a crash", async () => {
+    const files = {
+      "apps.yml": "{services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
+    };
+    const [quit, crash] = [await withProject(files), await withProject(files)];
+    const remains = ({ docker, owned }: typeof quit) => [
+      docker("ps", "-aq", ...owned),
+      docker("volume", "ls", "-q", ...owned),
+      docker("image", "ls", "-q", ...owned, "--filter", "label=com.tarn.local.tier=L2-deps"),
+    ];
+    const builds = [quit, crash].map(({ builder, projectId }) => builder.prebuild(projectId));
+    for (const { docker, owned, progress } of [quit, crash]) {
+      await eventually(() => progress.at(-1)?.label).toBe("Setting up web");
+      expect(docker("ps", "-q", ...owned).split("\n")).toHaveLength(2);
+    }
+    await quit.tiers.close(60_000);
+    expect([await builds[0], quit.progress.at(-1)?.state, await readdir(quit.scratchDir)]).toEqual([
+      false,
+      "building",
+      [],
+    ]);
+    expect(remains(quit)).toEqual(["", "", ""]);
+
+    await crash.die();
+    expect(crash.logged()).toContain("Removed what an interrupted L2 build left behind.");
+    expect([...remains(crash), await builds[1]]).toEqual(["", "", "", false]);
   });
 });

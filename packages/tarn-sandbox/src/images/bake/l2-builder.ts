@@ -11,6 +11,7 @@ import type { SandboxArch } from "../tiers/tier-keys.ts";
 import { l2ImageTag, localL2Keys, sandboxArch } from "../tiers/tier-keys.ts";
 import type { TierProgress } from "../tiers/tier-progress.ts";
 import { progressLabel } from "../tiers/tier-progress.ts";
+import { TierNotReady } from "../tiers/tier-queue.ts";
 import { sweepAbandonedBuilds } from "./build-remains.ts";
 import type { BakeOptions } from "./l2-bake.ts";
 import { BASE_NOT_BUILT, L2Bake } from "./l2-bake.ts";
@@ -64,10 +65,9 @@ export class L2Builder {
     const plan = read.ok ? await this.#plan(projectId, read.repos) : null;
     const tools = plan?.tools ?? [];
     const prepared = await prepareSource(projectId);
-    const ensureL1 = () => tiers.ensureSourceL1(location, projectId, tools, prepared);
+    const prepareL1 = () => tiers.prepareSource(location, projectId, tools, prepared);
     const config = plan && l2Config(plan);
-    if (!config)
-      return tiers.enqueue(`source-l1:${projectId}:${prepared.digest}`, async () => (await ensureL1()) !== null);
+    if (!config) return (await prepareL1()) !== null;
 
     const baseId = await tiers.images.baseId(location);
     if (!baseId) {
@@ -78,7 +78,8 @@ export class L2Builder {
     const tag = l2ImageTag(tiers.installationId, projectId, key);
     const parallel = read.ok && read.setupOrder === "parallel";
     return tiers.enqueue(tag, async () => {
-      const l1Tag = await ensureL1();
+      const l1Tag = await prepareL1();
+      if (!l1Tag && !(await tiers.images.baseId(location))) throw new TierNotReady(BASE_NOT_BUILT);
       if (!l1Tag) return false;
       if (await tiers.l2Current(location, projectId, key)) {
         await tiers.markUsed(tag);

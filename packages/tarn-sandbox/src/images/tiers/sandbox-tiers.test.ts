@@ -58,6 +58,8 @@ describeWith("a Docker engine", "the images of a project", () => {
       await withTiers();
     expect(await tiers.hasTiers(location, projectId)).toBe(false);
     const tools = ["jq", 'run:echo "it\'s $(jq --version)" >/root/ran'];
+    // No run waits for the setup of a project.
+    void tiers.enqueue("endless", () => new Promise<boolean>(() => {}));
     const waiting = tiers.awaitL1(location, projectId, tools);
     expect(await Promise.all([prepare(...tools), prepare(...tools), waiting])).toEqual([true, true, true]);
     expect(log.mock.calls.filter(([line]) => line.startsWith("Building"))).toHaveLength(1);
@@ -109,7 +111,7 @@ describeWith("a Docker engine", "the images of a project", () => {
     const contextDir = join(folder, "context");
     await mkdir(join(contextDir, "source/src"), { recursive: true });
     await writeFile(join(contextDir, "source/src/app.ts"), "1");
-    const tag = await tiers.ensureSourceL1(location, projectId, ["jq"], { digest: "one", contextDir });
+    const tag = await tiers.prepareSource(location, projectId, ["jq"], { digest: "one", contextDir });
     expect(docker("run", "--rm", tag!, "cat", "/workspace/src/app.ts")).toBe("1");
     expect(await prepare("jq")).toBe(true);
     // Also for a controller that starts later.

@@ -1,3 +1,4 @@
+import { inTime } from "#shared/waiting.ts";
 import {
   LABEL_INSTALLATION,
   LABEL_TIER,
@@ -43,6 +44,8 @@ export type PreparedSource = {
   contextDir: string;
 };
 
+type L1Build = { projectId: string; key: string; tag: string; tools: readonly string[] };
+
 export type SandboxTiersOptions = {
   docker: DockerRunner;
   installationId: string;
@@ -63,7 +66,10 @@ export class SandboxTiers {
   readonly serviceData: ServiceVolumes;
   readonly images: TierImages;
   readonly #options: SandboxTiersOptions;
-  readonly #queue: TierQueue;
+  readonly #ending = new AbortController();
+  /** Runs wait for tools, and not for the setup of a project that may take half an hour: so they are built beside it. */
+  readonly #tools: TierQueue;
+  readonly #bakes: TierQueue;
   readonly #recency: TierRecency;
   /** Who waits for an L1, by its tag. */
   readonly #l1Waiters = new Map<string, Set<(ready: boolean) => void>>();
@@ -76,23 +82,25 @@ export class SandboxTiers {
       options.serviceData ?? new ServiceVolumes({ docker, installationId, helperImage: baseImage, log });
     this.images = new TierImages(installationId, baseImage);
     this.#options = options;
-    this.#queue = new TierQueue(log);
+    this.#tools = new TierQueue(this.signal, log);
+    this.#bakes = new TierQueue(this.signal, log);
     this.#recency = new TierRecency(recencyFile, log);
   }
 
   /** Aborts when the tiers close. */
   get signal(): AbortSignal {
-    return this.#queue.signal;
+    return this.#ending.signal;
   }
 
-  /** Runs a build when no other one runs, and gives whether its image is there. Never fails. */
+  /** Runs the build of an L2 when no other one runs, and gives whether its image is there. Never fails. */
   enqueue(name: string, build: () => Promise<boolean>): Promise<boolean> {
-    return this.#queue.enqueue(name, build);
+    return this.#bakes.enqueue(name, build);
   }
 
   /** Lets builds that failed be tried again. */
   retryFailed(): void {
-    this.#queue.retryFailed();
+    this.#tools.retryFailed();
+    this.#bakes.retryFailed();
   }
 
   markUsed(tag: string): Promise<void> {
@@ -125,7 +133,23 @@ export class SandboxTiers {
     const arch = sandboxArch(location.arch);
     if (!arch) return false;
     const tag = l1ImageTag(this.installationId, projectId, localL1Key(tools, arch).key);
-    return this.enqueue(tag, async () => (await this.ensureL1(location, projectId, tools)) !== null);
+    return this.#tools.enqueue(tag, async () => (await this.#ensureL1(location, projectId, tools)) !== null);
+  }
+
+  /** The same for an L1 that also holds the project's files, whose tag it gives; null when it is not there. */
+  async prepareSource(
+    location: TierLocation,
+    projectId: string,
+    wanted: readonly string[],
+    source: PreparedSource,
+  ): Promise<string | null> {
+    const arch = sandboxArch(location.arch);
+    if (!arch) return null;
+    const { key: toolchain, tools } = localL1Key(wanted, arch);
+    const key = dockerL1CacheKey({ tools, arch, source: source.digest });
+    const tag = l1ImageTag(this.installationId, projectId, key);
+    const build = () => this.#ensureSourceL1(location, { projectId, key, tag, tools, toolchain, source });
+    return (await this.#tools.enqueue(tag, build)) ? tag : null;
   }
 
   /** Waits for an L1 with these tools, also one on an earlier base image, and gives whether there is one. Never fails. */
@@ -138,7 +162,7 @@ export class SandboxTiers {
     const { promise, resolve } = Promise.withResolvers<boolean>();
     const waiters = this.#l1Waiters.get(tag) ?? new Set();
     this.#l1Waiters.set(tag, waiters.add(resolve));
-    // The build of an L2 that began before may bring the L1 sooner.
+    // An image with the project's files that is built now may bring it sooner.
     void this.prepare(location, projectId, tools).then(resolve);
     const isThere = await promise;
     waiters.delete(resolve);
@@ -151,8 +175,8 @@ export class SandboxTiers {
     for (const settle of waiters ?? []) settle(isThere);
   }
 
-  /** Gives the tag of the project's L1, which it may have to build; null when that failed. Belongs into the queue. */
-  async ensureL1(location: TierLocation, projectId: string, wanted: readonly string[]): Promise<string | null> {
+  /** Gives the tag of the project's L1, which it may have to build; null when that failed. */
+  async #ensureL1(location: TierLocation, projectId: string, wanted: readonly string[]): Promise<string | null> {
     const arch = sandboxArch(location.arch);
     if (!arch) return null;
     const { key, tools } = localL1Key(wanted, arch);
@@ -168,38 +192,33 @@ export class SandboxTiers {
     } finally {
       this.#settleL1(tag, isThere);
     }
-    return isThere ? this.#isBuilt(location, projectId, tag) : null;
+    if (!isThere) return null;
+    await this.#makeRoom(location, projectId, tag);
+    return tag;
   }
 
-  /** The same for an L1 that also holds the project's files. Belongs into the queue. */
-  async ensureSourceL1(
+  async #ensureSourceL1(
     location: TierLocation,
-    projectId: string,
-    wanted: readonly string[],
-    { contextDir, digest }: PreparedSource,
-  ): Promise<string | null> {
-    const arch = sandboxArch(location.arch);
-    const l1 = await this.ensureL1(location, projectId, wanted);
-    if (!arch || !l1) return null;
-    const { key: toolchain, tools } = localL1Key(wanted, arch);
-    const key = dockerL1CacheKey({ tools, arch, source: digest });
-    const tag = l1ImageTag(this.installationId, projectId, key);
+    { projectId, key, tag, tools, toolchain, source }: L1Build & { toolchain: string; source: PreparedSource },
+  ): Promise<boolean> {
+    const l1 = await this.#ensureL1(location, projectId, tools);
+    if (!l1) return false;
     if (await this.#isCurrent(location, tag, projectId, key)) {
       await this.markUsed(tag);
-      return tag;
+      return true;
     }
     const baseId = await this.images.baseId(location);
     if (!baseId) throw new TierNotReady("The sandbox base image is not built yet.");
-    const labels = l1Labels({ ...this.#owned(projectId, key), baseId, source: { digest, toolchain } });
+    const { contextDir, digest } = source;
     const { code } = await this.build(location, {
-      labels,
+      labels: l1Labels({ ...this.#owned(projectId, key), baseId, source: { digest, toolchain } }),
       tag,
       args: [...INLINE_CACHE, "-f", "-", contextDir],
       input: `FROM ${l1}\nCOPY source/ /workspace/\n`,
     });
-    if (code === 0) return this.#isBuilt(location, projectId, tag);
-    this.#options.log(`The project code L1 build failed (exit ${code}).`);
-    return null;
+    if (code === 0) await this.#makeRoom(location, projectId, tag);
+    else this.#options.log(`The project code L1 build failed (exit ${code}).`);
+    return code === 0;
   }
 
   #owned(projectId: string, key: string) {
@@ -215,16 +234,13 @@ export class SandboxTiers {
     return baseId !== null && baseId === builtOn;
   }
 
-  async #isBuilt(location: TierLocation, projectId: string, tag: string): Promise<string> {
+  /** A new L1 may have replaced another. */
+  async #makeRoom(location: TierLocation, projectId: string, tag: string): Promise<void> {
     await this.markUsed(tag);
-    await this.sweep(location, { projectId, keep: tag });
-    return tag;
+    await this.sweep(location, { tier: "L1", projectId, keep: tag });
   }
 
-  async #buildL1(
-    location: TierLocation,
-    { projectId, key, tag, tools }: { projectId: string; key: string; tag: string; tools: readonly string[] },
-  ): Promise<boolean> {
+  async #buildL1(location: TierLocation, { projectId, key, tag, tools }: L1Build): Promise<boolean> {
     const { log } = this.#options;
     const baseId = await this.images.baseId(location);
     if (!baseId)
@@ -264,7 +280,7 @@ export class SandboxTiers {
     return false;
   }
 
-  /** Runs `docker build`. Belongs into the queue. */
+  /** Runs `docker build`, for whoever's turn it is. */
   build(
     { endpoint }: TierLocation,
     {
@@ -323,12 +339,13 @@ export class SandboxTiers {
       l2: { source: string; config: L2Config } | undefined;
     },
   ) {
-    const [images, baseId, uses] = await Promise.all([
+    const [images, baseId, keptData, uses] = await Promise.all([
       this.images.list(location, request.projectId),
       this.images.baseId(location),
+      this.images.keptData(location, request.projectId),
       this.#recency.used(),
     ]);
-    return chooseTier(images, { ...request, baseId, uses });
+    return chooseTier(images, { ...request, baseId, keptData, uses });
   }
 
   /** The volume that a service's new data starts from, which the image of the sandbox's container kept. Never fails. */
@@ -348,7 +365,7 @@ export class SandboxTiers {
     }
   }
 
-  /** Removes a project's superseded images and their data. Belongs into the queue. Never fails. */
+  /** Removes superseded images and their data. It is for the builds of the tier, in their turn. Never fails. */
   sweep(location: TierLocation, scope?: SweepScope): Promise<SweepReport> {
     const { images } = this;
     return sweepTiers(
@@ -366,8 +383,9 @@ export class SandboxTiers {
     });
   }
 
-  /** Stops the build under way, and waits at most that long for its end. */
-  close(waitMs = 0): Promise<void> {
-    return this.#queue.close(waitMs);
+  /** Stops the builds under way, and waits at most that long for their end. Docker keeps the steps that they finished. */
+  async close(waitMs = 0): Promise<void> {
+    this.#ending.abort(new Error("The sandbox engine is closing."));
+    await inTime(Promise.all([this.#tools.settled, this.#bakes.settled]), waitMs, () => {});
   }
 }

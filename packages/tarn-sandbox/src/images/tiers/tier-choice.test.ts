@@ -16,10 +16,10 @@ const project = { tools: ["jq"], arch: "x86_64", source: "head", config, baseId:
 let count = 0;
 
 /** An L2 baked from the project as it is, but for the changes. */
-function l2(changes: Partial<typeof project> | { source?: string; baseId?: string; config?: typeof config } = {}) {
+function l2(changes: { source?: string; baseId?: string; config?: typeof config } = {}) {
   const baked = { ...project, ...changes };
   const { key, toolchain } = localL2Keys(baked);
-  const facts = { envFingerprint: "env", setupDigest: null, hostOutputs: null };
+  const facts = { envFingerprint: "env", setupDigest: "setup", hostOutputs: null, dataVolumes: 1 };
   const labels = l2Labels({ ...owner, ...facts, key, toolchain, source: baked.source, baseId: baked.baseId });
   return image(l2ImageTag(owner.installationId, owner.projectId, key), labels);
 }
@@ -36,9 +36,9 @@ function image(tag: string, labels: Record<string, string>): TierImage {
   return { id: tag, tags: [tag], createdAt: -++count, labels };
 }
 
-function choose(images: TierImage[], uses: Record<string, number> = {}) {
+function choose(images: TierImage[], uses: Record<string, number> = {}, keptData = new Map<string, number>()) {
   const { source } = project;
-  const request = { ...owner, ...project, uses: new Map(Object.entries(uses)), l2: { source, config } };
+  const request = { ...owner, ...project, uses: new Map(Object.entries(uses)), keptData, l2: { source, config } };
   return chooseTier(images, request);
 }
 
@@ -56,12 +56,17 @@ test.each<[what: string, images: TierImage[], chosen: number, stale?: string]>([
   expect(choice?.onBase).toBe(images[chosen]!.labels[LABEL_TIER_BASE] === "new");
 });
 
+test("the setup of an image counts only with the data that it made", () => {
+  const image = l2();
+  expect(choose([image])?.setupDigest).toBeNull();
+  expect(choose([image], {}, new Map([[image.labels[LABEL_TIER_KEY]!, 1]]))?.setupDigest).toBe("setup");
+});
+
 test("the one that was used last is taken, and it tells what was kept beside it", () => {
   const [newest, used] = [l2({ source: "a" }), l2({ source: "b" })];
   used.labels = { ...used.labels, [LABEL_TIER_HOST_OUTPUTS]: "outputs" };
   expect(choose([newest, used], { [used.tags[0]!]: 1 })).toMatchObject({
     image: used.tags[0],
-    setupDigest: null,
     envFingerprint: "env",
     hostOutputs: "outputs",
   });

@@ -13,7 +13,7 @@ import type { L2Config } from "../../definition/plan/l2-config.ts";
 import type { ForkChoice } from "../../sandboxes/dependencies.ts";
 import type { TierImage } from "./tier-images.ts";
 import type { SandboxArch } from "./tier-keys.ts";
-import { L2_LAYOUT, l1ImageTag, l2ImageTag, localL1Key, localL2Keys } from "./tier-keys.ts";
+import { L2_LAYOUT, LABEL_TIER_DATA, l1ImageTag, l2ImageTag, localL1Key, localL2Keys } from "./tier-keys.ts";
 
 export type ForkRequest = {
   installationId: string;
@@ -24,6 +24,8 @@ export type ForkRequest = {
   baseId: string | null;
   /** When each tag was last used. */
   uses: ReadonlyMap<string, number>;
+  /** How many volumes are kept beside each L2, by its key. */
+  keptData: ReadonlyMap<string, number>;
   /** Absent when the project has nothing to bake. */
   l2?: { source: string; config: L2Config } | undefined;
 };
@@ -61,7 +63,7 @@ export function chooseTier(
   images: readonly TierImage[],
   request: ForkRequest,
 ): (ForkChoice & { onBase: boolean }) | null {
-  const { installationId, projectId, tools, arch, baseId, uses, l2 } = request;
+  const { installationId, projectId, tools, arch, baseId, uses, keptData, l2 } = request;
   const onBase = ({ image }: Candidate) => baseId !== null && image.labels[LABEL_TIER_BASE] === baseId;
   const usedAt = ({ image, tag }: Candidate) => lastUse(image, [tag], uses);
   const best = (candidates: readonly Candidate[]): Candidate | undefined =>
@@ -77,11 +79,13 @@ export function chooseTier(
       const { labels } = found.image;
       const hostOutputs = labels[LABEL_TIER_HOST_OUTPUTS];
       const stale = alike.includes(found) ? "source" : "config";
+      // Without its data, services start empty, and what setups did to them has to be done again.
+      const hasData = (keptData.get(labels[LABEL_TIER_KEY]!) ?? 0) >= Number(labels[LABEL_TIER_DATA] ?? 0);
       return {
         tier: "L2",
         image: found.tag,
         onBase: onBase(found),
-        setupDigest: labels[LABEL_TIER_SETUP_DIGEST] ?? null,
+        setupDigest: (hasData && labels[LABEL_TIER_SETUP_DIGEST]) || null,
         envFingerprint: labels[LABEL_TIER_ENV_FINGERPRINT] ?? null,
         ...(hostOutputs && { hostOutputs }),
         ...(found !== exact && { stale }),

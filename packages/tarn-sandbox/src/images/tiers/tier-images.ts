@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { EngineApi } from "../../adapters/docker/engine-api.ts";
 import {
+  L2_DATA,
   LABEL_INSTALLATION,
   LABEL_TIER,
   LABEL_TIER_BASE,
@@ -26,6 +27,7 @@ const labelsSchema = z
 const imagesSchema = z.array(
   z.object({ Id: z.string(), RepoTags: z.array(z.string()).nullish(), Created: z.number(), Labels: labelsSchema }),
 );
+const volumesSchema = z.object({ Volumes: z.array(z.object({ Labels: labelsSchema })).nullable() });
 const imageSchema = z.object({ Id: z.string(), Config: z.object({ Labels: labelsSchema }).nullish() });
 const containerSchema = z.object({ Config: z.object({ Image: z.string() }) });
 
@@ -60,8 +62,7 @@ export class TierImages {
 
   /** With `all` also those that only others are made from. */
   async #list(endpoint: string, labels: string[], all = false): Promise<TierImage[]> {
-    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels] });
-    const found = await ask(endpoint, `/images/json?all=${all}&filters=${encodeURIComponent(filters)}`);
+    const found = await ask(endpoint, `/images/json?all=${all}&${this.#owned(labels)}`);
     return imagesSchema
       .parse(found)
       .map(({ Id, RepoTags, Created, Labels }) => ({
@@ -71,6 +72,25 @@ export class TierImages {
         labels: Labels,
       }))
       .filter((image) => image.labels[LABEL_INSTALLATION] === this.#installationId);
+  }
+
+  /** How many volumes are kept beside each L2 of a project, by its key. Fails when Docker does not answer. */
+  async keptData({ endpoint }: Endpoint, projectId: string): Promise<Map<string, number>> {
+    const labels = [`${LABEL_TIER}=${L2_DATA}`, `${LABEL_TIER_PROJECT}=${projectId}`];
+    const { Volumes } = volumesSchema.parse(await ask(endpoint, `/volumes?${this.#owned(labels)}`));
+    const keys = (Volumes ?? []).map(({ Labels }) => Labels[LABEL_TIER_KEY] ?? "");
+    return new Map(
+      Array.from(
+        Map.groupBy(keys, (key) => key),
+        ([key, volumes]) => [key, volumes.length],
+      ),
+    );
+  }
+
+  /** The filter that shows only this installation's objects with these labels. */
+  #owned(labels: readonly string[]): string {
+    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels] });
+    return `filters=${encodeURIComponent(filters)}`;
   }
 
   /** Null for an image that is not there. Fails when Docker does not answer. */

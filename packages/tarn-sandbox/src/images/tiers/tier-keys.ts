@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import {
   LABEL_INSTALLATION,
+  LABEL_PREFIX,
   LABEL_TIER,
   LABEL_TIER_BASE,
   LABEL_TIER_ENV_FINGERPRINT,
@@ -31,6 +32,8 @@ const L2_SETUP_VERSION = "12";
 export const L2_LAYOUT = "setup-stashed-1";
 /** The tier of the images that an L2 is made from, which go with its build. */
 export const L2_DEPS = "L2-deps";
+/** How many volumes with data are kept beside an L2. */
+export const LABEL_TIER_DATA = `${LABEL_PREFIX}.tier.data`;
 /** Says which tools an image holds to whoever does not know this installation. */
 export const LABEL_TOOLCHAIN = "tarn.toolchain";
 
@@ -156,6 +159,8 @@ export type L2Facts = Owned & {
   setupDigest: string | null;
   /** The outputs that are kept beside the image. */
   hostOutputs: string | null;
+  /** How many volumes with its services' data are. */
+  dataVolumes: number;
 };
 
 export function l2Labels(facts: L2Facts): Labels {
@@ -172,6 +177,7 @@ export function l2Labels(facts: L2Facts): Labels {
     [LABEL_TIER_TOOLCHAIN]: toolchain,
     [LABEL_TIER_SOURCE]: source,
     [LABEL_TIER_BASE]: baseId,
+    [LABEL_TIER_DATA]: String(facts.dataVolumes),
     [LABEL_TOOLCHAIN]: toolchain,
   };
 }

@@ -1,5 +1,3 @@
-import { inTime } from "#shared/waiting.ts";
-
 /** What a build stands on is not there yet. That is no failure: the next request tries again. */
 export class TierNotReady extends Error {
   override readonly name = "TierNotReady";
@@ -9,25 +7,27 @@ const MAX_REASON = 300;
 
 /** Builds one image at a time: each takes the whole machine for minutes. */
 export class TierQueue {
+  readonly #signal: AbortSignal;
   readonly #log: (message: string) => void;
-  readonly #ending = new AbortController();
   /** What waits or runs, by name. */
   readonly #entries = new Map<string, Promise<boolean>>();
   readonly #failed = new Set<string>();
   #last: Promise<unknown> = Promise.resolve();
 
-  constructor(log: (message: string) => void) {
+  /** It takes no more when the signal aborts, which builds under way have to heed by themselves. */
+  constructor(signal: AbortSignal, log: (message: string) => void) {
+    this.#signal = signal;
     this.#log = log;
   }
 
-  /** Aborts when the queue closes. */
-  get signal(): AbortSignal {
-    return this.#ending.signal;
+  /** Ends with the last build that was asked for. */
+  get settled(): Promise<unknown> {
+    return this.#last;
   }
 
   /** Runs the build in its turn and gives whether the image is there. One that failed is not tried again. Never fails. */
   enqueue(name: string, build: () => Promise<boolean>): Promise<boolean> {
-    if (this.signal.aborted) return Promise.resolve(false);
+    if (this.#signal.aborted) return Promise.resolve(false);
     const joined = this.#entries.get(name);
     if (joined) return joined;
     if (this.#failed.has(name)) return Promise.resolve(false);
@@ -39,13 +39,13 @@ export class TierQueue {
   }
 
   async #run(name: string, build: () => Promise<boolean>): Promise<boolean> {
-    if (this.signal.aborted) return false;
+    if (this.#signal.aborted) return false;
     try {
       const isThere = await build();
-      if (!isThere && !this.signal.aborted) this.#failed.add(name);
+      if (!isThere && !this.#signal.aborted) this.#failed.add(name);
       return isThere;
     } catch (error) {
-      if (this.signal.aborted) return false;
+      if (this.#signal.aborted) return false;
       const message = error instanceof Error ? error.message : String(error);
       if (error instanceof TierNotReady) {
         this.#log(message);
@@ -60,11 +60,5 @@ export class TierQueue {
   /** Lets what failed be tried again. */
   retryFailed(): void {
     this.#failed.clear();
-  }
-
-  /** Stops the build under way and takes no more. Docker keeps the steps that it finished. */
-  async close(waitMs: number): Promise<void> {
-    this.#ending.abort(new Error("The sandbox engine is closing."));
-    await inTime(this.#last, waitMs, () => {});
   }
 }

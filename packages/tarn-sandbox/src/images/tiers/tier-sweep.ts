@@ -12,6 +12,8 @@ const TIER_KEEP_GENERATIONS = 2;
 const REMOVE = { timeoutMs: 60_000 };
 
 export type SweepScope = {
+  /** Leaves the other tier alone, of which an image may be in the making. */
+  tier?: "L1" | "L2";
   /** Leaves the images of other projects alone. */
   projectId?: string;
   /** The tag of an image that stays in any case. */
@@ -52,7 +54,9 @@ export async function sweepTiers(
     const isThere = ({ tags }: TierImage) => tags.some((tag) => !report.removed.includes(tag));
     const live = new Set(found.filter((image) => image.labels[LABEL_TIER] === "L2" && isThere(image)).map(ownerOf));
 
-    for (const { name, projectId, key } of await serviceData.allKept(endpoint)) {
+    // An image that is still to be saved has its data already.
+    const data = scope.tier === "L1" ? [] : await serviceData.allKept(endpoint);
+    for (const { name, projectId, key } of data) {
       const isGone = !projectExists(projectId);
       if (!isGone && (live.has(`${projectId} ${key}`) || isElsewhere(projectId, scope))) continue;
       ((await serviceData.dropKept(endpoint, name)) ? report.removed : report.blocked).push(name);
@@ -88,7 +92,7 @@ function superseded(
   const generations = new Map<string, TierImage[]>();
   for (const image of images) {
     const { [LABEL_TIER]: tier = "", [LABEL_TIER_PROJECT]: projectId } = image.labels;
-    if (!["L1", "L2", L2_DEPS].includes(tier)) continue;
+    if (!["L1", "L2", L2_DEPS].includes(tier) || !tier.startsWith(scope.tier ?? "")) continue;
     if (image.tags.length === 0 || (projectId && !projectExists(projectId))) gone.push(image);
     else if (isElsewhere(projectId, scope)) continue;
     else if (tier === L2_DEPS) {

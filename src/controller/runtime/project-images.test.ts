@@ -1,0 +1,71 @@
+import { randomUUID } from "node:crypto";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { testDocker } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
+import { addProject } from "#test/projects.ts";
+import { createRepository } from "#test/repository.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ContainerRuntime } from "./container-runtime.ts";
+
+const APPS = `
+tools: [jq]
+setup: ["mkdir -p node_modules/hats; echo once >>node_modules/hats/made"]
+services:
+  db: { image: "test/postgres:15", connection_env: { DB: "postgres://postgres@localhost" } }
+apps:
+  web: { setup: ["psql $DB -c 'CREATE TABLE hats AS SELECT $$wool$$ AS kind'"], startup: ["sleep 600"] }
+`;
+
+describeWith("a Docker engine", "a project's images", () => {
+  test("let a new thread begin with everything set up, as long as nothing changed", async () => {
+    const controller = await temporaryController();
+    const { database, threads, workspaces } = controller;
+    const { docker } = testDocker(database.runtimeInstallationId);
+    const folder = await createRepository(join(await temporaryFolder(), "shop"), {
+      "apps.yml": APPS,
+      "package.json": "{}",
+      "src/app.ts": "1",
+      ".gitignore": ".env\nnode_modules",
+    });
+    await writeFile(join(folder, ".env"), "KEY=1");
+    const { id: projectId } = await addProject(database, folder);
+    const log = vi.fn();
+    const logged = () => log.mock.calls.map(([line]) => line).join("\n");
+    const runtime = new ContainerRuntime({
+      controller,
+      env: { ...process.env, TARN_LOCAL_PROJECT_IMAGES: "1" },
+      engineBundle: () => ({ state: "ready", message: "" }),
+      changed() {},
+      terminalsClosed() {},
+      log,
+    });
+    onTestFinished(async () => {
+      await runtime.projectImages.close(10_000);
+      await runtime.sandboxes.close();
+    });
+    expect(await runtime.projectImages.prebuild(projectId)).toBe(true);
+
+    const start = async () => {
+      const threadId = randomUUID();
+      threads.start({ threadId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
+      database.sqlite.exec("UPDATE runs SET status = 'done'");
+      log.mockClear();
+      await controller.prepareWorkspace(threadId);
+      const { container, tier } = await runtime.ensureForRun(workspaces.forThread(threadId)!);
+      expect(tier).toBe("L2");
+      return { threadId, inside: (command: string) => docker("exec", container, "bash", "-lc", command) };
+    };
+    const { inside, threadId } = await start();
+    expect(logged()).toContain("Sandbox setup skipped on the L2 fork");
+    await runtime.sandboxes.start(threadId);
+    expect(inside("psql -h localhost -U postgres -Atc 'SELECT kind FROM hats'")).toBe("wool");
+    expect(inside("cat node_modules/hats/made")).toBe("once");
+
+    await writeFile(join(folder, "package.json"), '{"name": "shop"}');
+    await start();
+    expect(logged()).toContain("Sandbox setup runs on the L2 fork: the copy's setup files changed");
+  });
+});

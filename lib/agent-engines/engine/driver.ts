@@ -3,20 +3,16 @@ import type { Log } from "#lib/log.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Environment } from "../account-environment.ts";
-import type { ContextMessage, EngineInput, McpServerEntry, RunPayload } from "../run-payload.ts";
+import type { ContextMessage, RunPayload } from "../run-payload.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
 import type { PromptImage } from "./prompt-image.ts";
 import type { Steering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
+import type { TurnStart } from "./turn-start.ts";
 
 /** One turn of an agent or model: the run's own, or a worker's. */
-export type Turn = {
-  runId: string;
+export type Turn = TurnStart & {
   engineId: string;
-  model: string;
-  reasoning?: EngineInput["reasoning"];
-  /** Whole and final. */
-  systemPrompt: string;
   /** The same for turns whose prompts begin the same. */
   promptCacheKey: string | undefined;
   /** What was said before, oldest first. */
@@ -25,9 +21,6 @@ export type Turn = {
   prompt: { text: string; images: PromptImage[] };
   /** Questions are one of them, where they can be answered. */
   tools: EngineTool[];
-  mcpServers: Record<string, McpServerEntry>;
-  /** The question that an earlier process of this run paused on, and its answer. */
-  resume: EngineInput["resume"];
   steering: Steering;
   emit(event: TarnEvent): void;
   log: Log;
@@ -36,14 +29,6 @@ export type Turn = {
   /** Keeps the conversation so far for the process that goes on after a pause. An agent keeps its own instead. */
   remember(messages: unknown[]): void;
 };
-
-/** What is known of a run's turn at once, before its workspace is open. */
-export type TurnStart = Pick<Turn, "runId" | "model" | "reasoning" | "systemPrompt" | "mcpServers" | "resume">;
-
-export function turnStart({ input }: RunPayload): TurnStart {
-  const { queryId: runId, model, reasoning, systemPrompt, mcp, resume } = input;
-  return { runId, model, reasoning, systemPrompt, mcpServers: mcp?.api.servers ?? {}, resume };
-}
 
 /** What a driver is made of. */
 export type DriverOptions = {

@@ -9,7 +9,7 @@ import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
 import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
-import { type StopReason, type Turn, turnStart } from "./driver.ts";
+import type { StopReason, Turn } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
 import { foldHistory } from "./fold-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
@@ -20,6 +20,7 @@ import { RunningWork } from "./running-work.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
 import { toolsFor } from "./tools/tools-for.ts";
+import { turnStart } from "./turn-start.ts";
 import type { Team } from "./workers/team.ts";
 
 const BACKGROUND_NOW = "background-now:";

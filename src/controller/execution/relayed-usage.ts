@@ -1,6 +1,5 @@
 import { parseRelayedRunUsage } from "#lib/agent-engines/usage-relay.ts";
 import type { AdvisorLifecycleEntry } from "#lib/agent-runs/run-roles.ts";
-import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import type { Usage } from "../pricing/usage.ts";
 import type { ModelCall } from "../pricing/usage-write.ts";
 import type { WorkerRuns } from "./worker-runs.ts";
@@ -48,29 +47,5 @@ export function recordAdvisorLifecycle(usage: Ledger, runId: string, entry: Advi
     kind: "direct",
     writeId: `advisor-lifecycle:${entry.state}`,
     payload: { kind: "advisorLifecycle", payload },
-  });
-}
-
-type CredentialUse = { generation: number; engineId: string; provider: string; installationId: string };
-
-/** Records on whose account an engine of the run works. */
-export function recordRunCredential(
-  usage: Ledger,
-  runId: string,
-  { engineId, generation, installationId, provider }: CredentialUse,
-): void {
-  const payload =
-    provider === "api"
-      ? {
-          credentialKind: "api-key",
-          provider: parseApiEngineId(engineId)?.provider ?? "custom-openai",
-          engineId,
-          installationId,
-        }
-      : { credentialKind: "desktop-local", provider, engineId, installationId, providerCost: 0 };
-  usage.record(runId, {
-    kind: "direct",
-    writeId: `credential:${generation}`,
-    payload: { kind: "credential", payload },
   });
 }

@@ -5,7 +5,7 @@ import type { Usage } from "../pricing/usage.ts";
 import type { RunArtifacts } from "../storage/run-artifacts.ts";
 import { workerRunId } from "../storage/runs/derived-run-ids.ts";
 import type { Runs } from "../storage/runs/runs.ts";
-import { recordRunCredential } from "./relayed-usage.ts";
+import { recordRunCredential } from "./run-credential.ts";
 
 const IMPLEMENTER_RESULT = "implementer.result";
 

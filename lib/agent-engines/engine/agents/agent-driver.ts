@@ -3,7 +3,7 @@ import type { TaskRoleModels } from "../../agent-tools.ts";
 import { runCliOneShotTurn } from "../../one-shot/run-one-shot.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
-import type { ProgramStart } from "./start-agent.ts";
+import type { ProgramStart } from "./program-start.ts";
 
 const ANSWER_LIMITS = { silenceMs: 120_000, maxWallMs: 300_000 };
 

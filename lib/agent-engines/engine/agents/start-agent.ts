@@ -3,18 +3,7 @@ import type { Environment } from "../../account-environment.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import { ClaudeCodeProgram } from "../claude-code/claude-code-program.ts";
 import { CodexProgram } from "../codex/codex-program.ts";
-import { type TurnStart, turnStart } from "../driver.ts";
-
-/** With what an agent's program is started for a turn. */
-export type ProgramStart = {
-  binary: string;
-  /** The engine's own. */
-  environment: Environment;
-  payload: RunPayload;
-  turn: TurnStart;
-  /** Ends the program when it aborts, with a `StopReason`. */
-  signal: AbortSignal;
-};
+import { turnStart } from "../turn-start.ts";
 
 /** The program that was started for the run's own turn, if an agent leads it. */
 export type StartedAgent = { codex?: Promise<CodexProgram>; "claude-code"?: Promise<ClaudeCodeProgram> };

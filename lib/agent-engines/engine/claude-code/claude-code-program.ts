@@ -10,8 +10,8 @@ import {
   WORKSPACE_MCP_SERVER,
 } from "../../claude-code/environment.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
+import type { ProgramStart } from "../agents/program-start.ts";
 import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
-import type { ProgramStart } from "../agents/start-agent.ts";
 import { ToolServer } from "../agents/tool-server.ts";
 import { findSessionTranscript, removeSessionTranscript } from "./session-transcript.ts";
 

@@ -1,5 +1,5 @@
 import { AgentDriver } from "../agents/agent-driver.ts";
-import type { ProgramStart } from "../agents/start-agent.ts";
+import type { ProgramStart } from "../agents/program-start.ts";
 import type { DriverOptions, Turn, TurnEnd } from "../driver.ts";
 import { CodexProgram } from "./codex-program.ts";
 import { CodexTurn } from "./codex-turn.ts";

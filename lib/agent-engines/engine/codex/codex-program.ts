@@ -4,8 +4,8 @@ import { buildCodexAppServerArgs } from "../../codex/app-server-arguments.ts";
 import { CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "../../codex/environment.ts";
 import { prepareIsolatedCodexHome } from "../../codex/isolated-home.ts";
+import type { ProgramStart } from "../agents/program-start.ts";
 import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
-import type { ProgramStart } from "../agents/start-agent.ts";
 import { ToolServer } from "../agents/tool-server.ts";
 
 type Parts = { agent: AgentProcess; folder: SessionFolder; tools: ToolServer };

@@ -2,8 +2,8 @@ import type { WorkerReport } from "#shared/worker-management/worker-report.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import type { Place } from "../place.ts";
 import type { Slots } from "./slots.ts";
+import type { TeamRun } from "./team-run.ts";
 import { cutWorkTree, type Integration } from "./work-tree.ts";
-import type { TeamRun } from "./worker.ts";
 import { text } from "./worker-prompt.ts";
 import type { WorkerState } from "./worker-state.ts";
 

@@ -6,8 +6,9 @@ import type { ToolOutcome, ToolUse } from "../tool.ts";
 import { resultsOf } from "./results.ts";
 import { Slots } from "./slots.ts";
 import { TaskCall } from "./task-call.ts";
+import type { TeamRun } from "./team-run.ts";
 import { TeamSteering } from "./team-steering.ts";
-import { type TeamRun, type TeamSlots, Worker, type WorkerTask } from "./worker.ts";
+import { type TeamSlots, Worker, type WorkerTask } from "./worker.ts";
 import { WorkerControls } from "./worker-controls.ts";
 import { chooseWorkerModel, implementersAtOnce, type WorkerMode } from "./worker-model.ts";
 

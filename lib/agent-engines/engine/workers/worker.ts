@@ -11,11 +11,11 @@ import type { Turn } from "../driver.ts";
 import { driverOf } from "../drivers.ts";
 import { RunningWork } from "../running-work.ts";
 import type { EngineTool } from "../tool.ts";
-import type { ToolRun } from "../tool-run.ts";
 import { toolsFor } from "../tools/tools-for.ts";
 import { implement, type WorkSite } from "./implementation.ts";
 import { resultsOf } from "./results.ts";
 import type { Slots } from "./slots.ts";
+import type { TeamRun } from "./team-run.ts";
 import { type WorkerMode, workerPayload } from "./worker-model.ts";
 import { WorkerOutput } from "./worker-output.ts";
 import { workerSystemPrompt } from "./worker-prompt.ts";
@@ -27,9 +27,6 @@ const SIGN_OF_LIFE_MS = 60_000;
 
 /** In characters: more than a worker reads. */
 const MOST_EVIDENCE = 50_000_000;
-
-/** What a run's workers get from it. */
-export type TeamRun = ToolRun & Pick<Turn, "emit" | "record"> & { signal: AbortSignal };
 
 export type WorkerTask = {
   id: string;

@@ -1,0 +1,5 @@
+import type { Turn } from "../driver.ts";
+import type { ToolRun } from "../tool-run.ts";
+
+/** What a run's workers get from it. */
+export type TeamRun = ToolRun & Pick<Turn, "emit" | "record"> & { signal: AbortSignal };

@@ -15,6 +15,7 @@ import { log } from "./identity/log.ts";
 import { assertTrusted } from "./ipc-routes/assert-trusted.ts";
 import { registerOperations } from "./ipc-routes/register-operations.ts";
 import type { RouteContext } from "./ipc-routes/route-context.ts";
+import { apiKeyVariables, KEYS_FROM_ENVIRONMENT } from "./keychain/api-key-variables.ts";
 import { serveKeychainSecrets } from "./keychain/keychain-answers.ts";
 import { createKeychainSecrets } from "./keychain/keychain-secrets.ts";
 import { createLifecycle } from "./lifecycle/lifecycle.ts";
@@ -55,6 +56,8 @@ const about = defaultAbout(platform.version);
 const previewHttps = new PreviewHttpsTrust({ dataDir, controllerPid: () => controllerChild?.pid });
 /** Only there does the application know where browsers keep whom they trust. */
 const hasLoginKeychain = platform.os === "darwin";
+/** A desktop that cannot keep API keys leaves them where the person has them. */
+const keysFromEnvironment = platform.missing.has("keychain");
 const outsideLinks = new OutsideLinks((url) =>
   hasLoginKeychain ? openExternalWithPreviewTrust(url, { platform, previewHttps }) : platform.openExternal(url),
 );
@@ -142,6 +145,7 @@ async function main(): Promise<void> {
     openExternal: (url) => outsideLinks.open(url),
     revealPath: (path) => platform.reveal(path),
     secrets,
+    ...(keysFromEnvironment && { apiKeyVariables: apiKeyVariables(process.env) }),
     selections,
     osNotificationsSupported: () => platform.notifications.supported(),
     openForumAttachment: (id) =>
@@ -194,7 +198,8 @@ async function main(): Promise<void> {
 }
 
 function startController(): WorkerClient {
-  const { NODE_OPTIONS: _, ...env } = process.env;
+  const { NODE_OPTIONS: _, ...own } = process.env;
+  const env = { ...own, ...(keysFromEnvironment && { [KEYS_FROM_ENVIRONMENT]: "1" }) };
   return new WorkerClient({
     log,
     spawn() {

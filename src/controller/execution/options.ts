@@ -56,7 +56,11 @@ export function defaultExecutionOptions(
 ): ExecutionOptions {
   const log = logToStandardError;
   const ollamaBaseUrl = env["TARN_OLLAMA_BASE_URL"];
-  const ofPerson = { homeAgentsDirs: agentFileDirs(env["HOME"]), ...(ollamaBaseUrl && { ollamaBaseUrl }) };
+  const ofPerson = {
+    homeAgentsDirs: agentFileDirs(env["HOME"]),
+    ...(ollamaBaseUrl && { ollamaBaseUrl }),
+    ...(env["TARN_LOCAL_KEYS_FROM_ENVIRONMENT"] === "1" && { apiKeyEnv: env }),
+  };
   if (resourcesDir !== null)
     return {
       log,

@@ -1,3 +1,4 @@
+import type { ApiKeyVariable } from "#ipc/ai-credentials.ts";
 import type { AppWindowRole, PreviewHttpsStatus, ThemeSource } from "#ipc/app.ts";
 import type { OperationReply } from "#ipc/operations.ts";
 import type { PreviewCaptureRequest } from "#ipc/preview-capture.ts";
@@ -22,6 +23,9 @@ type SharedServices = {
   revealPath(path: string): void;
   osNotificationsSupported(): boolean;
   openForumAttachment(id: string): void;
+
+  /** Where API keys are found on a desktop without a keychain. */
+  apiKeyVariables?: readonly ApiKeyVariable[];
 
   // A desktop may lack these.
   controllerRecovery?: Pick<WorkerClient, "status" | "retry">;

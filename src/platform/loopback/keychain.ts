@@ -1,9 +1,11 @@
+import { spawnSync } from "node:child_process";
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Keychain } from "../types.ts";
 
 const CIPHER = "aes-256-gcm";
+const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
@@ -21,14 +23,57 @@ function refuse(): never {
 
 /** For tests: seals with a key that lies in a file beside the data, which protects nothing. */
 export function testKeychain(userData: () => string): Keychain {
-  const key = () => {
+  return sealingWith("test_file", () => {
     const path = join(userData(), "test-keychain.key");
-    if (!existsSync(path)) writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+    if (!existsSync(path)) writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600, flag: "wx" });
     return readFileSync(path);
+  });
+}
+
+/** The person may have to unlock the keyring first. */
+const KEYRING_TIMEOUT_MS = 60_000;
+const OWN_KEY = ["application", "tarnwick"];
+const NOBODYS_KEY = ["application", "tarnwick-probe"];
+
+/**
+ * Seals with a key that the desktop's keyring keeps (GNOME Keyring, KWallet and others that speak the Secret Service).
+ * Null where none answers.
+ */
+export function systemKeychain(env: NodeJS.ProcessEnv): Keychain | null {
+  const ask = (command: "lookup" | "store", args: readonly string[], input = "") => {
+    const { status, stdout, stderr } = spawnSync("secret-tool", [command, ...args], {
+      env,
+      input,
+      encoding: "utf8",
+      timeout: KEYRING_TIMEOUT_MS,
+    });
+    // What is not there is no failure, of which something would be said.
+    if (status === 0 || (status === 1 && stderr === "")) return stdout;
+    throw new Error("The keyring did not answer.");
   };
+  try {
+    // Nothing has to be unlocked to learn that this is not there.
+    ask("lookup", NOBODYS_KEY);
+  } catch {
+    return null;
+  }
+  let key: Buffer | null = null;
+  return sealingWith("secret_service", () => {
+    if (key) return key;
+    if (!ask("lookup", OWN_KEY)) {
+      ask("store", ["--label=Tarnwick", ...OWN_KEY], randomBytes(KEY_BYTES).toString("hex"));
+    }
+    const stored = Buffer.from(ask("lookup", OWN_KEY).trim(), "hex");
+    if (stored.length !== KEY_BYTES) throw new Error("The keyring keeps no key for Tarnwick.");
+    key = stored;
+    return key;
+  });
+}
+
+function sealingWith(backend: string, key: () => Buffer): Keychain {
   return {
     available: () => true,
-    backend: () => "test_file",
+    backend: () => backend,
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv(CIPHER, key(), nonce);

@@ -24,8 +24,8 @@ import { Browser } from "./browser.ts";
 import { type CertificateRule, verifyCertificates } from "./certificates.ts";
 import { ControllerProcess } from "./controller-process.ts";
 import { findChromium } from "./find-chromium.ts";
-import { noKeychain, testKeychain } from "./keychain.ts";
 import { KeptStorage } from "./kept-storage.ts";
+import { noKeychain, systemKeychain, testKeychain } from "./keychain.ts";
 import { LinkServer } from "./link-server.ts";
 import { loadFile } from "./load-file.ts";
 import { openLink, revealFile } from "./open-outside.ts";
@@ -104,7 +104,7 @@ export class LoopbackPlatform implements Platform {
     this.#env = env;
     this.os = (testSocket && (env["TARN_LOCAL_TEST_OS"] as NodeJS.Platform)) || process.platform;
     this.#screen = new Screen(staysUnseen(env) || !hasScreen);
-    this.keychain = testKeys ? testKeychain(() => this.#userData) : noKeychain;
+    this.keychain = testKeys ? testKeychain(() => this.#userData) : (systemKeychain(env) ?? noKeychain);
 
     const recorded = testSocket ? new RecordedDesktop() : null;
     this.#recorded = recorded;
@@ -113,7 +113,7 @@ export class LoopbackPlatform implements Platform {
       show: (notification) => void recorded?.notifications.push(notification),
     };
     const missing = new Set<MissingFeature>(["updater", "linkScheme", "opacity"]);
-    if (!testKeys) missing.add("keychain");
+    if (this.keychain === noKeychain) missing.add("keychain");
     if (recorded) this.tray = (tray) => recorded.openTray(tray);
     else missing.add("tray").add("osNotifications");
     if (recorded && this.os === "darwin") this.dock = dockOf(recorded);

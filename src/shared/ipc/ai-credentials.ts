@@ -27,6 +27,10 @@ export const apiCredentialTestSchema = z.strictObject({
 });
 export type ApiCredentialTest = z.infer<typeof apiCredentialTestSchema>;
 
+/** The variable in which the environment that started the application may hold a provider's key. */
+export const apiKeyVariableSchema = z.strictObject({ provider, name: z.string().max(100), isSet: z.boolean() });
+export type ApiKeyVariable = z.infer<typeof apiKeyVariableSchema>;
+
 const newCredential = z.strictObject({
   engine,
   provider,
@@ -40,6 +44,8 @@ const credential = z.strictObject({ id: uuidSchema });
 
 export const aiCredentials = {
   "aiCredentials.list": operation(noRequest, z.array(apiCredentialSummarySchema).max(200)),
+  /** Where keys are found on a desktop without a keychain, which can save none; null where they are saved. */
+  "aiCredentials.variables": operation(noRequest, z.array(apiKeyVariableSchema).max(100).nullable()),
   "aiCredentials.create": operation(
     newCredential.extend({ value: z.string().min(1).max(CREDENTIAL_INPUT_LIMITS.value) }),
     apiCredentialSummarySchema,

@@ -1,5 +1,5 @@
 import { ref, shallowRef } from "vue";
-import type { ApiCredentialSummary, ApiCredentialTest } from "#ipc/ai-credentials.ts";
+import type { ApiCredentialSummary, ApiCredentialTest, ApiKeyVariable } from "#ipc/ai-credentials.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
@@ -9,6 +9,7 @@ type NewCredential = OperationRequest<"aiCredentials.create">;
 
 export type ApiCredentialsClient = {
   list(): Promise<ApiCredentialSummary[]>;
+  variables(): Promise<ApiKeyVariable[] | null>;
   create(input: NewCredential): Promise<ApiCredentialSummary>;
   remove(id: string): Promise<void>;
   test(id: string): Promise<ApiCredentialTest>;
@@ -17,6 +18,7 @@ export type ApiCredentialsClient = {
 export function createApiCredentialsClient(bridge: WindowBridge): ApiCredentialsClient {
   return {
     list: () => callOperation(bridge, "aiCredentials.list"),
+    variables: () => callOperation(bridge, "aiCredentials.variables"),
     create: (input) => callOperation(bridge, "aiCredentials.create", input),
     async remove(id) {
       await callOperation(bridge, "aiCredentials.delete", { id });

@@ -12,6 +12,10 @@ export type AppearanceOptions = {
 };
 
 const STORAGE_KEY = "tarn:theme";
+const DIFF_COLORS_KEY = "tarn:diff-colors";
+
+/** The colours of added and removed lines. Not everybody can tell green from red. */
+export type DiffColors = "green-red" | "blue-orange";
 
 /** Whether the window is light or dark: as the person chose, or as the system is. */
 export function createAppearance({
@@ -37,6 +41,17 @@ export function createAppearance({
     }
   }
 
+  function readDiffColors(): DiffColors {
+    try {
+      return storage?.getItem(DIFF_COLORS_KEY) === "blue-orange" ? "blue-orange" : "green-red";
+    } catch {
+      return "green-red";
+    }
+  }
+  const diffColors = ref(readDiffColors());
+  const drawDiffColors = (colors: DiffColors) => root.classList.toggle("diffs-blue-orange", colors === "blue-orange");
+  watch(diffColors, drawDiffColors, { immediate: true, flush: "sync" });
+
   function draw(theme: "light" | "dark"): void {
     root.classList.toggle("dark", theme === "dark");
     root.style.colorScheme = theme; // what the tokens choose their colours by
@@ -48,6 +63,7 @@ export function createAppearance({
     const latest = readStored();
     if (latest && latest !== stored) preference.value = latest;
     stored = latest;
+    diffColors.value = readDiffColors();
   }
 
   /** Menus and dialogs of the system follow the window where they can. */
@@ -72,6 +88,15 @@ export function createAppearance({
         // The choice holds for this window then.
       }
       tellMain();
+    },
+    diffColors: readonly(diffColors),
+    setDiffColors(next: DiffColors): void {
+      diffColors.value = next;
+      try {
+        storage?.setItem(DIFF_COLORS_KEY, next);
+      } catch {
+        // The choice holds for this window then.
+      }
     },
   };
 }

@@ -1,0 +1,36 @@
+import type { ProjectDetails } from "#ipc/projects.ts";
+import { counted } from "../../thread/stats/figure-texts.ts";
+
+type Removal = { checking: boolean } & Pick<ProjectDetails, "liveRunCount" | "threadCount">;
+
+/** What the removal of a project means, or why it has to wait. */
+export function removalText({ checking, liveRunCount, threadCount }: Removal): string {
+  if (checking) return "Checking for runs in progress…";
+  if (liveRunCount > 0) {
+    const [runs, them] = liveRunCount === 1 ? ["A run is", "it"] : [`${liveRunCount} runs are`, "them"];
+    return `${runs} in progress in this folder’s threads. Stop ${them}, then remove the folder.`;
+  }
+  return [
+    "Tarnwick stops reading this folder and hides it from New thread. The folder and its files on this Mac are not touched.",
+    threadCount > 0 &&
+      `Its ${counted(threadCount, "thread")} keep their history but can’t run again until you open the folder again.`,
+    "Open the folder again at any time to bring it back.",
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+/** What to do about a folder that the project has lost, or null. */
+export function lostFolderText({ folder, isDefault }: Pick<ProjectDetails, "folder" | "isDefault">): string | null {
+  if (folder.state === "available") return null;
+  const whileDefault = isDefault ? " Make another project the default to remove it." : "";
+  return `${folder.message} Locate it to reconnect this project and its threads.${whileDefault}`;
+}
+
+export const folderStates = { missing: "Folder missing", replaced: "Folder replaced", unreadable: "Folder unreadable" };
+
+/** What kind of folder it is, in a word or two. */
+export function kindText({ kind, remoteHost }: Pick<ProjectDetails, "kind" | "remoteHost">): string {
+  if (kind === "folder") return "Plain folder";
+  return kind === "git-remote" && remoteHost ? `Git, ${remoteHost}` : "Git";
+}

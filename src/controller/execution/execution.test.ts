@@ -211,7 +211,9 @@ test.each<["quit" | "update", unknown[], boolean]>([
 });
 
 test("many runs side by side end in order while another streams more than the controller could hold", async () => {
-  const { controller, projectId } = await startScriptedController({ env: { NODE_OPTIONS: "--max-old-space-size=100" } });
+  const { controller, projectId } = await startScriptedController({
+    env: { NODE_OPTIONS: "--max-old-space-size=100" },
+  });
   const flood = new Conversation(controller);
   const frame = { kind: "status", data: { label: "x".repeat(100_000) } };
   const run = await flood.start(projectId, [[{ writeMany: { frame, times: 1_200 } }, { done: "All." }]]);

@@ -19,7 +19,7 @@ export const SANDBOX_CONTAINER_ENV = {
 };
 
 /** Seconds that a service has to write down what it holds. */
-const SERVICE_STOP_S = 10;
+export const SERVICE_STOP_S = 10;
 const READ = { timeoutMs: 15_000 };
 const CHANGE = { timeoutMs: 20_000 };
 const START = { timeoutMs: 30_000 };

@@ -1,7 +1,7 @@
 import { uuidSchema } from "#shared/ids.ts";
 import { LABEL_GENERATION, LABEL_SERVICE, LABEL_WORKSPACE, ownedBy } from "../names.ts";
 import { DockerClosing } from "../runner.ts";
-import type { Daemon } from "./daemon.ts";
+import { type Daemon, SERVICE_STOP_S } from "./daemon.ts";
 import type { DockerLocation } from "./location.ts";
 import { isSameDaemon } from "./location.ts";
 import { type Entry, isUncertain, type ReceiptJournal, type SandboxStore } from "./receipt.ts";
@@ -71,8 +71,10 @@ class Reconciliation {
 
     const listed = await this.#list();
     for (const container of listed.filter(({ service }) => !service)) await this.#judge(container);
-    for (const { id, name, workspaceId, service } of listed)
-      if (service && !this.#adopted.has(workspaceId)) await this.#remove(id, name);
+    for (const { id, name, workspaceId, state } of listed.filter(({ service }) => service)) {
+      if (!this.#adopted.has(workspaceId)) await this.#remove(id, name);
+      else if (state === "running") await this.#stopWithSandbox(id, workspaceId);
+    }
 
     for (const { receipt } of journal.all())
       if (!this.#adopted.has(receipt.workspaceId)) await this.#forgetMissing(receipt.workspaceId);
@@ -130,6 +132,14 @@ class Reconciliation {
     this.#adopted.add(workspaceId);
     this.#report.adopted.push(name);
     return true;
+  }
+
+  /** Stops a service whose sandbox fell asleep without it, since the controller ended in the middle of that. */
+  #stopWithSandbox(id: string, workspaceId: string): Promise<void> {
+    const { inTurn, journal } = this.#options;
+    return inTurn(workspaceId, async () => {
+      if (journal.receipt(workspaceId)?.phase === "created") await this.#daemon.stop(id, SERVICE_STOP_S);
+    });
   }
 
   async #remove(id: string, name: string): Promise<void> {

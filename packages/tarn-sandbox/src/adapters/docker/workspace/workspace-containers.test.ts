@@ -1,14 +1,16 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
+import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
+import { LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE } from "../names.ts";
 import type { DockerRunner } from "../runner.ts";
 import { DockerTimeout } from "../runner.ts";
 import { WorkspaceContainers } from "./workspace-containers.ts";
@@ -26,6 +28,7 @@ async function withWorkspace() {
   return {
     workspace: { id: id!, hostPath },
     docker,
+    installationId,
     runner,
     store,
     log,
@@ -71,6 +74,30 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     docker("exec", "-d", made.container, "sleep", "1234");
     expect(await containers.resetProcesses(workspace.id)).toBe(true);
     expect(docker("exec", made.container, "ps", "-eo", "args")).not.toContain("sleep 1234");
+  });
+
+  test("ends before its services, so that no app sees them go", async () => {
+    const { controller, docker, installationId, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container } = await containers.ensure(workspace);
+    const owner = { [LABEL_INSTALLATION]: installationId, [LABEL_WORKSPACE]: workspace.id, [LABEL_SERVICE]: "cache" };
+    const labels = Object.entries(owner).flatMap(([name, value]) => ["--label", `${name}=${value}`]);
+    const service = docker("run", "-d", ...labels, "--network", `container:${container}`, "test/redis:7");
+    const app = "until exec 3<>/dev/tcp/localhost/6379; do sleep 0.1; done; touch up; cat <&3; touch lost";
+    docker("exec", "-d", container, "bash", "-c", app);
+    await eventually(() => readdir(workspace.hostPath)).toContain("up");
+    expect(await containers.stop(workspace.id)).toBe(true);
+    expect(await readdir(workspace.hostPath)).not.toContain("lost");
+    const runs = () => docker("inspect", "-f", "{{.State.Running}}", service);
+    expect(runs()).toBe("false");
+
+    // A controller may end between the two.
+    await containers.ensure(workspace);
+    docker("start", service);
+    docker("stop", container);
+    expect(runs()).toBe("true");
+    await controller().reconcile();
+    expect(runs()).toBe("false");
   });
 
   test("is made anew with other ports, unless somebody works in it", async () => {

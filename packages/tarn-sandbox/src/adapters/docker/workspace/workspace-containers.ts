@@ -129,8 +129,9 @@ export class WorkspaceContainers {
       const location = this.#locator.last;
       if (entry?.phase !== "running" || !location || !isSameDaemon(entry.receipt, location)) return false;
       const daemon = this.#daemon(location.endpoint);
-      await daemon.stopServices(workspaceId);
+      // An app that loses its database first ends with an error, and would not come back with the sandbox.
       succeeded(await daemon.stop(entry.receipt.name, 10), "stop");
+      await daemon.stopServices(workspaceId);
       this.#journal.save(entry.receipt, "created");
       return true;
     });
@@ -230,11 +231,13 @@ export class WorkspaceContainers {
       stopped.push(receipt.name);
       this.#journal.save(receipt, "created");
     };
-    const stopServices = async () => {
-      const services = await daemon.serviceContainers({ running: true });
-      await Promise.allSettled(services.map((id) => daemon.stop(id, 3, timeoutMs)));
+    const stopEverything = async () => {
+      const services = daemon.serviceContainers({ running: true });
+      // Apps end before what they need, but never at the cost of a database that must write down what it holds.
+      await inTime(Promise.allSettled(this.#running().map(stopWorkspace)), timeoutMs / 3, () => {});
+      await Promise.allSettled((await services).map((id) => daemon.stop(id, 3, timeoutMs)));
     };
-    await inTime(Promise.allSettled([...this.#running().map(stopWorkspace), stopServices()]), timeoutMs, () => {});
+    await inTime(stopEverything(), timeoutMs, () => {});
     return { stopped };
   }
 

@@ -37,6 +37,11 @@ export function createAppRouter(
         name: "notifications",
         component: () => loadPart(() => import("./inbox/notifications-page.vue")),
       },
+      {
+        path: "/templates",
+        name: "templates",
+        component: () => loadPart(() => import("./templates/templates-page.vue")),
+      },
       { path: "/setup", name: "ai-setup", component: () => loadPart(() => import("./setup/ai-setup-page.vue")) },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {

@@ -403,6 +403,45 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await painted()).toEqual([]);
   });
 
+  test("a link leads to its prompt, and the search and the map to prompts that wait", async () => {
+    const later = Array.from({ length: 14 }, (_, index) => index + 10).reverse();
+    const waiting = (n: number, prompt: string, queueIntent: "current_work" | "next_task") =>
+      conversationRun({ id: runId(n), status: "queued", queueIntent, prompt, submittedAt: at(0) });
+    runs.unshift(
+      waiting(41, "Then the lighthouse", "next_task"),
+      waiting(40, "Mind the lighthouse", "current_work"),
+      run("streaming"),
+      ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(24 - n / 2) })),
+    );
+    await open();
+    await play(streamedText("a", "I look."));
+    await page.evaluate((anchor) => (location.hash += `#prompt-${anchor}`), runId(1));
+    const top = () => turn(runId(1)).evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    await expect.poll(top).toBeCloseTo(80, -2);
+
+    await page.keyboard.press("Control+f");
+    const bar = page.getByRole("search", { name: "Find in thread" });
+    await page.keyboard.type("lighthouse");
+    await bar.getByText("1 of 2", { exact: true }).waitFor();
+    const holder = () =>
+      page.evaluate(() => {
+        const [range] = [...(CSS.highlights.get("find-active") ?? [])] as Range[];
+        return range?.startContainer.parentElement?.closest("[data-testid^=run-]")?.getAttribute("data-testid");
+      });
+    const found = [await expect.poll(holder).toBeTruthy().then(holder)];
+    await page.keyboard.press("Enter");
+    await expect.poll(holder).not.toBe(found[0]);
+    expect([...found, await holder()].sort()).toEqual([`run-${live}`, `run-${runId(41)}`].sort());
+    await page.keyboard.press("Escape");
+
+    await page
+      .getByRole("button", { name: /^Jump to/ })
+      .first()
+      .hover();
+    await page.getByRole("button", { name: "Queued: Then the lighthouse" }).click();
+    await page.getByRole("dialog").getByText("Then the lighthouse").waitFor();
+  });
+
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {
     await open();
     await replayAll();

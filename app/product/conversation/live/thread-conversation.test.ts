@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { effectScope } from "vue";
 import type { ConversationLoadReply } from "#ipc/conversation.ts";
-import { conversationOf } from "#test/conversation-snapshot.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { useThreadConversation } from "./thread-conversation.ts";
 
 const threadId = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
@@ -29,5 +29,22 @@ test("whoever loads the thread again finds it new, and an answer that comes late
   answer(2, "third");
   await third;
   expect(title()).toBe("fourth");
+  scope.stop();
+});
+
+test("a thread that is loaded again keeps the runs that have not changed", async () => {
+  const at = new Date();
+  const runs = (prompt: string) =>
+    ["1", "2"].map((id) => conversationRun({ id, prompt: id === "1" ? prompt : "", submittedAt: at, startedAt: at }));
+  let prompt = "Look";
+  const load = async () => ({ ok: true as const, snapshot: conversationOf({ id: threadId }, runs(prompt)) });
+  const scope = effectScope();
+  const { conversation, refresh } = scope.run(() => useThreadConversation({ threadId, feed: { load } }))!;
+  await refresh();
+  const before = conversation.value!.runs;
+  prompt = "Look again";
+  await refresh();
+  expect(conversation.value!.runs[0]).toMatchObject({ prompt });
+  expect(conversation.value!.runs[1]).toBe(before[1]);
   scope.stop();
 });

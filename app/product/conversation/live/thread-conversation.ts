@@ -4,6 +4,7 @@ import { uuidSchema } from "#shared/ids.ts";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
+import { withKnownRuns } from "./known-runs.ts";
 import { useStaleDataRetry } from "./stale-data-retry.ts";
 
 type LoadErrorKind = Extract<ConversationLoadReply, { ok: false }>["error"]["kind"];
@@ -54,7 +55,7 @@ export function useThreadConversation(options: ThreadConversationOptions) {
   }
 
   function show(snapshot: ProductConversation): void {
-    conversation.value = snapshot;
+    conversation.value = withKnownRuns(snapshot, conversation.value);
     error.value = null;
   }
 

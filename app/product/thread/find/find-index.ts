@@ -49,6 +49,8 @@ export type SearchEntry =
       prompt: string;
       state: SearchedState | undefined;
       stages?: readonly { id: string; state: SearchedState | undefined }[];
+      /** The run with which its prompt stands until that takes it in. */
+      steers?: string | undefined;
     };
 
 /** Whose texts they are: a run's own, or those of a stage that is drawn within it. */
@@ -173,8 +175,8 @@ export function createThreadFindIndex() {
       const document = { ...place, key: `message:${entry.id}`, kind: "message" as const, text };
       return text.trim() ? [{ ...document, selectors: [""], reveal: [], open: [] }] : [];
     }
-    const { id, prompt, state, stages = [] } = entry;
-    const owner: Owner = { entryId: id, runId: id, stageId: null, scope: marked(runMark(id)) };
+    const { id, prompt, state, stages = [], steers = id } = entry;
+    const owner: Owner = { entryId: steers, runId: steers, stageId: null, scope: marked(runMark(steers)) };
     const text = plainText(`prompt:${id}`, prompt);
     const selectors = [promptSelector(id), `#${CSS.escape(`prompt-${id}`)}`];
     const asked = { ...owner, key: `prompt:${id}`, kind: "prompt" as const, text, selectors, reveal: [], open: [] };

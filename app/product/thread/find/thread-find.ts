@@ -56,10 +56,11 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
   const pattern = computed(() => (isOpen.value && query.value.trim() ? findPattern(query.value) : null));
   const entries = computed(() =>
     isOpen.value
-      ? open.runsAsc.value.map(({ id, prompt }): SearchEntry & { kind: "run" } => ({
+      ? open.runsAsc.value.map(({ id, prompt, status, queueIntent }): SearchEntry & { kind: "run" } => ({
           kind: "run",
           id,
           prompt,
+          steers: (status === "queued" && queueIntent === "current_work" && open.activeRunId.value) || undefined,
           state: open.stateFor(id),
           stages: open.stagesOf(id).map((stage) => ({ id: stage.id, state: open.stateFor(stage.id) })),
         }))
@@ -125,6 +126,10 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
     return ranges[Math.min(within, ranges.length - 1)];
   };
 
+  /** Prompts that wait stand with the composer. */
+  const elementFor = (document: SearchDocument) =>
+    (content.value && elementOf(content.value, document)) ?? (footer.value && elementOf(footer.value, document));
+
   let jump = 0;
   async function go(match: FindMatch | null): Promise<void> {
     const mine = ++jump;
@@ -142,7 +147,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
       await nextFrame();
       // Meanwhile the person has searched on, or scrolls by hand.
       if (mine !== jump || !pattern.value || scroll.moves.value !== moves) return;
-      const element = content.value && elementOf(content.value, document);
+      const element = elementFor(document);
       const place = element && (rangeOf(element, match) ?? (frame === FRAMES_TO_APPEAR - 1 ? element : null));
       if (!place) continue;
       show(place);
@@ -153,6 +158,8 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
 
   /** Brings the place to a third of the view, unless it can be read where it is, and keeps it while the page settles. */
   function show(place: Element | Range): void {
+    const holder = place instanceof Range ? place.commonAncestorContainer : place;
+    if (footer.value?.contains(holder)) return;
     const top = scroll.topLine();
     const bottom = footer.value?.getBoundingClientRect().top ?? window.innerHeight;
     const box = place.getBoundingClientRect();
@@ -170,7 +177,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
     const [root, container] = [content.value, pane.scroller.value];
     if (!pattern.value || total.value === 0 || !root || !container) return paint.clear();
     const document = current.value && documents.get(current.value.key);
-    const element = document && elementOf(root, document);
+    const element = document && elementFor(document);
     const active = element ? rangeOf(element, current.value!) : undefined;
     const searched = [...documents.values()];
     const options = { root, container, documents: searched, pattern: pattern.value, limit: MAX_PAINTED };

@@ -5,6 +5,7 @@ import type { OperationRequest } from "#ipc/operations.ts";
 import { toast } from "#kit/toast.ts";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { ChatStore } from "../../conversation/store/chat.ts";
+import type { SubmitInterceptor } from "../../conversation/submit/followup-submission.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 
 type GoalService = {
@@ -115,6 +116,16 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     pendingGoalApproval,
     refreshThreadGoal,
     runGoalCommand,
+
+    /** Takes what is only asked of the goal. One that is set or resumed is a prompt, which begins its work. */
+    followupHost:
+      (next: SubmitInterceptor): SubmitInterceptor =>
+      async (prompt) => {
+        const [, command] = /^\/goal\s+(status|pause|clear)\s*$/i.exec(prompt.text) ?? [];
+        if (!command) return next(prompt);
+        const reply = await runGoalCommand(command);
+        return { handled: true, result: reply !== null && reply.kind !== "error" };
+      },
 
     /** Carries out what the person could also write after `/goal`. */
     goalAction: (args: string) =>

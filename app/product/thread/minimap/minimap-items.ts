@@ -19,6 +19,8 @@ export type MinimapItem = {
   promptOrigin?: ConversationRun["promptOrigin"];
   at?: Date;
   stageIds?: readonly string[];
+  /** It stands with the composer, and has no place in the transcript yet. */
+  queued?: true;
 };
 
 type DrawnRun = {
@@ -59,8 +61,10 @@ export function createExcerpts() {
   };
 }
 
+type Excerpts = ReturnType<typeof createExcerpts>;
+
 /** The pieces of the runs that are drawn, in their order. */
-export function minimapItems(runs: readonly DrawnRun[], excerpts: ReturnType<typeof createExcerpts>): MinimapItem[] {
+export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): MinimapItem[] {
   const items = runs.flatMap(({ run, runNumber, state, stages }): MinimapItem[] => {
     const { id: runId, promptOrigin, startedAt: at, attachments } = run;
     const place = { runId, runNumber };
@@ -120,6 +124,13 @@ export function minimapItems(runs: readonly DrawnRun[], excerpts: ReturnType<typ
   });
   return items.length < MERGE_FROM ? items : merged(items);
 }
+
+/** The prompts that wait, behind everything that has a place. */
+export const queuedItems = (runs: readonly Pick<DrawnRun, "run" | "runNumber">[], excerpts: Excerpts): MinimapItem[] =>
+  runs.map(({ run, runNumber }) => ({
+    ...{ id: `queued:${run.id}`, kind: "prompt", runId: run.id, runNumber, label: "Queued prompt", queued: true },
+    ...{ excerpt: excerpts.prompt(run), targetSelector: "", promptOrigin: run.promptOrigin },
+  }));
 
 /** Stages that stand behind one line are one piece, which leads to the first of them. */
 function stagePiece(item: StageItem<ConversationRun>): Omit<MinimapItem, "runId" | "runNumber"> {

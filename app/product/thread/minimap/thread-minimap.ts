@@ -1,12 +1,13 @@
 import { useEventListener, useLocalStorage, useResizeObserver } from "@vueuse/core";
 import { computed, nextTick, onScopeDispose, type Ref, readonly, shallowRef, watch } from "vue";
+import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import { useViewportTracker } from "../../conversation/scroll/viewport-tracker.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import { runMark } from "../../transcript/marks.ts";
 import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
-import { createExcerpts, type MinimapItem, minimapItems } from "./minimap-items.ts";
+import { createExcerpts, type MinimapItem, minimapItems, queuedItems } from "./minimap-items.ts";
 
 /** Where something stands in the transcript, as shares of its height. */
 export type Stretch = { top: number; height: number };
@@ -20,6 +21,8 @@ type ThreadMinimapOptions = {
   content: Readonly<Ref<HTMLElement | null>>;
   footer: Readonly<Ref<HTMLElement | null>>;
   showStage: StageReveal;
+  /** Opens a prompt that waits. */
+  openQueued(runId: string): void;
 };
 
 /** The map of a growing answer need not follow each word, and less so the more pieces move with it. */
@@ -44,7 +47,7 @@ const isSameItem = (one: MinimapItem, other: MinimapItem) =>
 const clamp = (share: number) => Math.min(1, Math.max(0, share));
 
 /** What the map beside a thread shows, and where it leads. */
-export function useThreadMinimap({ open, scroll, pane, content, footer, showStage }: ThreadMinimapOptions) {
+export function useThreadMinimap({ open, scroll, pane, content, footer, showStage, openQueued }: ThreadMinimapOptions) {
   const expanded = useLocalStorage("tarn-local:thread-map", true);
   /** A single turn has nothing to find one's way in. */
   const isUseful = computed(() => open.runsAsc.value.length > 1);
@@ -55,15 +58,13 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
     if (!shown.value) return [];
     const numbers = new Map(open.runsAsc.value.map((run, index) => [run.id, index + 1]));
     const runs = open.renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.run] : []));
-    const now = minimapItems(
-      runs.map((run) => ({
-        run,
-        runNumber: numbers.get(run.id) ?? 0,
-        state: open.stateFor(run.id),
-        stages: open.stagesOf(run.id),
-      })),
-      excerpts,
-    );
+    const numbered = (run: ConversationRun) => ({ run, runNumber: numbers.get(run.id) ?? 0 });
+    const drawn = runs.map((run) => ({
+      ...numbered(run),
+      state: open.stateFor(run.id),
+      stages: open.stagesOf(run.id),
+    }));
+    const now = [...minimapItems(drawn, excerpts), ...queuedItems(open.queuedRuns.value.map(numbered), excerpts)];
     // Most words of a growing answer change nothing here.
     const isSame = now.length === before.length && now.every((item, at) => isSameItem(item, before[at]!));
     return isSame ? before : now;
@@ -168,7 +169,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
       const hidden = open.hiddenTimelineEntryCount.value;
       return hidden === 0 ? 0 : Math.min(0.3, hidden / open.timelineEntries.value.length);
     }),
-    async select({ kind, runId, targetSelector, stageIds }: MinimapItem): Promise<void> {
+    async select({ kind, runId, targetSelector, stageIds, queued }: MinimapItem): Promise<void> {
+      if (queued) return openQueued(runId);
       scroll.detach();
       if (stageIds) {
         showStage(stageIds[0]!);

@@ -16,9 +16,5 @@ export function useNewThreadHost() {
       { queryId, attachmentId }: { queryId: string; attachmentId: string },
       options?: { signal?: AbortSignal | undefined },
     ) => callOperation(bridge, "runs.attachment", { runId: queryId, attachmentId }, options),
-    templates: {
-      list: () => callOperation(bridge, "templates.list"),
-      use: (templateId: string) => callOperation(bridge, "templates.use", { templateId }),
-    },
   };
 }

@@ -223,8 +223,8 @@ export class L2Bake {
         `The sandbox L2's setup changed ${leftOut.length === 1 ? "a path" : `${leftOut.length} paths`} an image does not carry (${shown(leftOut)}), so sandboxes forked from it run setup.`,
       );
     await this.#timed("tailCapture", async () => {
-      await this.#checked("dropping the removed setup outputs", DROP, effects.removed);
-      await this.#checked("capturing the setup outputs", CAPTURE, effects.outputs);
+      if (effects.removed.length > 0) await this.#checked("dropping the removed setup outputs", DROP, effects.removed);
+      if (effects.outputs.length > 0) await this.#checked("capturing the setup outputs", CAPTURE, effects.outputs);
       await this.#checked("cleaning the container", CLEAN);
     });
 

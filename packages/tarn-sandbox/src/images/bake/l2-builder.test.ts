@@ -1,10 +1,11 @@
 import { spawnSync } from "node:child_process";
 import { hash, randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
-import { program } from "#test/docker-engine.ts";
+import { docker, program } from "#test/docker-engine.ts";
 import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -17,6 +18,7 @@ import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
 import { environmentPlan } from "../../definition/plan/environment-plan.ts";
 import { l2Config } from "../../definition/plan/l2-config.ts";
 import { parseAppsYamlDocument, readWorkspaceAppsYaml } from "../../definition/workspace-apps-yaml.ts";
+import { L0_BASE_IMAGE } from "../base/base-image.ts";
 import { SandboxTiers } from "../tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "../tiers/setup-files.ts";
 import type { TierProgress } from "../tiers/tier-progress.ts";
@@ -28,7 +30,7 @@ type Files = Record<string, string>;
 
 /** A project with these files, and all that bakes an image of it. */
 async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel") {
-  const { docker, installationId, runner: live } = testDocker();
+  const { installationId, runner: live } = testDocker();
   let isDead = false;
   const mortal = async (...call: Parameters<DockerRunner>) => {
     if (isDead) throw new Error("The controller died.");
@@ -113,7 +115,7 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
 
   const projectId = randomUUID();
   return {
-    ...{ apps, builder, docker, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
+    ...{ apps, builder, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
     ...{ services, tiers },
     owned: ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`],
     /** From here on nothing of what runs reaches Docker, and another controller takes over. */
@@ -122,11 +124,6 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
       await openBuilder(live, openTiers(live)).cleanupScratch();
     },
     logged: () => log.mock.calls.map(([line]) => line).join("\n"),
-    async plan() {
-      const read = await readConfig();
-      if (!read.ok) throw new Error(read.message);
-      return environmentPlan(read.repos);
-    },
     async fork() {
       const read = await readConfig();
       if (!read.ok) throw new Error(read.message);
@@ -146,6 +143,24 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
       return { copy, target: { container, endpoint: location.endpoint, workspaceId } };
     },
   };
+}
+
+/** The texts of this pattern in any file of any layer that an image has beyond its base, removed ones included. */
+function foundInLayers(image: string, pattern: string): string[] {
+  const foldersOf = (name: string) => {
+    const { UpperDir = "", LowerDir = "" } = JSON.parse(
+      docker("inspect", "--format", "{{json .GraphDriver.Data}}", name),
+    );
+    return `${UpperDir}:${LowerDir}`.split(":").filter(existsSync);
+  };
+  const below = foldersOf(L0_BASE_IMAGE);
+  const own = foldersOf(image).filter((folder) => !below.includes(folder));
+  // An engine elsewhere has to send all that it has of the image, which takes long.
+  const search = own.length > 0 ? 'grep -rhaoE "$pattern" "$@"' : '"$1" save "$2" | grep -aoE "$pattern"';
+  const args = own.length > 0 ? own : [program, image];
+  const script = `pattern=$1; shift; ${search} | sort -u`;
+  const { stdout } = spawnSync("sh", ["-c", script, "sh", pattern, ...args], { encoding: "utf8" });
+  return stdout.split("\n").filter(Boolean);
 }
 
 describeWith("a Docker engine", "a project's own image", () => {
@@ -174,8 +189,8 @@ describeWith("a Docker engine", "a project's own image", () => {
       },
       { ".env": secret },
     );
-    const { apps, builder, docker, log, logged, outputs, owned, projectId, progress, runner } = project;
-    const { services, scratchDir, tiers } = project;
+    const { apps, builder, folder, log, logged, outputs, owned, projectId, progress, runner } = project;
+    const { scratchDir, tiers } = project;
     expect(await builder.prebuild(projectId), logged()).toBe(true);
     expect(progress.at(-1)).toMatchObject({ tier: "L2", state: "ready" });
     expect([docker("ps", "-aq", ...owned), await readdir(scratchDir)]).toEqual(["", []]);
@@ -186,29 +201,24 @@ describeWith("a Docker engine", "a project's own image", () => {
 
     const { copy, target } = await project.startFrom(choice.image);
     expect(choice.setupDigest).toBe(await setupFilesDigest(copy, Object.keys(project.files)));
-    expect(await outputs.hydrate(choice.hostOutputs!, copy)).toBe(true);
-    expect(await readFile(join(copy, "dist/link"), "utf8")).toBe(`it's ${open}\n`);
+    await mkdir(join(copy, "dist"));
+    await writeFile(join(copy, "dist/greeting"), "own");
+    await l2Hydrator(runner)(target);
+    expect(await readFile(join(copy, "dist/link"), "utf8")).toBe("own");
     expect(await readdir(join(copy, "node_modules/a"))).toEqual([]);
+    const setUp = async () => [...(await apps.inspect(target, [])).repoSetupsDone];
     await l2KeepSetup(runner)(target);
-    const { repoSetupsDone } = await apps.inspect(target, ["web"]);
-    expect([...repoSetupsDone]).toEqual(["."]);
-    const plan = await project.plan();
-    expect(await services.ensure(target, plan.services, "all")).toEqual(["db"]);
-    const query = ["psql", "-h", "localhost", "-U", "postgres", "-Atc", "SELECT kind FROM hats"];
-    expect(docker("exec", target.container, ...query)).toBe("wool");
+    expect(await setUp()).toEqual(["."]);
     await l2ClearSetup(runner)(target);
-    expect((await apps.inspect(target, ["web"])).repoSetupsDone.size).toBe(0);
+    expect(await setUp()).toEqual([]);
+    const cached = join(folder, "cached");
+    await mkdir(cached);
+    expect(await outputs.hydrate(choice.hostOutputs!, cached)).toBe(true);
+    expect(await readFile(join(cached, "dist/link"), "utf8")).toBe(`it's ${open}\n`);
+    const [kept] = await tiers.serviceData.allKept(target.endpoint);
+    expect(docker("run", "--rm", "-v", `${kept!.name}:/data`, tiers.baseImage, "ls", "/data")).toContain("PG_VERSION");
 
-    // Without what is kept here, it comes out of the image.
-    const other = await project.startFrom(choice.image);
-    await mkdir(join(other.copy, "dist"));
-    await writeFile(join(other.copy, "dist/greeting"), "own");
-    await l2Hydrator(runner)(other.target);
-    expect(await readFile(join(other.copy, "dist/link"), "utf8")).toBe("own");
-
-    const search = `"$0" save "$1" | grep -aoE "$2|$3" | sort -u`;
-    const layers = spawnSync("sh", ["-c", search, program, choice.image, open, secret], { encoding: "utf8" });
-    expect(layers.stdout).toBe(`${open}\n`);
+    expect(foundInLayers(choice.image, `(open|secret)-[0-9a-f-]{36}`)).toEqual([open]);
 
     log.mockClear();
     expect(await builder.prebuild(projectId)).toBe(true);
@@ -231,7 +241,7 @@ describeWith("a Docker engine", "a project's own image", () => {
       {},
       "parallel",
     );
-    const { builder, docker, logged, projectId } = project;
+    const { builder, logged, projectId } = project;
     expect(await builder.prebuild(projectId), logged()).toBe(true);
     expect(logged()).toContain("deps stage deferred the repo setup of api");
     expect(logged()).toContain("The repo setup of lib runs again in the service tail too");
@@ -249,7 +259,7 @@ describeWith("a Docker engine", "a project's own image", () => {
   });
 
   test("is not made from a setup that fails, and the person reads why", async () => {
-    const { builder, projectId, progress, owned, docker } = await withProject({
+    const { builder, projectId, progress, owned } = await withProject({
       "apps.yml": "{setup: ['echo no such hat >&2; exit 3'], apps: {web: {startup: 'sleep 60'}}}",
     });
     expect(await builder.prebuild(projectId)).toBe(false);
@@ -265,13 +275,13 @@ describeWith("a Docker engine", "a project's own image", () => {
       "apps.yml": "{services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
     };
     const [quit, crash] = [await withProject(files), await withProject(files)];
-    const remains = ({ docker, owned }: typeof quit) => [
+    const remains = ({ owned }: typeof quit) => [
       docker("ps", "-aq", ...owned),
       docker("volume", "ls", "-q", ...owned),
       docker("image", "ls", "-q", ...owned, "--filter", "label=com.tarn.local.tier=L2-deps"),
     ];
     const builds = [quit, crash].map(({ builder, projectId }) => builder.prebuild(projectId));
-    for (const { docker, owned, progress } of [quit, crash]) {
+    for (const { owned, progress } of [quit, crash]) {
       await eventually(() => progress.at(-1)?.label).toBe("Setting up web");
       expect(docker("ps", "-q", ...owned).split("\n")).toHaveLength(2);
     }

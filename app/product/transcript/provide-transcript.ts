@@ -1,4 +1,5 @@
-import { type InjectionKey, inject, provide, type Ref } from "vue";
+import { computed, type InjectionKey, inject, provide, type Ref } from "vue";
+import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { PromptInputContext } from "../conversation/composer/input/prompt-input-context.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { type ThreadCollaboration, useThreadCollaboration } from "./collaboration/thread-collaboration.ts";
@@ -7,9 +8,12 @@ import { chatWidgetReplyKey } from "./widgets/widget-reply.ts";
 /** What the pieces of a transcript do to the thread's page around them. */
 export type TranscriptPage = {
   threadId: string;
+  runs: Readonly<Ref<readonly ConversationRun[]>>;
   comments: ThreadCollaboration;
   /** Puts words where the person is writing. */
   write(text: string): void;
+  /** Puts a file there; false when it was not taken. */
+  attach(file: File): boolean;
   /** Shows what the latest run was given beside its prompt. */
   showContext?: (() => void) | undefined;
 };
@@ -21,7 +25,7 @@ export const useTranscriptPage = (): TranscriptPage | null => inject(transcriptP
 type TranscriptPageOptions = {
   threadId: string;
   /** Another one whenever the thread was loaded anew. */
-  conversation: Readonly<Ref<unknown>>;
+  conversation: Readonly<Ref<{ runs: readonly ConversationRun[] } | null>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
   showContext?: (() => void) | undefined;
@@ -41,7 +45,14 @@ export function provideTranscriptPage(options: TranscriptPageOptions): Transcrip
     writing?.prompt.insertText(text);
     writing?.focus();
   }
-  const page = { threadId, comments, write, showContext };
+  function attach(file: File): boolean {
+    const writing = composer();
+    if (!writing || writing.prompt.addFiles([file]).length === 0) return false;
+    writing.focus();
+    return true;
+  }
+  const runs = computed(() => conversation.value?.runs ?? []);
+  const page = { threadId, runs, comments, write, attach, showContext };
   provide(transcriptPageKey, page);
   provide(chatWidgetReplyKey, (text) => {
     const { textInput, setTextInput } = composer()!.prompt;

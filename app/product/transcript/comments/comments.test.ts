@@ -1,16 +1,11 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
-import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
-import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { describeWith } from "#test/machine.ts";
-import { model, providerStatus } from "#test/provider-records.ts";
-import { answeredRun } from "#test/recorded-runs.ts";
-import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+import { fail, type ScriptedBridge } from "#test/scripted-bridge.ts";
+import { openCommentedThread, RUN, THREAD } from "./fixtures/commented-thread.ts";
 
-const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
-const RUN = "00000000-0000-4000-8000-000000000001";
 const ANSWER = "Wool is warm. Silk is light, and `src/hats.ts` says so. Wool stays.";
 
 describeWith("Chromium", "comments on a thread", () => {
@@ -22,47 +17,9 @@ describeWith("Chromium", "comments on a thread", () => {
   beforeEach(() => {
     stored = [];
   });
-  async function open(): Promise<void> {
-    bridge = scriptedBridge({
-      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
-      "runQueue.status": () => ({ active: [], waiting: [] }),
-      "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
-      "runtime.status": () => ({ state: "ready", message: "" }),
-      "threads.list": () => [],
-      "projects.list": () => [],
-      "threads.comments": () => ({ comments: stored }),
-      "threads.comment": ({ threadId, submissionId: id, body, location, parentCommentId }) => {
-        const comment: LocalThreadComment = {
-          ...{
-            id,
-            threadId,
-            body,
-            source: "comment",
-            authorExternalId: null,
-            authorName: "Ada",
-            authorAvatarUrl: null,
-          },
-          ...{ occurredAt: new Date().toISOString(), attachments: [] },
-          metadata: { ...(location && { location }), ...(parentCommentId && { parentCommentId }) },
-        };
-        stored.push(comment);
-        return { comment, consultation: null };
-      },
-      "conversation.load": () => ({
-        ok: true,
-        snapshot: conversationOf({ id: THREAD, title: "Hats" }, [
-          conversationRun({ id: RUN, prompt: "Which hats do we sell?", submittedAt: new Date(Date.now() - 60_000) }),
-        ]),
-      }),
-    });
-    page = await app.open({ prepare: (opened) => bridgePage(opened, bridge) });
-    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
-    const isReplay = () => bridge.streams.find(({ spec }) => spec.kind === "replay");
-    await expect.poll(isReplay).toBeDefined();
-    for (const [index, event] of answeredRun(ANSWER, 6_000).entries()) isReplay()!.item({ event, seq: index + 1 });
-    isReplay()!.end();
-    await page.getByText("Wool is warm.").waitFor();
-  }
+  const open = async () => {
+    ({ bridge, page } = await openCommentedThread(app, { stored, answer: ANSWER }));
+  };
 
   /** Selects from the first place of one text to the end of another, as a drag would. */
   const select = (from: string, to: string) =>

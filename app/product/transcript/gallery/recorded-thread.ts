@@ -196,7 +196,7 @@ References:
 - https://tax.nordrate.example/docs/v2/rates`),
       done(392_000),
     ],
-    { wallDurationMs: 392_000 },
+    { wallDurationMs: 392_000, engineId: "claude-code:opus", costBasis: "subscription" },
   ),
   recorded("Show me every kind of text that you can write.", [
     said(`# A heading
@@ -334,6 +334,7 @@ A type such as Promise<Order> stays, and <span style="color: #b45309">so do colo
     { botSlug: "pull_request" },
   ]),
   recorded("Make the header look like [Image 1: shot.png], but in green.", [said("It does now."), done(4_000)], {
+    ...{ engineId: "codex:gpt", costBasis: "subscription" },
     attachments: [
       { id: "a1", filename: "shot.png", mediaType: "image/png", byteSize: 9 },
       { id: "a2", filename: "notes.md", mediaType: "text/markdown", byteSize: 9 },

@@ -63,6 +63,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     expect(await apps.launch(target, web)).toBe("started");
     const ports = async () => (await apps.inspect(target, [])).listening.get(4000);
     await eventually(ports).toEqual({ loopbackOnly: false });
+    await eventually(() => apps.logs(target, "web", 1)).toEqual([expect.stringMatching(/^at /)]);
     const lines = await apps.logs(target, "web", 500);
     expect(lines.filter((line) => !line.startsWith("@@"))).toEqual([
       "=== Tarnwick: repo setup ===",
@@ -153,13 +154,14 @@ describeWith("a Docker engine", "the units of a container", () => {
 
   test("keep the end of a long log, also of what a setup leaves running", async () => {
     const flood = "head -c 1500000 /dev/zero | tr '\\0' x | fold -w 5000; echo";
-    const background = `(sleep 3; ${flood}; echo late; sleep 1000) &`;
+    const background = `(until [ -e /go ]; do sleep 0.1; done; ${flood}; echo late; sleep 1000) &`;
     await apps.launch(target, unit("long", { setup: [background], startup: [`${flood}; echo end; exit 1`] }));
     await eventually(async () => (await state("long")).exitCodes).toEqual([1]);
+    run("touch /go");
+    await eventually(() => apps.logTail(target, "long", "setup", 1)).toBe("late\n");
     await eventually(() => run("cd /run/tarn/apps/long; wc -c <log; wc -c <setup-log")).toMatch(/^\d{1,6}\n\d{1,6}$/);
     const lines = await apps.logs(target, "long", 3);
     expect([lines.length, lines[0]]).toEqual([3, "x".repeat(2_000)]);
-    expect(await apps.logTail(target, "long", "setup", 1)).toBe("late\n");
     expect(await state("long")).toMatchObject({ alive: true });
     await apps.stop(target, ["long"], []);
   });

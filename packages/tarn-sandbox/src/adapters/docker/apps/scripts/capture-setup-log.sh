@@ -23,7 +23,7 @@ _twk_capture() {
     sleep 0.1
   done
   # A setup that was cut short has not said how it ended.
-  if ! tail -n 1 "$_twk_file" | grep -q '^@@TWK_SETUP_END '; then
+  if ! grep -q '^@@TWK_SETUP_END ' "$_twk_file"; then
     _twk_end=$(date +%s)
     printf '\n@@TWK_SETUP_END %s000 %s %s000\n' "$_twk_end" "$_twk_code" $((_twk_end - _twk_begun)) | tee -a "$_twk_file"
   fi

@@ -89,7 +89,11 @@ export class ProjectImages {
       services,
       outputs: this.#outputs,
       scratchDir: join(controller.database.dataDir, "tier-builds"),
-      location: () => containers.location(),
+      location: async () => {
+        // Which removes every container that no thread has.
+        await containers.reconcile();
+        return containers.location();
+      },
       readConfig: async (projectId) => (await controller.projectEnvironmentConfig(projectId)).read,
       prepareSource: async (projectId) => {
         await this.#afterRunSetup();
@@ -243,7 +247,7 @@ export class ProjectImages {
   /** Removes what no project needs any more. */
   async sweep(): Promise<void> {
     const location = this.#options.containers.lastLocation;
-    if (location && this.#options.enabled) await this.tiers.sweep(location);
+    if (location && this.#options.enabled) await this.tiers.sweepAll(location);
   }
 
   async close(waitMs: number): Promise<void> {

@@ -9,11 +9,17 @@ import type { RunningController } from "#test/controller.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
 import { describeWith } from "#test/machine.ts";
+import type { ModelStep } from "#test/model-server.ts";
 
 const ENGINES = {
   Codex: { engineId: "codex:gpt-5.5", write: "workspace_write", shell: "workspace_shell", ask: "request_user_input" },
   "Claude Code": { engineId: "claude-code:sonnet", write: "Write", shell: "Bash", ask: "AskUser" },
   Ollama: { engineId: "api:custom-openai/scripted", write: "Write", shell: "Bash", ask: "AskUser" },
+};
+
+const THROTTLED: ModelStep = {
+  error: { status: 429, type: "rate_limit_error", message: "Slow down" },
+  headers: { "retry-after": "1" },
 };
 
 describeWith("Codex and Claude Code", "a prompt", () => {
@@ -85,6 +91,16 @@ describeWith("Codex and Claude Code", "a prompt", () => {
     expect((await conversation.endOf(runId))[0]).toBe("cancelled");
   });
 
+  test.each(Object.entries(ENGINES))("waits for the model of %s when that throttles", async (_, { engineId }) => {
+    const { controller, projectId, server } = await controllerWithAgents([THROTTLED, { text: "There are shoes." }]);
+    const { conversation, runId } = await begin(controller, projectId, "Add shoes", engineId);
+    await conversation.ended(runId);
+    expect(await conversation.endOf(runId)).toEqual(["done", null, "There are shoes."]);
+    const told = conversation.events(runId).map(({ kind, data }) => (kind === "status" ? data.label : kind));
+    expect(told).toContain(engineId.startsWith("codex") ? "Codex is retrying" : "rate-limit");
+    expect(server.prompts).toHaveLength(2);
+  });
+
   test.each(Object.entries(ENGINES))("ends with what went wrong in the model of %s", async (_, { engineId }) => {
     const { controller, projectId } = await controllerWithAgents(
       Array(20).fill({ error: { status: 400, message: "No such colour" } }),
@@ -101,7 +117,7 @@ test.each([
   ["custom-openai", "api:custom/scripted"],
 ])("a model is reached with the person's key for %s, which is found nowhere afterwards", async (provider, value) => {
   const { controller, dataDir, projectId, server } = await controllerWithAgents(
-    [{ tools: [{ tool: "Bash", input: { command: "env" } }] }, { text: "Paid for." }],
+    [THROTTLED, { tools: [{ tool: "Bash", input: { command: "env" } }] }, { text: "Paid for." }],
     { modelUrls: ["OPENAI"] },
   );
   const key = "sk-made-up-0123456789-abcdefghij";
@@ -115,7 +131,7 @@ test.each([
   const { conversation, runId } = await begin(controller, projectId, "Add shoes", model!.value);
   await conversation.ended(runId);
   expect(await conversation.endOf(runId)).toEqual(["done", null, "Paid for."]);
-  expect(server.prompts.map(({ headers }) => headers.authorization)).toEqual([`Bearer ${key}`, `Bearer ${key}`]);
+  expect(server.prompts.map(({ headers }) => headers.authorization)).toEqual(Array(3).fill(`Bearer ${key}`));
   await controller.close();
   const { stdout } = spawnSync("grep", ["-rlaF", key, join(dataDir, "..")], { encoding: "utf8" });
   expect([stdout, JSON.stringify(conversation.events(runId)).includes(key)]).toEqual(["", false]);

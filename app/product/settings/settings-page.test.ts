@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { ApiCredentialSummary } from "#ipc/ai-credentials.ts";
 import { DEFAULT_PREFERENCES } from "#ipc/app.ts";
+import type { ProjectDetails } from "#ipc/projects.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
@@ -150,5 +151,56 @@ describeWith("Chromium", "the settings", () => {
       { defaultModelSelection: null },
     ]);
     expect(await button("Forget the model").count()).toBe(0);
+  });
+
+  test("a desktop without a keychain says where it finds keys, and takes none", async () => {
+    bridge.answers["aiCredentials.variables"] = () => [
+      { provider: "openai", name: "OPENAI_API_KEY", isSet: true },
+      { provider: "anthropic", name: "ANTHROPIC_API_KEY", isSet: false },
+    ];
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await subject("API keys").getByText("in the variable OPENAI_API_KEY").waitFor();
+    expect(await button("Add an API key").count()).toBe(0);
+    await page.getByRole("combobox", { name: "Your API provider" }).click();
+    await page.getByRole("option", { name: "Anthropic" }).click();
+    await page.getByText("read -rs ANTHROPIC_API_KEY").waitFor();
+  });
+
+  test("a project is removed once nothing runs there, and one without its folder can be reconnected", async () => {
+    const project = (name: string, more: Partial<ProjectDetails> = {}): ProjectDetails => ({
+      ...{ id: crypto.randomUUID(), name, slug: name, path: `/ada/${name}`, displayPath: `~/${name}`, kind: "git" },
+      ...{ remoteHost: null, isDefault: false, includeUntracked: true, untrackedApplicable: true },
+      ...{ addedAt: "2026-05-01T00:00:00Z", lastUsedAt: null, threadCount: 2, liveRunCount: 0 },
+      folder: { state: "available" },
+      ...more,
+    });
+    const lost = { state: "missing" as const, message: "The folder is not there." };
+    let projects = [project("shop", { liveRunCount: 1 }), project("blog", { folder: lost, isDefault: true })];
+    bridge.answers["projects.details"] = () => ({ projects });
+    bridge.answers["projects.remove"] = ({ projectId }) => {
+      projects = projects.filter(({ id }) => id !== projectId);
+      return { removed: true, threadCount: 2 };
+    };
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("link", { name: "Projects" }).last().click();
+    await page.getByText("The folder is not there. Locate it to reconnect this project and its threads.").waitFor();
+    expect(await button("Remove").count()).toBe(0);
+
+    const askToRemove = async () => {
+      await button("More for shop").click();
+      await page.getByRole("menuitem", { name: "Remove…" }).click();
+    };
+    await askToRemove();
+    await page.getByText("A run is in progress in this folder’s threads. Stop it, then remove the folder.").waitFor();
+    expect(await button("Remove").isDisabled()).toBe(true);
+    await button("Cancel").click();
+    projects = projects.map((one) => ({ ...one, liveRunCount: 0 }));
+    await askToRemove();
+    await page.getByText("Its 2 threads keep their history").waitFor();
+    await button("Remove").click();
+    await page.getByText("Removed “shop” from Tarnwick").waitFor();
+    expect(await button("More for shop").count()).toBe(0);
   });
 });

@@ -10,14 +10,12 @@ export class KeyedQueue {
   /** Begins the work once all that came before under its key has settled, well or not. */
   run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
     const result = (this.#latest.get(key) ?? Promise.resolve()).then(work);
-    const settled = result.then(
-      () => {},
-      () => {},
-    );
-    this.#latest.set(key, settled);
-    void settled.then(() => {
+    const end = () => {
       if (this.#latest.get(key) === settled) this.#latest.delete(key);
-    });
+    };
+    // It hears of the end before the caller does, who then finds the key free.
+    const settled = result.then(end, end);
+    this.#latest.set(key, settled);
     return result;
   }
 }

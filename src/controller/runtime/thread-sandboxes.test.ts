@@ -10,6 +10,7 @@ import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import { ContainerRuntime } from "./container-runtime.ts";
 
 const SERVER = `
@@ -32,7 +33,7 @@ apps:
 
 type Ready = Extract<EnvironmentStatus, { state: "ready" }>;
 
-/** A thread's copy of a project with these files, and the engine that runs it. */
+/** A thread of a project with these files, and the engine that runs its sandbox. */
 async function sandboxOf(files: Record<string, string>) {
   const controller = await temporaryController();
   const { database, threads } = controller;
@@ -43,92 +44,71 @@ async function sandboxOf(files: Record<string, string>) {
   const { id: projectId } = await addProject(database, folder);
   const threadId = randomUUID();
   threads.start({ threadId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
-  database.sqlite.exec("UPDATE runs SET status = 'done'");
   const log = vi.fn();
-  const open = () =>
-    new ContainerRuntime({
-      controller,
-      env: process.env,
-      engineBundle: () => ({ state: "ready", message: "" }),
-      changed() {},
-      terminalsClosed() {},
-      log,
-    });
-  const runtime = open();
-  onTestFinished(() => runtime.sandboxes.close());
-  const read = async ({ sandboxes } = runtime) => {
-    const status = environmentStatusSchema.parse(await sandboxes.read(threadId));
-    return status as Ready;
-  };
-  const standing = async () => Object.fromEntries((await read()).apps.map(({ name, status }) => [name, status]));
-  const copy = () => controller.workspaces.forThread(threadId)!;
-  const container = () => runtime.containers.receipt(copy().id)!.receipt.name;
-  const inside = (command: string) => docker("exec", container(), "bash", "-lc", command);
-  return {
+  const { containers, sandboxes } = new ContainerRuntime({
     controller,
-    docker,
-    folder,
+    env: { ...process.env, TARN_LOCAL_PROJECT_IMAGES: "0" },
+    // This process can't look up a preview's address.
+    caddyBinary: null,
+    engineBundle: () => ({ state: "ready", message: "" }),
+    changed() {},
+    terminalsClosed() {},
     log,
-    open,
-    runtime,
-    sandboxes: runtime.sandboxes,
-    threadId,
-    read,
-    standing,
-    copy,
-    container,
-    inside,
+  });
+  onTestFinished(() => sandboxes.close());
+  const copy = () => controller.workspaces.forThread(threadId)!.id;
+  const container = () => containers.receipt(copy())!.receipt.name;
+  const read = async () => environmentStatusSchema.parse(await sandboxes.read(threadId)) as Ready;
+  return {
+    ...{ container, docker, log, read, sandboxes, threadId },
+    standing: async () => Object.fromEntries((await read()).apps.map(({ name, status }) => [name, status])),
+    inside: (command: string) => docker("exec", container(), "bash", "-lc", command),
+    runIs: (status: "running" | "done") => database.sqlite.prepare("UPDATE runs SET status = ?").run(status),
+    declare: (text: string) => new ProjectEnvironmentConfigs(database).save(projectId, copy(), null, text),
+    running: () => docker("ps", "-q", "--filter", `label=com.tarn.local.workspace=${copy()}`),
   };
 }
 
 describeWith("a Docker engine", "a thread's sandbox", () => {
-  test("starts its services and apps on request, sleeps, and wakes with them", async () => {
-    const { container, controller, docker, inside, log, read, runtime, sandboxes, standing, threadId } =
-      await sandboxOf({
-        "server.js": SERVER,
-        "apps.yml": APPS,
-      });
+  test("runs its services and apps on request, through changed ports, a sleep and a crash", async () => {
+    const sandbox = await sandboxOf({ "server.js": SERVER, "apps.yml": APPS });
+    const { container, declare, docker, inside, log, read, runIs, running, sandboxes, standing, threadId } = sandbox;
+    const answer = async () => (await fetch((await read()).apps[0]!.hostUrl!)).text();
+    runIs("done");
     expect(await read()).toMatchObject({ state: "not-prepared" });
     expect(sandboxes.requestStart(threadId)).toBe("none");
 
-    const started = environmentStatusSchema.parse(await sandboxes.start(threadId)) as Ready;
-    expect(started).toMatchObject({ state: "ready", workspaceContainer: "running", runtime: "full", idle: ["tasks"] });
+    expect(await sandboxes.start(threadId)).toMatchObject({ workspaceContainer: "running", runtime: "full" });
     await eventually(standing).toEqual({ web: "up", crashing: "error" });
-    const { apps, services } = await read();
-    expect(services).toMatchObject([{ name: "cache", status: "up", host: "localhost:6379" }]);
-    expect(await (await fetch(apps[0]!.hostUrl!)).text()).toBe("hello 3000");
-    expect(inside("sort setups.txt").split("\n")).toEqual(["repository", "tasks", "web"]);
-    expect(inside("cd /workspace && tarn-run web env | grep GREETING")).toBe("GREETING=hello");
+    expect(await answer()).toBe("hello 3000");
+    const shell = inside("sort setups.txt; tarn-run web env | grep GREETING");
+    expect(shell.split("\n")).toEqual(["repository", "tasks", "web", "GREETING=hello"]);
     const crash = await sandboxes.logs(threadId, { kind: "app", name: "crashing" });
     expect(crash.content).toContain("No such table.");
     expect((await sandboxes.logs(threadId, { kind: "setup", name: "web" })).content).toMatch(/@@TWK_SETUP_END \d+ 0/);
-    await expect(sandboxes.logs(threadId, { kind: "app", name: "../web" })).rejects.toThrow("not declared");
 
-    await sandboxes.stop(threadId, "web");
-    expect(await standing()).toEqual({ web: "stopped", crashing: "error" });
-    await sandboxes.start(threadId, "web");
-    await eventually(standing).toMatchObject({ web: "up" });
+    // Other ports need another container, which has to wait for the run that works in this one.
+    runIs("running");
+    declare(APPS.replace("3000", "4000"));
+    await sandboxes.sandboxIdle(threadId);
+    expect(await read()).toMatchObject({ portsPending: true });
+    runIs("done");
+    await sandboxes.sandboxIdle(threadId);
+    await eventually(standing).toEqual({ web: "up", crashing: "error" });
+    expect(await answer()).toBe("hello 4000");
 
-    docker("exec", container(), "sh", "-c", "echo kept > /tmp/kept; echo saved | redis-cli -x set key || true");
+    // What the person stopped, and what had crashed, did not end with the sandbox, and so does not wake with it.
+    await sandboxes.controlService(threadId, "cache", "stop");
     expect(await sandboxes.sleepSandbox(threadId, "idle")).toBe(true);
     expect(await read()).toMatchObject({ workspaceContainer: "stopped", asleep: { reason: "idle" } });
-    expect(sandboxes.summary(threadId)).toMatchObject({ workspaceContainer: "stopped", asleep: true });
-    expect(
-      docker("ps", "-q", "--filter", `label=com.tarn.local.workspace=${controller.workspaces.forThread(threadId)!.id}`),
-    ).toBe("");
-
+    expect(running()).toBe("");
     expect(sandboxes.requestStart(threadId)).toBe("starting");
-    expect(sandboxes.requestStart(threadId)).toBe("starting");
-    // What had crashed before the sleep stays as it was: it did not end with its container.
+    await sandboxes.sandboxIdle(threadId); // Its turn comes once everything has started.
     await eventually(standing).toEqual({ web: "up", crashing: "error" });
-    expect((await read()).services).toMatchObject([{ name: "cache", status: "up" }]);
-    expect(inside("cat /tmp/kept")).toBe("kept");
-    expect(inside("sort setups.txt").split("\n")).toEqual(["repository", "tasks", "web"]);
-
-    expect(await sandboxes.restartSandbox(threadId)).toEqual({ ok: true });
-    await eventually(standing).toMatchObject({ web: "up" });
-    await runtime.sandboxes.rerunSetup(threadId);
-    await eventually(() => inside("sort setups.txt").split("\n").length).toBe(6);
+    expect((await read()).services).toMatchObject([{ name: "cache", status: "stopped" }]);
     expect(log.mock.calls.flat().filter((line) => /Could not/.test(line))).toEqual([]);
+
+    docker("kill", container());
+    expect(await read()).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
   });
 });

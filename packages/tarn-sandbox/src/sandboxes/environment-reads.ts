@@ -113,6 +113,13 @@ export class EnvironmentReads {
     const target = typeof running === "string" ? null : running.target;
     const ports = typeof running === "string" ? (containers.receipt(workspace.id)?.receipt.ports ?? []) : running.ports;
 
+    const servicePlan = context.servicePlan(plan);
+    const readServices = services
+      ? services.status(target && { ...target, workspaceId: workspace.id }, servicePlan, { logLines })
+      : Promise.resolve(servicePlan.notRun.map(refusedService));
+    // They are read beside the apps, whose failure is told first.
+    readServices.catch(() => {});
+
     const setupNames = setupUnitNames(plan);
     let state: AppsState | null = null;
     if (target) {
@@ -147,12 +154,9 @@ export class EnvironmentReads {
       context.log(`Could not register a sandbox's previews: ${error instanceof Error ? error.message : "error"}`);
     }
 
-    const servicePlan = context.servicePlan(plan);
     let serviceEntries: EnvironmentService[];
     try {
-      serviceEntries = services
-        ? await services.status(target && { ...target, workspaceId: workspace.id }, servicePlan, { logLines })
-        : servicePlan.notRun.map(refusedService);
+      serviceEntries = await readServices;
     } catch (error) {
       const isTheirs = error instanceof ServiceContainerError;
       return unavailable(path, isTheirs ? error.message : "Could not read the services’ status.");

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
+import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
 import { SandboxEngine } from "./engine.ts";
 
 const APPS = "apps: {web: {port: 3000, startup: serve}}";
@@ -60,7 +60,6 @@ test("work that goes on keeps a sandbox awake, and work that comes later wakes i
   expect(await engine.sweep()).toEqual([]);
   stop();
   await stopping;
-  await settled();
 
   news();
   const [asleep] = await Promise.all([engine.sweep(), engine.start(THREAD)]);

@@ -12,6 +12,7 @@ test("prompts and answers are pieces of their own, until there are many of them"
     runNumber: index + 1,
     state: project(answeredRun(`**Answer** ${index}`, 1_000)),
     stages: [],
+    producedCount: 0,
   }));
   const pieces = (count: number) => minimapItems(runs.slice(0, count), createExcerpts());
   expect(pieces(11)).toHaveLength(22);
@@ -19,5 +20,8 @@ test("prompts and answers are pieces of their own, until there are many of them"
     { id: "prompt:run-0", excerpt: "Prompt 0" },
     { id: "response:run-0", excerpt: "Answer 0" },
   ]);
+  expect(minimapItems([{ ...runs[0]!, producedCount: 3 }], createExcerpts())).toContainEqual(
+    expect.objectContaining({ kind: "attachments", excerpt: "3 files" }),
+  );
   expect(pieces(12).map(({ label }) => label)).toEqual(Array(12).fill("Prompt & response"));
 });

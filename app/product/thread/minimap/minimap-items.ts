@@ -28,6 +28,8 @@ type DrawnRun = {
   runNumber: number;
   state: TranscriptState | undefined;
   stages: readonly ConversationRun[];
+  /** How many files it produced. */
+  producedCount: number;
 };
 
 /** From so many pieces on a turn is one of them. */
@@ -65,7 +67,7 @@ type Excerpts = ReturnType<typeof createExcerpts>;
 
 /** The pieces of the runs that are drawn, in their order. */
 export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): MinimapItem[] {
-  const items = runs.flatMap(({ run, runNumber, state, stages }): MinimapItem[] => {
+  const items = runs.flatMap(({ run, runNumber, state, stages, producedCount }): MinimapItem[] => {
     const { id: runId, promptOrigin, startedAt: at, attachments } = run;
     const place = { runId, runNumber };
     const element = marked(runMark(runId));
@@ -116,6 +118,18 @@ export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): Min
               label: "Error",
               excerpt: plainTextPreview(reason, EXCERPT) || "The run failed",
               targetSelector: `${element} [data-testid="terminal-error"]`,
+            },
+          ]
+        : []),
+      ...(producedCount > 0
+        ? [
+            {
+              ...place,
+              id: `produced:${runId}`,
+              kind: "attachments" as const,
+              label: "Produced files",
+              excerpt: producedCount === 1 ? "1 file" : `${producedCount} files`,
+              targetSelector: `${element} [data-run-attachments]`,
             },
           ]
         : []),

@@ -1,9 +1,20 @@
 import { useEventListener, useLocalStorage, useResizeObserver } from "@vueuse/core";
-import { computed, nextTick, onScopeDispose, type Ref, readonly, shallowRef, watch } from "vue";
+import {
+  computed,
+  nextTick,
+  onScopeDispose,
+  provide,
+  type Ref,
+  readonly,
+  shallowReactive,
+  shallowRef,
+  watch,
+} from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import { useViewportTracker } from "../../conversation/scroll/viewport-tracker.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
+import { attachmentCountKey } from "../../transcript/attachments/attachment-count.ts";
 import { runMark } from "../../transcript/marks.ts";
 import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
@@ -53,6 +64,9 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
   const isUseful = computed(() => open.runsAsc.value.length > 1);
   const shown = computed(() => expanded.value && isUseful.value);
 
+  const producedCounts = shallowReactive(new Map<string, number>());
+  provide(attachmentCountKey, (runId, count) => void producedCounts.set(runId, count));
+
   const excerpts = createExcerpts();
   const items = computed((before: readonly MinimapItem[] = []): readonly MinimapItem[] => {
     if (!shown.value) return [];
@@ -63,6 +77,7 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
       ...numbered(run),
       state: open.stateFor(run.id),
       stages: open.stagesOf(run.id),
+      producedCount: producedCounts.get(run.id) ?? 0,
     }));
     const now = [...minimapItems(drawn, excerpts), ...queuedItems(open.queuedRuns.value.map(numbered), excerpts)];
     // Most words of a growing answer change nothing here.

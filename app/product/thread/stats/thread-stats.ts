@@ -23,6 +23,7 @@ type ThreadStatsOptions = {
   latestRun: Readonly<Ref<ConversationRun | null>>;
   commits: Readonly<Ref<readonly StatsCommit[]>>;
   repos: Readonly<Ref<readonly StatsRepository[]>>;
+  differingFiles?: () => number | undefined;
   now?: () => number;
 };
 
@@ -69,6 +70,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
       commits: commits.value,
       repos: repos.value,
       fileChanges: runs.value.flatMap((run) => stateFor(run.id)?.fileChanges ?? run.fileChanges),
+      differingFiles: options.differingFiles?.() ?? 0,
     }),
   );
 

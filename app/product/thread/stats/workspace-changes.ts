@@ -18,10 +18,12 @@ type ChangedWork = {
   repos: readonly StatsRepository[];
   /** What the runs say that they changed. */
   fileChanges: readonly FileChange[];
+  /** How many files differ from the project's now, as far as that is known. */
+  differingFiles?: number;
 };
 
 /** What a thread changed altogether, from the workspace where it tells and else from the runs. */
-export function workspaceChanges({ commits, repos, fileChanges }: ChangedWork): WorkspaceTotals {
+export function workspaceChanges({ commits, repos, fileChanges, differingFiles = 0 }: ChangedWork): WorkspaceTotals {
   const written = [...new Map(commits.map((commit) => [commit.id, commit])).values()];
   const open = repos.flatMap(({ hasChanges, uncommitted }) => (hasChanges && uncommitted ? [uncommitted] : []));
   const counted: readonly Omit<Lines, "filesChanged">[] =
@@ -29,7 +31,7 @@ export function workspaceChanges({ commits, repos, fileChanges }: ChangedWork): 
   const inWorkspace = [...written, ...open].reduce((sum, { filesChanged }) => sum + filesChanged, 0);
   return {
     commits: written.length,
-    filesChanged: Math.max(new Set(fileChanges.map(({ path }) => path)).size, inWorkspace),
+    filesChanged: Math.max(new Set(fileChanges.map(({ path }) => path)).size, inWorkspace, differingFiles),
     additions: counted.reduce((sum, { additions }) => sum + additions, 0),
     deletions: counted.reduce((sum, { deletions }) => sum + deletions, 0),
   };

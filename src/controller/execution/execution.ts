@@ -127,6 +127,7 @@ export class Execution {
       engineBundle: () => engine.bundle(),
       changed: (threadId) => this.#closed || activity.change(threadId),
       terminalsClosed: (threadId) => this.sandboxIdle(threadId),
+      environmentOnDemand: options.environmentOnDemand,
       idleSleepMs: options.idleSleepMs,
       caddyBinary: options.caddyBinary,
       log,

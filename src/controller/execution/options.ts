@@ -34,6 +34,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   caddyBinary?: string | null;
   /** False builds no images ahead of the threads that will start from them. */
   warmSandboxTiers?: boolean;
+  /** False starts services and apps with every run, not when somebody asks for them. */
+  environmentOnDemand?: boolean;
   /** How long a sandbox that nobody uses stays awake, and how often that is looked at; 0 for never. */
   idleSleepMs?: number;
   idleSweepMs?: number;

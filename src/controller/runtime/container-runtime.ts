@@ -29,6 +29,7 @@ type ContainerRuntimeOptions = {
   changed(threadId: string): void;
   /** A thread's last terminal closed. */
   terminalsClosed(threadId: string): void;
+  environmentOnDemand?: boolean | undefined;
   idleSleepMs?: number | undefined;
   /** Caddy's program, which serves previews; null for a machine without. By default it is looked for. */
   caddyBinary?: string | null | undefined;
@@ -93,6 +94,7 @@ export class ContainerRuntime {
       caddyBinary,
       terminalsOpen: (threadId) => this.terminals.countForThread(threadId) > 0,
       changed,
+      environmentOnDemand: options.environmentOnDemand,
       idleSleepMs,
       log,
     });

@@ -35,6 +35,8 @@ type ThreadSandboxesOptions = {
   terminalsOpen(threadId: string): boolean;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
+  /** False starts services and apps with every run. */
+  environmentOnDemand?: boolean | undefined;
   idleSleepMs?: number | undefined;
   log: Log;
 };
@@ -90,7 +92,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       archived: (threadId) => threads.get(threadId).archivedAt !== null,
       changed,
     },
-    runtime: new SandboxRuntimeStore(database),
+    ...(options.environmentOnDemand !== false && { runtime: new SandboxRuntimeStore(database) }),
     secrets: secretsOf(controller, (projectId) => basename(projects.grant(projectId).hostPath)),
     ...(tiers && { tiers }),
     ...(previews && { previews }),

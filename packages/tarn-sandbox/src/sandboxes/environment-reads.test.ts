@@ -51,7 +51,7 @@ test("only declared logs can be read", async () => {
   await expect(engine.logs(THREAD, { kind: "app", name: "web" })).rejects.toThrow("Start an app to read its logs.");
   await engine.start(THREAD);
   world.logs = {
-    "app web": "@@TWK_CMD 1 install\nadded 3 packages\n@@TWK_END 2 0 1\n@@TWK_SETUP_END 2 0 1\nserving",
+    "app web": "=== Tarnwick: repo setup ===\nadded 3 packages\n=== Tarnwick: setup for web ===\nbuilt",
     "setup web": "built",
   };
   const read = (kind: "app" | "service" | "setup", name: string) =>
@@ -61,6 +61,7 @@ test("only declared logs can be read", async () => {
     );
   const undeclared = "That log is not declared in this sandbox’s environment config.";
   expect(await read("setup", "web")).toBe("built");
+  expect(await read("setup", ".repo-setup")).toContain("added 3 packages");
   expect(await read("service", "cache")).toBe("");
   for (const [kind, name] of [
     ["app", "idle"],

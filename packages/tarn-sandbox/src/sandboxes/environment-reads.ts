@@ -1,23 +1,21 @@
 import type { EnvironmentApp, EnvironmentService, EnvironmentStatus, EnvironmentSummary } from "#ipc/environment.ts";
 import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
-import { repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
 import type { AppsState } from "../adapters/docker/apps/app-records.ts";
 import { AppRunnerError } from "../adapters/docker/apps/app-records.ts";
-import { legacySetupLog } from "../adapters/docker/apps/setup-log.ts";
 import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
-import type { ServiceTarget } from "../adapters/docker/services/service-records.ts";
 import { ServiceContainerError } from "../adapters/docker/services/service-records.ts";
 import { refusedService } from "../adapters/docker/services/service-standing.ts";
 import type { ServiceConfig } from "../definition/apps-config.ts";
-import type { EnvironmentPlan } from "../definition/plan/environment-plan.ts";
 import type { AppHealth } from "./app-health.ts";
+import type { LogRequest } from "./declared-log.ts";
+import { declaredLog } from "./declared-log.ts";
 import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext, RunningTarget } from "./engine-context.ts";
 import { setupUnitNames } from "./launcher.ts";
 import { loadEnvironment } from "./load-environment.ts";
 import type { PreviewRoutes } from "./preview-routes.ts";
-import { readyStatus, setupLogsOf } from "./ready-status.ts";
+import { readyStatus } from "./ready-status.ts";
 import { layoutDiffers } from "./recreation.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
 import type { SandboxModes } from "./sandbox-modes.ts";
@@ -27,8 +25,6 @@ import type { SandboxWorkflows } from "./workflows.ts";
 
 const BRINGUP_POLL_MS = 2_000;
 const BRINGUP_WATCH_MS = 3 * 60_000;
-
-export type LogRequest = { kind: "app" | "service" | "setup"; name: string; lines?: number | undefined };
 
 /** What the database browser needs to reach a sandbox's databases. */
 export type DatabaseContext = {
@@ -251,52 +247,11 @@ export class EnvironmentReads {
     }
   }
 
-  /** Reads a log that the apps files declare. No container and no path can be named. */
-  async logs(sandboxId: string, { kind, name, lines }: LogRequest): Promise<{ content: string }> {
+  async logs(sandboxId: string, request: LogRequest): Promise<{ content: string }> {
     const { context } = this.#options;
-    const { apps: units, services } = context.deps.containers;
-    const loaded = await this.load(context.deps.sandboxes.workspace(sandboxId));
-    if (loaded.kind !== "ok") throw new SandboxRefused("This sandbox has no readable environment config yet.");
-    const { plan, workspace } = loaded;
-    const run = context.servicePlan(plan).run;
-    const declared = {
-      app: plan.apps.map((app) => app.name),
-      service: run.map((service) => service.name),
-      setup: setupLogsOf(plan).map((log) => log.name),
+    return {
+      content: await declaredLog(context, await this.load(context.deps.sandboxes.workspace(sandboxId)), request),
     };
-    if (!declared[kind].includes(name))
-      throw new SandboxRefused("That log is not declared in this sandbox’s environment config.");
-    const running = await context.runningTarget(workspace.id);
-    if (typeof running === "string")
-      throw new SandboxRefused("The workspace container is not running. Start an app to read its logs.");
-
-    const { target } = running;
-    const count = Number.isFinite(lines) ? Math.min(LIMITS.logLines, Math.max(1, Math.floor(lines!))) : LIMITS.logLines;
-    if (kind === "service") {
-      if (!services) return { content: "" };
-      const serviceTarget: ServiceTarget = { ...target, workspaceId: workspace.id };
-      const planned = run.filter((service) => service.name === name);
-      const state = (await services.containers.states(serviceTarget, planned)).get(name);
-      if (!state?.exists) return { content: "" };
-      if (state.foreign) throw new SandboxRefused("That container is not this sandbox’s service.");
-      const log = await services.containers.logs(serviceTarget, name, count);
-      return { content: log.join("\n").slice(-LIMITS.logContent) };
-    }
-    const content = await units.logTail(target, name, kind, count);
-    if (content !== "" || kind === "app") return { content };
-    return { content: await this.#setupLogOfApps(target, plan, name, count) };
-  }
-
-  /** Containers of before kept no logs of setups: those are in the logs of the apps that ran them. */
-  async #setupLogOfApps(target: ContainerTarget, plan: EnvironmentPlan, unit: string, lines: number): Promise<string> {
-    const repoDir = repoOfSetupUnit(unit);
-    const carriers = [...plan.apps, ...plan.setupOnly].filter((app) => app.repoDir === repoDir).map(({ name }) => name);
-    for (const name of [unit, ...carriers]) {
-      const log = await this.#options.context.deps.containers.apps.logTail(target, name, "app", lines);
-      const found = legacySetupLog(log, unit);
-      if (found) return found;
-    }
-    return "";
   }
 
   async databaseContext(sandboxId: string): Promise<DatabaseContext | null> {

@@ -1,0 +1,75 @@
+import { expect, test, vi } from "vitest";
+import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
+import type { ToolchainResult } from "../images/tools/sandbox-toolchain.ts";
+
+const COPY = { id: "copy", hostPath: "/copy" };
+const RUN = { sandboxId: THREAD, workspace: COPY, container: "container", endpoint: "unix:///docker" };
+const APPS = `
+tools: [jq]
+services: {cache: {image: redis}, mail: {image: mailpit}}
+apps: {web: {port: 3000, setup: [build], startup: [serve]}, docs: {}}`;
+
+test("a run that wakes a sandbox leaves its services and apps asleep, and a terminal brings them back", async () => {
+  const { engine, news, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  await engine.sleepSandbox(THREAD, "idle");
+  news();
+  await engine.ensureForTerminal(COPY);
+  await settled();
+  const services = "started with-sandbox services: cache,mail";
+  expect(news()).toEqual(["started container 1", "found container 1", services, "launched web"]);
+
+  await engine.sleepSandbox(THREAD, "idle");
+  await engine.ensureForRun(COPY);
+  expect(await engine.servicesForRun(RUN)).toBeNull();
+  expect(await engine.forRun(RUN)).toMatchObject({
+    ...{ runtime: "workspace", path: "apps.yml", idle: ["docs"], launched: [] },
+    apps: [{ name: "web", status: "stopped", startup: ["serve"] }],
+  });
+  expect(news()).toEqual(["stopped container", "started container 1"]);
+  expect(world).toMatchObject({ mode: "workspace", asleep: null });
+});
+
+test("where no mode is kept, services and apps start with the run", async () => {
+  const { deps, engine, news, unitOf, world } = scriptedSandbox(APPS);
+  delete deps.runtime;
+  const { status } = deps.containers.services!;
+  deps.containers.services!.status = async (...given) => {
+    const [cache, mail] = await status(...given);
+    return [cache!, { ...mail!, status: "exited" }];
+  };
+  await engine.ensureForRun(COPY);
+  const failed = [{ name: "mail", reason: "Its container exited." }];
+  expect(await engine.servicesForRun(RUN)).toEqual({ started: ["cache"], failed });
+  const onWork = vi.fn();
+  const report = await engine.forRun(RUN, onWork);
+  expect(report).toMatchObject({ launched: [{ name: "web", status: "up", exitCode: null }] });
+  expect(report).not.toHaveProperty("runtime");
+  expect(onWork).toHaveBeenCalledExactlyOnceWith({ setup: true });
+  expect(news()).toEqual(["created container 1", "started all services: cache,mail", "launched web"]);
+
+  // What ended by itself is not started by the next run.
+  world.units.set("web", { ...unitOf("web"), alive: false, exitCodes: [1] });
+  expect(await engine.forRun(RUN)).toMatchObject({ launched: [], apps: [{ status: "error" }] });
+});
+
+test("tools are looked for again only when they or the container changed", async () => {
+  const { deps, engine, world } = scriptedSandbox(APPS);
+  const ensure = vi.fn(async (_: unknown, tools: readonly string[]): Promise<ToolchainResult> => {
+    return { state: "installed", tools: [...tools] };
+  });
+  deps.containers.toolchain = { ensure };
+  const run = async () => {
+    await engine.ensureForRun(COPY);
+    return engine.toolsForRun(RUN);
+  };
+  expect(await run()).toEqual({ state: "installed", tools: ["jq"] });
+  expect(await run()).toEqual({ state: "current", tools: ["jq"] });
+  expect(ensure).toHaveBeenCalledTimes(1);
+  world.apps = APPS.replace("jq", "ripgrep");
+  expect(await run()).toEqual({ state: "installed", tools: ["ripgrep"] });
+
+  world.apps = "apps: [";
+  expect(await run()).toEqual({ state: "none" });
+  expect(ensure).toHaveBeenCalledTimes(2);
+});

@@ -63,7 +63,11 @@ export const providerNames: Readonly<Record<ProviderId, string>> = {
   api: "API keys",
 };
 
-type Place = { onboarding?: boolean };
+type Place = {
+  onboarding?: boolean;
+  /** False on a desktop without a keychain. */
+  savesKeys?: boolean;
+};
 
 /** A provider as the list of connections draws it. */
 export function toProviderConnection(detail: ProviderDetail, place: Place = {}): ProviderConnection {
@@ -96,7 +100,7 @@ function agentOf(provider: ProviderId): AgentWords | null {
 
 export function describeProviderConnection(
   detail: ProviderDetail,
-  { onboarding = false }: Place = {},
+  { onboarding = false, savesKeys = true }: Place = {},
 ): ConnectionState {
   const { provider, state, message, recovery, billing } = detail;
   const say = (
@@ -109,6 +113,10 @@ export function describeProviderConnection(
   if (provider === "api") {
     // The keys are there, but not yet a list of their models.
     if (state === "no-models") return say("Setup needed", "neutral", { steps: [message] });
+    if (!savesKeys)
+      return state === "ready"
+        ? say("Models available", "success", { steps: ["The key comes from the terminal that started Tarnwick."] })
+        : say("Setup needed", "neutral", { steps: ["The section below tells how to use a model provider’s key."] });
     return state === "ready"
       ? say("Models available", "success", {
           steps: [
@@ -137,7 +145,7 @@ export function describeProviderConnection(
         steps: [`In a terminal, ${way}. Tarn uses the CLI’s existing sign-in; you do not enter your password here.`],
         commands: agent?.signIn ?? [],
         ...(agent && {
-          alternative: `Using an API key instead? ${onboarding ? "Choose API key above" : "Add it in the API keys section below"}. No shell configuration is needed.`,
+          alternative: `Using an API key instead? ${keyWay(onboarding, savesKeys)}`,
         }),
       });
     }
@@ -174,6 +182,11 @@ export function describeProviderConnection(
     case "error":
       return say("Problem", "error");
   }
+}
+
+function keyWay(onboarding: boolean, savesKeys: boolean): string {
+  const way = onboarding ? "Choose API key above." : "Add it in the API keys section below.";
+  return savesKeys ? `${way} No shell configuration is needed.` : way;
 }
 
 function installation(provider: ProviderId): Pick<ConnectionState, "steps" | "commands" | "pages"> {

@@ -1,4 +1,4 @@
-import { ref, shallowRef } from "vue";
+import { type Ref, ref, shallowRef } from "vue";
 import type { ApiCredentialSummary, ApiCredentialTest, ApiKeyVariable } from "#ipc/ai-credentials.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
@@ -9,7 +9,6 @@ type NewCredential = OperationRequest<"aiCredentials.create">;
 
 export type ApiCredentialsClient = {
   list(): Promise<ApiCredentialSummary[]>;
-  variables(): Promise<ApiKeyVariable[] | null>;
   create(input: NewCredential): Promise<ApiCredentialSummary>;
   remove(id: string): Promise<void>;
   test(id: string): Promise<ApiCredentialTest>;
@@ -18,13 +17,27 @@ export type ApiCredentialsClient = {
 export function createApiCredentialsClient(bridge: WindowBridge): ApiCredentialsClient {
   return {
     list: () => callOperation(bridge, "aiCredentials.list"),
-    variables: () => callOperation(bridge, "aiCredentials.variables"),
     create: (input) => callOperation(bridge, "aiCredentials.create", input),
     async remove(id) {
       await callOperation(bridge, "aiCredentials.delete", { id });
     },
     test: (id) => callOperation(bridge, "aiCredentials.test", { id }),
   };
+}
+
+/**
+ * Where keys are found on a desktop that cannot save them; null where it can, and until that is known: saving refuses
+ * what it must.
+ */
+export function readApiKeyVariables(bridge: WindowBridge): Readonly<Ref<readonly ApiKeyVariable[] | null>> {
+  const variables = shallowRef<readonly ApiKeyVariable[] | null>(null);
+  callOperation(bridge, "aiCredentials.variables").then(
+    (known) => {
+      variables.value = known;
+    },
+    () => {},
+  );
+  return variables;
 }
 
 export type ApiKeyStore = ReturnType<typeof createApiKeyStore>;

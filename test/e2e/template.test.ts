@@ -1,6 +1,7 @@
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
+import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -9,6 +10,7 @@ describeWith("Chromium", "a starter template", () => {
   test("becomes a project with a thread of its own", async () => {
     const parent = await temporaryFolder();
     const application = await startApplication();
+    onTestFinished(() => removeContainersOf(application.dataDir));
     const page = await application.firstPage();
     await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByRole("button", { name: "Explore a starter template" }).click();

@@ -41,12 +41,12 @@ async function template(name: string, repos: Record<string, { files: Record<stri
 test("a repository is cloned with its history and no way back, each time into a new folder", async () => {
   const { make, parent } = await template("Süße  Todos!", { todo: { files: { "main.ts": "" }, appsYml: APPS } });
   expect(await make()).toEqual({ root: join(parent, "su-e-todos"), repoDirs: null });
-  const { root } = await make({ fillIn: (text) => text.replace("dev", "start") });
+  const { root } = await make();
   expect(root).toBe(join(parent, "su-e-todos-2"));
   expect(runGit(root, "log", "--format=%an %s")).toBe("Ada First\n");
   expect(runGit(root, "remote")).toBe("");
   expect(runGit(root, "status", "--short")).toBe("?? tarn.apps.yml\n");
-  expect(await readFile(join(root, "tarn.apps.yml"), "utf8")).toBe(APPS.replace("dev", "start"));
+  expect(await readFile(join(root, "tarn.apps.yml"), "utf8")).toBe(APPS);
 
   for (let number = 3; number < 200; number++) await mkdir(join(parent, `su-e-todos-${number}`));
   await expect(make()).rejects.toThrow("There are already too many folders named su-e-todos here.");

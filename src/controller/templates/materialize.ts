@@ -22,8 +22,6 @@ export type MaterializeOptions = {
   git?: GitWriter;
   /** Where a repository is cloned from: an address or a path that git can read. */
   cloneAddress?(fullName: string): string | Promise<string>;
-  /** Completes an apps file before it is written. */
-  fillIn?(appsYaml: string): string;
 };
 
 export type MadeFolder = {
@@ -97,7 +95,7 @@ async function removeClaimed(root: string, claimed: { dev: number; ino: number }
 }
 
 async function fill(root: string, template: SeedTemplate, options: MaterializeOptions): Promise<string[] | null> {
-  const { log, fillIn = (text) => text, cloneAddress = publicAddress } = options;
+  const { log, cloneAddress = publicAddress } = options;
   const { repos } = template;
   const git = gitSteps(root, options);
   if (template.slug === BLANK_TEMPLATE) await startBlank(root, git);
@@ -108,7 +106,7 @@ async function fill(root: string, template: SeedTemplate, options: MaterializeOp
   for (const { repo, text } of templateAppsYaml(template, log)) {
     const folder = severalRepos ? join(root, repoDir(repo)) : root;
     const own = await Promise.all(APPS_YAML_CANDIDATES.map((name) => lstatIfPresent(join(folder, name))));
-    if (own.every((found) => !found)) await writeFile(join(folder, "tarn.apps.yml"), fillIn(text), { flag: "wx" });
+    if (own.every((found) => !found)) await writeFile(join(folder, "tarn.apps.yml"), text, { flag: "wx" });
   }
   return severalRepos ? repos.map(repoDir) : null;
 }

@@ -37,10 +37,12 @@ test("an apps file gets the values that the person set, and the usual ones for t
   const controller = await temporaryController();
   const parent = await temporaryFolder();
   await controller.settings.set("templates.development-values", { POSTGRES_PASSWORD: "mine" });
-  await controller.createProjectFromTemplate("tanstack-starter", parent);
+  const { project } = await controller.createProjectFromTemplate("tanstack-starter", parent);
   const text = await readFile(join(parent, "tanstack-starter/tarn.apps.yml"), "utf8");
   expect(text).toContain('DATABASE_URL: "postgres://app:mine@postgres:5432/app"');
   expect(text).not.toContain("${");
+  // Threads go by it from the start.
+  expect(await controller.projectAppsYaml(project.id)).toMatchObject({ state: "found", services: ["postgres"] });
 
   await controller.settings.set("templates.development-values", { POSTGRES_PASSWORD: '"; rm' });
   await expect(controller.createProjectFromTemplate("blank", parent)).rejects.toThrow("templates.development-values");

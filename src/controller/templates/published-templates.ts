@@ -40,11 +40,11 @@ export class PublishedTemplates implements ProjectTemplates {
     const values = this.#developmentValues();
     const git = createGitWriter();
     await using repositories = new StarterRepositories({ starters: this.#starters, git, signal: options.signal });
+    const appsYaml = new Map(template.repos.map((repo) => [repo.ghRepoFullName, repo.appsYmlOverride ?? ""]));
     const made = await materializeTemplate(template, parentPath, {
       ...options,
       git,
-      cloneAddress: (fullName) => repositories.make(fullName),
-      fillIn: (appsYaml) => fillIn(appsYaml, values),
+      cloneAddress: (fullName) => repositories.make(fullName, fillIn(appsYaml.get(fullName)!, values)),
     });
     return { ...made, name: template.name };
   }

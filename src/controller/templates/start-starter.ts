@@ -1,7 +1,18 @@
+import { SandboxRefused } from "#sandbox/sandboxes/sandbox-refused.ts";
 import type { Execution } from "../execution/execution.ts";
 
-/** Makes the new thread's copy in the background: the person lands on the thread at once and watches it come up. */
-export function startStarter({ activity, background, closed, controller }: Execution, threadId: string): void {
+/** Makes the new thread's copy and starts its apps in the background: the person lands on it and watches it come up. */
+export function startStarter({ activity, background, closed, runtime }: Execution, threadId: string): void {
   if (closed) return;
-  background.track(controller.prepareWorkspace(threadId).finally(() => activity.change(threadId)));
+  const start = async () => {
+    try {
+      await runtime.sandboxes.start(threadId);
+    } catch (error) {
+      // A blank project has no apps yet.
+      if (!(error instanceof SandboxRefused)) throw error;
+    } finally {
+      activity.change(threadId);
+    }
+  };
+  background.track(start());
 }

@@ -26,8 +26,11 @@ export class StarterRepositories implements AsyncDisposable {
     this.#options = options;
   }
 
-  /** The path of a repository with the project's one commit, which is the same each time. */
-  async make(fullName: string): Promise<string> {
+  /**
+   * The path of a repository with the project's one commit. The apps file belongs to it: sandboxes go by what is
+   * committed.
+   */
+  async make(fullName: string, appsYaml: string): Promise<string> {
     const { starters, git, signal } = this.#options;
     const project = join(starters, basename(fullName));
     const repository = await mkdtemp(join(tmpdir(), "tarn-starter-"));
@@ -43,12 +46,16 @@ export class StarterRepositories implements AsyncDisposable {
     ];
     const inProject = [...settings, `--git-dir=${repository}`, `--work-tree=${project}`];
     const env = { ...AS_TARN, GIT_AUTHOR_DATE: MADE_AT, GIT_COMMITTER_DATE: MADE_AT };
-    for (const argv of [
-      ["init", "--quiet", "--bare", "--template=", "--initial-branch=main", repository],
-      [...inProject, "add", "."],
-      [...inProject, "commit", "--quiet", "--no-gpg-sign", "--message", "Start of the project"],
-    ])
-      gitOk(await git({ argv, cwd: project, env, signal }), `Unpacking ${fullName}`);
+    const run = async (argv: string[], input?: string) =>
+      gitOk(
+        await git({ argv, cwd: project, env, signal, ...(input !== undefined && { input }) }),
+        `Unpacking ${fullName}`,
+      );
+    await run(["init", "--quiet", "--bare", "--template=", "--initial-branch=main", repository]);
+    await run([...inProject, "add", "."]);
+    const apps = (await run([...inProject, "hash-object", "-w", "--stdin"], appsYaml)).trim();
+    await run([...inProject, "update-index", "--add", "--cacheinfo", `100644,${apps},tarn.apps.yml`]);
+    await run([...inProject, "commit", "--quiet", "--no-gpg-sign", "--message", "Start of the project"]);
     return repository;
   }
 

@@ -26,7 +26,7 @@ async function startProject(templateId: string, env: Record<string, string> = {}
     project: { grant: { hostPath: string } };
   };
   const folder = project.grant.hostPath;
-  expect(runGit(folder, "status", "--short")).toBe("?? tarn.apps.yml\n");
+  expect(runGit(folder, "status", "--short")).toBe("");
 
   const file: AppsFile = parse(await readFile(join(folder, "tarn.apps.yml"), "utf8"));
   const [port, wsPort] = [await freePort(), await freePort()];

@@ -70,6 +70,18 @@ test("models that a provider had are listed with the reason why they cannot be u
   );
 });
 
+test("a prompt does not fail with an agent that once did not answer in time", async () => {
+  const { registry, modules, says } = await withProviders();
+  says("claude", [model("claude-code:sonnet")]);
+  const { check } = modules.claude;
+  const late = { provider: "claude" as const, state: "error" as const, message: "Too late.", recovery: [], models: [] };
+  modules.claude.check = async () => {
+    modules.claude.check = check;
+    return { status: late, runtime: {} };
+  };
+  expect((await registry.gate("claude-code:sonnet")).ok).toBe(true);
+});
+
 test("the newest hundred models are remembered", async () => {
   const { registry, build, says } = await withProviders();
   const models = (prefix: string, count: number) =>

@@ -170,7 +170,9 @@ export class ProviderRegistry {
     const provider = providerOfEngine(engineId);
     if (!provider) return { ok: false, provider, message: "This model is not available in Tarnwick." };
     const known = this.#latest.get(provider);
-    const entry = known && this.#mayTrust(known, engineId) ? known : await this.check(provider);
+    let entry = known && this.#mayTrust(known, engineId) ? known : await this.check(provider);
+    // A busy machine may not let an agent answer in time, and a prompt hangs on it.
+    if (entry.status.state === "error") entry = await this.check(provider);
     const { status, runtime } = entry;
     if (status.state !== "ready") return { ok: false, provider, message: status.message };
     const option = usableModel(entry, engineId);

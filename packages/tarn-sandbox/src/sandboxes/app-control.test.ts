@@ -42,6 +42,7 @@ test("only what is declared and runs here can be steered", async () => {
   world.workspace = null;
   await expect(engine.controlService(THREAD, "cache", "stop")).rejects.toThrow("has no workspace yet");
   await expect(engine.start(THREAD, "docs")).rejects.toThrow("docs has no startup command in apps.yml");
+  expect(await engine.read(THREAD)).toMatchObject({ state: "ready" });
   await expect(engine.stop(THREAD, "api")).rejects.toThrow("apps.yml declares no app named api.");
   await expect(engine.controlService(THREAD, "web", "start")).rejects.toThrow("declares no service named web.");
   await expect(engine.controlService(THREAD, "odd", "start")).rejects.toThrow("odd is not run here: Its image is not");

@@ -248,6 +248,7 @@ function pick({ apps, idle }: EnvironmentPlan, name: string | undefined): Planne
     idle.includes(name)
       ? `${name} has no startup command in apps.yml, so there is nothing to start.`
       : `apps.yml declares no app named ${name}.`,
+    "no-such-app",
   );
 }
 

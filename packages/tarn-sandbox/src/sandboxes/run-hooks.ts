@@ -101,7 +101,7 @@ export class RunHooks {
     if (loaded?.kind !== "ok" || sandboxId === null) return ensured;
     if (ensured.action === "started" && modes.mode(workspace.id) === "full")
       this.#onDemand.startInBackground(sandboxId);
-    if (ensured.action !== "found" || !shellEnv.wasWritten(ensured.container)) {
+    if (!shellEnv.wasWritten(ensured.container)) {
       const runtime = await this.#steps.runtimePlanOrDeclared(loaded.workspace, loaded.plan);
       await this.#steps.writeShells(sandboxId, loaded.workspace, targetOf(ensured), runtime);
     }

@@ -1,11 +1,14 @@
 import { Refusal } from "#shared/refusal.ts";
 
+/** The project declares no apps, or not the one that was asked for. */
+type Undeclared = "no-apps" | "no-such-app";
+
 /** Declines what a thread's sandbox cannot do. */
 export class SandboxRefused extends Refusal {
-  /** "no-apps": the project declares none, which is no failure of a start. */
-  readonly reason: "no-apps" | undefined;
+  /** There when it only tells something of the request, so that no start has failed. */
+  readonly reason: Undeclared | undefined;
 
-  constructor(message: string, reason?: "no-apps") {
+  constructor(message: string, reason?: Undeclared) {
     super(message);
     this.reason = reason;
   }

@@ -160,8 +160,7 @@ export class SandboxSteps {
     try {
       return await workflows.changing(sandboxId, start);
     } catch (error) {
-      const isNoFailure = error instanceof SandboxRefused && error.reason === "no-apps";
-      if (!isNoFailure) startFailures.keep(sandboxId, error);
+      if (!(error instanceof SandboxRefused && error.reason)) startFailures.keep(sandboxId, error);
       throw error;
     }
   }

@@ -8,7 +8,7 @@ import { workspaceFileContextKey } from "../transcript/markdown/contexts.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
-import { RAIL_WIDTH, SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
+import { SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
 import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
 import { threadWorkspaceKey } from "./keys.ts";
 import { followActivity } from "./lib/workspace-activity.ts";
@@ -19,6 +19,9 @@ import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tool
 
 export const LARGE_SCREEN = 1_024;
 const DEFAULT_WIDTH = 448;
+const RAIL_WIDTH = 44;
+/** With the names of the tools beside their icons. */
+const WIDE_RAIL_WIDTH = 168;
 const VIEW_TIMEOUT = 10_000;
 
 export type ThreadWorkspace = ReturnType<typeof provideThreadWorkspace>;
@@ -58,17 +61,24 @@ export function provideThreadWorkspace({
     Math.max(0, ...tools.filter(isAvailable).map((tool) => workspaceTool(tool).minWidth));
   const widthOf = (panes: readonly WorkspacePane[]) =>
     panes.reduce((sum, { tabs }) => sum + leastWidth(tabs) + SASH_PX, -SASH_PX);
+  const railExpanded = useLocalStorage("tarn-local:tool-rail-expanded", false);
+  const railWidth = computed(() => (railExpanded.value ? WIDE_RAIL_WIDTH : RAIL_WIDTH));
   const wantedWidth = useLocalStorage("tarn-local:workspace-width", DEFAULT_WIDTH);
+  /** The width that the tools can have beside the conversation, or in its place. */
+  const mostWidth = computed(() => {
+    const least = conversationHidden.value ? 0 : workspaceTool("conversation").minWidth;
+    return pageWidth.value - railWidth.value - least;
+  });
   const gridWidth = computed(() => {
-    const room = pageWidth.value - RAIL_WIDTH;
-    if (conversationHidden.value) return room;
+    if (conversationHidden.value) return mostWidth.value;
     const least = Math.max(0, ...gridApi.grid.value.rows.map(({ panes }) => widthOf(panes)));
-    return Math.min(room - workspaceTool("conversation").minWidth, Math.max(least, wantedWidth.value));
+    return Math.min(mostWidth.value, Math.max(least, wantedWidth.value));
   });
 
   const layout = useWorkspaceLayoutMetrics({
     large,
     pageWidth,
+    railWidth,
     gridWidth,
     gridActive,
     conversationHidden: computed(() => conversationHidden.value && gridActive.value),
@@ -85,7 +95,7 @@ export function provideThreadWorkspace({
     if (gridApi.isOpen(tool) || gridApi.mainPaneId.value === null) return gridApi.open(tool);
     const row = gridApi.paneById(gridApi.mainPaneId.value)?.row;
     const needed = widthOf(row?.panes ?? []) + SASH_PX + leastWidth([tool]);
-    if (needed <= gridWidth.value) gridApi.split(tool);
+    if (needed <= mostWidth.value) gridApi.split(tool);
     else gridApi.open(tool);
   }
   function showOnlyConversation(): void {
@@ -123,6 +133,7 @@ export function provideThreadWorkspace({
     pane,
     large,
     layout,
+    railExpanded,
     activity: followActivity(streamingRunIds, stateFor),
     gridApi,
     gridWidth,
@@ -143,8 +154,7 @@ export function provideThreadWorkspace({
     addToPane: (tool: WorkspaceSurface, paneId: string): void => gridApi.move(tool, paneId, "center"),
     splitToPane: (tool: WorkspaceSurface, paneId: string): void => gridApi.move(tool, paneId, "bottom"),
     resizeBoundary(px: number): void {
-      const room = pageWidth.value - RAIL_WIDTH - workspaceTool("conversation").minWidth;
-      wantedWidth.value = Math.min(room, Math.max(leastWidth(openSurfaces.value), gridWidth.value - px));
+      wantedWidth.value = Math.min(mostWidth.value, Math.max(leastWidth(openSurfaces.value), gridWidth.value - px));
     },
     /** The files view once it is there. */
     fileBrowser,

@@ -1,4 +1,5 @@
 import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import { fenced } from "../lib/fenced.ts";
 
 export type CodeLocation = Extract<CommentLocation, { kind: "code" }>;
 export type Side = "old" | "new";
@@ -77,7 +78,5 @@ export function findCode({ selectedText, matchText, nearbyText }: CodeLocation, 
 /** Selected code as it goes with a question. */
 export function codeContext(file: string, { line, count, text }: CodePlace & { text: string }) {
   const lines = count === 1 ? `line ${line + 1}` : `lines ${line + 1} to ${line + count}`;
-  // Longer than any fence in the code.
-  const fence = "`".repeat(Math.max(3, ...[...text.matchAll(/`+/g)].map(([run]) => run.length + 1)));
-  return { label: `${file}, ${lines}`, markdown: `${fence}\n${text}\n${fence}` };
+  return { label: `${file}, ${lines}`, markdown: fenced(text) };
 }

@@ -92,6 +92,11 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     expect(await tab("app:worker").getAttribute("aria-label")).toBe("worker, stopped");
     await tab("app:web").click();
     await page.getByText("app log of web").waitFor();
+    await page.getByText("app log of web").click({ clickCount: 3 });
+    await button("Ask").click();
+    await button("web log · selection").click();
+    await page.getByText("# Log: web (up)").waitFor();
+    await page.keyboard.press("Escape");
     await button("Setup").click();
     await page.getByText("setup log of web").waitFor();
   });

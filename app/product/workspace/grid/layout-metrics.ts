@@ -2,7 +2,6 @@ import { computed, type Ref, watchEffect } from "vue";
 import type { AppChrome } from "../../shell/base/app-chrome.ts";
 import { workspaceTool } from "../tools.ts";
 
-export const RAIL_WIDTH = 44;
 /** The thickness of the line between two parts. */
 export const SASH_PX = 4;
 const MAP_WIDTH = 44;
@@ -15,6 +14,7 @@ type LayoutOptions = {
   large: Readonly<Ref<boolean>>;
   /** The width of the page, without the sidebar. */
   pageWidth: Readonly<Ref<number>>;
+  railWidth: Readonly<Ref<number>>;
   gridWidth: Readonly<Ref<number>>;
   gridActive: Readonly<Ref<boolean>>;
   conversationHidden: Readonly<Ref<boolean>>;
@@ -24,11 +24,11 @@ type LayoutOptions = {
 
 /** How the thread's page lays itself out beside its tools, in pixels. */
 export function useWorkspaceLayoutMetrics(options: LayoutOptions) {
-  const { large, pageWidth, gridWidth, gridActive, conversationHidden, minimapShown, chrome } = options;
+  const { large, pageWidth, railWidth, gridWidth, gridActive, conversationHidden, minimapShown, chrome } = options;
   const beside = computed(() => (gridActive.value ? gridWidth.value : 0));
   const occupied = computed(() => {
     if (!large.value) return 0;
-    return RAIL_WIDTH + (conversationHidden.value ? 0 : beside.value);
+    return railWidth.value + (conversationHidden.value ? 0 : beside.value);
   });
   const room = computed(() => pageWidth.value - occupied.value);
   const minimapCompact = computed(
@@ -48,7 +48,8 @@ export function useWorkspaceLayoutMetrics(options: LayoutOptions) {
   });
 
   return {
-    workspaceGridHostWidthPx: computed(() => RAIL_WIDTH + beside.value),
+    railWidthPx: railWidth,
+    workspaceGridHostWidthPx: computed(() => railWidth.value + beside.value),
     /** The scroll bar of the page stays in view beside the tools. */
     hostRightPx: chrome.scrollbarWidth,
     minimapCompact,

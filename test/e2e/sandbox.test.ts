@@ -43,4 +43,27 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy
       expect(await readdir(folder)).toEqual(["shoes.txt"]);
     },
   );
+
+  test("gives a worker that changes files a work tree of its own", async () => {
+    const hats = { tool: "Write", input: { path: "hats.txt", content: "wool\n" } };
+    const { controller, dataDir, projectId } = await controllerWithAgents(({ body }) => {
+      const asked = JSON.stringify(body.messages);
+      const [isWorker, isDone] = [asked.includes("Knit a hat"), asked.includes("tool_result")];
+      if (isWorker && !asked.includes("Get us hats")) return isDone ? { text: "Knitted." } : { tools: [hats] };
+      const task = { description: "Hats", prompt: "Knit a hat", mode: "implement" };
+      return isDone ? { text: "Done." } : { tools: [{ tool: "Task", input: task }] };
+    });
+    onTestFinished(() => removeContainersOf(dataDir));
+    const conversation = new Conversation(controller);
+    const intent = { prompt: "Get us hats", engineId: ENGINES["Claude Code"].engineId, mode: "implementing" };
+    const runSettings = { orchestration: { strategy: "orchestrated" } };
+    const start = { threadId: conversation.threadId, projectId, place: "sandbox", runSettings, intent };
+    const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+    conversation.follow(firstRun.id);
+    await conversation.ended(firstRun.id);
+    expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Done."]);
+    const events = conversation.events(firstRun.id);
+    expect(JSON.stringify(events.findLast(({ kind }) => kind === "file.changes"))).toContain("hats.txt");
+    expect(JSON.stringify(events)).toContain('"outcome":"applied"');
+  });
 });

@@ -11,6 +11,11 @@ import { recoverInterruptedRestore } from "./restore-journal.ts";
 export const LOCAL_DATABASE_VERSION = migrations.at(-1)!.version;
 
 const BUSY_TIMEOUT_MS = 5000;
+/**
+ * Each start looks for the runs that the last controller left, among all that there ever were. An index only speeds that
+ * up: it is no part of a version's layout, and every build can go on with a file that has it.
+ */
+const RUNS_BY_STATUS = "CREATE INDEX IF NOT EXISTS runs_by_status ON runs(status, parent_run_id, ended_at)";
 
 /** The controller's database. Every store works on this one connection; one live process owns a data directory. */
 export class Database {
@@ -64,6 +69,7 @@ export class Database {
           backUpBeforeMigration(path, backups, version);
         }
         migrate(sqlite, version);
+        sqlite.exec(RUNS_BY_STATUS);
         sqlite.prepare("INSERT OR IGNORE INTO installation (id, installation_id) VALUES (1, ?)").run(randomUUID());
         sqlite
           .prepare("INSERT OR REPLACE INTO controller_owner (id, token, pid) VALUES (1, ?, ?)")

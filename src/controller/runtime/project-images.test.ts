@@ -10,6 +10,9 @@ import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ContainerRuntime } from "./container-runtime.ts";
 
+/** An image takes dozens of commands to bake, each of them slow on a busy machine. */
+const PATIENCE = { timeout: 600_000 };
+
 const APPS = `
 tools: [jq]
 setup: ["mkdir -p node_modules/hats; echo once >>node_modules/hats/made"]
@@ -20,7 +23,7 @@ apps:
 `;
 
 describeWith("a Docker engine", "a project's images", () => {
-  test("let a new thread begin with everything set up, as long as nothing changed", async () => {
+  test("let a new thread begin with everything set up, as long as nothing changed", PATIENCE, async () => {
     const controller = await temporaryController();
     const { database, threads, workspaces } = controller;
     const { docker } = testDocker(database.runtimeInstallationId);

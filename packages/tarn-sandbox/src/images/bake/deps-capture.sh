@@ -1,5 +1,6 @@
 # Keeps what a step's setup made and what it changed, and leaves nothing of the project.
 set -eo pipefail
+export LC_ALL=C
 . /run/tarn-build/meta/deps-listings.sh
 effects=/opt/tarn/l2/deps-effects/$1
 before=/tmp/tarn-deps-before

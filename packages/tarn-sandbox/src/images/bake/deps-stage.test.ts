@@ -80,7 +80,10 @@ describeWith("a Docker engine", "a setup that runs in a build", () => {
         "echo secret >.env; echo again >>.env.production; mkdir -p node_modules/a/.git .git/objects; touch .git/config",
         "(while true; do date >made/date; done) &",
       ],
-      lib: ["rm -r ../made/-x; test -e '../made/a b'; echo lib >made"],
+      lib: [
+        "rm -r ../made/-x; test -e '../made/a b'; echo lib >made",
+        'test -z "$LC_ALL" && test "$HAT" = "it\'s lib"',
+      ],
     });
     const made = run("cd /opt/tarn/l2/workspace && find . -mindepth 1 -printf '%P\\0' | sort -z").split("\0");
     const inMade = ["a b", "date", "it's .", "link", "new\nline", ...NAMES.filter((name) => !isKeptOut(name))];

@@ -5,6 +5,7 @@ import { appEnvScript } from "../../adapters/docker/apps/app-env-script.ts";
 import { setupKey } from "../../adapters/docker/apps/setup-key.ts";
 import { instrumentCommands } from "../../adapters/docker/apps/setup-log.ts";
 import { shellVariables } from "../../adapters/docker/profile/shell-variables.ts";
+import { SANDBOX_CONTAINER_ENV } from "../../adapters/docker/workspace/daemon.ts";
 import type { EnvironmentPlan, PlannedRepo } from "../../definition/plan/environment-plan.ts";
 import { appWorkdir, repoKey } from "../../definition/plan/workspace-places.ts";
 import { APPS_YAML_CANDIDATES, appsYamlPath } from "../../definition/workspace-apps-yaml.ts";
@@ -125,7 +126,9 @@ function stepScript({ dir, setup, env }: PlannedRepo): string {
     tarn_setup_mark: setupMarkOf(repoKey(dir)),
     tarn_setup_key: setupKey("repo", setup, appWorkdir(dir)),
   };
-  return `_twk_repo_env() {\n:\n${appEnvScript(env).text}}\n${shellVariables(variables)}`;
+  // As in a container, so that a setup does the same in both.
+  const all = { ...SANDBOX_CONTAINER_ENV, ...env };
+  return `_twk_repo_env() {\n:\n${appEnvScript(all).text}}\n${shellVariables(variables)}`;
 }
 
 function depsStepCacheKey(repo: PlannedRepo, envFingerprint: string): string {

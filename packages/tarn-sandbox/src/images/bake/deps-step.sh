@@ -10,8 +10,8 @@ log=/workspace/.tarn/logs/$runner-setup.log
 [ -z "$4" ] || touch /tmp/tarn-l2-stamp
 timeout --signal=TERM --kill-after=10s 300s bash "$meta/deps-setup.sh" "$index" "$runner" "$dir"
 ended=$?
-# What it left running would go on writing.
-kill -KILL -1 2>/dev/null
+# What it left running would go on writing. Only a step that has its processes to itself may end all of them.
+if [ $$ -eq 1 ] || [ $PPID -eq 1 ]; then kill -KILL -1 2>/dev/null; fi
 if [ -e "$log" ]; then
   echo "=== $log ==="
   tail -n 40 "$log" | tail -c 1500

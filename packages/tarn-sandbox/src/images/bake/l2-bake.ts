@@ -212,6 +212,8 @@ export class L2Bake {
       await this.#timed("tailWarm", () => units.warm());
     }
     await units.stop();
+    // Ends whatever the setups left running, which would go on writing.
+    await this.#succeeded("restarting the build container", ["restart", "-t", "1", this.#target.container]);
     await this.#takeOwnership();
 
     const effects = await this.#timed("tailEffects", () =>
@@ -230,8 +232,6 @@ export class L2Bake {
 
     this.#report("Saving the image");
     const dataVolumes = await this.#keepServiceData(key);
-    // So that nothing in there changes the copy while it is read.
-    await this.#docker(["stop", "-t", "5", this.#target.container], STEP);
     const hostOutputs = await this.#timed("tailHostOutputs", async () => {
       const made = await this.#unlessAborted(setupEffects(this.#files, projectFiles));
       return outputs.capture(this.#files, made.outputs, signal);

@@ -6,7 +6,6 @@ import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { docker, program } from "#test/docker-engine.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { AppRunner } from "../../adapters/docker/apps/app-runner.ts";
@@ -25,6 +24,9 @@ import type { TierProgress } from "../tiers/tier-progress.ts";
 import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "./fork-steps.ts";
 import { L2Builder } from "./l2-builder.ts";
 import { L2OutputsCacheStore } from "./outputs-cache.ts";
+
+/** An image takes dozens of commands to bake, each of them slow on a busy machine. */
+const PATIENCE = { timeout: 600_000 };
 
 type Files = Record<string, string>;
 
@@ -164,7 +166,7 @@ function foundInLayers(image: string, pattern: string): string[] {
 }
 
 describeWith("a Docker engine", "a project's own image", () => {
-  test("has everything set up, with the data of its database and without a secret", async () => {
+  test("has everything set up, with the data of its database and without a secret", PATIENCE, async () => {
     const [open, secret] = [`open-${randomUUID()}`, `secret-${randomUUID()}`];
     const project = await withProject(
       {
@@ -183,7 +185,7 @@ describeWith("a Docker engine", "a project's own image", () => {
               connection_env: {DB: "postgres://postgres@localhost"}
           apps:
             web:
-              setup: psql "$DB" -c "CREATE TABLE hats AS SELECT 'wool' AS kind"
+              setup: (while sleep 0.1; do date >dist/date; mv dist/date dist/last; done) >/dev/null 2>&1 & psql "$DB" -c "CREATE TABLE hats AS SELECT 'wool' AS kind"
               startup: cd dist && python3 -m http.server 3000
               port: 3000`,
       },
@@ -226,7 +228,7 @@ describeWith("a Docker engine", "a project's own image", () => {
     await tiers.close();
   });
 
-  test("keeps the setups of repositories that need no service, and runs the others with them", async () => {
+  test("keeps the setups of repositories that need no service, and runs the others with them", PATIENCE, async () => {
     const setup = (command: string, services = "") => `{setup: [${JSON.stringify(command)}]${services}}`;
     const project = await withProject(
       {
@@ -258,7 +260,7 @@ describeWith("a Docker engine", "a project's own image", () => {
     ]);
   });
 
-  test("is not made from a setup that fails, and the person reads why", async () => {
+  test("is not made from a setup that fails, and the person reads why", PATIENCE, async () => {
     const { builder, projectId, progress, owned } = await withProject({
       "apps.yml": "{setup: ['echo no such hat >&2; exit 3'], apps: {web: {startup: 'sleep 60'}}}",
     });
@@ -270,31 +272,27 @@ describeWith("a Docker engine", "a project's own image", () => {
     expect(docker("ps", "-aq", ...owned)).toBe("");
   });
 
-  test("leaves nothing behind when its build is cut off, by a quit or by a crash", async () => {
-    const files = {
-      "apps.yml": "{services: {db: {image: 'test/postgres:15'}}, apps: {web: {setup: 'sleep 600'}}}",
-    };
-    const [quit, crash] = [await withProject(files), await withProject(files)];
-    const remains = ({ owned }: typeof quit) => [
+  test("leaves nothing behind when its build is cut off, by a quit or by a crash", PATIENCE, async () => {
+    const remains = ({ owned }: Awaited<ReturnType<typeof withProject>>) => [
       docker("ps", "-aq", ...owned),
       docker("volume", "ls", "-q", ...owned),
       docker("image", "ls", "-q", ...owned, "--filter", "label=com.tarn.local.tier=L2-deps"),
     ];
-    const builds = [quit, crash].map(({ builder, projectId }) => builder.prebuild(projectId));
-    for (const { owned, progress } of [quit, crash]) {
-      await eventually(() => progress.at(-1)?.label).toBe("Setting up web");
-      expect(docker("ps", "-q", ...owned).split("\n")).toHaveLength(2);
-    }
-    await quit.tiers.close(60_000);
-    expect([await builds[0], quit.progress.at(-1)?.state, await readdir(quit.scratchDir)]).toEqual([
-      false,
-      "building",
-      [],
-    ]);
-    expect(remains(quit)).toEqual(["", "", ""]);
+    const cutOff = async (services: string) => {
+      const project = await withProject({ "apps.yml": `{${services} apps: {web: {setup: 'sleep 600'}}}` });
+      const build = project.builder.prebuild(project.projectId);
+      await expect.poll(() => project.progress.at(-1)?.label, PATIENCE).toBe("Setting up web");
+      expect(remains(project)[0]).not.toBe("");
+      return { build, project };
+    };
+    const { build, project } = await cutOff("");
+    await project.tiers.close(PATIENCE.timeout);
+    expect([await build, project.progress.at(-1)?.state, remains(project)]).toEqual([false, "building", ["", "", ""]]);
+    expect(await readdir(project.scratchDir)).toEqual([]);
 
-    await crash.die();
-    expect(crash.logged()).toContain("Removed what an interrupted L2 build left behind.");
-    expect([...remains(crash), await builds[1]]).toEqual(["", "", "", false]);
+    const { build: lost, project: crashed } = await cutOff("services: {db: {image: 'test/redis:7'}},");
+    await crashed.die();
+    expect(crashed.logged()).toContain("Removed what an interrupted L2 build left behind.");
+    expect([remains(crashed), await lost]).toEqual([["", "", ""], false]);
   });
 });

@@ -1,3 +1,5 @@
+import { cutText } from "#shared/cut-text.ts";
+
 /** How the build of a project's image stands. */
 export type TierProgress = {
   projectId: string;
@@ -13,7 +15,7 @@ const MAX_LABEL = 300;
 const STEP = /^#\d+\s+\[\s*(?:\S+\s+)?((\d+)\/\d+)\]\s/;
 
 export function progressLabel(text: string): string {
-  return text.slice(0, MAX_LABEL);
+  return cutText(text, MAX_LABEL);
 }
 
 /** Tells of each further step that the lines of a build's output begin. Those of stages side by side never go back. */

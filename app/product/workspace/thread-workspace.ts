@@ -5,6 +5,7 @@ import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { workspaceFileContextKey } from "../transcript/markdown/contexts.ts";
+import { openAppInBrowser } from "./environment/open-app.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
@@ -110,7 +111,8 @@ export function provideThreadWorkspace({
 
   /** The thread works in the person's own folder: its files are only read here. */
   const readsOnly = ref(false);
-  const files = useProductServices().capabilities.use("workspace.files", { kind: "thread", threadId });
+  const { capabilities } = useProductServices();
+  const files = capabilities.use("workspace.files", { kind: "thread", threadId });
   if (files.supported) {
     files.service.readsOnly(threadId).then(
       (answer) => (readsOnly.value = answer),
@@ -127,6 +129,13 @@ export function provideThreadWorkspace({
   const wantedLog = shallowRef<LogRequest | null>(null);
   /** What a tool shows of itself where it is only named. */
   const toolStates = shallowReactive(new Map<WorkspaceSurface, ToolState>());
+
+  const preview = capabilities.use("workspace.preview", { kind: "thread", threadId });
+  /** How to look at the thread's app; null while none is up. */
+  function appOpener(): (() => Promise<void>) | null {
+    const isUp = toolStates.get("environment")?.dots?.some(({ tone }) => tone === "success");
+    return isUp && preview.supported ? () => openAppInBrowser(preview.service, threadId) : null;
+  }
 
   const workspace = {
     threadId,
@@ -173,6 +182,7 @@ export function provideThreadWorkspace({
       availableSurfaces: Object.fromEntries(availableSurfaces.map((tool) => [tool, true])),
       openSurface,
       showConversation: showOnlyConversation,
+      openApp: appOpener(),
     }),
   };
   provide(threadWorkspaceKey, workspace);

@@ -11,6 +11,8 @@ type ToolCommandsOptions = {
   availableSurfaces: Partial<Record<WorkspaceSurface, boolean>>;
   openSurface: (tool: WorkspaceSurface) => void;
   showConversation: () => void;
+  /** Opens the thread's app in the browser. */
+  openApp?: (() => unknown) | null;
 };
 
 /** What the thread's page lends to the palette. Without a way to do it, a command is not offered. */
@@ -69,6 +71,7 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
   const thread = context.thread();
   if (!thread) return [];
   const { toggleStar, togglePin, archive, restore } = context.actions;
+  const tools = context.tools();
   const scrollToPlan = context.scrollToPlan?.() ?? null;
   const link = context.threadLink?.() ?? null;
   const isArchived = thread.archivedAt !== null;
@@ -82,7 +85,18 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
       shortcut: "c",
       run: context.focusComposer,
     },
-    ...workspaceToolCommands(context.tools()),
+    ...workspaceToolCommands(tools),
+    tools.openApp
+      ? {
+          id: "thread:open-sandbox-tab",
+          label: "Open app in browser tab",
+          description: "Launch the sandbox preview in a separate browser tab.",
+          icon: "i-ph-arrow-square-out",
+          keywords: "sandbox preview url external browser",
+          shortcut: "o",
+          run: tools.openApp,
+        }
+      : null,
     context.openStatistics
       ? {
           id: "thread:workspace-stats",

@@ -1,6 +1,7 @@
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { EnvironmentCard } from "../../shell/services/environment/environment-cards.ts";
 import type { AppAction } from "../../shell/services/environment/environment-client.ts";
+import type { EnvironmentSecret, SecretScope } from "../../shell/services/environment/environment-secrets.ts";
 import type { EnvironmentView } from "../../shell/services/environment/environment-view.ts";
 
 /** What is known of a thread's sandbox until it was read. */
@@ -34,6 +35,8 @@ export type EnvironmentHost = {
   openLog?: ((key: string) => void) | undefined;
   /** There when the environment can be started. */
   rerunSetup?: (() => Promise<void>) | undefined;
+  saveSecret(secret: EnvironmentSecret, value: string, scope: SecretScope): Promise<void>;
+  removeSecret(secret: EnvironmentSecret, scope: SecretScope): Promise<void>;
   openExternal(url: string): Promise<void>;
   retry(): Promise<void>;
 };

@@ -1,4 +1,4 @@
-import { computed, ref, shallowReactive, shallowRef } from "vue";
+import { computed, readonly, ref, shallowReactive, shallowRef } from "vue";
 import type {
   WorkspaceEntryInput,
   WorkspaceEntryResult,
@@ -67,7 +67,8 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
   const pendingReveal = shallowRef<PendingReveal | null>(null);
   const conflict = shallowRef<SaveConflict | null>(null);
   const saving = ref(false);
-  let openGeneration = 0;
+  /** Grows with every file that is opened, also when it was open. */
+  const openGeneration = ref(0);
   let refreshGeneration = 0;
   let waking: ReturnType<typeof setTimeout> | undefined;
 
@@ -94,7 +95,7 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
 
   /** Opens a file, at a place if one is given. */
   async function open(path: string, { line = 0, endLine = line, column = 1 }: FileLocation = {}): Promise<void> {
-    const mine = ++openGeneration;
+    const mine = ++openGeneration.value;
     clearTimeout(waking);
     pendingReveal.value =
       line >= 1 ? { path, line, endLine: Math.max(line, endLine), column: Math.max(1, column) } : null;
@@ -103,7 +104,7 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     state.value = { kind: "loading", path };
     try {
       const reply = await service.readFile(threadId, path);
-      if (mine !== openGeneration) return;
+      if (mine !== openGeneration.value) return;
       const kept = unsaved.read(threadId, path);
       state.value = fileStateOf(path, reply);
       if (reply.kind === "text") {
@@ -128,12 +129,12 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
       } else activePath.value = null;
       if (reply.kind === "reviving" && isActive()) {
         waking = setTimeout(
-          () => isActive() && mine === openGeneration && open(path, { line, endLine, column }),
+          () => isActive() && mine === openGeneration.value && open(path, { line, endLine, column }),
           WAKING_MS,
         );
       }
     } catch (error) {
-      if (mine !== openGeneration) return;
+      if (mine !== openGeneration.value) return;
       state.value = { kind: "error", path, message: failureMessage(error, "Failed to read file.") };
     }
   }
@@ -245,6 +246,7 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     activePath,
     active,
     state,
+    openGeneration: readonly(openGeneration),
     pendingReveal,
     conflict,
     saving,

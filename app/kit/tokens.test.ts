@@ -6,7 +6,11 @@ import { statusTones } from "./tones.ts";
 type Colour = [number, number, number, number];
 
 const css = readFileSync(new URL("tokens.css", import.meta.url), "utf8");
-const values = new Map([...css.matchAll(/--([\w-]+):\s*([^;]+);/g)].map(([, name, value]) => [name!, value!]));
+type Values = ReadonlyMap<string, string>;
+const valuesOf = (css: string): Values =>
+  new Map([...css.matchAll(/--([\w-]+):\s*([^;]+);/g)].map(([, name, value]) => [name!, value!]));
+/** Those of the usual diffs, and with the other colours in their place. */
+const palettes = [valuesOf(css.replace(/:root\.diffs-blue-orange \{[^}]*\}/, "")), valuesOf(css)];
 
 function fromOklch(text: string): Colour {
   const [l, c, hue, alpha = 1] = text.match(/[\d.]+/g)!.map(Number) as [number, number, number, number?];
@@ -24,11 +28,11 @@ function fromOklch(text: string): Colour {
   ];
 }
 
-function token(name: string, scheme: "light" | "dark"): Colour {
+function token(values: Values, name: string, scheme: "light" | "dark"): Colour {
   const value = values.get(name);
   if (!value) throw new Error(`No token --${name}`);
   const other = /^var\(--([\w-]+)\)$/.exec(value);
-  if (other) return token(other[1]!, scheme);
+  if (other) return token(values, other[1]!, scheme);
   return fromOklch(value.match(/oklch\([^)]+\)/g)!.at(scheme === "light" ? 0 : -1)!);
 }
 
@@ -71,9 +75,12 @@ test.each([
   ["light", "edges and marks", marks, 3],
   ["dark", "edges and marks", marks, 3],
 ] as const)("in %s colours, %s stand out from each ground", (scheme, _, list, least) => {
-  const tooLow = list.flatMap(([ink, ground]) => {
-    const ratio = contrast(token(ink!, scheme), over(token(ground!, scheme), token("sheet", scheme)));
-    return ratio < least ? [`${ink} on ${ground}: ${ratio.toFixed(2)}`] : [];
-  });
+  const tooLow = palettes.flatMap((values) =>
+    list.flatMap(([ink, ground]) => {
+      const colour = (name: string) => token(values, name, scheme);
+      const ratio = contrast(colour(ink!), over(colour(ground!), colour("sheet")));
+      return ratio < least ? [`${ink} on ${ground}: ${ratio.toFixed(2)}`] : [];
+    }),
+  );
   expect(tooLow).toEqual([]);
 });

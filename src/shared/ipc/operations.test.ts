@@ -172,6 +172,7 @@ mcp.authorize
 mcp.cancelAuthorize
 mcp.authorizeCustom
 aiCredentials.list
+aiCredentials.variables
 aiCredentials.create
 aiCredentials.delete
 aiCredentials.test

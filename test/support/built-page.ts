@@ -21,6 +21,9 @@ const POLICY = [
 // Documents in sandboxed frames have no origin, and load their fonts from here.
 const HEADERS = { "content-security-policy": POLICY, "access-control-allow-origin": "*" };
 
+/** The whole window takes a minute to build while others build as well. */
+const BUILD_MS = 180_000;
+
 export type OpenOptions = BrowserContextOptions & {
   /** Runs before the page's own scripts. */
   prepare?: (page: Page) => Promise<unknown>;
@@ -46,7 +49,7 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
     await build(output);
     server = await preview({ ...output, preview: { port: 0, headers: HEADERS } });
     browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
-  });
+  }, BUILD_MS);
   afterEach(async () => {
     for (const context of browser?.contexts() ?? []) await context.close();
     expect(faults.splice(0)).toEqual([]);

@@ -80,6 +80,9 @@ export function useThreadStanding({ threadId, open, work, workers }: StandingOpt
       return latestState.value?.error ?? (status === "error" ? { message: errorMessage ?? "" } : null);
     }),
     dismissal,
-    announcements: useRunAnnouncements(latestState, { preparing: open.start.startingNewThread }),
+    announcements: useRunAnnouncements(latestState, {
+      preparing: open.start.startingNewThread,
+      queued: computed(() => queuedThreadStartRun.value !== null),
+    }),
   };
 }

@@ -84,11 +84,18 @@ test("a look at the progress keeps what was spent, and a dismissal that failed b
   expect(threadGoal.value).toEqual(goal);
 });
 
-test("a refused command stands in the composer", async () => {
-  const { runGoalCommand, service, followupError } = open();
+test("what is typed about a goal is asked of it, and a refusal stands in the composer; a new goal is a prompt", async () => {
+  const { followupHost, service, followupError } = open();
   service.command.mockResolvedValue({ kind: "error", message: "No live goal to clear.", goal: null });
-  await runGoalCommand("clear");
+  const next = vi.fn(async () => ({ handled: false }) as const);
+  const take = followupHost(next);
+  expect(await take({ text: "/goal clear" })).toEqual({ handled: true, result: false });
+  expect(service.command.mock.calls).toEqual([["thread", "clear"]]);
   expect(followupError.value?.message).toBe("No live goal to clear.");
+  await take({ text: "/goal clear the old carts" });
+  await take({ text: "/goal resume" });
+  expect(next).toHaveBeenCalledTimes(2);
+  expect(service.command).toHaveBeenCalledOnce();
 });
 
 test("criteria are approved for the question that proposed them, and for no other", async () => {

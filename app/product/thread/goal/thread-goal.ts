@@ -191,6 +191,9 @@ function tell({ kind, goal, message }: GoalCommandReply): void {
         : "Goal set — the agent will propose acceptance criteria to agree on.",
     );
   } else if (message) {
-    toast.success(message);
+    // The command in it is marked as for a text.
+    const words = message.replaceAll("`", "");
+    if (kind === "status") toast.info(words);
+    else toast.success(words);
   }
 }

@@ -9,20 +9,25 @@ type Announcement = { text: string; urgent: boolean };
 /** What a screen reader says of the latest run while the person does something else. */
 export function useRunAnnouncements(
   state: Readonly<Ref<TranscriptState | null | undefined>>,
-  { preparing, now = Date.now }: { preparing: Readonly<Ref<boolean>>; now?: () => number },
+  {
+    preparing,
+    queued = ref(false),
+    now = Date.now,
+  }: { preparing: Readonly<Ref<boolean>>; queued?: Readonly<Ref<boolean>>; now?: () => number },
 ) {
   const polite = ref("");
   const assertive = ref("");
   let last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: null as string | null };
 
   watch(
-    [state, preparing],
-    ([run, isPreparing]) => {
+    [state, preparing, queued],
+    ([run, isPreparing, isQueued]) => {
       assertive.value = run ? whatItAsks(run) : "";
       if (run && run.sessionId !== last.sessionId) {
         last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: run.sessionId };
       }
-      const next = run ? standing(run) : isPreparing ? { text: "Preparing your thread…", urgent: true } : null;
+      const waits = isPreparing ? "Preparing your thread…" : isQueued ? "Run queued." : null;
+      const next = run ? standing(run) : waits && { text: waits, urgent: true };
       if (!next || next.text === last.text || (!next.urgent && now() - last.at < MIN_INTERVAL)) return;
       last = { ...last, text: next.text, at: now() };
       polite.value = next.text;

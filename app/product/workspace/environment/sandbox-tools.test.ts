@@ -101,6 +101,32 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.getByText("setup log of web").waitFor();
   });
 
+  test("a secret gets its value beside the apps, and can lose it again", async () => {
+    const secret = { app: "web", name: "PAY_KEY", hint: "The bank's page", projectValue: false, sandboxValue: false };
+    environment = { ...environment, secrets: [secret] };
+    await open();
+    bridge.answers["sandboxSecrets.save"] = ({ app, name, scope }) => {
+      environment = { ...environment, secrets: [{ ...secret, projectValue: true }] };
+      return { saved: true, repo: ".", app, name, scope };
+    };
+    bridge.answers["sandboxSecrets.remove"] = () => {
+      environment = { ...environment, secrets: [secret] };
+      return { removed: true };
+    };
+    await button("Environment").click();
+    await button("Enter a value of web / PAY_KEY").click();
+    await page.getByLabel("Value of PAY_KEY").fill("made-up");
+    await page.keyboard.press("Enter");
+    await page.getByText("saved for the project").waitFor();
+    const place = { threadId: THREAD, app: "web", name: "PAY_KEY", scope: "project" };
+    expect(bridge.requests("sandboxSecrets.save")).toEqual([{ ...place, value: "made-up" }]);
+
+    await button("Delete the value of web / PAY_KEY").click();
+    await button("Delete").click();
+    await page.getByText("Secrets without a value").waitFor();
+    expect(bridge.requests("sandboxSecrets.remove")).toEqual([place]);
+  });
+
   test("a start that fails says why, and goes on saying it", async () => {
     environment = { ...environment, workspaceContainer: "stopped" };
     await open();

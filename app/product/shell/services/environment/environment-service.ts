@@ -2,6 +2,7 @@ import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import type { EnvironmentCard } from "./environment-cards.ts";
 import { type AppAction, type CallOptions, createEnvironmentClient, requireReady } from "./environment-client.ts";
+import type { EnvironmentSecret, SecretScope } from "./environment-secrets.ts";
 import { environmentSummaryPills } from "./environment-summary-pills.ts";
 import { environmentView } from "./environment-view.ts";
 import { logLinesOf } from "./logs-view.ts";
@@ -26,6 +27,17 @@ export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke"
 
     async logs(threadId: string, target: Target, options?: CallOptions): Promise<string[]> {
       return logLinesOf(requireReady(await client.status(threadId, { ...options, logLines: 100 })), target);
+    },
+
+    async saveSecret(threadId: string, secret: EnvironmentSecret, value: string, scope: SecretScope): Promise<void> {
+      const { name, receiver, repo } = secret;
+      if (!receiver) throw new Error("No app of this environment gets the value.");
+      const place = { threadId, app: receiver, name, scope, ...(repo && { repo }) };
+      await callOperation(bridge, "sandboxSecrets.save", { ...place, value });
+    },
+
+    async removeSecret(threadId: string, { app, name, repo }: EnvironmentSecret, scope: SecretScope): Promise<void> {
+      await callOperation(bridge, "sandboxSecrets.remove", { threadId, app, name, scope, ...(repo && { repo }) });
     },
 
     /** Opens an app in the person's browser. */

@@ -1,6 +1,7 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import { type EnvironmentCard, environmentCards, facts } from "./environment-cards.ts";
 import type { ReadyEnvironment } from "./environment-client.ts";
+import { environmentSecrets } from "./environment-secrets.ts";
 
 type EmptyEnvironment = Exclude<EnvironmentStatus, ReadyEnvironment>;
 export type EnvironmentView = ReturnType<typeof environmentView>;
@@ -34,6 +35,7 @@ export function emptyMessage(status: EmptyEnvironment): string {
 function readyView(status: ReadyEnvironment) {
   const { apps, services, workspaceContainer, runtime } = status;
   const cards = environmentCards(status);
+  const secrets = environmentSecrets(status);
   const containerRuns = workspaceContainer === "running";
   const workspaceOnly = runtime === "workspace" && containerRuns;
   const asleep = status.asleep !== undefined;
@@ -62,13 +64,8 @@ function readyView(status: ReadyEnvironment) {
       ...(status.warnings ?? []),
       ...status.unsupported.map((feature) => `Not available for this environment: ${feature}.`),
     ],
-    missingSecrets: (status.secrets ?? [])
-      .filter(({ projectValue, sandboxValue }) => !projectValue && !sandboxValue)
-      .map(({ repo, app, name, hint }) => ({
-        key: `${repo ?? "."}:${app ?? ""}:${name}`,
-        label: [repo, app, name].filter(Boolean).join(" / "),
-        hint,
-      })),
+    missingSecrets: secrets.filter(({ saved }) => saved.length === 0),
+    savedSecrets: secrets.filter(({ saved }) => saved.length > 0),
   };
 }
 

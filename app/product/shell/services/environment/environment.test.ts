@@ -125,12 +125,28 @@ test.each<[Partial<ReadyEnvironment>, string, boolean, string | undefined]>([
   if (notice) expect(view.notices[0]).toContain(notice);
 });
 
-test("only secrets without any value are missing", () => {
+test("a secret is missing without any value, and one that apps share is saved through any of them", () => {
   const secret = { app: null, name: "TOKEN", hint: null, projectValue: false, sandboxValue: false };
-  const secrets = [secret, { ...secret, repo: "api", app: "web" }, { ...secret, name: "KEY", sandboxValue: true }];
-  expect(readyView({ secrets }).missingSecrets).toEqual([
-    { key: ".::TOKEN", label: "TOKEN", hint: null },
-    { key: "api:web:TOKEN", label: "api / web / TOKEN", hint: null },
+  const view = readyView({
+    repositories: [
+      { dir: ".", apps: [], services: [] },
+      { dir: "api", apps: ["jobs", "web"], services: [] },
+    ],
+    secrets: [
+      secret,
+      { ...secret, repo: "api", app: "web" },
+      { ...secret, repo: "api", name: "KEY", projectValue: true, sandboxValue: true },
+    ],
+  });
+  const told = [...view.missingSecrets, ...view.savedSecrets].map(({ label, receiver, saved }) => [
+    label,
+    receiver,
+    ...saved,
+  ]);
+  expect(told).toEqual([
+    ["TOKEN", null],
+    ["api / web / TOKEN", "web"],
+    ["api / KEY", "jobs", "thread", "project"],
   ]);
 });
 

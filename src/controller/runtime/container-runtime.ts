@@ -123,6 +123,7 @@ export class ContainerRuntime {
   /** Finds out what became of the containers that the last controller left. Never fails. */
   async reconcile(): Promise<void> {
     const { adopted, removed, resolved } = await this.containers.reconcile();
+    this.sandboxes.resumeStarts();
     void this.projectImages.sweep();
     if (removed.length + resolved.length === 0) return;
     this.#log(

@@ -117,6 +117,11 @@ export class SandboxEngine {
     return this.#onDemand.requestStart(sandboxId);
   }
 
+  /** Finishes what the last controller was starting when it ended. */
+  resumeStarts(): void {
+    this.#onDemand.resumeStarts();
+  }
+
   /** Starts the app, or all of them. */
   start(sandboxId: string, app?: string): Promise<EnvironmentStatus> {
     return this.#starting(sandboxId, () => this.#apps.start(sandboxId, app));

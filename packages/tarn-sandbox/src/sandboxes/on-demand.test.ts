@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
+import { SandboxEngine } from "./engine.ts";
 
 const SERVICES = "services: {cache: {image: redis}, mail: {image: mailpit}}";
 const APPS = `${SERVICES}\napps: {web: {port: 3000, startup: serve}}`;
@@ -36,6 +37,23 @@ test("apps that never ran start in a container that is replaced for their ports"
   engine.requestStart(THREAD);
   await settled();
   expect(news()).toContain("launched web");
+});
+
+test("the next controller finishes the start in which the last one ended", async () => {
+  const { deps, engine, news } = scriptedSandbox(APPS);
+  const { services } = deps.containers;
+  deps.containers.services = { ...services!, ensure: () => new Promise(() => {}) };
+  engine.requestStart(THREAD);
+  await settled();
+  expect(news()).toEqual(["created container 1"]);
+
+  deps.containers.services = services;
+  const next = new SandboxEngine(deps);
+  next.resumeStarts();
+  expect(next.requestStart(THREAD)).toBe("starting");
+  await settled();
+  expect(news()).toContain("launched web");
+  expect(next.requestStart(THREAD)).toBe("ready");
 });
 
 test("a start that failed is begun again", async () => {

@@ -25,6 +25,17 @@ export class OnDemand {
     return "starting";
   }
 
+  /** Finishes what the last controller was starting when it ended. What stands already stays as it is. */
+  resumeStarts(): void {
+    const { context, modes } = this.#parts;
+    const { containers, sandboxes } = context.deps;
+    if (!modes.isKept) return;
+    for (const workspaceId of containers.workspace.runningWorkspaces()) {
+      const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
+      if (sandboxId !== null && modes.mode(workspaceId) === "full") this.startInBackground(sandboxId);
+    }
+  }
+
   /** A failure is kept for those who look at the sandbox later. */
   startInBackground(sandboxId: string): void {
     const { context, modes, reads, workflows } = this.#parts;

@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { startApplication } from "#test/application.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
+import { sendFirstPrompt } from "#test/first-prompt.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
 import { realAgents } from "#test/real-agents.ts";
@@ -38,16 +39,7 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a new us
     const env = { HOME: agents.home, DBUS_SESSION_BUS_ADDRESS: "unix:path=/none", ...nowhere };
     const application = await startApplication({ env: { ...env, ...setup(server.url, agents) } });
     onTestFinished(() => removeContainersOf(application.dataDir));
-    const page = await application.firstPage();
-
-    await page.getByRole("button", { name: /^Continue/ }).click();
-    const choosing = application.desktop({ do: "answer", with: folder });
-    await page.getByRole("button", { name: "Open a folder" }).click();
-    await choosing;
-    await page.getByRole("button", { name: "Open folder" }).click();
-    const prompt = page.getByRole("textbox", { name: "Prompt" });
-    await prompt.fill("What are shoes made of?");
-    await prompt.press("Enter");
+    const page = await sendFirstPrompt(application, folder, "What are shoes made of?");
     await expect.poll(() => page.url()).toMatch(/#\/thread\/[\da-f-]{36}$/);
     await page.getByTestId("thread-content").getByText(ANSWER).waitFor({ timeout: 120_000 });
 

@@ -2,19 +2,26 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { APPLICATION_CONTROLLER, startController } from "./controller.ts";
-import type { ModelRequest, ModelScript } from "./model-server.ts";
+import type { ModelRequest, ModelScript, ModelStep } from "./model-server.ts";
 import { modelServer } from "./model-server.ts";
 import { realAgents } from "./real-agents.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
+type AgentsOptions = {
+  modelUrls?: string[];
+  facts?: Record<string, unknown>;
+  /** What small models answer that classify prompts and answers. */
+  asides?: () => ModelStep;
+};
+
 /** The application's controller with both agents signed in, a model that answers from the script, and a project. */
 export async function controllerWithAgents(
   script: ModelScript,
-  { modelUrls = [], facts }: { modelUrls?: string[]; facts?: Record<string, unknown> } = {},
+  { modelUrls = [], facts, asides = () => ({ text: "{}" }) }: AgentsOptions = {},
 ) {
   const steps = Array.isArray(script) ? [...script] : script;
   const scripted = await modelServer((request) => {
-    if (isAside(request)) return { text: "{}" };
+    if (isAside(request)) return asides();
     return Array.isArray(steps) ? steps.shift() : steps(request);
   }, facts);
   const server = {
@@ -49,7 +56,7 @@ export async function controllerWithAgents(
 /** The words of the two questions with which small models classify prompts and answers beside the work. */
 const ASIDES = ["The outcome decides, not the work on the way", "decide whether the person who asked has to be"];
 
-function isAside({ body }: ModelRequest): boolean {
+export function isAside({ body }: ModelRequest): boolean {
   const text = JSON.stringify(body ?? null);
   return ASIDES.some((words) => text.includes(words));
 }

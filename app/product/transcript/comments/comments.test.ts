@@ -4,6 +4,7 @@ import type { LocalThreadComment } from "#ipc/comments.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
 import { fail, type ScriptedBridge } from "#test/scripted-bridge.ts";
+import { selectText } from "#test/select-text.ts";
 import { openCommentedThread, RUN, THREAD } from "./fixtures/commented-thread.ts";
 
 const ANSWER = "Wool is warm. Silk is light, and `src/hats.ts` says so. Wool stays.";
@@ -21,21 +22,7 @@ describeWith("Chromium", "comments on a thread", () => {
     ({ bridge, page } = await openCommentedThread(app, { stored, answer: ANSWER }));
   };
 
-  /** Selects from the first place of one text to the end of another, as a drag would. */
-  const select = (from: string, to: string) =>
-    page.evaluate(
-      ([first, last]) => {
-        const at = (text: string) => {
-          const walker = document.createTreeWalker(document.querySelector("main")!, NodeFilter.SHOW_TEXT);
-          let node = walker.nextNode();
-          while (!node!.nodeValue!.includes(text)) node = walker.nextNode();
-          return [node!, node!.nodeValue!.indexOf(text)] as const;
-        };
-        const [start, end] = [at(first!), at(last!)];
-        getSelection()!.setBaseAndExtent(start[0], start[1], end[0], end[1] + last!.length);
-      },
-      [from, to],
-    );
+  const select = (from: string, to: string) => selectText(page, from, to);
   const actions = () => page.getByRole("group", { name: "Selected text actions" });
   const highlighted = () =>
     page.evaluate(() => [...(CSS.highlights.get("message-annotation") ?? [])].map((range) => String(range)));

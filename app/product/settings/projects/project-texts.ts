@@ -1,4 +1,4 @@
-import type { ProjectDetails } from "#ipc/projects.ts";
+import type { ProjectAppsYaml, ProjectDetails } from "#ipc/projects.ts";
 import { counted } from "../../thread/stats/figure-texts.ts";
 
 type Removal = { checking: boolean } & Pick<ProjectDetails, "liveRunCount" | "threadCount">;
@@ -33,4 +33,13 @@ export const folderStates = { missing: "Folder missing", replaced: "Folder repla
 export function kindText({ kind, remoteHost }: Pick<ProjectDetails, "kind" | "remoteHost">): string {
   if (kind === "folder") return "Plain folder";
   return kind === "git-remote" && remoteHost ? `Git, ${remoteHost}` : "Git";
+}
+
+/** What the project's apps file gives its threads, or what is wrong with it; null without one. */
+export function appsText(apps: ProjectAppsYaml): { text: string; isWrong: boolean } | null {
+  if (apps.state === "none") return null;
+  if (apps.state !== "found") return { text: apps.message, isWrong: true };
+  const names = [...apps.apps.map(({ name }) => name), ...apps.services];
+  const list = new Intl.ListFormat("en-GB").format(names);
+  return { text: `Threads get ${list || "their tools"}, as ${apps.path} says.`, isWrong: false };
 }

@@ -10,6 +10,7 @@ export function createProjectDetailsService(bridge: WindowBridge) {
     async details() {
       return (await callOperation(bridge, "projects.details")).projects;
     },
+    appsYaml: (projectId: string) => callOperation(bridge, "projects.appsYaml", { projectId }),
     rename: (projectId: string, name: string) => callOperation(bridge, "projects.rename", { projectId, name }),
     setDefault: (projectId: string) => callOperation(bridge, "projects.setDefault", { projectId }),
     async setIncludeUntracked(projectId: string, includeUntracked: boolean): Promise<boolean> {

@@ -18,7 +18,7 @@ function withProjects(build: (projectId: string) => Promise<boolean>) {
   return { ...options, builds, refresh, stored };
 }
 
-test("a project is refreshed every two hours, and five minutes after a failure", async () => {
+test("a project is refreshed every two hours, and less and less often while that fails", async () => {
   const { builds, log, refresh, stored } = withProjects(async (id) => {
     if (id === "good") return true;
     throw new Error("No disk.");
@@ -39,7 +39,8 @@ test("a project is refreshed every two hours, and five minutes after a failure",
   await vi.advanceTimersByTimeAsync(2 * MINUTE);
   expect([builds("good"), builds("bad")]).toEqual([1, 2]);
   await vi.advanceTimersByTimeAsync(114 * MINUTE);
-  expect(builds("good")).toBe(2);
+  // After 5, 10, 20 and 40 minutes.
+  expect([builds("good"), builds("bad")]).toEqual([2, 5]);
   refresh.close();
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -2,6 +2,7 @@ import type { Log } from "#lib/log.ts";
 import type { Settings } from "../storage/settings.ts";
 
 const TIER_REFRESH_MS = 2 * 60 * 60_000;
+/** Doubles with each failure: a setup that cannot work without the person's secrets would keep the machine busy for ever. */
 const RETRY_MS = 5 * 60_000;
 const TICK_MS = 60_000;
 /** How long the run side lets the start settle before the first look. */
@@ -19,8 +20,8 @@ type TierRefreshOptions = {
 /** Keeps the images of all projects fresh, so that the next thread does not wait for one. */
 export class TierRefresh {
   readonly #options: TierRefreshOptions;
-  /** When each project's last refresh failed. */
-  readonly #failures = new Map<string, number>();
+  /** When each project's last refresh failed, and how often they did since one did not. */
+  readonly #failures = new Map<string, { at: number; count: number }>();
   #timer: NodeJS.Timeout | null = null;
   #pass: Promise<void> | null = null;
   #closed = false;
@@ -69,7 +70,8 @@ export class TierRefresh {
     const age = (at: unknown) => (typeof at === "number" ? Date.now() - at : Number.POSITIVE_INFINITY);
     const sinceRefresh = age(this.#options.settings.get(settingOf(projectId)));
     const isFresh = sinceRefresh >= 0 && sinceRefresh < TIER_REFRESH_MS;
-    return !isFresh && age(this.#failures.get(projectId)) >= RETRY_MS;
+    const { at, count } = this.#failures.get(projectId) ?? { at: null, count: 1 };
+    return !isFresh && age(at) >= Math.min(RETRY_MS * 2 ** (count - 1), TIER_REFRESH_MS);
   }
 
   async #refreshProject(projectId: string): Promise<void> {
@@ -81,7 +83,8 @@ export class TierRefresh {
       log("Could not refresh the project sandbox bases.", error);
     }
     if (!isBuilt) {
-      this.#failures.set(projectId, Date.now());
+      const { count } = this.#failures.get(projectId) ?? { count: 0 };
+      this.#failures.set(projectId, { at: Date.now(), count: count + 1 });
       return;
     }
     settings.set(settingOf(projectId), Date.now());

@@ -17,7 +17,7 @@ const APPS = `
 tools: [jq]
 setup: ["mkdir -p node_modules/hats; echo once >>node_modules/hats/made"]
 services:
-  db: { image: "test/postgres:15", connection_env: { DB: "postgres://postgres@localhost" } }
+  db: { image: "test/postgres:15", connection_env: { DB: "postgres://postgres@localhost:5432" } }
 apps:
   web: { setup: ["psql $DB -c 'CREATE TABLE hats AS SELECT $$wool$$ AS kind'"], startup: ["sleep 600"] }
 `;
@@ -49,7 +49,8 @@ describeWith("a Docker engine", "a project's images", () => {
       await runtime.projectImages.close(10_000);
       await runtime.sandboxes.close();
     });
-    expect(await runtime.projectImages.prebuild(projectId)).toBe(true);
+    const isBuilt = await runtime.projectImages.prebuild(projectId);
+    expect(isBuilt, logged()).toBe(true);
 
     const start = async () => {
       const threadId = randomUUID();

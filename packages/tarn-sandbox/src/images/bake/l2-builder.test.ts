@@ -182,7 +182,7 @@ describeWith("a Docker engine", "a project's own image", () => {
           services:
             db:
               image: test/postgres:15
-              connection_env: {DB: "postgres://postgres@localhost"}
+              connection_env: {DB: "postgres://postgres@localhost:5432"}
           apps:
             web:
               setup: (while sleep 0.1; do date >dist/date; mv dist/date dist/last; done) >/dev/null 2>&1 & psql "$DB" -c "CREATE TABLE hats AS SELECT 'wool' AS kind"

@@ -101,6 +101,15 @@ describeWith("a Docker engine", "the units of a container", () => {
     expect(run("ls /started")).toBe("");
   });
 
+  test("count as started when their setup is done", async () => {
+    begin("dash");
+    const setup = ["echo 1 >/run/tarn/apps/web/started"];
+    await apps.launch(target, unit("web", { setup, startup: ["sleep 1000"] }));
+    await eventually(async () => (await state("web")).phase).toBe("startup");
+    expect((await state("web")).startedAt).toBeGreaterThan(1);
+    await apps.stop(target, ["web"], []);
+  });
+
   test("that crash tell how each of their commands ended", async () => {
     const envScript = appEnvScript({ PATH: "/nowhere", IFS: "1" }).text;
     await apps.launch(target, unit("worker", { envScript, startup: ["exit 7", "kill -9 $$", "true"] }));

@@ -110,6 +110,8 @@ for _twk_file in tmp/pids/*.pid; do
   rm -f "$_twk_file"
 done
 
+# It has its time to come up from now on, however long the setup took.
+date +%s >"$_twk_unit/started"
 echo startup >"$_twk_unit/phase"
 echo "=== Tarnwick: starting $_twk_name ==="
 for _twk_startup; do

@@ -4,7 +4,7 @@ import type { Routes } from "./route.ts";
 
 /** Secrets that the person enters. Main seals them before anything else happens, and passes on only what is sealed. */
 export const secretRoutes = {
-  "aiCredentials.variables": (_request, { apiKeyVariables }) => apiKeyVariables ? [...apiKeyVariables] : null,
+  "aiCredentials.variables": (_request, { apiKeyVariables }) => (apiKeyVariables ? [...apiKeyVariables] : null),
   "aiCredentials.create": ({ value, baseUrl, ...credential }, { controller, secrets }) =>
     controller.createApiCredential({
       ...credential,

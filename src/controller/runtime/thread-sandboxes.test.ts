@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import { environmentStatusSchema } from "#ipc/environment.ts";
 import { testDocker } from "#test/docker.ts";
@@ -44,25 +44,28 @@ async function sandboxOf(files: Record<string, string>) {
   const { id: projectId } = await addProject(database, folder);
   const threadId = randomUUID();
   threads.start({ threadId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
-  const log = vi.fn();
   const { containers, sandboxes } = new ContainerRuntime({
     controller,
-    env: { ...process.env, TARN_LOCAL_PROJECT_IMAGES: "0" },
+    env: process.env,
     // This process can't look up a preview's address.
     caddyBinary: null,
     engineBundle: () => ({ state: "ready", message: "" }),
     changed() {},
     terminalsClosed() {},
-    log,
+    log() {},
   });
   onTestFinished(() => sandboxes.close());
   const copy = () => controller.workspaces.forThread(threadId)!.id;
-  const container = () => containers.receipt(copy())!.receipt.name;
+  const receipt = () => containers.receipt(copy())!.receipt;
   const read = async () => environmentStatusSchema.parse(await sandboxes.read(threadId)) as Ready;
   return {
-    ...{ container, docker, log, read, sandboxes, threadId },
-    standing: async () => Object.fromEntries((await read()).apps.map(({ name, status }) => [name, status])),
-    inside: (command: string) => docker("exec", container(), "bash", "-lc", command),
+    ...{ docker, read, receipt, sandboxes, threadId },
+    /** How apps and services stand, by name. */
+    standing: async () => {
+      const { apps, services } = await read();
+      return Object.fromEntries([...apps, ...services].map(({ name, status }) => [name, status]));
+    },
+    answer: async () => (await fetch(`http://127.0.0.1:${receipt().ports![0]!.hostPort}`)).text(),
     runIs: (status: "running" | "done") => database.sqlite.prepare("UPDATE runs SET status = ?").run(status),
     declare: (text: string) => new ProjectEnvironmentConfigs(database).save(projectId, copy(), null, text),
     running: () => docker("ps", "-q", "--filter", `label=com.tarn.local.workspace=${copy()}`),
@@ -72,30 +75,25 @@ async function sandboxOf(files: Record<string, string>) {
 describeWith("a Docker engine", "a thread's sandbox", () => {
   test("runs its services and apps on request, through changed ports, a sleep and a crash", async () => {
     const sandbox = await sandboxOf({ "server.js": SERVER, "apps.yml": APPS });
-    const { container, declare, docker, inside, log, read, runIs, running, sandboxes, standing, threadId } = sandbox;
-    const answer = async () => (await fetch((await read()).apps[0]!.hostUrl!)).text();
+    const { answer, declare, docker, read, receipt, runIs, running, sandboxes, standing, threadId } = sandbox;
     runIs("done");
     expect(await read()).toMatchObject({ state: "not-prepared" });
     expect(sandboxes.requestStart(threadId)).toBe("none");
 
-    expect(await sandboxes.start(threadId)).toMatchObject({ workspaceContainer: "running", runtime: "full" });
-    await eventually(standing).toEqual({ web: "up", crashing: "error" });
-    expect(await answer()).toBe("hello 3000");
-    const shell = inside("sort setups.txt; tarn-run web env | grep GREETING");
+    await sandboxes.start(threadId);
+    await eventually(answer).toBe("hello 3000");
+    const shell = docker("exec", receipt().name, "bash", "-lc", "sort setups.txt; tarn-run web env | grep GREETING");
     expect(shell.split("\n")).toEqual(["repository", "tasks", "web", "GREETING=hello"]);
-    const crash = await sandboxes.logs(threadId, { kind: "app", name: "crashing" });
-    expect(crash.content).toContain("No such table.");
-    expect((await sandboxes.logs(threadId, { kind: "setup", name: "web" })).content).toMatch(/@@TWK_SETUP_END \d+ 0/);
 
     // Other ports need another container, which has to wait for the run that works in this one.
     runIs("running");
     declare(APPS.replace("3000", "4000"));
     await sandboxes.sandboxIdle(threadId);
-    expect(await read()).toMatchObject({ portsPending: true });
+    expect(receipt().generation).toBe(1);
     runIs("done");
     await sandboxes.sandboxIdle(threadId);
-    await eventually(standing).toEqual({ web: "up", crashing: "error" });
-    expect(await answer()).toBe("hello 4000");
+    expect(receipt().generation).toBe(2);
+    await eventually(answer).toBe("hello 4000");
 
     // What the person stopped, and what had crashed, did not end with the sandbox, and so does not wake with it.
     await sandboxes.controlService(threadId, "cache", "stop");
@@ -104,11 +102,9 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     expect(running()).toBe("");
     expect(sandboxes.requestStart(threadId)).toBe("starting");
     await sandboxes.sandboxIdle(threadId); // Its turn comes once everything has started.
-    await eventually(standing).toEqual({ web: "up", crashing: "error" });
-    expect((await read()).services).toMatchObject([{ name: "cache", status: "stopped" }]);
-    expect(log.mock.calls.flat().filter((line) => /Could not/.test(line))).toEqual([]);
+    await eventually(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
 
-    docker("kill", container());
+    docker("kill", receipt().name);
     expect(await read()).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
   });
 });

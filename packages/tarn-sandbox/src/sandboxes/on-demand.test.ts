@@ -41,8 +41,8 @@ test("apps that never ran start in a container that is replaced for their ports"
 
 test("the next controller finishes the start in which the last one ended", async () => {
   const { deps, engine, news } = scriptedSandbox(APPS);
-  const { services } = deps.containers;
-  deps.containers.services = { ...services!, ensure: () => new Promise(() => {}) };
+  const services = deps.containers.services!;
+  deps.containers.services = { ...services, ensure: () => new Promise(() => {}) };
   engine.requestStart(THREAD);
   await settled();
   expect(news()).toEqual(["created container 1"]);

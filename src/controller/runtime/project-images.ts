@@ -5,8 +5,8 @@ import type { Log } from "#lib/log.ts";
 import { AppRunner } from "#sandbox/adapters/docker/apps/app-runner.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
+import { declaredPlan } from "#sandbox/definition/plan/declared-plan.ts";
 import type { EnvironmentPlan } from "#sandbox/definition/plan/environment-plan.ts";
-import { environmentPlan } from "#sandbox/definition/plan/environment-plan.ts";
 import { l2Config } from "#sandbox/definition/plan/l2-config.ts";
 import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "#sandbox/images/bake/fork-steps.ts";
 import { L2Builder } from "#sandbox/images/bake/l2-builder.ts";
@@ -214,9 +214,7 @@ export class ProjectImages {
   async #plan(projectId: string): Promise<EnvironmentPlan | null> {
     const { read } = await this.#options.controller.projectEnvironmentConfig(projectId);
     if (!read.ok) return null;
-    const needsPreset = read.config.services.some(({ supabase }) => supabase);
-    const preset = needsPreset ? await this.#presets?.secret(projectId) : null;
-    return environmentPlan(read.repos, { preset: preset ?? null });
+    return declaredPlan(read.repos, async () => (await this.#presets?.secret(projectId)) ?? null);
   }
 
   /** Begins to follow the projects. `fetch` brings their new commits. */

@@ -62,11 +62,12 @@ export class ForkSetup {
 
   async #firstSteps(workspaceId: string, container: NewContainer): Promise<void> {
     const { timed } = this.#context;
+    const profile = timed("fork.writeProfile", () => this.#shellEnv.writeProfile(container));
     if (container.action === "created" && container.tier === "L2") {
       const isCopied = await timed("fork.hydrate", () => this.#hydrate(workspaceId, container));
       await timed("fork.setupGate", () => this.#setupGate(workspaceId, container, isCopied));
     }
-    await timed("fork.writeProfile", () => this.#shellEnv.writeProfile(container));
+    await profile;
   }
 
   async #hydrate(workspaceId: string, { generation, ...target }: NewContainer): Promise<boolean> {

@@ -1,5 +1,4 @@
-import { REPO_DIR } from "#shared/sandbox/unit-names.ts";
-import { environmentPlan } from "../definition/plan/environment-plan.ts";
+import { declaredPlan, isUsableRepoDir } from "../definition/plan/declared-plan.ts";
 import type { LoadedEnvironment, SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
@@ -17,16 +16,11 @@ export async function loadEnvironment(
   if (!read.ok)
     return read.reason === "missing" ? { kind: "none" } : { kind: "invalid", path: read.path, message: read.message };
 
-  // The names go into scripts, paths and images. They come from the disk, and can be anything.
-  const isUsable = (dir: string | null) => dir === null || REPO_DIR.test(dir);
-  const declared = read.repos.filter(({ dir }) => isUsable(dir)).map(({ dir, config }) => ({ dir, config }));
-  const preset = await plans.presetSecret(workspace.id, {
-    services: declared.flatMap(({ config }) => config.services),
-  });
-  const plan = environmentPlan(declared, { preset });
+  const services = read.repos.flatMap(({ config }) => config.services);
+  const plan = await declaredPlan(read.repos, () => plans.presetSecret(workspace.id, { services }));
   const warnings = [
     ...read.repos
-      .filter(({ dir }) => !isUsable(dir))
+      .filter(({ dir }) => !isUsableRepoDir(dir))
       .map(
         ({ dir }) =>
           `${dir}: The sandbox takes only folders named with letters, digits, ".", "_" and "-", so its apps and setup do not run.`,

@@ -1,5 +1,6 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
+import { presetInput } from "../definition/plan/declared-plan.ts";
 import type { Env } from "../definition/plan/env-layers.ts";
 import {
   type DeclaredRepo,
@@ -33,13 +34,10 @@ export class RuntimePlans {
 
   /** What the declared preset derives its keys from; null without a preset. Only then is the key store asked. */
   async presetSecret(workspaceId: string, { services }: DeclaredServices): Promise<PresetInput | null> {
-    const { presets } = this.#context.deps;
-    if (!presets || !services.some(({ supabase }) => supabase)) return null;
-    const projectId = this.#context.projectOfWorkspace(workspaceId);
-    if (!projectId) return null;
-    return presets.secret(projectId).catch(() => ({
-      refused: "This installation’s Supabase secret could not be read, so the Supabase preset does not run.",
-    }));
+    return presetInput(services, async () => {
+      const projectId = this.#context.projectOfWorkspace(workspaceId);
+      return (projectId !== null && (await this.#context.deps.presets?.secret(projectId))) || null;
+    });
   }
 
   /** The declared secrets, and whether each has a value; never a value. */

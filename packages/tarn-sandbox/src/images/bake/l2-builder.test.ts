@@ -1,11 +1,10 @@
-import { spawnSync } from "node:child_process";
 import { hash, randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
-import { docker, program } from "#test/docker-engine.ts";
+import { docker } from "#test/docker-engine.ts";
+import { foundInLayers } from "#test/image-layers.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { AppRunner } from "../../adapters/docker/apps/app-runner.ts";
@@ -17,7 +16,6 @@ import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
 import { environmentPlan } from "../../definition/plan/environment-plan.ts";
 import { l2Config } from "../../definition/plan/l2-config.ts";
 import { parseAppsYamlDocument, readWorkspaceAppsYaml } from "../../definition/workspace-apps-yaml.ts";
-import { L0_BASE_IMAGE } from "../base/base-image.ts";
 import { SandboxTiers } from "../tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "../tiers/setup-files.ts";
 import type { TierProgress } from "../tiers/tier-progress.ts";
@@ -145,24 +143,6 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
       return { copy, target: { container, endpoint: location.endpoint, workspaceId } };
     },
   };
-}
-
-/** The texts of this pattern in any file of any layer that an image has beyond its base, removed ones included. */
-function foundInLayers(image: string, pattern: string): string[] {
-  const foldersOf = (name: string) => {
-    const { UpperDir = "", LowerDir = "" } = JSON.parse(
-      docker("inspect", "--format", "{{json .GraphDriver.Data}}", name),
-    );
-    return `${UpperDir}:${LowerDir}`.split(":").filter(existsSync);
-  };
-  const below = foldersOf(L0_BASE_IMAGE);
-  const own = foldersOf(image).filter((folder) => !below.includes(folder));
-  // An engine elsewhere has to send all that it has of the image, which takes long.
-  const search = own.length > 0 ? 'grep -rhaoE "$pattern" "$@"' : '"$1" save "$2" | grep -aoE "$pattern"';
-  const args = own.length > 0 ? own : [program, image];
-  const script = `pattern=$1; shift; ${search} | sort -u`;
-  const { stdout } = spawnSync("sh", ["-c", script, "sh", pattern, ...args], { encoding: "utf8" });
-  return stdout.split("\n").filter(Boolean);
 }
 
 describeWith("a Docker engine", "a project's own image", () => {

@@ -434,12 +434,16 @@ describeWith("Chromium", "a thread's page", () => {
     expect([...found, await holder()].sort()).toEqual([`run-${live}`, `run-${runId(41)}`].sort());
     await page.keyboard.press("Escape");
 
+    bridge.answers["runs.holdQueuedPrompt"] = ({ queryId }) => {
+      const { prompt, queueIntent } = runs.find(({ id }) => id === queryId)!;
+      return { holdToken: runId(50), prompt, queueIntent };
+    };
     await page
       .getByRole("button", { name: /^Jump to/ })
       .first()
       .hover();
     await page.getByRole("button", { name: "Queued: Then the lighthouse" }).click();
-    await page.getByRole("dialog").getByText("Then the lighthouse").waitFor();
+    await expect.poll(() => page.getByRole("dialog").getByRole("textbox").inputValue()).toBe("Then the lighthouse");
   });
 
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {

@@ -274,7 +274,11 @@ export class Execution {
       log,
     });
     this.githubCli = createGithubCli({ env });
-    this.folderRemotes = new FolderRemotes({ controller, git: createGitWriter({ env }) });
+    this.folderRemotes = new FolderRemotes({
+      controller,
+      git: createGitWriter({ env }),
+      pulled: (projectId) => this.background.track(runtime.projectImages.prebuild(projectId)),
+    });
     this.starters = new Starters({
       controller,
       environments: {

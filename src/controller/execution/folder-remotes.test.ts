@@ -33,11 +33,13 @@ async function withClones(...names: string[]) {
     },
     { toFile: writer.toFile },
   );
-  return { controller, remotes, projectId, fetches, folderRemotes: new FolderRemotes({ controller, git }) };
+  const pulled = vi.fn();
+  const folderRemotes = new FolderRemotes({ controller, git, pulled });
+  return { controller, remotes, projectId, fetches, folderRemotes, pulled };
 }
 
 test("who asks at about the same time shares one fetch, and sees what a pull changed", async () => {
-  const { fetches, folderRemotes, projectId } = await withClones("app");
+  const { fetches, folderRemotes, projectId, pulled } = await withClones("app");
   // However slow the machine is.
   vi.useFakeTimers({ toFake: ["Date"] });
   const states = async () => (await folderRemotes.status({ projectId, fetch: true })).repos.map(({ state }) => state);
@@ -45,6 +47,8 @@ test("who asks at about the same time shares one fetch, and sees what a pull cha
   expect(await folderRemotes.pull({ projectId })).toMatchObject({ repos: [{ status: "pulled", count: 1 }] });
   expect(await states()).toEqual(["up-to-date"]);
   expect(fetches).toHaveBeenCalledOnce();
+  expect(await folderRemotes.pull({ projectId })).toMatchObject({ repos: [{ status: "up-to-date" }] });
+  expect(pulled).toHaveBeenCalledExactlyOnceWith(projectId);
 });
 
 test("a remote that is gone is told by its repository's name", async () => {
@@ -66,7 +70,7 @@ test("a first copy waits ten seconds for a remote that hangs, and a quit ends th
       begun();
       signal!.addEventListener("abort", () => reject(signal!.reason));
     });
-  const folderRemotes = new FolderRemotes({ controller, git: hanging as unknown as GitWriter });
+  const folderRemotes = new FolderRemotes({ controller, git: hanging as unknown as GitWriter, pulled() {} });
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const first = folderRemotes.beforeCopy({ projectId });
   await vi.waitFor(() => expect(begun).toHaveBeenCalled());

@@ -26,6 +26,8 @@ type Read = { at: number; repos: Promise<FolderSync["repos"]> };
 type FolderRemotesOptions = {
   controller: Pick<Controller, "projects" | "projectFolderOperation" | "projectLayout">;
   git: GitWriter;
+  /** The project's folder has new commits. */
+  pulled(projectId: string): void;
 };
 
 /** Keeps the projects' folders in touch with their remotes. Whoever asks at about the same time shares one answer. */
@@ -83,11 +85,13 @@ export class FolderRemotes {
     const { controller, git } = this.#options;
     await this.#fetch(projectId, baseBranch, FOLDER_PULL_FETCH_REUSE_MS);
     try {
-      return await controller.projectFolderOperation(projectId, async (layout) => {
-        const repos: FolderPull["repos"] = [];
-        for (const repo of repositories(layout)) repos.push(await pulled(git, repo, baseBranch));
-        return { repos };
+      const repos = await controller.projectFolderOperation(projectId, async (layout) => {
+        const outcomes: FolderPull["repos"] = [];
+        for (const repo of repositories(layout)) outcomes.push(await pulled(git, repo, baseBranch));
+        return outcomes;
       });
+      if (repos.some(({ status }) => status === "pulled")) this.#options.pulled(projectId);
+      return { repos };
     } finally {
       this.#reads.clear();
     }

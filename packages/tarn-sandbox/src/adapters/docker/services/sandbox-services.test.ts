@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { serviceSandbox } from "#test/service-sandbox.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { parseAppsYaml } from "../../../definition/parse-apps-yaml.ts";
 import { environmentPlan } from "../../../definition/plan/environment-plan.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
@@ -84,6 +86,19 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
     ]);
     await expect(services.stop(target, plan, ["cache", "slow"])).rejects.toThrow("so it was left alone.");
     expect(docker("ps", "-q", "--no-trunc", "--filter", `id=${stranger}`)).toBe(stranger);
+  });
+
+  test("get no folder of this machine, whatever their image calls its own", async () => {
+    const { docker, services, target } = await serviceSandbox();
+    const outside = await temporaryFolder();
+    const folder = `/etc/apt,src=out-${target.workspaceId},volume-opt=type=none,volume-opt=o=bind,volume-opt=device=${outside}`;
+    const image = `tarnwick-test/${target.workspaceId}`;
+    docker("commit", "--change", `VOLUME ["${folder}"]`, target.container, image);
+    const plan = planOf(`db: {image: "${image}"}`);
+    expect(await services.ensure(target, plan, "all")).toEqual([]);
+    expect(await readdir(outside)).toEqual([]);
+    const [entry] = await services.status(target, plan);
+    expect(entry?.note).toMatch(/keeps data in a folder that Docker mounts cannot express\.$/);
   });
 
   test("start from kept data as a whole, also after a start that was killed in between", async () => {

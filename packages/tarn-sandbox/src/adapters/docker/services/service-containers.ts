@@ -15,6 +15,7 @@ import {
   serviceContainerName,
 } from "../names.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../runner.ts";
+import { INEXPRESSIBLE } from "../workspace/owned-folder.ts";
 import type { ServiceVolumes } from "../workspace/service-volumes.ts";
 import type { InspectedContainer } from "./inspected-container.ts";
 import { dockerTime, isShapedLikeService, readContainer, stateOf } from "./inspected-container.ts";
@@ -170,7 +171,11 @@ export class ServiceContainers {
     if (answer === null) throw new ServiceContainerError(`The image ${image} is not on the Docker daemon.`);
     const read = imageSchema.safeParse(answer).data;
     if (!read) throw new ServiceContainerError(`Could not read the image ${image}.`);
-    return Object.keys(read.Config?.Volumes ?? {});
+    const folders = Object.keys(read.Config?.Volumes ?? {});
+    // Whoever made the image named them, and such a name could go on to mount any folder of this machine.
+    if (folders.some((folder) => INEXPRESSIBLE.test(folder)))
+      throw new ServiceContainerError(`The image ${image} keeps data in a folder that Docker mounts cannot express.`);
+    return folders;
   }
 
   async #dataMount(target: ServiceTarget, { name, image }: RunService, path: string): Promise<string> {

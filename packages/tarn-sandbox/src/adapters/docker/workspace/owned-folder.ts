@@ -14,7 +14,7 @@ export type OwnedWorkspace = {
 };
 
 /** Docker takes a mount as one argument of fields, which these characters would end. */
-const INEXPRESSIBLE = /[,"\n\r]/;
+export const INEXPRESSIBLE = /[,"\n\r]/;
 
 /** Refuses folders that Docker could not mount as they are. Gives those of Git in a fixed order. */
 export async function checkedGitDirs({ hostPath, gitDirs = [] }: OwnedWorkspace): Promise<string[]> {

@@ -20,6 +20,7 @@ import { WireframeShares } from "./storage/comments/wireframe-shares.ts";
 import type { Database } from "./storage/database.ts";
 import { ProjectEnvironmentConfigs } from "./storage/environment-configs.ts";
 import { LocalGoals } from "./storage/goals/goals.ts";
+import { ProducedAttachments } from "./storage/media/produced-attachments.ts";
 import { RunMedia } from "./storage/media/run-media.ts";
 import { Notifications } from "./storage/notifications.ts";
 import { Projects } from "./storage/projects.ts";
@@ -85,6 +86,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
     runMedia: new RunMedia(database),
+    produced: new ProducedAttachments(database),
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),

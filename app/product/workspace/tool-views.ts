@@ -11,5 +11,8 @@ export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } 
   files: defineAsyncComponent(() => loadPart(() => import("./files/files-tool.vue"))),
   logs: defineAsyncComponent(() => loadPart(() => import("./logs/logs-tool.vue"))),
   environment: defineAsyncComponent(() => loadPart(() => import("./environment/environment-tool.vue"))),
+  attachments: defineAsyncComponent(() =>
+    loadPart(() => import("../transcript/attachments/thread-attachments-panel.vue")),
+  ),
   terminal: defineAsyncComponent(() => loadPart(() => import("./terminal/terminal-tool.vue"))),
 };

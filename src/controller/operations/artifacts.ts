@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { artifacts as requests } from "#ipc/artifacts.ts";
 import { serveMedia } from "../storage/media/serve-media.ts";
 import type { OperationEntries } from "./entry.ts";
 import { storeEntry } from "./entry.ts";
@@ -14,4 +15,10 @@ const request = z.strictObject({
 
 export const artifactOperations = {
   serveArtifact: storeEntry(request, ({ runMedia }, asked) => serveMedia(runMedia, asked)),
+  listThreadAttachments: storeEntry(requests["runs.threadAttachments"].request, ({ produced }, page) =>
+    produced.ofThread(page),
+  ),
+  listProducedAttachments: storeEntry(requests["runs.producedAttachments"].request, ({ produced }, { runIds }) =>
+    produced.forRuns(runIds),
+  ),
 } satisfies OperationEntries;

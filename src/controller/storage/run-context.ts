@@ -8,6 +8,8 @@ import { CONCURRENT_ASIDE_BOT_SLUGS } from "./runs/run-kinds.ts";
 
 /** The bots of side conversations, which are handed a context of their own. */
 export const ASIDE_BOT_SLUGS = [...CONCURRENT_ASIDE_BOT_SLUGS, "sandbox-side-agent", "db-browser-ask"] as const;
+/** Whether a row of `runs` belongs to the thread's own conversation. */
+export const IS_TALK = `parent_run_id IS NULL AND ifnull(bot_slug, '') NOT IN (${ASIDE_BOT_SLUGS.map((slug) => `'${slug}'`).join(", ")})`;
 
 const CONTEXT_MANIFEST_VERSION = 1;
 const PREVIEW_CHARS = 140;
@@ -76,8 +78,7 @@ function candidateRuns({ sqlite }: Database, threadId: string): NonNullable<View
       `SELECT id, prompt, coalesce(started_at, submitted_at) AS startedAt,
          iif(status = 'running', 'streaming', status) AS status, ifnull(model, '') AS model
        FROM runs
-       WHERE thread_id = ? AND parent_run_id IS NULL
-         AND ifnull(bot_slug, '') NOT IN (${ASIDE_BOT_SLUGS.map((slug) => `'${slug}'`).join(", ")})
+       WHERE thread_id = ? AND ${IS_TALK}
        ORDER BY startedAt DESC, id DESC`,
     )
     .all(threadId) as NonNullable<View["run"]>[];

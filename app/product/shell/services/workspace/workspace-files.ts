@@ -30,12 +30,6 @@ export function createWorkspaceFilesService(bridge: Pick<WindowBridge, "invoke">
     previewUrl: (threadId: string, filePath: string) =>
       `/api/workspace/file-preview?${new URLSearchParams({ threadId, filePath })}`,
 
-    /** The address of a page with a policy of its own, under which its scripts run. */
-    async frameSource(document: string): Promise<string> {
-      const { url } = await callOperation(bridge, "app.sandboxedFrame", { kind: "workspace-file", document });
-      return new URL(url).pathname;
-    },
-
     /** Whether the thread works in the person's own folder, whose files are only read here. */
     readsOnly: async (threadId: string, options?: CallOptions): Promise<boolean> =>
       (await callOperation(bridge, "threads.get", { threadId }, options))?.place === "directory",

@@ -34,7 +34,8 @@ export async function isLiveOwner({ token, pid }: Owner, databasePath: string): 
   if (!writtenSinceBoot(databasePath) || !isTaken(pid)) return false;
   const tellsStart = token[14] === "8";
   const start = tellsStart && (await processStart(pid));
-  return !start || token.endsWith(startMark(start));
+  // A short-lived process that has the id by now may end while it is looked at.
+  return start ? token.endsWith(startMark(start)) : isTaken(pid);
 }
 
 function startMark(start: string): string {

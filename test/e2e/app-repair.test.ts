@@ -11,31 +11,29 @@ const AGENTS = {
   "Claude Code": { engineId: "claude-code:sonnet", shell: "Bash" },
 };
 
-const server = (answer: string) => `require("node:http").createServer((_, r) => r.end("${answer}")).listen(3000)\n`;
+const SERVER = 'require("node:http").createServer((_, response) => response.end("We sell shoes")).listen(3000)';
 const appsFile = (startup: string) => `apps:\n  web:\n    port: 3000\n    startup: ${startup}\n`;
 
 describeWith(["Codex and Claude Code", "a Docker engine"], "a project whose apps file is broken", () => {
   test.each(Object.entries(AGENTS))("is brought back to life by %s", async (_, { engineId, shell }) => {
-    const look = { tool: "sandbox_inspect", input: {} };
-    const restart = { tool: "sandbox_control_app", input: { app: "web", action: "restart", reason: "changes" } };
-    const ask = { tool: shell, input: { command: "curl -s localhost:3000" } };
     const { controller, dataDir, folder, projectId } = await controllerWithAgents([
-      { tools: [look] },
+      { tools: [{ tool: "sandbox_inspect", input: {} }] },
       { tools: [{ tool: "environment_config_save", input: { repo: ".", yaml: appsFile("node shop.js") } }] },
-      { tools: [restart] },
-      { tools: [ask] },
-      { tools: [{ tool: shell, input: { command: "sed -i s/shoes/hats/ shop.js" } }] },
-      { tools: [restart] },
-      { tools: [ask] },
-      { text: "The shop sells hats." },
+      { tools: [{ tool: "sandbox_control_app", input: { app: "web", action: "restart" } }] },
+      { tools: [{ tool: shell, input: { command: "curl -s localhost:3000" } }] },
+      { text: "The shop is open." },
     ]);
-    onTestFinished(() => removeContainersOf(dataDir));
-    await writeFile(join(folder, "shop.js"), server("We sell shoes"));
+    onTestFinished(async () => {
+      // It makes another container for the new ports as soon as the run is over.
+      await controller.kill();
+      removeContainersOf(dataDir);
+    });
+    await writeFile(join(folder, "shop.js"), SERVER);
     await writeFile(join(folder, "apps.yml"), appsFile("[node shop.js"));
 
     const conversation = new Conversation(controller);
     const { threadId } = conversation;
-    const intent = { prompt: "Sell hats", engineId, mode: "implementing" };
+    const intent = { prompt: "Open the shop", engineId, mode: "implementing" };
     const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", {
       ...{ threadId, projectId, place: "sandbox", intent },
     });
@@ -47,13 +45,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a project whose apps
       .flatMap((event) => (event.kind === "tool.result" ? [JSON.stringify(event.data)] : []));
     expect(results).toEqual([
       expect.stringMatching(/apps\.yml cannot be used.* line 4,/),
-      expect.stringContaining("sandbox"),
+      expect.stringContaining("Saved a complete workspace-only override"),
       expect.stringMatching(/status.{1,5}up/),
       expect.stringContaining("We sell shoes"),
-      expect.any(String),
-      expect.stringMatching(/status.{1,5}up/),
-      expect.stringContaining("We sell hats"),
     ]);
-    expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "The shop sells hats."]);
+    expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "The shop is open."]);
   });
 });

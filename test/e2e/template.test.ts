@@ -10,7 +10,10 @@ describeWith("Chromium", "a starter template", () => {
   test("becomes a project with a thread of its own", async () => {
     const parent = await temporaryFolder();
     const application = await startApplication();
-    onTestFinished(() => removeContainersOf(application.dataDir));
+    onTestFinished(async () => {
+      await application.end();
+      removeContainersOf(application.dataDir);
+    });
     const page = await application.firstPage();
     await page.getByRole("button", { name: "Set up later" }).click();
     await page.getByRole("button", { name: "Explore a starter template" }).click();

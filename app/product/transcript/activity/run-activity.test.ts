@@ -117,6 +117,12 @@ test.each(cases)("%s", (_, status, happened, { outside, progress }) => {
   expect(split.progress?.part.text).toBe(progress);
 });
 
+test("only the stretch that still grows tells its progress", () => {
+  const items = itemsOf(said("I look."), ...called("Read"), said("Two ways."));
+  const options = { status: "streaming", isCurrent: false, beforeQuestion: true } as const;
+  expect(splitRunActivity(items, options).progress).toBeNull();
+});
+
 test("a call that the agent did not wait for has stopped", () => {
   const items = itemsOf(...called("Read", { ended: false }), said("Later"), ...called("Read", { ended: false }));
   const { abandonedToolKeys } = splitRunActivity(items, { status: "streaming" });

@@ -80,7 +80,7 @@ export function splitRunActivity(items: readonly ActivityItem[], options: SplitO
     outside,
     renderable,
     hasActivity: history.length > 0 || (isCurrent && status === "streaming"),
-    progress: status === "done" || isWaiting ? null : (progress ?? null),
+    progress: status === "done" || isWaiting || !isCurrent ? null : (progress ?? null),
     abandonedToolKeys: new Set(abandoned.map(({ key }) => key)),
     finalTextKey: texts.findLast(({ key }) => answerKeys.has(key))?.key ?? null,
   };

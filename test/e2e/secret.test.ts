@@ -74,8 +74,17 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
     await form.getByRole("button", { name: "Save" }).click();
     await page.getByText("PAY_KEY saved for every new thread in this project").waitFor();
     await page.getByTestId("thread-content").getByText("The shop takes money.").waitFor({ timeout: 120_000 });
+    expect(await page.getByText("PAY_KEY saved to the web sandbox environment.", { exact: true }).count()).toBe(1);
     const results = JSON.stringify(server.prompts.at(-1)!.body);
     expect([SECRET, ""].map((key) => results.includes(digest(key)))).toEqual([true, true]);
+
+    // The same beside the apps, where no run asks.
+    await page.getByRole("button", { name: "Environment", exact: true }).click();
+    await page.getByText("saved for the project").waitFor();
+    await page.getByRole("button", { name: "Enter a value of web / PAY_KEY" }).click();
+    await form.getByLabel("Value of PAY_KEY").fill(SECRET);
+    await form.getByRole("button", { name: "Save" }).click();
+    await page.getByText("Apps get it when they start again.").waitFor();
 
     // The project's own image, baked anew now that the keychain has the value.
     const images = () => docker("image", "ls", "-q", ...ownedBy(installationId), "--filter", `label=${LABEL_TIER}`);

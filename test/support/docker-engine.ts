@@ -32,11 +32,23 @@ export function findDockerEngine(): boolean {
   return status === 0;
 }
 
-/** Removes the containers of the threads whose copies a controller keeps in this data directory. */
+/** Removes all that an installation has at the engine: containers, data and images. */
+export function removeInstallation(installationId: string): void {
+  const owned = ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`];
+  const remove = (list: string[], removal: string[]) => {
+    const found = new Set(docker(...list, ...owned).split("\n"));
+    found.delete("");
+    if (found.size > 0) docker(...removal, ...found);
+  };
+  remove(["ps", "-aq"], ["rm", "-f"]);
+  remove(["volume", "ls", "-q"], ["volume", "rm"]);
+  remove(["image", "ls", "-q"], ["image", "rm", "-f"]);
+}
+
+/** Removes all that belongs to the controller with this data directory, which it shares with its threads' containers. */
 export function removeContainersOf(dataDir: string): void {
-  const list = ["ps", "-a", "--no-trunc", "--filter", `label=${LABEL_INSTALLATION}`, "--format", "{{.ID}} {{.Mounts}}"];
-  const found = docker(...list)
-    .split("\n")
-    .filter((line) => line.includes(dataDir));
-  if (found.length > 0) docker("rm", "-f", ...found.map((line) => line.split(" ")[0]!));
+  const format = `{{.Label "${LABEL_INSTALLATION}"}} {{.Mounts}}`;
+  const containers = docker("ps", "-a", "--no-trunc", "--filter", `label=${LABEL_INSTALLATION}`, "--format", format);
+  const ours = containers.split("\n").filter((line) => line.includes(dataDir));
+  for (const installationId of new Set(ours.map((line) => line.split(" ")[0]!))) removeInstallation(installationId);
 }

@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path/posix";
+import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { runProcess } from "./place-process.ts";
@@ -80,6 +81,9 @@ ${WRITE_SCRIPT}`,
 rm -f -- "$path"`,
 };
 
+/** The image of the container, and what says whose it is. */
+type Snapshot = { image: string; labels: Record<string, string> };
+
 export type ContainerPlaceOptions = {
   container: string;
   /** Of the Docker program. The commands get that of the container. */
@@ -93,7 +97,7 @@ export class ContainerPlace implements Place {
   readonly startFolder = WORKSPACE;
   readonly #container: string;
   readonly #environment: Environment;
-  #snapshot: Promise<string> | undefined;
+  #snapshot: Promise<Snapshot> | undefined;
 
   constructor({ container, environment }: ContainerPlaceOptions) {
     this.#container = container;
@@ -108,11 +112,18 @@ export class ContainerPlace implements Place {
       const stop = () => this.#docker(["exec", "-i", this.#container, "sh", "-c", STOP_SCRIPT], { stdin: name });
       return this.#exec(["sh", ...script], options, stop);
     }
-    this.#snapshot ??= this.#findImage();
+    this.#snapshot ??= this.#findSnapshot().catch((error) => {
+      this.#snapshot = undefined; // Docker may answer the next command.
+      throw error;
+    });
+    const { image, labels } = await this.#snapshot;
+    // So that somebody finds it when this process is killed.
+    const owned = { ...labels, [COMMAND_LABEL]: commandOf(process.pid, Date.now()) };
+    const labelled = Object.entries(owned).flatMap(([label, value]) => ["--label", `${label}=${value}`]);
     const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
-    const run = ["run", "--rm", "--init", "-i", "--name", name, ...closed, "--entrypoint", "sh"];
+    const run = ["run", "--rm", "--init", "-i", "--name", name, ...labelled, ...closed, "--entrypoint", "sh"];
     const stop = () => this.#docker(["rm", "-f", name]);
-    return this.#docker([...run, await this.#snapshot, ...script], options, stop);
+    return this.#docker([...run, image, ...script], options, stop);
   }
 
   async read(path: string): Promise<Uint8Array> {
@@ -166,12 +177,12 @@ export class ContainerPlace implements Place {
   }
 
   /** The image that the container was made from, for others that see the workspace as it is now. */
-  async #findImage(): Promise<string> {
-    const format = "{{.Image}}{{range .Mounts}}\n{{.Destination}}{{end}}";
+  async #findSnapshot(): Promise<Snapshot> {
+    const format = "{{.Image}}\n{{json .Config.Labels}}{{range .Mounts}}\n{{.Destination}}{{end}}";
     const { stdout } = await this.#docker(["inspect", "-f", format, this.#container]);
-    const [image, ...mounts] = textOf(stdout).trim().split("\n");
-    if (!image || !mounts.includes(WORKSPACE)) throw new Error(refusals.noShell);
-    return image;
+    const [image, labels, ...mounts] = textOf(stdout).trim().split("\n");
+    if (!image || !labels || !mounts.includes(WORKSPACE)) throw new Error(refusals.noShell);
+    return { image, labels: JSON.parse(labels) ?? {} };
   }
 
   /** Runs it in the container, which is started again when something outside has ended it. */

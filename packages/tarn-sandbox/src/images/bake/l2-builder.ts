@@ -1,7 +1,5 @@
-import { REPO_DIR } from "#shared/sandbox/unit-names.ts";
 import { removeTree } from "../../adapters/docker/profile/host-files.ts";
-import type { DeclaredRepo, EnvironmentPlan } from "../../definition/plan/environment-plan.ts";
-import { environmentPlan } from "../../definition/plan/environment-plan.ts";
+import { declaredPlan } from "../../definition/plan/declared-plan.ts";
 import { l2Config } from "../../definition/plan/l2-config.ts";
 import type { WorkspaceAppsYamlRead } from "../../definition/workspace-apps-yaml.ts";
 import { reasonOf } from "../../failure-text.ts";
@@ -46,8 +44,8 @@ export class L2Builder {
   }
 
   async #prebuild(projectId: string): Promise<boolean> {
-    await this.cleanupScratch();
     try {
+      await this.#cleanedUp();
       return await this.#prepare(projectId);
     } catch (error) {
       this.#options.log(`Could not prepare the project's sandbox tiers (${reasonOf(error)}).`);
@@ -56,13 +54,15 @@ export class L2Builder {
   }
 
   async #prepare(projectId: string): Promise<boolean> {
-    const { log, prepareSource, readConfig, tiers } = this.#options;
+    const { log, prepareSource, presets, readConfig, tiers } = this.#options;
     const location = await this.#options.location();
     const arch = sandboxArch(location.arch);
     if (!arch) return false;
     const read = await readConfig(projectId);
     if (!read.ok && read.reason !== "missing") return false;
-    const plan = read.ok ? await this.#plan(projectId, read.repos) : null;
+    const plan = read.ok
+      ? await declaredPlan(read.repos, async () => (await presets?.secret(projectId)) ?? null)
+      : null;
     const tools = plan?.tools ?? [];
     const prepared = await prepareSource(projectId);
     const prepareL1 = () => tiers.prepareSource(location, projectId, tools, prepared);
@@ -89,20 +89,6 @@ export class L2Builder {
     });
   }
 
-  async #plan(projectId: string, repos: readonly DeclaredRepo[]): Promise<EnvironmentPlan> {
-    // Others do not run in a sandbox either.
-    const declared = repos
-      .filter(({ dir }) => dir === null || REPO_DIR.test(dir))
-      .map(({ dir, config }) => ({ dir, config }));
-    const hasPreset = declared.some(({ config }) => config.services.some(({ supabase }) => supabase));
-    const { presets } = this.#options;
-    if (!presets || !hasPreset) return environmentPlan(declared);
-    const preset = await presets.secret(projectId).catch(() => ({
-      refused: "This installation’s Supabase secret could not be read, so the Supabase preset does not run.",
-    }));
-    return environmentPlan(declared, { preset });
-  }
-
   /** Runs the build and tells how it ended, unless the application closes meanwhile. */
   async #bake(request: ConstructorParameters<typeof L2Bake>[1] & { arch: SandboxArch }): Promise<boolean> {
     const { tiers } = this.#options;
@@ -122,26 +108,32 @@ export class L2Builder {
     }
   }
 
-  /**
-   * Removes what builds left that the last controller did not finish. It does so once, before the first build. Never
-   * fails.
-   */
-  cleanupScratch(): Promise<void> {
-    this.#cleaning ??= this.#cleanUp();
+  /** Removes what builds left that the last controller did not finish. Never fails. */
+  async cleanupScratch(): Promise<void> {
+    await this.#cleanedUp().catch(() => {});
+  }
+
+  /** Cleans up once, before the first build. Fails while Docker can't be asked, for the next build to try again. */
+  #cleanedUp(): Promise<void> {
+    this.#cleaning ??= this.#cleanUp().catch((error) => {
+      this.#cleaning = null;
+      throw error;
+    });
     return this.#cleaning;
   }
 
   async #cleanUp(): Promise<void> {
-    const { docker, log, scratchDir, tiers } = this.#options;
-    try {
-      const { endpoint } = await this.#options.location();
-      await removeTree(scratchDir, { docker, endpoint, image: tiers.baseImage });
-      const count = await sweepAbandonedBuilds({ docker, tiers, endpoint });
-      if (count > 0)
-        log(`Removed what ${count === 1 ? "an interrupted L2 build" : `${count} interrupted L2 builds`} left behind.`);
-    } catch {
-      // Without Docker nothing of it runs, and what a container left in the folder can't be removed either.
+    const { docker, location, log, outputs, scratchDir, tiers } = this.#options;
+    const { endpoint } = await location().catch(async (error) => {
+      // The copies of the person's files go all the same, but for what a container left among them.
       await removeTree(scratchDir);
-    }
+      throw error;
+    });
+    await removeTree(scratchDir, { docker, endpoint, image: tiers.baseImage });
+    const count = await sweepAbandonedBuilds({ docker, tiers, endpoint });
+    // Those of a build that ended just before its image was saved.
+    await outputs.prune(await tiers.images.hostOutputs({ endpoint }));
+    if (count > 0)
+      log(`Removed what ${count === 1 ? "an interrupted L2 build" : `${count} interrupted L2 builds`} left behind.`);
   }
 }

@@ -16,7 +16,7 @@ import type { ForkChoice } from "../../sandboxes/dependencies.ts";
 import { L0_BASE_IMAGE } from "../base/base-image.ts";
 import { toolSpecLabel } from "../tools/tool-entries.ts";
 import { renderL1Dockerfile } from "./l1-dockerfile.ts";
-import { bakedImages, chooseTier } from "./tier-choice.ts";
+import { bakedImages, chooseTier, hasItsData } from "./tier-choice.ts";
 import { TierImages } from "./tier-images.ts";
 import type { SandboxArch } from "./tier-keys.ts";
 import { dockerL1CacheKey, l1ImageTag, l1Labels, localL1Key, sandboxArch } from "./tier-keys.ts";
@@ -120,11 +120,16 @@ export class SandboxTiers {
     return (await this.images.list(location, projectId).catch(() => [])).length > 0;
   }
 
-  /** Whether the project has this L2, on the present base image. Fails when Docker does not answer. */
+  /** Whether the project has this L2 with its data, on the present base image. Fails when Docker does not answer. */
   async l2Current(location: TierLocation, projectId: string, key: string): Promise<boolean> {
-    const [images, baseId] = await Promise.all([this.images.list(location, projectId), this.images.baseId(location)]);
+    const [images, baseId, keptData] = await Promise.all([
+      this.images.list(location, projectId),
+      this.images.baseId(location),
+      this.images.keptData(location, projectId),
+    ]);
     return bakedImages(images, { installationId: this.installationId, projectId }).some(
-      ({ image: { labels } }) => labels[LABEL_TIER_KEY] === key && labels[LABEL_TIER_BASE] === baseId,
+      ({ image: { labels } }) =>
+        labels[LABEL_TIER_KEY] === key && labels[LABEL_TIER_BASE] === baseId && hasItsData(labels, keptData),
     );
   }
 

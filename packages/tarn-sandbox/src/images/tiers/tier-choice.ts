@@ -9,6 +9,7 @@ import {
   LABEL_TIER_SOURCE,
   LABEL_TIER_TOOLCHAIN,
 } from "../../adapters/docker/names.ts";
+import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
 import type { L2Config } from "../../definition/plan/l2-config.ts";
 import type { ForkChoice } from "../../sandboxes/dependencies.ts";
 import type { TierImage } from "./tier-images.ts";
@@ -55,6 +56,11 @@ export function bakedImages(
   return baked.filter(({ image }) => image.labels[LABEL_TIER_LAYOUT] === L2_LAYOUT);
 }
 
+/** Whether all is there that an L2's services stored. Without it they start empty, and what setups did to them is gone. */
+export function hasItsData(labels: Labels, keptData: ForkRequest["keptData"]): boolean {
+  return (keptData.get(labels[LABEL_TIER_KEY] ?? "") ?? 0) >= Number(labels[LABEL_TIER_DATA] ?? 0);
+}
+
 /**
  * Finds the image of a project that a new container has the least to do in; null when the base image is as good. One
  * that is out of date beats none: the next one may take minutes to build.
@@ -79,13 +85,11 @@ export function chooseTier(
       const { labels } = found.image;
       const hostOutputs = labels[LABEL_TIER_HOST_OUTPUTS];
       const stale = alike.includes(found) ? "source" : "config";
-      // Without its data, services start empty, and what setups did to them has to be done again.
-      const hasData = (keptData.get(labels[LABEL_TIER_KEY]!) ?? 0) >= Number(labels[LABEL_TIER_DATA] ?? 0);
       return {
         tier: "L2",
         image: found.tag,
         onBase: onBase(found),
-        setupDigest: (hasData && labels[LABEL_TIER_SETUP_DIGEST]) || null,
+        setupDigest: (hasItsData(labels, keptData) && labels[LABEL_TIER_SETUP_DIGEST]) || null,
         envFingerprint: labels[LABEL_TIER_ENV_FINGERPRINT] ?? null,
         ...(hostOutputs && { hostOutputs }),
         ...(found !== exact && { stale }),

@@ -10,6 +10,7 @@ import {
   LABEL_TIER_PROJECT,
 } from "../../adapters/docker/names.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
+import { FILLING } from "../../adapters/docker/workspace/service-volumes.ts";
 
 /** An image of this installation. */
 export type TierImage = {
@@ -27,7 +28,7 @@ const labelsSchema = z
 const imagesSchema = z.array(
   z.object({ Id: z.string(), RepoTags: z.array(z.string()).nullish(), Created: z.number(), Labels: labelsSchema }),
 );
-const volumesSchema = z.object({ Volumes: z.array(z.object({ Labels: labelsSchema })).nullable() });
+const volumesSchema = z.object({ Volumes: z.array(z.object({ Name: z.string(), Labels: labelsSchema })).nullable() });
 const imageSchema = z.object({ Id: z.string(), Config: z.object({ Labels: labelsSchema }).nullish() });
 const containerSchema = z.object({ Config: z.object({ Image: z.string() }) });
 
@@ -74,11 +75,13 @@ export class TierImages {
       .filter((image) => image.labels[LABEL_INSTALLATION] === this.#installationId);
   }
 
-  /** How many volumes are kept beside each L2 of a project, by its key. Fails when Docker does not answer. */
+  /** How many whole volumes are kept beside each L2 of a project, by its key. Fails when Docker does not answer. */
   async keptData({ endpoint }: Endpoint, projectId: string): Promise<Map<string, number>> {
     const labels = [`${LABEL_TIER}=${L2_DATA}`, `${LABEL_TIER_PROJECT}=${projectId}`];
     const { Volumes } = volumesSchema.parse(await ask(endpoint, `/volumes?${this.#owned(labels)}`));
-    const keys = (Volumes ?? []).map(({ Labels }) => Labels[LABEL_TIER_KEY] ?? "");
+    const names = new Set(Volumes?.map(({ Name }) => Name));
+    const whole = (Volumes ?? []).filter(({ Name }) => !Name.endsWith(FILLING) && !names.has(Name + FILLING));
+    const keys = whole.map(({ Labels }) => Labels[LABEL_TIER_KEY] ?? "");
     return new Map(
       Array.from(
         Map.groupBy(keys, (key) => key),

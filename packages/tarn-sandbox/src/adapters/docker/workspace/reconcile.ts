@@ -1,4 +1,6 @@
+import { stillRuns } from "#lib/runtime/still-runs.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import { COMMAND_LABEL, readCommandOf } from "#shared/sandbox/command-label.ts";
 import { LABEL_GENERATION, LABEL_SERVICE, LABEL_WORKSPACE, ownedBy } from "../names.ts";
 import { DockerClosing } from "../runner.ts";
 import { type Daemon, SERVICE_STOP_S } from "./daemon.ts";
@@ -22,7 +24,15 @@ type ReconciliationOptions = {
   log(message: string, detail?: unknown): void;
 };
 
-type Listed = { id: string; name: string; workspaceId: string; generation: string; state: string; service: string };
+type Listed = {
+  id: string;
+  name: string;
+  workspaceId: string;
+  generation: string;
+  state: string;
+  service: string;
+  command: string;
+};
 
 const FIELDS = [
   "{{.ID}}",
@@ -31,6 +41,7 @@ const FIELDS = [
   `{{.Label "${LABEL_GENERATION}"}}`,
   "{{.State}}",
   `{{.Label "${LABEL_SERVICE}"}}`,
+  `{{.Label "${COMMAND_LABEL}"}}`,
 ];
 
 /** Adopts the containers that the receipts account for, and removes all others of this installation. */
@@ -101,14 +112,18 @@ class Reconciliation {
     const args = ["ps", "-a", "--no-trunc", ...ownedBy(this.#options.installationId), "--format", FIELDS.join("\t")];
     const lines = (await this.#daemon.checked(args, { timeoutMs: 20_000 })).split("\n").filter(Boolean);
     return lines.map((line) => {
-      const [id = "", name = "", workspaceId = "", generation = "", state = "", service = ""] = line.split("\t");
-      return { id, name, workspaceId, generation, state, service };
+      const [id = "", name = "", workspaceId = "", generation = "", state = "", service = "", command = ""] =
+        line.split("\t");
+      return { id, name, workspaceId, generation, state, service, command };
     });
   }
 
   async #judge(container: Listed): Promise<void> {
     const { inTurn } = this.#options;
     const { id, name, workspaceId } = container;
+    // Engines outlive a controller, and so do the commands that they wait for.
+    const waiting = readCommandOf(container.command);
+    if (waiting && (await stillRuns(waiting.pid, waiting.since).catch(() => false))) return;
     const judge = async () => {
       if (!this.#adopt(container)) await this.#remove(id, name);
     };

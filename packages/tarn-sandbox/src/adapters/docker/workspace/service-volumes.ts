@@ -20,8 +20,8 @@ import { checked } from "../runner.ts";
 import type { Labels } from "./daemon.ts";
 
 const L2_DATA_COPY_SCRIPT = "cp -a /from/. /to/";
-/** Of the volume that stands beside one which is being filled. */
-const FILLING = "-seeding";
+/** Ends the name of the volume that stands beside one which is being filled. */
+export const FILLING = "-seeding";
 
 const READ = { timeoutMs: 15_000 };
 const LIST = { timeoutMs: 20_000 };
@@ -145,10 +145,12 @@ export class ServiceVolumes {
     if (mount.Type !== "volume" || !mount.Name) return;
     const name = keptVolumeName(this.#options.installationId, data);
     const options = { ...KEEP, ...(signal && { signal }) };
-    const owned = { [LABEL_INSTALLATION]: this.#options.installationId };
-    await this.#docker(endpoint, ["volume", "rm", name], options);
-    await this.#checked(endpoint, ["volume", "create", ...labelled(owned), name + FILLING], options);
-    await this.#checked(endpoint, ["volume", "create", ...labelled(this.#keptLabels(data)), name], options);
+    const labels = labelled(this.#keptLabels(data));
+    // Forced, one that is not there is no failure. Data that is being copied from stays, and must not be written over.
+    await this.#checked(endpoint, ["volume", "rm", "-f", name], options);
+    // Both are found by their labels when the controller ends in between.
+    for (const volume of [name + FILLING, name])
+      await this.#checked(endpoint, ["volume", "create", ...labels, volume], options);
     await this.#copy(endpoint, { from: mount.Name, to: name, image, workspaceId: buildId }, signal);
     await this.#checked(endpoint, ["volume", "rm", name + FILLING], options);
   }

@@ -2,6 +2,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
 import { eventually } from "#test/eventually.ts";
@@ -142,6 +143,41 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     store.saveReceipt(workspace.id, "removed", store.receipt(workspace.id)!.receiptJson, "");
     expect((await controller().reconcile()).removed).toEqual([container]);
     expect(docker("ps", "-aq", "--filter", `name=${container}`)).toBe("");
+  });
+
+  test("is looked for as soon as Docker runs, when it did not at the start", async () => {
+    const { controller, docker, installationId, runner, workspace } = await withWorkspace();
+    const begin = (waiting: string) =>
+      docker(
+        ...[
+          "run",
+          "-d",
+          "--label",
+          `${LABEL_INSTALLATION}=${installationId}`,
+          "--label",
+          `${COMMAND_LABEL}=${waiting}`,
+        ],
+        ...[L0_BASE_IMAGE, "sleep", "infinity"],
+      );
+    const [waitedFor, left] = [begin(commandOf(process.pid, Date.now())), begin(commandOf(process.pid, 0))];
+    const stopped = faulty(runner, "info", async () => {
+      throw new Error("Cannot connect to the Docker daemon.");
+    });
+    const containers = controller(stopped);
+    expect(await containers.reconcile()).toMatchObject({ skipped: expect.stringContaining("Start Docker") });
+    await containers.ensure(workspace);
+    const all = docker("ps", "-aq", "--no-trunc", "--filter", `label=${COMMAND_LABEL}`);
+    expect(all).toContain(waitedFor);
+    expect(all).not.toContain(left);
+  });
+
+  test("removed by hand while it ran is no longer to be put to sleep", async () => {
+    const { controller, docker, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container } = await containers.ensure(workspace);
+    docker("rm", "-f", container);
+    expect(await containers.stop(workspace.id)).toBe(false);
+    expect(containers.runningWorkspaces()).toEqual([]);
   });
 
   test("is never taken from somebody else", async () => {

@@ -84,6 +84,8 @@ export class WorkspaceContainers {
   readonly #ports: SandboxPorts;
   readonly #work = new KeyedQueue();
   #reconciling: Promise<ReconciliationReport> | null = null;
+  /** Docker did not run when the last controller's containers were looked for. */
+  #owesReconciliation = false;
 
   constructor(options: WorkspaceContainersOptions) {
     this.image = options.image;
@@ -109,6 +111,10 @@ export class WorkspaceContainers {
   /** Makes sure that the workspace's container runs and fits what is asked. */
   async ensure(workspace: OwnedWorkspace, hooks: EnsureHooks = {}, options: EnsureOptions = {}) {
     await this.#reconciling;
+    if (this.#owesReconciliation) {
+      await this.#locator.read();
+      await this.reconcile();
+    }
     return this.#work.run(workspace.id, async () => {
       const before = this.#locator.last;
       try {
@@ -129,11 +135,13 @@ export class WorkspaceContainers {
       const location = this.#locator.last;
       if (entry?.phase !== "running" || !location || !isSameDaemon(entry.receipt, location)) return false;
       const daemon = this.#daemon(location.endpoint);
+      const found = await daemon.inspectOwned(entry.receipt);
       // An app that loses its database first ends with an error, and would not come back with the sandbox.
-      succeeded(await daemon.stop(entry.receipt.name, 10), "stop");
+      if (found) succeeded(await daemon.stop(found.id, 10), "stop");
       await daemon.stopServices(workspaceId);
-      this.#journal.save(entry.receipt, "created");
-      return true;
+      // The person may have removed it.
+      this.#journal.save(entry.receipt, found ? "created" : "removed");
+      return found !== null;
     });
   }
 
@@ -203,9 +211,14 @@ export class WorkspaceContainers {
     return this.#journal.all().filter(({ phase, receipt }) => phase === "running" && isSameDaemon(receipt, location));
   }
 
-  /** Finds out, at the start, what became of the last controller's containers. Never fails. */
+  /** Finds out what became of the last controller's containers, once in the time that Docker is there. Never fails. */
   reconcile(): Promise<ReconciliationReport> {
-    this.#reconciling ??= reconcileContainers({
+    this.#reconciling ??= this.#reconcile();
+    return this.#reconciling;
+  }
+
+  async #reconcile(): Promise<ReconciliationReport> {
+    const report = await reconcileContainers({
       installationId: this.#options.installationId,
       store: this.#options.store,
       journal: this.#journal,
@@ -216,7 +229,9 @@ export class WorkspaceContainers {
       removeOrphanedData: (endpoint, exists) => this.serviceData.removeOrphans(endpoint, exists),
       log: this.#options.log,
     });
-    return this.#reconciling;
+    this.#owesReconciliation = report.skipped !== undefined;
+    if (this.#owesReconciliation) this.#reconciling = null;
+    return report;
   }
 
   /** Stops all running containers when the application quits. Never fails, and never takes longer than it may. */

@@ -1,0 +1,11 @@
+/** On a container that runs a single command: the process that waits for it, and since when. */
+export const COMMAND_LABEL = "com.tarn.local.command-of";
+
+export function commandOf(pid: number, since: number): string {
+  return `${pid}@${since}`;
+}
+
+export function readCommandOf(value: string): { pid: number; since: number } | null {
+  const [, pid, since] = /^(\d+)@(\d+)$/.exec(value) ?? [];
+  return pid && since ? { pid: Number(pid), since: Number(since) } : null;
+}

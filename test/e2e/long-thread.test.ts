@@ -1,18 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
-import { controllerWithAgents } from "#test/controller-with-agents.ts";
+import { controllerWithAgents, isSummary } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
+import { addEarlierRuns } from "#test/earlier-runs.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ModelRequest } from "#test/model-server.ts";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
-import { Database } from "../../src/controller/storage/database.ts";
-import { Runs } from "../../src/controller/storage/runs/runs.ts";
 
 const OLLAMA = "api:custom-openai/scripted";
 const CONTEXT = 32_768;
 const RUNS = 40;
-/** Of each run's answer, in characters: nine thousand tokens. */
-const LONG = 36_000;
 
 const small = { name: "scripted", model: "scripted", capabilities: ["completion", "tools"] };
 const facts = {
@@ -22,7 +18,6 @@ const facts = {
 };
 
 const textOf = ({ body }: ModelRequest) => JSON.stringify(body);
-const isSummary = (request: ModelRequest) => /--- (conversation slice|current summary) ---/.test(textOf(request));
 
 /** A model that decides something when it is first asked, and from then on knows only what it is told. */
 function forgetfulModel() {
@@ -51,7 +46,7 @@ describeWith("Codex and Claude Code", "a thread of many long runs", () => {
       .toBe(true);
     await controller.close();
     await controller.kill();
-    await haveRuns(dataDir, threadId);
+    await addEarlierRuns(dataDir, threadId, { count: RUNS - 1, tokens: 9_000 });
 
     conversation.controller = await start();
     type Context = { lineage: { text: string }[] };
@@ -80,20 +75,4 @@ describeWith("Codex and Claude Code", "a thread of many long runs", () => {
 type Run = { id: string; status: string };
 async function runsOf(controller: Conversation["controller"], threadId: string): Promise<Run[]> {
   return (await controller.request<{ runs: Run[] }>("loadConversation", { threadId })).runs;
-}
-
-/** Gives the thread as many runs as if it had gone on for weeks. */
-async function haveRuns(dataDir: string, threadId: string): Promise<void> {
-  const database = await Database.open(dataDir);
-  const runs = new Runs(database, () => {});
-  const bus = createSqliteRunBus(database);
-  for (let index = 1; index < RUNS; index++) {
-    const { id } = database.transaction(() => runs.insert(randomUUID(), threadId, { prompt: `Task ${index}` })).run;
-    runs.transition(id, "preparing");
-    runs.transition(id, "running");
-    const text = `Did task ${index}. `.repeat(LONG / 15);
-    await bus.publish(id, { kind: "message.part", data: { partId: "a", type: "text", text, final: true } });
-    runs.transition(id, "done");
-  }
-  database.close();
 }

@@ -5,9 +5,10 @@ import { expect, onTestFinished, test } from "vitest";
 import type { LocalThreadSummary } from "#ipc/threads.ts";
 import { startApplication } from "#test/application.ts";
 import type { RunningController } from "#test/controller.ts";
-import { controllerWithAgents, isAside } from "#test/controller-with-agents.ts";
+import { controllerWithAgents, isAside, isSummary } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
 import { removeContainersOf } from "#test/docker-engine.ts";
+import { addEarlierRuns } from "#test/earlier-runs.ts";
 import { sendFirstPrompt } from "#test/first-prompt.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ModelRequest, ModelStep } from "#test/model-server.ts";
@@ -33,40 +34,52 @@ async function titleOf(controller: RunningController, threadId: string): Promise
   return threads.find(({ id }) => id === threadId)?.title;
 }
 
-describeWith("Codex and Claude Code", "a small model that", () => {
-  async function withSmallModel(asides: () => ModelStep) {
-    const started = await controllerWithAgents(() => ({ text: "There are hats." }), { asides });
-    const { controller, projectId } = started;
-    await controller.request("classifierStatus", { check: true });
-    await controller.request("selectClassifier", { engineId: OLLAMA });
-    const conversation = new Conversation(controller);
-    const { threadId } = conversation;
-    const intent = { prompt: "Knit hats", engineId: OLLAMA };
+/** Sends a prompt and waits for its answer. With a project it begins the thread. */
+async function ask(conversation: Conversation, prompt: string, projectId?: string): Promise<void> {
+  const { controller, threadId } = conversation;
+  const intent = { prompt, engineId: OLLAMA };
+  let runId: string = randomUUID();
+  if (projectId) {
     const start = { threadId, projectId, place: "directory", intent };
-    const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
-    conversation.follow(firstRun.id);
-    await conversation.ended(firstRun.id);
-    return { ...started, conversation };
-  }
+    ({ id: runId } = (await controller.request<{ firstRun: { id: string } }>("startThread", start)).firstRun);
+  } else await controller.request("submitRun", { runId, threadId, intent });
+  conversation.follow(runId);
+  await conversation.ended(runId);
+  expect(await conversation.endOf(runId)).toEqual(["done", null, "There are hats."]);
+}
 
+/** A thread whose first run is done, beside a small model that may still be at it. */
+async function withSmallModel({
+  classifies,
+  sums = () => SILENCE,
+}: Partial<Record<"classifies" | "sums", () => ModelStep>>) {
+  const started = await controllerWithAgents(
+    (request) => (isSummary(request) ? sums() : { text: "There are hats." }),
+    classifies && { asides: classifies },
+  );
+  const { controller, projectId } = started;
+  await controller.request("classifierStatus", { check: true });
+  await controller.request("selectClassifier", { engineId: OLLAMA });
+  const conversation = new Conversation(controller);
+  await ask(conversation, "Knit hats", projectId);
+  return { ...started, conversation };
+}
+
+describeWith("Codex and Claude Code", "a small model that", () => {
   test.each(Object.entries(FAILING))("%s holds up nobody", async (_, step) => {
-    const { controller, conversation } = await withSmallModel(() => step);
-    const { threadId } = conversation;
-    const runId = randomUUID();
-    await controller.request("submitRun", { runId, threadId, intent: { prompt: "And shoes", engineId: OLLAMA } });
-    conversation.follow(runId);
-    await conversation.ended(runId);
-    expect(await conversation.endOf(runId)).toEqual(["done", null, "There are hats."]);
-    expect(await titleOf(controller, threadId)).toBe("Knit hats");
+    const { controller, conversation } = await withSmallModel({ classifies: () => step });
+    await ask(conversation, "And shoes");
+    expect(await titleOf(controller, conversation.threadId)).toBe("Knit hats");
   });
 
   test("was cut off with the controller is asked again, and once", async () => {
     let step = SILENCE;
     let asked = 0;
-    const { controller, conversation, start } = await withSmallModel(() => {
+    const classifies = () => {
       asked++;
       return step;
-    });
+    };
+    const { controller, conversation, start } = await withSmallModel({ classifies });
     const { threadId } = conversation;
     // About the prompt and about the answer.
     await expect.poll(() => asked).toBe(2);
@@ -82,6 +95,34 @@ describeWith("Codex and Claude Code", "a small model that", () => {
     await last.request("classifierStatus", { check: true });
     await last.close();
     expect(asked).toBe(askedUntilNow);
+  });
+
+  test("never ends a summary holds up no run, and makes it after the next start", async () => {
+    let step = SILENCE;
+    let asked = 0;
+    const sums = () => {
+      asked++;
+      return step;
+    };
+    const { controller, conversation, dataDir, start } = await withSmallModel({ sums });
+    const { threadId } = conversation;
+    await controller.close();
+    await controller.kill();
+    // The next run can still be told all of it.
+    await addEarlierRuns(dataDir, threadId, { count: 20, tokens: 3_000 });
+
+    conversation.controller = await start();
+    await expect.poll(() => asked).toBe(1);
+    await ask(conversation, "And shoes");
+    await conversation.controller.kill();
+
+    step = { text: "## Goal\nHats" };
+    const next = await start();
+    const summaries = async () => {
+      const context = await next.request<{ lineage: { text: string }[] }>("threadRunContext", { threadId });
+      return context.lineage.map(({ text }) => text);
+    };
+    await expect.poll(summaries).toEqual([expect.stringContaining("## Goal\nHats")]);
   });
 });
 

@@ -60,3 +60,8 @@ export function isAside({ body }: ModelRequest): boolean {
   const text = JSON.stringify(body ?? null);
   return ASIDES.some((words) => text.includes(words));
 }
+
+/** Whether the model is asked for a summary of what a thread's next runs are not told word for word. */
+export function isSummary({ body }: ModelRequest): boolean {
+  return /--- (conversation slice|current summary) ---/.test(JSON.stringify(body ?? null));
+}

@@ -122,6 +122,9 @@ export class EnvironmentReads {
       try {
         state = await units.inspect(target, [...plan.apps.map(({ name }) => name), ...setupNames]);
       } catch (error) {
+        // Docker may have ended since it was last asked.
+        const docker = await containers.location({ refresh: true }).catch((reason) => reason);
+        if (docker instanceof DockerUnavailable) return unavailable(path, docker.message);
         if (await containers.hasStopped(workspace.id).catch(() => false)) return this.statusOf(loaded, options);
         return unavailable(path, error instanceof AppRunnerError ? error.message : "Could not read the apps’ status.");
       }

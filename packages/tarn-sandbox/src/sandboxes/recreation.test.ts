@@ -40,6 +40,26 @@ test("a container whose ports change while nothing was asked to run starts nothi
   expect(news()).toEqual(["created container 1", "created container 2"]);
 });
 
+test("apps that ended with Docker during a run come back after it", async () => {
+  const { engine, news, world } = scriptedSandbox(appsAt(3000));
+  await engine.start(THREAD);
+  await engine.stop(THREAD, "worker");
+  news();
+  await engine.sandboxIdle(THREAD);
+  expect(news()).toEqual([]);
+  // The run has started the container again.
+  for (const unit of world.units.values()) unit.alive = false;
+  world.services.clear();
+  await engine.sandboxIdle(THREAD);
+  await engine.start(THREAD, "web");
+  expect(news()).toEqual(
+    expect.arrayContaining(["started with-sandbox services: cache", "launched web", "launched job"]),
+  );
+  expect(await engine.read(THREAD)).toMatchObject({
+    apps: [{ status: "up" }, { status: "stopped" }, { status: "up" }],
+  });
+});
+
 test("a container restarts with the apps that ran in it", async () => {
   const { engine, news, world } = scriptedSandbox(appsAt(3000));
   expect(await engine.restartSandbox(THREAD)).toEqual({ ok: false, error: "workspace container is not running" });

@@ -8,10 +8,10 @@ import type {
 import type { PlannedApp } from "../definition/plan/environment-plan.ts";
 import { kindOf } from "../failure-text.ts";
 import type { ToolchainResult } from "../images/tools/sandbox-toolchain.ts";
-import type { LoadedEnvironment, SandboxWorkspace } from "./dependencies.ts";
+import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
 import type { OnDemand } from "./on-demand.ts";
 import type { AppsBefore } from "./recreation.ts";
-import { layoutDiffers } from "./recreation.ts";
+import { layoutDiffers, startsWithSandbox } from "./recreation.ts";
 import type { EngineParts, SandboxSteps } from "./sandbox-steps.ts";
 import { appsNamed, targetOf } from "./sandbox-steps.ts";
 
@@ -245,7 +245,10 @@ export class RunHooks {
         await forks.forked(workspace.id, ensured);
         return;
       }
-      if (!layoutDiffers(context, workspace.id, loaded.plan)) return;
+      if (!layoutDiffers(context, workspace.id, loaded.plan)) {
+        if (modes.isKept && modes.mode(workspace.id) === "full") await this.#bringBack(sandboxId, loaded);
+        return;
+      }
       const target = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
       if (modes.mode(workspace.id) === "full" || recreation.owes(workspace.id))
         await steps.ensureServices(target, workspace.id, loaded.plan, "with-sandbox");
@@ -253,6 +256,18 @@ export class RunHooks {
     } catch (error) {
       context.log(`Could not apply the new app ports after the run (${kindOf(error)}).`);
     }
+  }
+
+  /** When Docker ends during a run, the run starts its container again, and nobody the services and apps. */
+  async #bringBack(sandboxId: string, { plan, workspace }: LoadedPlan): Promise<void> {
+    const { context } = this.#parts;
+    const running = await context.runningTarget(workspace.id);
+    if (typeof running === "string") return;
+    const names = plan.apps.map(({ name }) => name);
+    const { apps } = await context.deps.containers.apps.inspect(running.target, names);
+    const endedWithContainer = [...apps.values()].some((unit) => unit.known && startsWithSandbox(unit));
+    if (endedWithContainer) this.#onDemand.startInBackground(sandboxId);
+    else await this.#steps.ensureServices(running.target, workspace.id, plan, "with-sandbox");
   }
 
   /** Ends what a stopped run left in the container, and starts the apps again that ran. */

@@ -1,11 +1,13 @@
 import { hash, randomUUID } from "node:crypto";
-import { chmod, mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { renameSync, unlinkSync } from "node:fs";
+import { chmod, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
 import { openInside, unlessRefused } from "./file-content.ts";
 import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "./paths.ts";
+import { inPinnedFolder } from "./pinned-folder.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "./records.ts";
 import { replaceFile } from "./replace-file.ts";
 import { inCheckpoint } from "./rules.ts";
@@ -59,7 +61,7 @@ export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   for (const path of placed.keys()) {
     if (incoming.has(path) || (await findInside(source, path))) continue;
     const copied = await findInside(copyRoot, path);
-    if (copied?.stat.isFile()) await rm(copied.path, { force: true });
+    if (copied?.isFile()) inPinnedFolder(copyRoot, dirname(path), () => unlinkSync(basename(path)));
     placed.delete(path);
   }
   for (const [path, { bytes }] of incoming) placed.set(path, hash("sha256", bytes));
@@ -131,22 +133,19 @@ async function obstacle(
 
 async function findInside(root: string, path: string) {
   const full = await unlessRefused(safePath(root, path));
-  const stat = full && (await lstatIfPresent(full));
-  return stat ? { path: full, stat } : null;
+  return full === null ? null : lstatIfPresent(full);
 }
 
 /** Leaves a file that is up to date alone: programs that watch it would start anew. */
 async function place(file: LocalFile, copyRoot: string, path: string, stateDir: string): Promise<void> {
   const current = await readLocalFile(copyRoot, path);
   if (current?.mode === file.mode && current.bytes.equals(file.bytes)) return;
-  const target = await safePath(copyRoot, path);
-  await mkdir(dirname(target), { recursive: true });
   // Out of the thread's reach until it is whole.
   const draft = join(stateDir, `env-${randomUUID()}`);
   try {
     await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
     await chmod(draft, file.mode);
-    await rename(draft, target);
+    inPinnedFolder(copyRoot, dirname(path), () => renameSync(draft, basename(path)), { create: true });
   } finally {
     await rm(draft, { force: true });
   }

@@ -1,6 +1,9 @@
+import { execFile } from "node:child_process";
 import { hash, randomUUID } from "node:crypto";
-import { link, lstat, mkdir, rename, rm, rmdir, unlink } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { linkSync, lstatSync, mkdirSync, renameSync, unlinkSync } from "node:fs";
+import { lstat, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { promisify } from "node:util";
 import type {
   WorkspaceEntryInput,
   WorkspaceEntryResult,
@@ -12,15 +15,8 @@ import type {
 import { MAX_WORKSPACE_UPLOAD_BYTES, WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { asText, openInside } from "./file-content.ts";
-import {
-  durableWrite,
-  lstatIfPresent,
-  readBounded,
-  relativePath,
-  safeEntryPath,
-  safePath,
-  syncDirectory,
-} from "./paths.ts";
+import { durableWrite, readBounded, relativePath, safeEntryPath, safePath, syncDirectory } from "./paths.ts";
+import { inPinnedFolder } from "./pinned-folder.ts";
 import { walk } from "./walk.ts";
 
 const NEW_FILE_MODE = 0o644;
@@ -52,11 +48,15 @@ export async function replaceText(root: string, input: WorkspaceWriteInput): Pro
   if (version !== input.expectedVersion) return { kind: "conflict", content, size: current.length, version };
 
   const path = await safePath(root, input.filePath);
-  await using draft = await temporaryFile(dirname(path), "edit", bytes, stat.mode & 0o777);
-  const now = await lstatIfPresent(await safePath(root, input.filePath));
-  // The agent may have saved the file meanwhile, and its text must not be lost.
-  if (now?.ino !== stat.ino || now.ctimeMs !== stat.ctimeMs) return replaceText(root, input);
-  await rename(draft.path, path);
+  await using draft = await draftOf(root, bytes, stat.mode & 0o777);
+  const isReplaced = at(root, input.filePath, (name) => {
+    const now = lstatSync(name, { throwIfNoEntry: false });
+    // The agent may have saved the file meanwhile, and its text must not be lost.
+    if (now?.ino !== stat.ino || now.ctimeMs !== stat.ctimeMs) return false;
+    renameSync(draft.path, name);
+    return true;
+  });
+  if (!isReplaced) return replaceText(root, input);
   await syncDirectory(dirname(path));
   return { kind: "ok", size: bytes.length, version: hash("sha256", bytes) };
 }
@@ -71,12 +71,14 @@ export async function addFile(
   const bytes = Buffer.from(base64, "base64");
   if (bytes.toString("base64") !== base64) throw new Error("Upload payload is not valid base64.");
   if (bytes.length > MAX_WORKSPACE_UPLOAD_BYTES) return tooLarge;
-  return outcome(async () => {
-    const path = await safeEntryPath(root, filePath);
-    await using draft = await temporaryFile(dirname(path), "upload", bytes, NEW_FILE_MODE);
-    await link(draft.path, path);
-    await syncDirectory(dirname(path));
-  });
+  return outcome(() => add(root, filePath, bytes));
+}
+
+async function add(root: string, filePath: string, bytes: Uint8Array): Promise<void> {
+  const path = await safeEntryPath(root, filePath);
+  await using draft = await draftOf(root, bytes, NEW_FILE_MODE);
+  at(root, filePath, (name) => linkSync(draft.path, name));
+  await syncDirectory(dirname(path));
 }
 
 /** Makes, moves or removes a file or folder. Nothing that exists is replaced. */
@@ -85,20 +87,20 @@ export function changeEntry(root: string, input: WorkspaceEntryInput): Promise<W
     const path = await safeEntryPath(root, input.path);
     switch (input.action) {
       case "create-file":
-        await durableWrite(path, "", NEW_FILE_MODE);
+        await add(root, input.path, new Uint8Array());
         break;
       case "create-folder":
-        await mkdir(path);
+        at(root, input.path, (name) => mkdirSync(name));
         break;
       case "delete":
         await assertOrdinaryTree(path);
-        await rm(path, { recursive: true });
+        await remove(root, input.path);
         break;
       case "rename": {
         await assertOrdinaryTree(path);
         if (input.destination.startsWith(`${input.path}/`)) throw new Error("A folder cannot be moved into itself.");
         const destination = await safeEntryPath(root, input.destination);
-        await move(path, destination);
+        move(root, input.path, input.destination);
         await syncDirectory(dirname(destination));
       }
     }
@@ -118,17 +120,34 @@ async function outcome(change: () => Promise<void>): Promise<{ kind: "ok" | "exi
   }
 }
 
-/** A new file in the folder for which it is meant, which is gone afterwards unless it was moved to its place. */
-async function temporaryFile(folder: string, purpose: "edit" | "upload", bytes: Buffer, mode: number) {
-  const path = join(folder, `.tarn-${purpose}-${randomUUID()}`);
-  const remove = () => rm(path, { force: true });
+/** Changes an entry by its name in its own folder, whatever an agent puts in the place of the folders on the way. */
+function at<Result>(root: string, path: string, change: (name: string) => Result): Result {
+  return inPinnedFolder(root, dirname(path), () => change(basename(path)));
+}
+
+/** A place beside the copy, on the same disk and out of the agent's reach. */
+function besides(root: string): string {
+  return join(dirname(root), `.tarn-edit-${randomUUID()}`);
+}
+
+/** A new file that is gone afterwards unless it was moved to its place. */
+async function draftOf(root: string, bytes: Uint8Array, mode: number) {
+  const path = besides(root);
+  const dispose = () => rm(path, { force: true });
   try {
     await durableWrite(path, bytes, mode);
   } catch (error) {
-    await remove();
+    await dispose();
     throw error;
   }
-  return { path, [Symbol.asyncDispose]: remove };
+  return { path, [Symbol.asyncDispose]: dispose };
+}
+
+async function remove(root: string, path: string): Promise<void> {
+  const removed = besides(root);
+  at(root, path, (name) => renameSync(name, removed));
+  // A program that is still at work in there could lead Node's own removal elsewhere through a link.
+  await promisify(execFile)("/bin/rm", ["-rf", "--", removed], { env: {} });
 }
 
 async function assertOrdinaryTree(path: string): Promise<void> {
@@ -140,22 +159,32 @@ async function assertOrdinaryTree(path: string): Promise<void> {
 }
 
 /** Renames without replacing anything, which a plain rename would do. */
-async function move(path: string, destination: string): Promise<void> {
-  const [found, inPlace] = [await lstat(path), await lstatIfPresent(destination)];
+function move(root: string, path: string, destination: string): void {
+  const found = at(root, path, (name) => lstatSync(name));
+  const inPlace = at(root, destination, (name) => lstatSync(name, { throwIfNoEntry: false }));
   const isRespelled = path !== destination && path.toLowerCase() === destination.toLowerCase();
+  const between = besides(root);
   if (isRespelled && inPlace?.ino === found.ino) {
     // The disk ignores case: this is the entry itself.
-    await rename(path, destination);
+    at(root, destination, (name) => renameSync(basename(path), name));
   } else if (found.isFile()) {
-    await link(path, destination);
-    await unlink(path);
-  } else {
-    await mkdir(destination);
+    at(root, path, (name) => linkSync(name, between));
     try {
-      await rename(path, destination);
+      // A Mac links what a link leads to.
+      if (lstatSync(between).ino !== found.ino) throw new Error(`${path} changed while it was moved.`);
+      at(root, destination, (name) => linkSync(between, name));
+      at(root, path, unlinkSync);
+    } finally {
+      unlinkSync(between);
+    }
+  } else {
+    at(root, destination, (name) => mkdirSync(name));
+    at(root, path, (name) => renameSync(name, between));
+    try {
+      at(root, destination, (name) => renameSync(between, name));
     } catch (error) {
-      // It stays when someone put a file into it.
-      await rmdir(destination).catch(() => {});
+      // The new folder stays when someone put a file into it.
+      at(root, path, (name) => renameSync(between, name));
       throw error;
     }
   }

@@ -114,7 +114,8 @@ export async function durableWrite(path: string, bytes: string | Uint8Array, mod
 
 /** Makes the folder's entries survive a power cut: what was created, renamed or removed in it. */
 export async function syncDirectory(path: string): Promise<void> {
-  await using directory = await open(path, "r");
+  // An agent may have put a pipe there, which would keep us waiting.
+  await using directory = await open(path, constants.O_RDONLY | constants.O_DIRECTORY);
   await directory.sync();
 }
 

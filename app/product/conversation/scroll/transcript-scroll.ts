@@ -1,5 +1,5 @@
 import { useEventListener, useResizeObserver } from "@vueuse/core";
-import { type Ref, readonly, ref, shallowRef, watchEffect } from "vue";
+import { nextTick, type Ref, readonly, ref, shallowRef, watchEffect } from "vue";
 import type { ScrollTarget } from "./stored-positions.ts";
 
 /** Where the view of a thread's transcript stands, and how it moves when runs come and grow. */
@@ -56,8 +56,12 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   watchEffect(() => {
     scroller.value?.style.setProperty("overflow-anchor", followsOutput.value || held.value ? "none" : "auto");
   });
-  useResizeObserver([content, scroller, footer], () => {
-    if (lastTurnReserve.value > 0) measureLastTurnReserve();
+  useResizeObserver([content, scroller, footer], async () => {
+    if (lastTurnReserve.value > 0) {
+      measureLastTurnReserve();
+      // The browser has cut the scrolling short for a smaller page. The turn gets its room back before that is painted.
+      await nextTick();
+    }
     // What gets the focus must not stand behind the header or the composer.
     scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${footer.value?.offsetHeight ?? 0}px`);
     if (followsOutput.value) toEnd();
@@ -66,7 +70,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       const box = anchor.getBoundingClientRect();
       // Text that is drawn anew leaves its range behind.
       if (box.height === 0) held.value = null;
-      else scrollTo(scroller.value!.scrollTop + box.top - top);
+      else if (scroller.value) scrollTo(scroller.value.scrollTop + box.top - top);
     }
   });
 

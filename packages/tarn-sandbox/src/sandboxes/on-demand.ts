@@ -20,9 +20,18 @@ export class OnDemand {
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     if (workspace?.status !== "prepared") return "none";
     const isRunning = context.deps.containers.workspace.receipt(workspace.id)?.phase === "running";
-    if (isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId)) return "ready";
+    if (isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId)) {
+      void this.#startUnlessRunning(sandboxId, workspace.id);
+      return "ready";
+    }
     this.startInBackground(sandboxId);
     return "starting";
+  }
+
+  /** Docker may have been restarted since anybody looked, and the container with it. */
+  async #startUnlessRunning(sandboxId: string, workspaceId: string): Promise<void> {
+    const { workspace } = this.#parts.context.deps.containers;
+    if (await workspace.hasStopped(workspaceId).catch(() => false)) this.startInBackground(sandboxId);
   }
 
   /** Finishes what the last controller was starting when it ended. What stands already stays as it is. */

@@ -28,6 +28,8 @@ export class L2Builder {
   readonly #options: L2BuilderOptions;
   readonly #preparations = new Map<string, Promise<boolean>>();
   #cleaning: Promise<void> | null = null;
+  /** Docker ended during a build, which could not clean up. */
+  #hasRemains = false;
 
   constructor(options: L2BuilderOptions) {
     this.#options = options;
@@ -78,6 +80,8 @@ export class L2Builder {
     const tag = l2ImageTag(tiers.installationId, projectId, key);
     const parallel = read.ok && read.setupOrder === "parallel";
     return tiers.enqueue(tag, async () => {
+      if (this.#hasRemains) await this.#cleanUp();
+      this.#hasRemains = false;
       const l1Tag = await prepareL1();
       if (!l1Tag && !(await tiers.images.baseId(location))) throw new TierNotReady(BASE_NOT_BUILT);
       if (!l1Tag) return false;
@@ -104,6 +108,11 @@ export class L2Builder {
       return isBuilt;
     } catch (error) {
       report("failed", (error instanceof Error && error.message) || "The prebuilt image build stopped");
+      if (tiers.signal.aborted) throw error;
+      this.#hasRemains = true;
+      await tiers.images.baseId(request.location).catch(() => {
+        throw new TierNotReady("Docker ended during the build of the project's L2, which waits for the next request.");
+      });
       throw error;
     }
   }

@@ -23,5 +23,12 @@ test("prompts and answers are pieces of their own, until there are many of them"
   expect(minimapItems([{ ...runs[0]!, producedCount: 3 }], createExcerpts())).toContainEqual(
     expect.objectContaining({ kind: "attachments", excerpt: "3 files" }),
   );
+  const plan = runs[11]!;
+  plan.run = { ...plan.run, mode: "planning" };
+  expect(pieces(12).filter(({ runId }) => runId === plan.run.id)).toMatchObject([
+    { label: "Prompt" },
+    { kind: "plan" },
+  ]);
+  plan.run = { ...plan.run, mode: "implementing" };
   expect(pieces(12).map(({ label }) => label)).toEqual(Array(12).fill("Prompt & response"));
 });

@@ -9,7 +9,7 @@ import { runLabel } from "../stats/run-labels.ts";
 /** A piece of the transcript as the map shows it. */
 export type MinimapItem = {
   id: string;
-  kind: "prompt" | "response" | "run" | "error" | "attachments" | "stage" | "stage-group";
+  kind: "prompt" | "response" | "plan" | "run" | "error" | "attachments" | "stage" | "stage-group";
   runId: string;
   /** Counted over all turns of the thread, from 1. */
   runNumber: number;
@@ -67,6 +67,7 @@ type Excerpts = ReturnType<typeof createExcerpts>;
 
 /** The pieces of the runs that are drawn, in their order. */
 export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): MinimapItem[] {
+  const planned = runs.findLast(({ run }) => run.mode === "planning" && run.status === "done")?.run.id;
   const items = runs.flatMap(({ run, runNumber, state, stages, producedCount }): MinimapItem[] => {
     const { id: runId, promptOrigin, startedAt: at, attachments } = run;
     const place = { runId, runNumber };
@@ -102,8 +103,10 @@ export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): Min
             {
               ...place,
               id: `response:${runId}`,
-              kind: "response" as const,
-              label: "Response",
+              // What a planning run answers is the plan.
+              ...(runId === planned
+                ? { kind: "plan" as const, label: "Plan" }
+                : { kind: "response" as const, label: "Response" }),
               excerpt: response,
               targetSelector: `${element} [data-chat-part-type="text"]`,
             },

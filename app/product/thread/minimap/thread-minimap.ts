@@ -53,7 +53,7 @@ function stretchOf(run: Element, kind: MinimapItem["kind"], selector: string): {
 }
 
 const isSameItem = (one: MinimapItem, other: MinimapItem) =>
-  one.id === other.id && one.excerpt === other.excerpt && one.runNumber === other.runNumber;
+  one.id === other.id && one.kind === other.kind && one.excerpt === other.excerpt && one.runNumber === other.runNumber;
 
 const clamp = (share: number) => Math.min(1, Math.max(0, share));
 

@@ -129,7 +129,7 @@ async function main(): Promise<void> {
   controller.onStatus(({ state }) => {
     if (state !== "connected") closeStreams();
     // Anew for each controller, since the desktop remembers the verdicts on the last one's previews.
-    else platform.verifyCertificates((host, certificate) => previewHttps.verify(host, certificate));
+    else platform.verifyCertificates((...presented) => previewHttps.verify(...presented));
   });
   const api = createControllerApi(controller, about);
   controllerApi = api;

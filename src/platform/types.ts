@@ -49,8 +49,11 @@ export interface Platform {
   allowPermission(rule: (permission: string, url: string) => boolean): void;
   /** Writes what pages keep in their own storage to disk. */
   flushStorage(): Promise<void>;
-  /** True accepts a certificate; false leaves it to the desktop's own verdict. Setting it anew drops remembered verdicts. */
-  verifyCertificates(rule: (host: string, certificate: PresentedCertificate) => Promise<boolean>): void;
+  /**
+   * True accepts a certificate; false leaves it to the desktop's own verdict. Setting it anew drops remembered verdicts.
+   * The port comes where the certificate had to be asked for once more: who serves it could show another one then.
+   */
+  verifyCertificates(rule: (host: string, certificate: PresentedCertificate, port?: number) => Promise<boolean>): void;
 
   spawnController(entry: string, args: string[], options: { env: NodeJS.ProcessEnv; name: string }): Child;
   channel(): [Port, Port];

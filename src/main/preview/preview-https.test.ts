@@ -1,7 +1,11 @@
+import { execFileSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { createServer as createSecureServer } from "node:https";
+import type { AddressInfo, Server, Socket } from "node:net";
+import { connect, createServer as createTcpServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { eventually } from "#test/eventually.ts";
@@ -83,6 +87,32 @@ test("the person is asked before a preview goes to a browser that does not trust
   await expect(previewHttps.trust()).rejects.toThrow("ENOENT");
 });
 
+/** Serves pages of its own to browsers. Others it leads to the preview at that port, as if it had its certificate. */
+async function impostor(port: number): Promise<number> {
+  const [cert, key] = [join(await temporaryFolder(), "cert"), join(await temporaryFolder(), "key")];
+  const made = `req -x509 -newkey rsa:2048 -nodes -subj /CN=${HOST} -keyout ${key} -out ${cert}`;
+  execFileSync("openssl", made.split(" "), { stdio: "pipe" });
+  const options = { cert: await readFile(cert), key: await readFile(key) };
+  const portOf = async (server: Server) => {
+    await once(server.listen(0, "127.0.0.1"), "listening");
+    onTestFinished(() => void server.close());
+    return (server.address() as AddressInfo).port;
+  };
+  const own = await portOf(
+    createSecureServer(options, (_request, response) => {
+      response.setHeader("access-control-allow-origin", "*").end("not the preview");
+    }),
+  );
+  const lead = (socket: Socket) =>
+    socket.once("data", (hello) => {
+      const target = connect(hello.includes("http/1.1") ? own : port, "127.0.0.1");
+      for (const end of [socket, target]) end.on("error", () => {});
+      target.write(hello);
+      socket.pipe(target).pipe(socket);
+    });
+  return portOf(createTcpServer(lead));
+}
+
 describeWith(["Chromium", "Caddy"], "the application's windows", () => {
   test("show a served preview without a warning, and nothing else of that authority", async () => {
     const heard: (string | undefined)[] = [];
@@ -113,15 +143,17 @@ describeWith(["Chromium", "Caddy"], "the application's windows", () => {
     const window = platform.createWindow({ ...size, title: "", bridge: false, firstClick: false });
     await window.load("tarn-local://app/index.html");
     const address = `https://${HOST}:${port}/`;
-    const read = () => window.run(`fetch("${address}").then((response) => response.text(), () => "refused")`);
+    const read = (from = address) =>
+      window.run(`fetch("${from}").then((response) => response.text(), () => "refused")`);
 
     expect(await read()).toBe("refused");
     let controllerPid = 1;
     const previewHttps = new PreviewHttpsTrust({ dataDir, controllerPid: () => controllerPid });
-    platform.verifyCertificates((host, certificate) => previewHttps.verify(host, certificate));
+    platform.verifyCertificates((...presented) => previewHttps.verify(...presented));
     expect(await read()).toBe("refused");
     controllerPid = process.pid;
     expect(await read()).toBe(page);
+    expect(await read(`https://${HOST}:${await impostor(port!)}/`)).toBe("refused");
     // As the person sees it: in a frame, with live reload.
     await window.run(`document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }))`);
     await eventually(() => heard).toEqual(["empty", "iframe", "/live"]);

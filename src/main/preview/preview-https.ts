@@ -55,9 +55,10 @@ export class PreviewHttpsTrust {
   }
 
   /** Whether a window may accept the certificate. False leaves it to the desktop's own verdict. */
-  async verify(host: string, certificate: PresentedCertificate): Promise<boolean> {
+  async verify(host: string, certificate: PresentedCertificate, port?: number): Promise<boolean> {
     const [state, root] = await Promise.all([this.state(), this.#root()]);
-    return state !== null && trustsPreviewCertificate(host, certificate, root, state.hosts);
+    if (!state || (port !== undefined && port !== state.port)) return false;
+    return trustsPreviewCertificate(host, certificate, root, state.hosts);
   }
 
   async isPreviewUrl(address: string): Promise<boolean> {

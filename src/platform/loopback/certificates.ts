@@ -1,11 +1,11 @@
 import { connect, type DetailedPeerCertificate } from "node:tls";
-import type { PresentedCertificate } from "../types.ts";
+import type { Platform, PresentedCertificate } from "../types.ts";
 import type { DevToolsSession } from "./devtools.ts";
 
 const HANDSHAKE_MS = 10_000;
 
 /** Says whether a certificate that Chromium refuses is to be accepted all the same. */
-export type CertificateRule = (host: string, certificate: PresentedCertificate) => Promise<boolean>;
+export type CertificateRule = Parameters<Platform["verifyCertificates"]>[0];
 
 /** Puts each certificate that Chromium would refuse before the rule. Chromium asks at every new connection. */
 export async function verifyCertificates(session: DevToolsSession, rule: CertificateRule): Promise<void> {
@@ -20,8 +20,9 @@ export async function verifyCertificates(session: DevToolsSession, rule: Certifi
 }
 
 async function accepts(address: string, rule: CertificateRule): Promise<boolean> {
-  const { hostname, port } = new URL(address);
-  return rule(hostname, await presentedBy(hostname, Number(port || 443)));
+  const { hostname, port: written } = new URL(address);
+  const port = Number(written || 443);
+  return rule(hostname, await presentedBy(hostname, port), port);
 }
 
 /** Chromium does not say which certificate it saw, so the server is asked for it once more. */

@@ -222,7 +222,7 @@ export class LoopbackPlatform implements Platform {
       screen: this.#screen,
       readBridge: () => readFileSync(join(this.appDir, "bridge/loopback.js"), "utf8"),
       prepare: async (session) => {
-        await verifyCertificates(session, (host, certificate) => this.#acceptsCertificate(host, certificate));
+        await verifyCertificates(session, (...presented) => this.#acceptsCertificate(...presented));
         await emulateTheme(session, this.#theme);
         await this.#keptStorage.follow(session);
       },

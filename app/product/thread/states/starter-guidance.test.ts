@@ -1,13 +1,21 @@
 import { expect, test } from "vitest";
-import { starterGuidance } from "./starter-guidance.ts";
+import type { PreviewApp, PreviewState } from "../../shell/services/environment/preview-service.ts";
+import { starterAppOf, starterGuidance } from "./starter-guidance.ts";
 
-test.each([
-  [false, false, ["done", "active", "waiting"], "Tarn is setting up the code and launching the app."],
-  [true, true, ["done", "done", "active"], "This thread’s own sandbox is up."],
-  [true, false, ["done", "done", "done"], "The app is running in this thread’s own sandbox."],
-])("with a preview: %s, while the app starts: %s", (hasPreview, appStarting, states, sandbox) => {
-  const { steps, heading } = starterGuidance({ kind: "sandbox", projectName: "Shop", hasPreview, appStarting });
-  expect(heading).toBe("Starting Shop");
-  expect(steps.map(({ state }) => state)).toEqual(states);
-  expect(steps[1]!.text).toBe(sandbox);
+const web = (fields: Partial<PreviewApp>): PreviewState => ({
+  status: "ready",
+  apps: [{ name: "web", status: "up", exitCode: null, url: "http://127.0.0.1:4310", primary: true, ...fields }],
+});
+
+test.each<[string, PreviewState | null, string, string[]]>([
+  ["nothing is known yet", null, "Preparing Shop", ["done", "active", "waiting"]],
+  ["its app starts", web({ status: "starting" }), "Preparing Shop", ["done", "active", "waiting"]],
+  ["its app is up", web({}), "Shop is running", ["done", "done", "done"]],
+  ["its app ended", web({ status: "exited", exitCode: 1 }), "Preparing Shop", ["done", "failed", "waiting"]],
+  ["Docker is off", { status: "unavailable", message: "Off." }, "Preparing Shop", ["done", "failed", "waiting"]],
+  ["it has no app", { status: "none" }, "Shop is ready", ["done"]],
+])("a new project says how it stands when %s", (_, preview, heading, states) => {
+  const guidance = starterGuidance({ kind: "template", projectName: "Shop", app: starterAppOf(preview) });
+  expect(guidance.heading).toBe(heading);
+  expect(guidance.steps.map(({ state }) => state)).toEqual(states);
 });

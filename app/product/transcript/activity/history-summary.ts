@@ -2,22 +2,33 @@ import { countedToolSummary, isCountedFamily, toolFamily } from "../tools/tool-s
 import type { ActivityItem } from "./activity-items.ts";
 import { isBookkeeping } from "./split-activity.ts";
 
+const CHANGES = new Set(["Edit", "MultiEdit", "Write", "ApplyPatch"]);
+
 /** The work behind a fold, counted: "Read 14 files, ran 5 searches". */
 export function historySummary(items: readonly ActivityItem[]): string {
   const families = new Map<string, number>();
+  let failedChanges = 0;
   for (const item of items) {
     if (item.kind !== "tool" || isBookkeeping(item)) continue;
-    const family = toolFamily(item.invocation.call);
+    const { call, result } = item.invocation;
+    // A file that could not be written is none that was.
+    if (CHANGES.has(call.name) && result?.ok === false) {
+      failedChanges++;
+      continue;
+    }
+    const family = toolFamily(call);
     families.set(family, (families.get(family) ?? 0) + 1);
   }
+  const failures = failedChanges > 0 ? [`${failedChanges} ${failedChanges === 1 ? "change" : "changes"} failed`] : [];
   const known = [...families].filter(([family]) => isCountedFamily(family));
   const others = [...families].filter(([family]) => !isCountedFamily(family));
   const [first, ...rest] = known.map(([family, count]) => countedToolSummary(family, count));
   if (first === undefined) {
-    if (others.length > 0) return others.map(([family, count]) => countedToolSummary(family, count)).join(", ");
+    const steps = others.map(([family, count]) => countedToolSummary(family, count));
+    if (steps.length + failures.length > 0) return [...steps, ...failures].join(", ");
     return items.some((item) => item.kind === "part") ? "Thought about it" : "Details";
   }
   const steps = others.reduce((sum, [, count]) => sum + count, 0);
   const more = steps > 0 ? [`took ${steps} other ${steps === 1 ? "step" : "steps"}`] : [];
-  return [first, ...rest.map((text) => text[0]!.toLowerCase() + text.slice(1)), ...more].join(", ");
+  return [first, ...rest.map((text) => text[0]!.toLowerCase() + text.slice(1)), ...more, ...failures].join(", ");
 }

@@ -59,6 +59,15 @@ test("a run ends as its answer, with the work before it counted behind one line"
   );
 });
 
+test("a file that could not be written is counted as a failure, not as written", () => {
+  const write = (id: string, ok: boolean): TarnEvent[] => [
+    { kind: "tool.call", data: { id, name: "Write", args: { path: "a.txt" }, startedAt: 1_000 } },
+    { kind: "tool.result", data: { id, ok, elapsedMs: 1, result: "" } },
+  ];
+  expect(historySummary(itemsOf(...write("1", true), ...write("2", false)))).toBe("Wrote 1 file, 1 change failed");
+  expect(historySummary(itemsOf(...write("1", false)))).toBe("1 change failed");
+});
+
 test("thoughts that follow each other are one, under the names of all", () => {
   const [item, ...others] = itemsOf(thought("a"), thought("b"));
   expect(others).toEqual([]);

@@ -33,7 +33,7 @@ export class StarterRepositories implements AsyncDisposable {
   async make(fullName: string, appsYaml: string): Promise<string> {
     const { starters, git, signal } = this.#options;
     const project = join(starters, basename(fullName));
-    const repository = await mkdtemp(join(tmpdir(), "tarn-starter-"));
+    const repository = await mkdtemp(join(tmpdir(), `tarn-starter-${process.pid}-`));
     this.#made.push(repository);
     // The person's own settings must not change what the project begins with.
     const settings = [

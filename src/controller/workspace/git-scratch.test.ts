@@ -38,12 +38,13 @@ test("what a process left that went down with the machine is removed, whoever ha
   const gone = spawnSync("true").pid;
   const names = [
     `tarnwick-git-${gone}-a`,
+    `tarn-codex-classifier-${gone}-a`,
     `tarnwick-git-${process.pid}-old`,
     `tarnwick-git-${process.pid}-new`,
     "other",
   ];
   for (const name of names) await mkdir(join(folder, name));
-  await utimes(join(folder, names[1]!), 1e9, 1e9);
+  await utimes(join(folder, names[2]!), 1e9, 1e9);
   await writeFile(join(folder, names[0]!, "copy"), "");
   await removeAbandonedScratch();
   expect((await readdir(folder)).sort()).toEqual(["other", `tarnwick-git-${process.pid}-new`]);

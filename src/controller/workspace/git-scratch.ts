@@ -2,11 +2,13 @@ import { existsSync, mkdtempSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { OWN_FOLDER } from "#lib/agent-engines/own-folder.ts";
 import { removeWithThisProcess } from "#lib/runtime/process-keeper.ts";
 import { stillRuns } from "#lib/runtime/still-runs.ts";
 import { lstatIfPresent } from "./paths.ts";
 
 const PREFIX = "tarnwick-git-";
+const GIT_FOLDER = new RegExp(`^${PREFIX}(\\d+)-`);
 
 let folder: string | null = null;
 
@@ -20,11 +22,11 @@ export function gitScratch(): string {
   return folder;
 }
 
-/** Removes the folders whose processes went down with the machine, since those may hold copies of the person's files. */
+/** Removes the folders whose processes were killed, since those may hold copies of the person's files. */
 export async function removeAbandonedScratch(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
-    const pid = Number(/^(\d+)-/.exec(name.replace(PREFIX, ""))?.[1]);
-    if (!name.startsWith(PREFIX) || !pid) continue;
+    const pid = Number((GIT_FOLDER.exec(name) ?? OWN_FOLDER.exec(name))?.[1]);
+    if (!pid) continue;
     const path = join(tmpdir(), name);
     const found = await lstatIfPresent(path);
     // On a shared machine the folder is for everybody's temporary files.

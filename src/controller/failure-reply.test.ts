@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { z } from "zod";
 import { UnavailableOperation } from "#ipc/envelope.ts";
+import { DOCKER_DISK_FULL } from "#sandbox/adapters/docker/docker-program.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { failureReply } from "./failure-reply.ts";
 
@@ -14,6 +15,7 @@ test.each([
   ["a refusal", new ProjectRefused("Taken."), "Taken.", "rejected"],
   ["a failed check", failedCheck, "The name is too long. Choose a folder.", "rejected"],
   ["any other error", new Error("Disk full."), "Disk full.", "unknown"],
+  ["Docker's full disk", new Error("mkdir /var/lib: no space left on device"), DOCKER_DISK_FULL, "unknown"],
   ["what is no error", "text", "The local operation failed.", "unknown"],
   ["a long message", new Error("x".repeat(5_000)), "x".repeat(4_096), "unknown"],
 ])("%s", (_name, raised, error, acceptance) => {

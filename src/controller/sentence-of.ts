@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DOCKER_DISK_FULL, saysDiskFull } from "#sandbox/adapters/docker/docker-program.ts";
 
 const DISK_FULL = "The disk is full. Free some space, then try again.";
 const READ_ONLY = "The disk is read-only. Make it writable, then try again.";
@@ -20,5 +21,9 @@ export function sentenceOf(error: unknown, otherwise: string): string {
   if (error instanceof z.ZodError) return error.issues.map((issue) => issue.message).join(" ");
   if (!(error instanceof Error)) return otherwise;
   const { code = "", errcode = 0 } = error as { code?: string; errcode?: number };
-  return DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff] ?? (error.message || otherwise);
+  const problem = DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff];
+  if (problem) return problem;
+  // Docker keeps its data on a disk of its own, and tells of it only in words.
+  if (saysDiskFull(error.message)) return error.message.includes("ENOSPC") ? DISK_FULL : DOCKER_DISK_FULL;
+  return error.message || otherwise;
 }

@@ -11,6 +11,14 @@ export class DockerUnavailable extends Error {
 
 export const DOCKER_MISSING = "Docker is not installed. Install Docker (or OrbStack), then check again.";
 
+export const DOCKER_DISK_FULL =
+  "Docker’s disk is full. Remove images and containers that you no longer need, or give Docker more room, then try again.";
+
+/** Whether Docker, or a program in a container, failed for want of room. */
+export function saysDiskFull(output: string): boolean {
+  return /no space left on device/i.test(output);
+}
+
 const SYSTEM_FOLDERS = ["/usr/local/bin", "/opt/homebrew/bin", "/usr/bin", "/bin", "/usr/sbin", "/sbin"];
 const PASSED = ["TMPDIR", "LANG", "USER", "LOGNAME", "DOCKER_CONFIG"];
 

@@ -4,6 +4,7 @@ import { repoSetupUnit } from "#shared/sandbox/unit-names.ts";
 import { appWorkdir, repoKey } from "../../../definition/plan/workspace-places.ts";
 import { kindOf } from "../../../failure-text.ts";
 import type { AppUnits } from "../../../sandboxes/dependencies.ts";
+import { DOCKER_DISK_FULL, saysDiskFull } from "../docker-program.ts";
 import type { ContainerTarget, DockerOptions, DockerResult, DockerRunner } from "../runner.ts";
 import type { AppsState, CarriedUnit, LaunchUnit, SetupStep } from "./app-records.ts";
 import { AppRunnerError } from "./app-records.ts";
@@ -143,6 +144,7 @@ export class AppRunner implements AppUnits {
     if (code === 0 || code === fine) return result;
     tell(`exit ${code}`);
     if (SAYS_STOPPED.test(stderr)) throw new AppRunnerError(NOT_RUNNING);
+    if (saysDiskFull(stderr)) throw new AppRunnerError(DOCKER_DISK_FULL);
     throw new AppRunnerError(LAUNCH_FAILURES[code] ?? `Could not ${told} in the workspace container.`);
   }
 

@@ -5,6 +5,7 @@ import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { openThread } from "./open-thread.ts";
 import { reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
+import { secondThread } from "./second-thread.ts";
 import { startUp } from "./start-up.ts";
 import { streamingThreads } from "./streaming-threads.ts";
 import { typingBesideAnswer } from "./typing-beside-answer.ts";
@@ -24,6 +25,7 @@ const benchmarks: Benchmark[] = [
   workspaceCopy,
   workspaceCopyAgain,
   firstCommand,
+  secondThread,
 ];
 
 // Words after the command choose the benchmarks whose names hold one of them.

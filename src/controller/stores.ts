@@ -30,6 +30,7 @@ import { SavedPrompts } from "./storage/saved-prompts.ts";
 import { Settings } from "./storage/settings.ts";
 import { Threads } from "./storage/threads/threads.ts";
 import { LocalTodos } from "./storage/todos.ts";
+import { ArtifactPages } from "./workspace/artifact-pages.ts";
 import { WorkspaceFileService } from "./workspace/files.ts";
 import { recordedPlace } from "./workspace/places.ts";
 import { PrebuiltSources } from "./workspace/prebuilt-sources.ts";
@@ -47,6 +48,10 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   const prices = new PriceCatalog({ settings, log });
   const spend = new DeviceSpend({ database, settings, catalog: prices });
   const deviceUsage = new DeviceUsage(database);
+  const files = new WorkspaceFileService(
+    (threadId) => workspaces.forThread(threadId),
+    (threadId) => recordedPlace(placeSources, threadId),
+  );
   return {
     database,
     settings,
@@ -58,10 +63,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     prices,
     environmentConfigs: new ProjectEnvironmentConfigs(database),
     prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
-    files: new WorkspaceFileService(
-      (threadId) => workspaces.forThread(threadId),
-      (threadId) => recordedPlace(placeSources, threadId),
-    ),
+    files,
+    artifactPages: new ArtifactPages((threadId) => files.prepared(threadId)?.hostPath ?? null),
     usage: new Usage(database),
     deviceUsage,
     pricing: new RunPricing({ database, catalog: prices }),

@@ -14,7 +14,13 @@ const request = z.strictObject({
 });
 
 export const artifactOperations = {
-  serveArtifact: storeEntry(request, ({ runMedia }, asked) => serveMedia(runMedia, asked)),
+  serveArtifact: storeEntry(
+    request,
+    async ({ runMedia, artifactPages }, asked) => (await artifactPages.serve(asked)) ?? serveMedia(runMedia, asked),
+  ),
+  artifactPreview: storeEntry(requests["workspace.artifactPreview"].request, ({ artifactPages }, target) =>
+    artifactPages.preview(target),
+  ),
   listThreadAttachments: storeEntry(requests["runs.threadAttachments"].request, ({ produced }, page) =>
     produced.ofThread(page),
   ),

@@ -1,3 +1,4 @@
+import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { ServiceStarts } from "../adapters/docker/services/service-records.ts";
 import type { EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
@@ -155,13 +156,23 @@ export class SandboxSteps {
 
   /** Does what starts a sandbox, and keeps why it failed for all who look at it later. */
   async starting<Result>(sandboxId: string, start: () => Promise<Result>): Promise<Result> {
-    const { startFailures, workflows } = this.#parts;
+    const { context, startFailures, workflows } = this.#parts;
     startFailures.forget(sandboxId);
     try {
       return await workflows.changing(sandboxId, start);
     } catch (error) {
-      if (!(error instanceof SandboxRefused && error.reason)) startFailures.keep(sandboxId, error);
-      throw error;
+      if (error instanceof SandboxRefused) {
+        if (!error.reason) startFailures.keep(sandboxId, error);
+        throw error;
+      }
+      // When Docker ends, what fails first says little of that.
+      const { workspace } = context.deps.containers;
+      const failure = await workspace.location({ refresh: true }).then(
+        () => error,
+        (reason) => (reason instanceof DockerUnavailable ? reason : error),
+      );
+      startFailures.keep(sandboxId, failure);
+      throw failure;
     }
   }
 }

@@ -1,15 +1,16 @@
+import { useEventListener } from "@vueuse/core";
 import { nextTick, type Ref, watch } from "vue";
 
 /** Keeps the focus in the active pane: it leaves with the person, and comes back to where it was. */
 export function usePaneFocus(root: Readonly<Ref<HTMLElement | null>>, active: Readonly<Ref<boolean>>): void {
   let last: HTMLElement | null = null;
+  // Whoever chooses another thread has often taken the focus to where they choose it.
+  useEventListener(root, "focusin", ({ target }) => {
+    if (target instanceof HTMLElement) last = target;
+  });
 
   watch(active, async (isActive) => {
-    const focused = document.activeElement;
-    if (!isActive) {
-      last = focused instanceof HTMLElement && root.value?.contains(focused) ? focused : null;
-      return;
-    }
+    if (!isActive) return;
     await nextTick();
     const now = document.activeElement;
     // Whoever goes through the tabs with the keyboard stays there, and a press in the pane says itself where it goes.

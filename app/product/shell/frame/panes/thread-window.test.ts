@@ -56,6 +56,8 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     await pane("node")
       .locator("> div")
       .evaluate((scroller) => scroller.scrollTo(0, 40));
+    // The focus leaves before the thread does.
+    await tab("images").focus();
     await tab("images").click();
     await shows("images*");
     expect(await page.title()).toBe("Product images jump while they load");

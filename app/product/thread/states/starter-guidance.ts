@@ -56,7 +56,7 @@ export function starterGuidance({ kind, projectName, app }: StarterProject) {
       : "Your starter project is now attached to this thread.",
   };
   if (app.state === "none") {
-    const text = "It has no apps yet, so there is nothing to start. Say what you want to build.";
+    const text = "It has no apps yet, so there is nothing to start.";
     return { heading: `${projectName} is ready`, text, steps: [code], hint };
   }
   const begun = fresh

@@ -12,11 +12,11 @@ import type {
   WorkspaceWriteInput,
   WorkspaceWriteResult,
 } from "#ipc/workspace.ts";
+import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { MAX_WORKSPACE_UPLOAD_BYTES, WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { asText, openInside } from "./file-content.ts";
 import { durableWrite, readBounded, relativePath, safeEntryPath, safePath, syncDirectory } from "./paths.ts";
-import { inPinnedFolder } from "./pinned-folder.ts";
 import { walk } from "./walk.ts";
 
 const NEW_FILE_MODE = 0o644;

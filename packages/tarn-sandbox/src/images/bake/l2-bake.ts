@@ -232,6 +232,8 @@ export class L2Bake {
 
     this.#report("Saving the image");
     const dataVolumes = await this.#keepServiceData(key);
+    // A program that a setup left there could lead the copying below to the person's own files through a link.
+    await this.#succeeded("ending the build container", ["stop", "-t", "1", this.#target.container]);
     const hostOutputs = await this.#timed("tailHostOutputs", async () => {
       const made = await this.#unlessAborted(setupEffects(this.#files, projectFiles));
       return outputs.capture(this.#files, made.outputs, signal);

@@ -1,11 +1,24 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
-import { constants } from "node:fs";
-import { copyFile, lstat, mkdir, readdir, readFile, readlink, rm, symlink, utimes, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { constants, lstatSync, renameSync } from "node:fs";
+import {
+  copyFile,
+  lstat,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  readlink,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
+import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
@@ -74,9 +87,23 @@ export class L2OutputsCacheStore {
   }
 }
 
-/** Clones the folders that are missing as they are, and copies what belongs into others. */
+/**
+ * Clones the folders that are missing as they are, and copies what belongs into others. The thread's container runs
+ * already, so everything is made beside the copy, out of its reach, and then put in its place.
+ */
 async function fill(source: string, destination: string, paths: readonly string[]): Promise<void> {
-  const folders = new OwnedFolders(destination);
+  const drafts = await mkdtemp(join(dirname(destination), "outputs-"));
+  try {
+    await fillFrom(drafts, source, destination, paths);
+  } finally {
+    await rm(drafts, { recursive: true, force: true });
+  }
+}
+
+async function fillFrom(drafts: string, source: string, destination: string, paths: readonly string[]): Promise<void> {
+  const ensure = (folder: string) => inPinnedFolder(destination, folder || ".", () => {}, { create: true });
+  const put = (path: string, work: (name: string) => void) =>
+    inPinnedFolder(destination, dirname(path), () => work(basename(path)), { create: true });
   const listed = new Set(paths);
   const whole = new Set<string>();
   const rest: string[] = [];
@@ -88,14 +115,29 @@ async function fill(source: string, destination: string, paths: readonly string[
       continue;
     }
     const isTop = !listed.has(parent);
-    if (isTop) await folders.ensure(parent);
+    if (isTop) ensure(parent);
     const isMissing = isTop && (await lookAt(join(destination, path))) === null;
     if (isMissing && (await lstat(join(source, path))).isDirectory()) whole.add(path);
     else rest.push(path);
   }
   const clones = [...whole].filter((path) => !whole.has(parentOf(path)));
-  await cloneFolders(clones.map((path) => ({ from: join(source, path), to: join(destination, path) })));
-  await copyEntries(source, destination, rest);
+  const draftOf = (index: number) => join(drafts, String(index));
+  await cloneFolders(clones.map((path, index) => ({ from: join(source, path), to: draftOf(index) })));
+  for (const [index, path] of clones.entries()) put(path, (name) => renameSync(draftOf(index), name));
+
+  for (const [index, path] of rest.entries()) {
+    const stat = await lstat(join(source, path));
+    if (stat.isDirectory()) {
+      ensure(path);
+      continue;
+    }
+    const draft = draftOf(clones.length + index);
+    await copyEntry(join(source, path), draft, stat);
+    put(path, (name) => {
+      // What the copy has there stays.
+      if (!lstatSync(name, { throwIfNoEntry: false })) renameSync(draft, name);
+    });
+  }
 }
 
 type Clone = { from: string; to: string };

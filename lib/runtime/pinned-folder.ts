@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
-import { relativePath } from "./paths.ts";
+import { isRelativePath } from "#shared/workspace/relative-path.ts";
 
 /**
  * Does the work with the folder below the root as the current one, where names alone lead to its entries. A program in
@@ -13,10 +13,11 @@ export function inPinnedFolder<Result>(
   work: () => Result,
   { create = false } = {},
 ): Result {
+  if (folder !== "." && !isRelativePath(folder)) throw new Error(`Unsupported file path: ${folder}`);
   const before = currentFolder() ?? dirname(root);
   try {
     process.chdir(root);
-    for (const name of folder === "." ? [] : relativePath(folder).split("/")) {
+    for (const name of folder === "." ? [] : folder.split("/")) {
       if (create && !lstatSync(name, { throwIfNoEntry: false })) mkdirSync(name);
       enter(name, folder);
     }
@@ -28,10 +29,11 @@ export function inPinnedFolder<Result>(
 
 function enter(name: string, folder: string): void {
   const outer = statSync(".", { bigint: true });
+  const isLink = lstatSync(name).isSymbolicLink();
   process.chdir(name);
   const above = statSync("..", { bigint: true });
-  // Where a link leads, another folder is above.
-  if (above.ino !== outer.ino || above.dev !== outer.dev)
+  // One that came in between shows as well: another folder is above where it leads.
+  if (isLink || above.ino !== outer.ino || above.dev !== outer.dev)
     throw new Error(`Symbolic links are not supported: ${folder}`);
 }
 

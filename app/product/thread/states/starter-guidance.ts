@@ -5,7 +5,7 @@ export type StarterApp =
   | { state: "starting" | "ready" }
   /** Nothing comes up: there is no app yet, or it failed for the reason. */
   | { state: "none" }
-  | { state: "failed"; reason: string };
+  | { state: "failed"; title: string; reason: string };
 
 export type StarterProject = {
   /** How the project came about: on a fresh sandbox, or from a template. */
@@ -26,15 +26,20 @@ export function starterAppOf(preview: PreviewState | null): StarterApp {
     case "none":
       return { state: "none" };
     case "invalid":
+      return { state: "failed", title: "The app did not start", reason: preview.message };
     case "unavailable":
-      return { state: "failed", reason: preview.message };
+      return { state: "failed", title: "Sandbox not available", reason: preview.message };
     case "ready": {
       const app = preview.apps.find(({ primary }) => primary);
       if (!app) return { state: "none" };
       if (app.status === "up" && app.url) return { state: "ready" };
       if (app.status !== "error" && app.status !== "exited") return { state: "starting" };
       const ended = app.exitCode === null ? "ended" : `ended with exit ${app.exitCode}`;
-      return { state: "failed", reason: app.note ?? `${app.name} ${ended}. Its log says more.` };
+      return {
+        state: "failed",
+        title: "The app did not start",
+        reason: app.note ?? `${app.name} ${ended}. Its log says more.`,
+      };
     }
     default:
       return { state: "starting" };
@@ -71,8 +76,7 @@ export function starterGuidance({ kind, projectName, app }: StarterProject) {
 }
 
 function sandboxStep(app: StarterApp): StarterStep {
-  if (app.state === "failed")
-    return { id: "sandbox", state: "failed", title: "The app did not start", text: app.reason };
+  if (app.state === "failed") return { id: "sandbox", state: "failed", title: app.title, text: app.reason };
   return app.state === "ready"
     ? {
         id: "sandbox",

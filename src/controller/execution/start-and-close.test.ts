@@ -58,6 +58,18 @@ test.each(["goes well", "fails"])(
   },
 );
 
+test("a thread made ahead of its first prompt gets its copy, though a crash came before", async () => {
+  const { controller, start } = await withProject();
+  const { id: projectId } = controller.projects.list()[0]!;
+  const [threadId, archived] = [randomUUID(), randomUUID()];
+  for (const id of [threadId, archived])
+    controller.threads.createStarter({ threadId: id, projectId, title: "Shop", kind: "template" });
+  controller.threads.setArchived(archived, true);
+  start();
+  await vi.waitFor(() => expect(controller.workspaces.forThread(threadId)?.status).toBe("prepared"));
+  expect(controller.workspaces.forThread(archived)).toBeNull();
+});
+
 test("without the engine's program a run says how to get it", async () => {
   const { controller, start, startThread } = await withProject(await temporaryFolder());
   start();

@@ -1,5 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
+import { startStarter } from "../templates/start-starter.ts";
 import { removeAbandonedScratch } from "../workspace/git-scratch.ts";
 import type { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
@@ -53,6 +54,7 @@ export function startExecution(execution: Execution, options: ExecutionOptions):
     background.track(steering.signalWaiting(threadId));
   });
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
+  for (const threadId of startersWithoutCopy(database)) startStarter(execution, threadId);
   if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);
 }
 
@@ -87,6 +89,19 @@ function threadsWithWaitingRuns({ sqlite }: Database): string[] {
     .prepare(
       `SELECT DISTINCT thread_id AS id FROM runs
        WHERE status IN ('queued', 'preparing') AND engine_dispatch_key IS NULL AND parent_run_id IS NULL`,
+    )
+    .all()
+    .map(({ id }) => id as string);
+}
+
+/** Threads made ahead of their first prompt, the only ones without a run, whose sandbox was never started to the end. */
+function startersWithoutCopy({ sqlite }: Database): string[] {
+  return sqlite
+    .prepare(
+      `SELECT threads.id FROM threads JOIN projects ON projects.id = threads.project_id
+       WHERE threads.archived_at IS NULL AND threads.place = 'sandbox' AND projects.removed_at IS NULL
+         AND NOT EXISTS (SELECT 1 FROM runs WHERE thread_id = threads.id)
+         AND NOT EXISTS (SELECT 1 FROM workspaces WHERE thread_id = threads.id AND status = 'prepared')`,
     )
     .all()
     .map(({ id }) => id as string);

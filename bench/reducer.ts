@@ -18,6 +18,38 @@ export const reducer: Benchmark = {
   },
 };
 
+const PARTS = 1_000;
+const TIMES = 16;
+
+export const longRun: Benchmark = {
+  name: "folding a run of many parts, against as many events in runs of a sixteenth",
+  limit: 3,
+  async run() {
+    const [short, long] = [variedRun(PARTS), variedRun(PARTS * TIMES)];
+    return {
+      floor: fastest(5, () => {
+        for (let time = 0; time < TIMES; time++) project(short);
+      }),
+      measured: fastest(5, () => project(long)),
+    };
+  },
+};
+
+/** Parts that grow again after their tool calls, and workers beside them. */
+function variedRun(parts: number): TarnEvent[] {
+  return Array.from({ length: parts }, (_, index): TarnEvent[] => {
+    const [partId, id] = [`part ${index}`, `${index}`];
+    return [
+      { kind: "message.part", data: { type: "text", partId, text: "" } },
+      { kind: "message.part.delta", data: { partId, delta: "a few words" } },
+      { kind: "tool.call", data: { id, name: "Bash", args: { command: "ls" }, startedAt: index } },
+      { kind: "tool.result", data: { id, ok: true, result: "README.md", elapsedMs: 4 } },
+      { kind: "message.part.delta", data: { partId, delta: " more" } },
+      { kind: "worker.output", data: { workerId: "w", partId: id, kind: "text", text: "a", at: 1 } },
+    ];
+  }).flat();
+}
+
 /** A long run as engines stream it: parts that grow by a few words at a time, each followed by a tool call. */
 function streamedAnswer(): TarnEvent[] {
   const events: TarnEvent[] = [];

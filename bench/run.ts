@@ -3,7 +3,7 @@ import type { Benchmark } from "./benchmark.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { openThread } from "./open-thread.ts";
-import { reducer } from "./reducer.ts";
+import { longRun, reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
 import { secondThread } from "./second-thread.ts";
 import { startUp } from "./start-up.ts";
@@ -15,6 +15,7 @@ import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 const benchmarks: Benchmark[] = [
   runBus,
   reducer,
+  longRun,
   openThread,
   windowOperation,
   startUp,

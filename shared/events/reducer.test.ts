@@ -427,25 +427,3 @@ test("elapsed time is noted once for each length of the timeline", () => {
     { at: 1, elapsedMs: 3 },
   ]);
 });
-
-test("folding a run takes time in proportion to its events", () => {
-  const run = (parts: number) =>
-    Array.from({ length: parts }, (_, index) => [
-      text("", `part ${index}`),
-      delta(`part ${index}`, "a few words"),
-      call(`${index}`),
-      result(`${index}`),
-      delta(`part ${index}`, " more"),
-      on("worker.output", { workerId: "w", partId: `${index}`, kind: "text", text: "a", at: 1 }),
-    ]).flat();
-  const timeOf = (events: TarnEvent[]) => {
-    const times = Array.from({ length: 5 }, () => {
-      const start = performance.now();
-      project(events);
-      return performance.now() - start;
-    });
-    return Math.min(...times);
-  };
-  const [short, long] = [run(1_000), run(16_000)];
-  expect(timeOf(long) / timeOf(short)).toBeLessThan(16 * 5);
-});

@@ -18,9 +18,11 @@ function open(
     conversation.value = Object.assign({}, conversation.value, patch);
   };
   const ready = Promise.withResolvers<ManualModelSelection | null>();
+  /** Changes with every AI that answers. */
+  const answered = shallowRef<null[]>([]);
   const models = {
     automatic: null,
-    options: () => computed(() => []),
+    options: () => computed(() => answered.value.map(() => ({ availability: { state: "ready" } }) as never)),
     defaultManualSelection: vi.fn(() => ready.promise),
   };
   const defaults = effectScope().run(() =>
@@ -31,7 +33,7 @@ function open(
     conversation.value = Object.assign({}, conversation.value, patch);
     await nextTick();
   };
-  return { ...defaults, patches, change, ready };
+  return { ...defaults, answered, models, patches, change, ready };
 }
 
 test("a new thread begins with what was chosen last, and follows it until the person chooses", async () => {
@@ -90,4 +92,18 @@ test("a linked selection is the caller's, and nothing is kept that should not be
   selection.value = model("codex:next");
   expect(linkedSelection.value).toEqual(model("codex:next"));
   expect(patches).toEqual([]);
+});
+
+test("an AI that answers later and comes first takes the place of the one that stood in", async () => {
+  const { answered, models, ready, selection } = open();
+  ready.resolve(model("claude-code:quick"));
+  await expect.poll(() => selection.value).toEqual(model("claude-code:quick"));
+  models.defaultManualSelection.mockResolvedValue(model("codex:slow"));
+  answered.value = [null];
+  await expect.poll(() => selection.value).toEqual(model("codex:slow"));
+
+  selection.value = model("claude-code:quick");
+  answered.value = [null, null];
+  await nextTick();
+  expect(selection.value).toEqual(model("claude-code:quick"));
 });

@@ -7,12 +7,17 @@ export type ReadyModels = Pick<ProductServices["models"], "automatic" | "options
 
 /** Where nothing picks a model for each prompt, the first that is ready stands in until the person chooses one. */
 export function useFirstReadyModel(
-  selection: Pick<PersonalChoice<ModelSelection>, "value" | "set">,
+  selection: Pick<PersonalChoice<ModelSelection>, "isOwn" | "set" | "value">,
   models: ReadyModels,
 ): void {
   const options = models.options();
   const ready = computed(() => options.value.filter(({ availability }) => availability.state === "ready").length);
-  const isMissing = () => !models.automatic && selection.value.value.kind !== "model";
+  let standIn = "";
+  /** An AI that answers later may come before the one that stands in. */
+  const isMissing = () => {
+    const current = selection.value.value;
+    return !models.automatic && (current.kind !== "model" || (current.engineId === standIn && !selection.isOwn()));
+  };
 
   watch(
     [ready, selection.value],
@@ -22,7 +27,9 @@ export function useFirstReadyModel(
       onCleanup(() => asking.abort());
       // Without one the picker says so.
       const first = await models.defaultManualSelection(asking).catch(() => null);
-      if (first && !asking.signal.aborted && isMissing()) selection.set(first);
+      if (!first || first.engineId === standIn || asking.signal.aborted || !isMissing()) return;
+      standIn = first.engineId;
+      selection.set(first);
     },
     { immediate: true },
   );

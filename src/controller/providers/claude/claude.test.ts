@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { providerDetailSchema, subscriptionUsageSchema } from "#ipc/provider.ts";
+import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
 import { findRealAgent, realAgents } from "#test/real-agents.ts";
@@ -36,7 +37,7 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
   test("offers the models of the person's subscription", async () => {
     const { url } = await modelServer([]);
     const { claude } = await realAgents(url);
-    expect(await check({ env: { TARN_CLAUDE_CODE_BIN: claude } })).toMatchObject({
+    await eventually(() => check({ env: { TARN_CLAUDE_CODE_BIN: claude } })).toMatchObject({
       state: "ready",
       message: "Claude Code is signed in with your Claude subscription (max).",
       version: expect.stringContaining("Claude Code"),
@@ -53,8 +54,12 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
     const variables = { ANTHROPIC_API_KEY: "made-up", ANTHROPIC_BASE_URL: url };
     const findKeyVariables = async () => ({ variables });
 
-    expect(await check({ env })).toMatchObject({ state: "signed-out", command: "claude auth login", runtime: {} });
-    expect(await check({ env, findKeyVariables })).toMatchObject({
+    await eventually(() => check({ env })).toMatchObject({
+      state: "signed-out",
+      command: "claude auth login",
+      runtime: {},
+    });
+    await eventually(() => check({ env, findKeyVariables })).toMatchObject({
       state: "api-key-only",
       recovery: ["allow-api-key", "sign-in", "check"],
       runtime: {},
@@ -71,7 +76,7 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
 });
 
 test("a missing program is not installed, and its usual models are listed", async () => {
-  expect(await check({ env: { TARN_CLAUDE_CODE_BIN: "/missing/claude" } })).toMatchObject({
+  await eventually(() => check({ env: { TARN_CLAUDE_CODE_BIN: "/missing/claude" } })).toMatchObject({
     state: "not-installed",
     aliases: ["fable", "sonnet", "opus", "haiku"],
   });

@@ -9,8 +9,12 @@ const TOLERANCE_MS = 2_000;
 export async function stillRuns(pid: number, at: number): Promise<boolean> {
   if (!isTaken(pid)) return false;
   const options = { env: { ...process.env, LC_ALL: "C" }, timeout: PS_TIMEOUT_MS };
-  const { stdout } = await promisify(execFile)("ps", ["-o", "lstart=", "-p", String(pid)], options);
-  return Date.parse(stdout.trim()) <= at + TOLERANCE_MS;
+  try {
+    const { stdout } = await promisify(execFile)("ps", ["-o", "lstart=", "-p", String(pid)], options);
+    return Date.parse(stdout.trim()) <= at + TOLERANCE_MS;
+  } catch {
+    return isTaken(pid); // It may have ended while it was looked at.
+  }
 }
 
 function isTaken(pid: number): boolean {

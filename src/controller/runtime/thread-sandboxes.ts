@@ -9,7 +9,7 @@ import { SandboxServices } from "#sandbox/adapters/docker/services/sandbox-servi
 import { ServiceContainers } from "#sandbox/adapters/docker/services/service-containers.ts";
 import { SupabaseSync } from "#sandbox/adapters/docker/services/supabase-sync.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
-import type { PresetInput } from "#sandbox/definition/plan/environment-plan.ts";
+import type { PresetInput } from "#sandbox/definition/plan/declared-repo.ts";
 import { SandboxToolchain } from "#sandbox/images/tools/sandbox-toolchain.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
 import { SandboxEngine } from "#sandbox/sandboxes/engine.ts";

@@ -5,8 +5,9 @@ import type { ServiceStarts, ServiceState, ServiceTarget } from "../adapters/doc
 import type { DockerLocation } from "../adapters/docker/workspace/location.ts";
 import type { ImageChoice, WorkspaceContainers } from "../adapters/docker/workspace/workspace-containers.ts";
 import type { ServiceConfig } from "../definition/apps-config.ts";
+import type { PresetInput } from "../definition/plan/declared-repo.ts";
 import type { Env } from "../definition/plan/env-layers.ts";
-import type { EnvironmentPlan, PresetInput, RuntimePlan } from "../definition/plan/environment-plan.ts";
+import type { EnvironmentPlan, RuntimePlan } from "../definition/plan/environment-plan.ts";
 import type { L2Config } from "../definition/plan/l2-config.ts";
 import type { PreviewRoute } from "../definition/plan/preview-routes.ts";
 import type { RunService, ServicesPlan } from "../definition/plan/services-plan.ts";

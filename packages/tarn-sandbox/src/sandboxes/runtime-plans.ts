@@ -1,14 +1,9 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import { presetInput } from "../definition/plan/declared-plan.ts";
+import type { DeclaredRepo, PresetInput } from "../definition/plan/declared-repo.ts";
 import type { Env } from "../definition/plan/env-layers.ts";
-import {
-  type DeclaredRepo,
-  type EnvironmentPlan,
-  environmentPlan,
-  type PresetInput,
-  type RuntimePlan,
-} from "../definition/plan/environment-plan.ts";
+import { type EnvironmentPlan, environmentPlan, type RuntimePlan } from "../definition/plan/environment-plan.ts";
 import { expandPresets } from "../definition/plan/expand-presets.ts";
 import { repoKey } from "../definition/plan/workspace-places.ts";
 import { localDomainEnv } from "../previews/domain-env.ts";

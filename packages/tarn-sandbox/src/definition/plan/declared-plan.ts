@@ -1,6 +1,7 @@
 import { REPO_DIR } from "#shared/sandbox/unit-names.ts";
 import type { ServiceConfig } from "../apps-config.ts";
-import type { DeclaredRepo, EnvironmentPlan, PresetInput } from "./environment-plan.ts";
+import type { DeclaredRepo, PresetInput } from "./declared-repo.ts";
+import type { EnvironmentPlan } from "./environment-plan.ts";
 import { environmentPlan } from "./environment-plan.ts";
 
 /** Whether a repository of that folder can take part. The names come from the disk, and go into scripts and images. */

@@ -3,19 +3,17 @@ import type { BoundSecrets } from "../../secrets/bound-secrets.ts";
 import { secretSourcesOf } from "../../secrets/bound-secrets.ts";
 import type { DeclaredSecrets } from "../../secrets/declared-secrets.ts";
 import { declaredSecrets } from "../../secrets/declared-secrets.ts";
-import type { AppConfig, AppsConfig, SecretBinding, ServiceConfig } from "../apps-config.ts";
+import type { AppConfig, SecretBinding, ServiceConfig } from "../apps-config.ts";
 import { workspaceLanguageServerInstallRecipe } from "../language-servers.ts";
 import type { ManagedFiles } from "../supabase/managed-files.ts";
 import { appsYamlWarnings } from "./apps-yaml-warnings.ts";
+import type { DeclaredRepo, PresetInput } from "./declared-repo.ts";
 import type { Env } from "./env-layers.ts";
 import { appEnvLayer, layeredAppEnv, repoEnvLayer } from "./env-layers.ts";
 import { expandPresets } from "./expand-presets.ts";
 import type { ServicesPlan } from "./services-plan.ts";
 import { servicesPlan } from "./services-plan.ts";
 import { appWorkdir, inRepo, repoKey } from "./workspace-places.ts";
-
-/** One repository of a project, by its folder in the workspace; null for the root. */
-export type DeclaredRepo = { dir: string | null; config: AppsConfig };
 
 /** What an app's setup needs, whether the app runs or not. */
 export type SetupUnit = {
@@ -95,11 +93,6 @@ export type RuntimePlan = EnvironmentPlan & {
   /** Those of the notices that are about outside secrets. */
   secretSourceNotices?: string[];
 };
-
-/** What a preset derives its keys from, or why it cannot run. */
-export type PresetInput =
-  /** `injected` holds the variables of the preview's address. */
-  { projectId: string; master: string; injected?: Env } | { refused: string };
 
 export type PlanOptions = {
   /** The variables of the preview's address; none while there is no preview. */

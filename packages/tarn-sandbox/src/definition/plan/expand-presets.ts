@@ -1,8 +1,8 @@
 import { AppsYamlError } from "../apps-yaml-error.ts";
 import type { SupabaseExpansion } from "../supabase/expand-supabase.ts";
 import { expandSupabase } from "../supabase/expand-supabase.ts";
+import type { DeclaredRepo, PresetInput } from "./declared-repo.ts";
 import type { Env } from "./env-layers.ts";
-import type { DeclaredRepo, PresetInput } from "./environment-plan.ts";
 
 /** What the presets of a project come to: all of it, or nothing and the reason. */
 export type PresetsExpansion = Omit<SupabaseExpansion, "repos" | "managed"> & {

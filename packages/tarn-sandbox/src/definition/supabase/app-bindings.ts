@@ -1,6 +1,6 @@
 import type { AppConfig } from "../apps-config.ts";
 import { AppsYamlError } from "../apps-yaml-error.ts";
-import type { DeclaredRepo } from "../plan/environment-plan.ts";
+import type { DeclaredRepo } from "../plan/declared-repo.ts";
 import { appWorkdir, inRepo } from "../plan/workspace-places.ts";
 import type { SUPABASE_OUTPUTS, SupabaseConfig } from "../supabase-config.ts";
 import type { ManagedFiles } from "./managed-files.ts";

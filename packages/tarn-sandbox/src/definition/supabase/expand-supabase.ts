@@ -1,8 +1,8 @@
 import { sandboxFile } from "../../sandbox-file.ts";
 import type { AppConfig, AppRoute, ManagedService, ServiceConfig } from "../apps-config.ts";
 import { AppsYamlError } from "../apps-yaml-error.ts";
+import type { DeclaredRepo } from "../plan/declared-repo.ts";
 import type { Env } from "../plan/env-layers.ts";
-import type { DeclaredRepo } from "../plan/environment-plan.ts";
 import { appWorkdir } from "../plan/workspace-places.ts";
 import { shellQuote } from "../service-health.ts";
 import type { SupabaseOutputs } from "./app-bindings.ts";

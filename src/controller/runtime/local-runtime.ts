@@ -75,7 +75,8 @@ export class LocalRuntime {
     const { automaticDownload } = this.#options;
     if (this.#preparation) return this.#preparing();
     if (this.#state.phase === "error") {
-      const message = `The sandbox image build failed: ${this.#state.detail ?? "unknown error"}. Try the build again.`;
+      const reason = (this.#state.detail ?? "unknown error").replace(/\.$/, "");
+      const message = `The sandbox image build failed: ${reason}${/[?!]$/.test(reason) ? "" : "."} Try the build again.`;
       return { state: "error", message: cutText(message, MAX_MESSAGE), recovery: "build-image" };
     }
     if (automaticDownload && !this.#hasDownloadStarted) {

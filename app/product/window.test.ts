@@ -102,7 +102,7 @@ describeWith("Chromium", "the window", () => {
       await toggle.click();
       expect(await focused()).toBe("Sidebar");
       await page.keyboard.press("Tab");
-      expect(await page.locator(":focus").textContent()).toContain("New thread");
+      expect(await page.locator(":focus").textContent()).toContain("Projects");
       await page.keyboard.press("Escape");
       await isShut();
       expect(await focused()).toBe("Expand sidebar");

@@ -55,7 +55,7 @@ export class ProjectImages {
 
   constructor(options: ProjectImagesOptions) {
     const { containers, controller, docker, log } = options;
-    const { database, projects } = controller;
+    const { database } = controller;
     this.#options = options;
     this.tiers = new SandboxTiers({
       docker,
@@ -69,11 +69,16 @@ export class ProjectImages {
     });
     this.#outputs = new L2OutputsCacheStore(join(database.dataDir, "prebuilt-l2"));
     this.#watcher = new AppsYamlWatcher({
-      projects: () => projects.list().map(({ id, grant, repoDirs }) => ({ id, root: grant.hostPath, repoDirs })),
+      projects: () => this.#shownProjects().map(({ id, grant, repoDirs }) => ({ id, root: grant.hostPath, repoDirs })),
       fingerprint: async (projectId) => (await controller.projectEnvironmentConfig(projectId)).fingerprint,
       changed: (projectId) => this.refreshTiers(projectId),
       log,
     });
+  }
+
+  /** The person may have removed the others' folders too. */
+  #shownProjects() {
+    return this.#options.controller.projects.list().filter(({ removedAt }) => !removedAt);
   }
 
   /** Comes after the services, which look here for what their data starts from. */
@@ -224,7 +229,7 @@ export class ProjectImages {
     await this.#builder.cleanupScratch();
     if (this.#isClosed) return;
     this.#refresh = new TierRefresh({
-      projects: () => controller.projects.list().map(({ id }) => id),
+      projects: () => this.#shownProjects().map(({ id }) => id),
       settings: controller.settings,
       build: async (projectId) => {
         this.tiers.retryFailed();

@@ -53,31 +53,25 @@ test("an engine gets nothing of this process's environment, and only what was re
 });
 
 test.each([
-  ["does its run's work when it fits", {}, 1],
-  ["ends when its run needs another environment", { OPENAI_API_KEY: "of another run" }, 2],
-])("an engine that was started early %s", async (_, more, programs) => {
+  ["does the next run's work when it fits", {}, 1],
+  ["ends when the next run needs another environment", { OPENAI_API_KEY: "of another run" }, 2],
+])("an engine that was loaded ahead %s", async (_, more, programs) => {
   const spawned = vi.fn(spawn);
   const { host, runsDir } = await scriptedEngines({ spawn: spawned });
   const environment = { TARN_ENGINE_SCRATCH_DIR: "/scratch" };
   const runId = randomUUID();
-  host.startEarly(runId, { ...environment, ...more });
+  host.prepareNext({ ...environment, ...more });
+  host.prepareNext({ ...environment, ...more });
   host.setRunEnvironment(runId, environment);
   await host.start(runId, 1, "k", { steps: [{ warn: "Careful." }, { tellEnvironment: true }] });
   expect(JSON.parse(lastLabel(await readFrames(host, runId)))).toEqual(environment);
   expect(host.stderrExcerpt(runId)).toContain("Careful.");
   expect(spawned).toHaveBeenCalledTimes(programs);
-  expect(readdirSync(runsDir)).toEqual([runId]);
-});
 
-test("an engine that was started early ends when its run never starts", async () => {
-  const spawned = vi.fn(spawn);
-  const { host, runsDir } = await scriptedEngines({ spawn: spawned });
-  const runId = randomUUID();
-  host.startEarly(runId, {});
-  host.dropEarly(runId);
-  const [engine] = spawned.mock.results;
-  await vi.waitFor(() => expect(engine!.value.exitCode).toBe(0));
-  expect(readdirSync(runsDir)).toEqual([]);
+  host.prepareNext(environment);
+  host.stop();
+  await vi.waitFor(() => expect(spawned.mock.results.map(({ value }) => value.exitCode)).not.toContain(null));
+  expect(readdirSync(runsDir)).toEqual([runId]);
 });
 
 test("a generation starts once", async () => {

@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Log } from "../log.ts";
 import { readAnswers } from "./answers-file.ts";
-import { EarlyEngines } from "./early-engines.ts";
 import { type EngineBundle, inspectBundle } from "./engine-bundle.ts";
 import type { EngineAnswer, EngineCancel, EngineFrame, FramePage } from "./engine-exchange.ts";
 import { instructEngine, runsEngine, type Spawn, startEngineProcess } from "./engine-process.ts";
 import { framesPath } from "./engine-run.ts";
+import { SpareEngine } from "./spare-engine.ts";
 import { stderrExcerpt } from "./stderr-excerpt.ts";
 import { TarndServer } from "./tarnd-server.ts";
 
@@ -42,13 +42,7 @@ export class EngineHost {
   readonly #server: TarndServer;
   readonly #connection: ReturnType<TarndServer["handleConnection"]>;
   readonly #log: Log;
-  readonly #early: EarlyEngines;
-  readonly #startProgram: (
-    runId: string,
-    environment: Record<string, string>,
-    frames: number,
-    stderrPath: string,
-  ) => ChildProcess;
+  readonly #spare: SpareEngine;
   readonly #environments = new Map<string, Record<string, string>>();
   /** What the tools of engines that start now wait for. */
   readonly #holds = new Map<string, Promise<unknown>>();
@@ -71,11 +65,16 @@ export class EngineHost {
     this.#enginePath = join(engineDir, engineFile);
     this.#repoRoot = repoRoot;
     this.#log = log;
-    this.#early = new EarlyEngines(runsDir);
-    this.#startProgram = (runId, environment, frames, stderrPath) => {
+    const startProgram = (
+      runId: string,
+      environment: Record<string, string>,
+      frames: number,
+      stderrPath: string,
+    ): ChildProcess => {
       const program = { nodeExecutable, enginePath: this.#enginePath, runId, environment, frames, stderrPath };
       return startEngineProcess(program, spawn, log);
     };
+    this.#spare = new SpareEngine(runsDir, (...start) => startProgram("spare", ...start));
     this.#server = new TarndServer({
       runsDir,
       isAdoptable,
@@ -84,8 +83,7 @@ export class EngineHost {
         const environment = this.#environments.get(runId);
         if (!environment) throw new Error("This run has no engine environment.");
         const child =
-          this.#early.take(runId, environment) ??
-          this.#startProgram(runId, environment, frames, this.#stderrPath(runId));
+          this.#spare.take(runId, environment) ?? startProgram(runId, environment, frames, this.#stderrPath(runId));
         instructEngine(child, payload, this.#holds.get(runId));
         return child;
       },
@@ -93,19 +91,14 @@ export class EngineHost {
     this.#connection = this.#server.handleConnection((line) => this.#receive(line));
   }
 
-  /** Loads the engine's program while its run is still prepared. A start that needs another environment does without. */
-  startEarly(runId: string, environment: Record<string, string>): void {
+  /** Has an engine load its program ahead of the next start. One that needs another environment does without. */
+  prepareNext(environment: Record<string, string>): void {
     if (this.#isStopped) return;
     try {
-      this.#early.start(runId, environment, (...files) => this.#startProgram(runId, ...files));
+      this.#spare.prepare(environment);
     } catch (error) {
-      this.#log(`Run ${runId}'s engine is not loaded before its start.`, error);
+      this.#log("No engine is ready ahead of the next run.", error);
     }
-  }
-
-  /** Lets go of a program that was loaded for a start that never came. */
-  dropEarly(runId: string): void {
-    this.#early.drop(runId);
   }
 
   /** Registers the whole environment of the run's next start. */
@@ -223,7 +216,7 @@ export class EngineHost {
   stop(): void {
     if (this.#isStopped) return;
     this.#isStopped = true;
-    this.#early.dropAll();
+    this.#spare.drop();
     this.#connection.onClose();
     this.#server.stop();
     for (const { reject } of this.#pending.values()) reject(new Error(STOPPED));

@@ -59,8 +59,6 @@ type Dispatch = {
 /** Takes an admitted run from its first step to its end. */
 export class RunDrive {
   readonly #options: RunDriveOptions;
-  /** The environments of the last engines, by model and place: those of the next ones are likely the same. */
-  readonly #environments = new Map<string, Record<string, string>>();
 
   constructor(options: RunDriveOptions) {
     this.#options = options;
@@ -79,17 +77,18 @@ export class RunDrive {
       await this.#start(setup, dispatch, resume);
       isStarted = true;
       await pump.pump(run.id, control);
+      // The next prompt is likely for the same model and place.
+      if (!working.closing && !working.stopped) engine.prepareNext(dispatch.environment);
     } catch (error) {
       await this.#fail(setup, error, isStarted);
     } finally {
-      engine.dropEarly(run.id);
       await control.settled();
       working.controls.delete(run.id);
     }
   }
 
   async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
-    const { attachments, beforeStart, classification, engine, installationId, threads } = this.#options;
+    const { attachments, beforeStart, classification, installationId, threads } = this.#options;
     const { run, control, steps, mark } = setup;
     const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
@@ -98,9 +97,6 @@ export class RunDrive {
     if (!botSlug && !resume) void sleep(CLASSIFY_AFTER_MS).then(() => classification?.prompt(run));
 
     const { modeSetting: threadMode, place: kind, runSettings } = threads.get(threadId);
-    const likely = `${kind}:${intent.engineId}`;
-    const environmentBefore = this.#environments.get(likely);
-    if (environmentBefore) engine.startEarly(runId, environmentBefore);
     // These take their time while the place is made ready.
     const checkingModel = control.begin(this.#options.gate(intent.engineId ?? ""));
     const readingHistory = control.begin(this.#options.priorRuns(run));
@@ -146,7 +142,6 @@ export class RunDrive {
       ...(sandbox && { dockerHost: sandbox.endpoint }),
       ...(prepared.workers.length > 0 && { workers: prepared.workers }),
     });
-    this.#environments.set(likely, environment);
     mark("prepare");
     steps.finish();
     return { gate, prepared, environment, modeSource: decided?.modeSource ?? "user_picked", root };

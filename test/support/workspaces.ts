@@ -11,9 +11,9 @@ export function addWorkspaces({ sqlite }: Database, count: number): string[] {
       .run(threadId);
     sqlite
       .prepare(
-        "INSERT INTO workspaces (id, thread_id, project_id, host_path, status, source_grant_json, created_at) VALUES (?, ?, 'p', ?, 'prepared', '{}', '')",
+        "INSERT INTO workspaces (id, thread_id, project_id, host_path, status, source_grant_json, created_at) VALUES (?, ?, 'p', ?, 'prepared', ?, '')",
       )
-      .run(id, threadId, `/copies/${id}`);
+      .run(id, threadId, `/copies/${id}`, JSON.stringify({ id: "grant", revision: 1, device: "1", inode: "1" }));
     return id;
   });
 }

@@ -6,7 +6,8 @@ import { findRealAgent, type RealAgent } from "../test/support/real-agents.ts";
 import type { Benchmark } from "./benchmark.ts";
 import { type ScriptedApplication, scriptedApplication } from "./scripted-application.ts";
 
-const ROUNDS = 10;
+/** What an application does besides differs from prompt to prompt, and the quickest counts. */
+const ROUNDS = 16;
 const PROMPT = "Which cloth do we need?";
 const ANSWER = "Flannel, I think.";
 

@@ -9,8 +9,13 @@ const environment = setVariables(process.env);
 const stopped = new AbortController();
 process.on("SIGTERM", () => stopped.abort());
 
+/** An engine that is still without instructions by then was started ahead, and has time to load everything. */
+const AHEAD_MS = 200;
+
 async function main(): Promise<void> {
+  const ahead = setTimeout(() => void import("./lead-run.ts"), AHEAD_MS);
   const { payload, workspaceSeen } = await readInstructions(process.stdin);
+  clearTimeout(ahead);
   const end = new AbortController();
   const started = payload ? await startAgent(payload, environment, end.signal) : {};
   // All that the start of an agent does without is loaded while the agent itself starts.

@@ -14,16 +14,17 @@ async function watching(project: Omit<WatchedProject, "id">) {
     return JSON.stringify(await Promise.all(reads));
   });
   const projects = [{ id: "shop", ...project }];
-  const watcher = new AppsYamlWatcher({ projects: () => projects, fingerprint, changed, log() {}, debounceMs: 100 });
+  const listed = vi.fn(() => projects);
+  const watcher = new AppsYamlWatcher({ projects: listed, fingerprint, changed, log() {}, debounceMs: 100 });
   onTestFinished(() => watcher.close());
   await Promise.all([watcher.sync(), watcher.sync()]);
-  return { changed, fingerprint, projects, watcher };
+  return { changed, fingerprint, listed, projects, watcher };
 }
 
 test("an apps file is followed where it comes and goes", async () => {
   const root = await temporaryFolder();
   await mkdir(join(root, "tarn"));
-  const { changed, fingerprint, projects, watcher } = await watching({ root, repoDirs: null });
+  const { changed, fingerprint, listed, projects, watcher } = await watching({ root, repoDirs: null });
   expect(fingerprint).toHaveBeenCalledOnce();
   const file = join(root, "tarn/apps.yml");
   await writeFile(file, "tools: [jq]");
@@ -38,6 +39,10 @@ test("an apps file is followed where it comes and goes", async () => {
   const reads = fingerprint.mock.calls.length;
   await writeFile(file, "tools: [fd]");
   await vi.waitFor(() => expect(fingerprint.mock.calls.length).toBeGreaterThan(reads));
+  listed.mockImplementationOnce(() => {
+    throw new Error("Busy.");
+  });
+  await expect(watcher.sync()).rejects.toThrow("Busy.");
   projects.pop();
   await watcher.sync();
   await writeFile(file, "tools: [git]");

@@ -32,12 +32,15 @@ export class AppsYamlWatcher {
 
   /** Watches the projects that there are now, and no others. */
   sync(): Promise<void> {
-    this.#syncing = this.#syncing.then(async () => {
-      const projects = this.#closed ? [] : this.#options.projects();
-      for (const [id, { project }] of this.#watched)
-        if (!projects.some((current) => isSame(current, project))) this.#stop(id);
-      for (const project of projects) if (!this.#watched.has(project.id)) await this.#watch(project);
-    });
+    // One that failed has told its own caller.
+    this.#syncing = this.#syncing
+      .catch(() => {})
+      .then(async () => {
+        const projects = this.#closed ? [] : this.#options.projects();
+        for (const [id, { project }] of this.#watched)
+          if (!projects.some((current) => isSame(current, project))) this.#stop(id);
+        for (const project of projects) if (!this.#watched.has(project.id)) await this.#watch(project);
+      });
     return this.#syncing;
   }
 
@@ -69,8 +72,8 @@ export class AppsYamlWatcher {
     const { changed, fingerprint: read, log, projects } = this.#options;
     const { project } = watched;
     if (this.#watched.get(project.id) !== watched) return;
-    if (!projects().some((current) => isSame(current, project))) return this.#stop(project.id);
     try {
+      if (!projects().some((current) => isSame(current, project))) return this.#stop(project.id);
       // Another branch has its commits elsewhere.
       watched.follow(await watchedFolders(project));
       const fingerprint = await read(project.id);

@@ -44,6 +44,7 @@ export function startExecution(execution: Execution, options: ExecutionOptions):
     const { projectImages } = runtime;
     background.track(projectImages.start((projectId) => folderRemotes.fetch(projectId)));
     controller.onProjectGranted((projectId) => background.track(projectImages.projectGranted(projectId)));
+    controller.onProjectRemoved(() => background.track(projectImages.followProjects()));
   }
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));

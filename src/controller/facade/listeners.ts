@@ -36,12 +36,14 @@ export class Listeners {
   readonly #runAccepted: ListenerSlot<[threadId: string]>;
   readonly #threadChanged: ListenerSlot<[threadId: string]>;
   readonly #projectGranted: ListenerSlot<[projectId: string]>;
+  readonly #projectRemoved: ListenerSlot<[projectId: string]>;
   readonly #beforeFirstCopy: ListenerSlot<[thread: FirstCopy]>;
 
   constructor(log: Log) {
     this.#runAccepted = new ListenerSlot(log);
     this.#threadChanged = new ListenerSlot(log);
     this.#projectGranted = new ListenerSlot(log);
+    this.#projectRemoved = new ListenerSlot(log);
     this.#beforeFirstCopy = new ListenerSlot(log);
   }
 
@@ -70,6 +72,15 @@ export class Listeners {
   /** Tells that a project has a folder, another one, or other repositories in it. `failure` is what a failure is logged as. */
   notifyGranted(projectId: string, failure: string): void {
     void this.#projectGranted.tell(failure, projectId);
+  }
+
+  onProjectRemoved(listener: Listener<[projectId: string]>): void {
+    this.#projectRemoved.set(listener);
+  }
+
+  /** Tells that a project's folder is no longer ours to read. */
+  notifyRemoved(projectId: string): void {
+    void this.#projectRemoved.tell("Announcing a removed folder failed.", projectId);
   }
 
   /** Sets who is waited for before a thread's first copy is made. */

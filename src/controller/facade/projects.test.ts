@@ -34,6 +34,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
   const claims = new SourceClaims(projects);
   const folders = new ProjectFolders({ database, projects, claims, listeners });
   const notifyChanged = vi.fn();
+  const notifyRemoved = vi.fn();
   const facade = new ProjectsFacade({
     admission,
     log,
@@ -42,7 +43,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
     claims,
     folders,
     templates,
-    listeners: { notifyChanged },
+    listeners: { notifyChanged, notifyRemoved },
   });
   return {
     claims,
@@ -54,6 +55,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
     listeners,
     log,
     notifyChanged,
+    notifyRemoved,
     projects,
     set,
     start,
@@ -189,7 +191,7 @@ test("work that waited for a folder does not go on in another one", async () => 
 });
 
 test("a project is removed once nothing runs in it, and comes back with its folder", async () => {
-  const { defaultProject, facade, set, start } = await openProjects();
+  const { defaultProject, facade, notifyRemoved, set, start } = await openProjects();
   const folder = await temporaryFolder();
   const { id } = await facade.grantFolder(folder);
   const runs = [1, 2, 3].map(() => start({ projectId: id }).firstRun);
@@ -200,6 +202,7 @@ test("a project is removed once nothing runs in it, and comes back with its fold
   set(runs[0]!, "error");
   expect(await removed()).toEqual({ removed: true, threadCount: 3 });
   expect(await removed()).toEqual({ removed: false, threadCount: 3 });
+  expect(notifyRemoved.mock.calls).toEqual([[id]]);
   await expect(facade.assertProjectGrant(id)).rejects.toThrow("This folder was removed from Tarnwick.");
   await expect(facade.removeProject(defaultProject.id)).rejects.toThrow("This is the default project.");
 

@@ -27,7 +27,7 @@ type ProjectsFacadeOptions = {
   claims: SourceClaims;
   folders: ProjectFolders;
   templates: ProjectTemplates;
-  listeners: Pick<Listeners, "notifyChanged">;
+  listeners: Pick<Listeners, "notifyChanged" | "notifyRemoved">;
 };
 
 /** The operations on projects and their folders. */
@@ -125,7 +125,7 @@ export class ProjectsFacade {
 
   /** Hides the project and reads its folder no more. The folder stays as it is, and so do the threads. */
   removeProject(projectId: string): Promise<{ removed: boolean; threadCount: number }> {
-    return this.#admit(({ claims, projects }) =>
+    return this.#admit(({ claims, listeners, projects }) =>
       claims.run([projects.get(projectId).grant.hostPath], () => {
         const { isDefault, removedAt } = projects.get(projectId);
         const { threadCount, liveRunCount } = projects.usage(projectId);
@@ -133,6 +133,7 @@ export class ProjectsFacade {
         if (isDefault) throw new ProjectRefused(DEFAULT_PROJECT_REMOVE_REFUSED);
         if (liveRunCount > 0) throw new ProjectRefused(runsInProgress(liveRunCount));
         projects.remove(projectId);
+        listeners.notifyRemoved(projectId);
         return { removed: true, threadCount };
       }),
     );

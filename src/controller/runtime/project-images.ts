@@ -239,12 +239,17 @@ export class ProjectImages {
       log,
     });
     this.#refresh.start(TIER_REFRESH_LAUNCH_DELAY_MS);
-    await this.#watcher.sync();
+    await this.followProjects();
   }
 
   /** A project was opened, or its folder changed. */
   async projectGranted(projectId: string): Promise<void> {
-    if (this.#builder) await Promise.all([this.prebuild(projectId), this.#watcher.sync()]);
+    if (this.#builder) await Promise.all([this.prebuild(projectId), this.followProjects()]);
+  }
+
+  /** Watches the folders of the projects that there are now, and no others. */
+  async followProjects(): Promise<void> {
+    if (this.#builder) await this.#watcher.sync();
   }
 
   /** Removes what no project needs any more. */

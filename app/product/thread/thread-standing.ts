@@ -8,13 +8,20 @@ import type { OpenThread } from "./open-thread.ts";
 import { useAttentionDismissal } from "./status/attention-dismissal.ts";
 import { type HeaderFacts, headerStatus } from "./status/header-status.ts";
 import { useRunAnnouncements } from "./status/run-announcements.ts";
-import { useThreadBoardView } from "./status/thread-board-view.ts";
+import { stillHolds, useThreadBoardView } from "./status/thread-board-view.ts";
 import type { ThreadWork } from "./thread-work.ts";
 
-type StandingOptions = { threadId: string; open: OpenThread; work: ThreadWork; workers: WorkersDock };
+type StandingOptions = {
+  threadId: string;
+  open: OpenThread;
+  work: ThreadWork;
+  workers: WorkersDock;
+  /** The thread has changed or committed files. */
+  hasChanges(): boolean;
+};
 
 /** What the thread is doing, for its header and for those who listen. */
-export function useThreadStanding({ threadId, open, work, workers }: StandingOptions) {
+export function useThreadStanding({ threadId, open, work, workers, hasChanges }: StandingOptions) {
   const { latestRun, latestRunId, streamingRunIds, activeRunId, stateFor, thread, queuedThreadStartRun } = open;
   const layout = useShellLayout();
   const latestState = computed(() => (latestRunId.value === null ? undefined : stateFor(latestRunId.value)));
@@ -27,11 +34,11 @@ export function useThreadStanding({ threadId, open, work, workers }: StandingOpt
     sidebarThreadsSettled: layout.sidebarThreadsSettled,
     version: () => thread.conversation.value?.thread.updatedAt.getTime() ?? null,
   });
-  /** A list that was read before the latest run, or before it ended, is out of date. */
   const currentBoard = computed(() => {
     const view = board.value;
-    if (!view || view.latestRunId !== latestRunId.value || dismissal.cleared.value) return null;
-    return (view.state === "working") === isWorking.value ? view : null;
+    if (!view || dismissal.cleared.value) return null;
+    const live = { latestRunId: latestRunId.value, isWorking: isWorking.value, hasChanges: hasChanges() };
+    return stillHolds(view, live) ? view : null;
   });
 
   const need = computed(() =>

@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { nextTick, ref, shallowRef } from "vue";
 import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
 import { type BoardFacts, boardExplanation } from "./board-explanation.ts";
+import { explained } from "./explained.ts";
 import { type HeaderFacts, headerStatus } from "./header-status.ts";
 import { useRunAnnouncements } from "./run-announcements.ts";
+import { stillHolds } from "./thread-board-view.ts";
 
 const repo = { prStatus: null, commitCount: 0, mergedToProject: false } as const;
 
@@ -70,6 +72,18 @@ test.each<[Partial<HeaderFacts>, string | undefined]>([
   [{ queued: true, board: boardExplanation({ latestStatus: "done" }) }, "Conversation"],
 ])("the header of %j reads %s", (facts, label) => {
   expect(headerStatus({ ...calm, ...facts })?.label).toBe(label);
+});
+
+test.each([
+  ["conversation", { hasChanges: false }, true],
+  ["conversation", { hasChanges: true }, false],
+  ["committed-no-pr", { hasChanges: true }, true],
+  ["conversation", { latestRunId: "newer" }, false],
+  ["conversation", { isWorking: true }, false],
+  ["working", { isWorking: false }, false],
+] as const)("that the list says %s of a thread with %j holds: %s", (state, live, holds) => {
+  const view = { ...explained(state, ""), latestRunId: "r", responseAttentionNeed: null, responseAttentionRunId: null };
+  expect(stillHolds(view, { latestRunId: "r", isWorking: false, hasChanges: false, ...live })).toBe(holds);
 });
 
 test("says how many agents are waited for, and what wakes the lead", () => {

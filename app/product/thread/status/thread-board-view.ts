@@ -11,6 +11,17 @@ export type ThreadBoardView = BoardExplanation & {
   responseAttentionRunId: string | null;
 };
 
+/** What the thread's page knows of it, which may be newer. */
+type LiveThread = { latestRunId: string | null; isWorking: boolean; hasChanges: boolean };
+
+/** Whether what the list says of a thread still holds. */
+export function stillHolds({ state, latestRunId }: ThreadBoardView, live: LiveThread): boolean {
+  // The list was read before the latest run, or before it ended.
+  if (latestRunId !== live.latestRunId || (state === "working") !== live.isWorking) return false;
+  // The list knows of no changes before they are committed.
+  return state !== "conversation" || !live.hasChanges;
+}
+
 type BoardViewOptions = {
   threadId: string;
   directory: Pick<ThreadsService, "get">;

@@ -72,7 +72,8 @@ test("the first model that is ready stands in, is not kept, and gives way to wha
   const idle = open();
   idle.ready.resolve(model("codex:first"));
   await expect.poll(() => idle.selection.value).toEqual(model("codex:first"));
-  expect(idle.patches).toEqual([]);
+  await idle.change({ defaultModeSetting: "planning" });
+  expect([idle.selection.value, idle.patches]).toEqual([model("codex:first"), []]);
 
   const busy = open();
   busy.selection.value = { kind: "pool", poolSlug: "fast" };

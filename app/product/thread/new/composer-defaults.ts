@@ -37,8 +37,9 @@ export function useNewThreadComposerDefaults(
     const lastManual = [next, stored].find(({ kind }) => kind === "model");
     keep({ defaultModelSelection: next, ...(lastManual && { lastManualModelSelection: lastManual }) });
   });
-  watch(storedSelection, (stored) => {
-    if (!linkedSelection && !isSame(stored, selection.value.value)) selection.follow(stored);
+  watch(storedSelection, (stored, before) => {
+    // The other preferences change as well.
+    if (!linkedSelection && !isSame(stored, before)) selection.follow(stored);
   });
 
   /** What the pickers show while something else picks the model. */

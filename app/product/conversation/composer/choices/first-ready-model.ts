@@ -27,7 +27,9 @@ export function useFirstReadyModel(
       onCleanup(() => asking.abort());
       // Without one the picker says so.
       const first = await models.defaultManualSelection(asking).catch(() => null);
-      if (!first || first.engineId === standIn || asking.signal.aborted || !isMissing()) return;
+      const current = selection.value.value;
+      const isThere = current.kind === "model" && current.engineId === first?.engineId;
+      if (!first || isThere || asking.signal.aborted || !isMissing()) return;
       standIn = first.engineId;
       selection.set(first);
     },

@@ -1,7 +1,9 @@
 import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path/posix";
+import { Readable } from "node:stream";
 import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
+import { unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { runProcess } from "./place-process.ts";
@@ -10,6 +12,12 @@ import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
 const WORKSPACE = "/workspace";
 /** Of what takes a moment, unless the engine of the containers hangs. */
 const SHORT_TIMEOUT_MS = 60_000;
+
+/** What Docker's program writes when it can't reach the container, or not any more. */
+const UNREACHABLE =
+  /No such container|is not running|is paused|is restarting|Cannot connect to the Docker daemon|error during connect|unexpected EOF/;
+/** The exit code of a command whose container ended. */
+const KILLED = 137;
 
 /**
  * Runs the command of the second argument in the folder of the first one. Docker starts this shell in a session of its
@@ -88,6 +96,8 @@ export type ContainerPlaceOptions = {
   container: string;
   /** Of the Docker program. The commands get that of the container. */
   environment: Environment;
+  /** Brings a container back that something outside has ended. By default it is only started. */
+  revive?: (() => Promise<void>) | undefined;
 };
 
 /** The thread's container with its copy of the person's folder. */
@@ -97,11 +107,16 @@ export class ContainerPlace implements Place {
   readonly startFolder = WORKSPACE;
   readonly #container: string;
   readonly #environment: Environment;
+  readonly #revive: () => Promise<void>;
   #snapshot: Promise<Snapshot> | undefined;
+  #reviving: Promise<void> | null = null;
+  /** How often the container was brought back. */
+  #revivals = 0;
 
-  constructor({ container, environment }: ContainerPlaceOptions) {
+  constructor({ container, environment, revive = () => this.#start() }: ContainerPlaceOptions) {
     this.#container = container;
     this.#environment = environment;
+    this.#revive = revive;
   }
 
   async run(command: string, { cwd = WORKSPACE, readOnly, ...options }: CommandOptions = {}): Promise<CommandEnd> {
@@ -112,18 +127,16 @@ export class ContainerPlace implements Place {
       const stop = () => this.#docker(["exec", "-i", this.#container, "sh", "-c", STOP_SCRIPT], { stdin: name });
       return this.#exec(["sh", ...script], options, stop);
     }
-    this.#snapshot ??= this.#findSnapshot().catch((error) => {
-      this.#snapshot = undefined; // Docker may answer the next command.
-      throw error;
-    });
-    const { image, labels } = await this.#snapshot;
-    // So that somebody finds it when this process is killed.
-    const owned = { ...labels, [COMMAND_LABEL]: commandOf(process.pid, Date.now()) };
-    const labelled = Object.entries(owned).flatMap(([label, value]) => ["--label", `${label}=${value}`]);
-    const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
-    const run = ["run", "--rm", "--init", "-i", "--name", name, ...labelled, ...closed, "--entrypoint", "sh"];
     const stop = () => this.#docker(["rm", "-f", name]);
-    return this.#docker([...run, image, ...script], options, stop);
+    return this.#inContainer(options, async (watched) => {
+      const { image, labels } = await this.#imageOfContainer();
+      // So that somebody finds it when this process is killed.
+      const owned = { ...labels, [COMMAND_LABEL]: commandOf(process.pid, Date.now()) };
+      const labelled = Object.entries(owned).flatMap(([label, value]) => ["--label", `${label}=${value}`]);
+      const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
+      const run = ["run", "--rm", "--init", "-i", "--name", name, ...labelled, ...closed, "--entrypoint", "sh"];
+      return this.#docker([...run, image, ...script], watched, stop);
+    });
   }
 
   async read(path: string): Promise<Uint8Array> {
@@ -168,7 +181,7 @@ export class ContainerPlace implements Place {
     stdin: Uint8Array = new Uint8Array(),
   ): Promise<CommandEnd> {
     const command = ["sh", "-c", SCRIPTS[script], "sh", resolve(WORKSPACE, path), ...args];
-    return this.#exec(command, { stdin });
+    return this.#exec(command, { stdin }, undefined, { isRepeatable: true });
   }
 
   #checked({ exitCode, stdout, stderr }: CommandEnd, path: string): Uint8Array {
@@ -177,18 +190,45 @@ export class ContainerPlace implements Place {
   }
 
   /** The image that the container was made from, for others that see the workspace as it is now. */
+  async #imageOfContainer(): Promise<Snapshot> {
+    this.#snapshot ??= this.#findSnapshot().catch((error) => {
+      this.#snapshot = undefined; // Docker may answer the next command.
+      throw error;
+    });
+    return this.#snapshot;
+  }
+
   async #findSnapshot(): Promise<Snapshot> {
     const format = "{{.Image}}\n{{json .Config.Labels}}{{range .Mounts}}\n{{.Destination}}{{end}}";
-    const { stdout } = await this.#docker(["inspect", "-f", format, this.#container]);
+    const inspect = () => this.#docker(["inspect", "-f", format, this.#container]);
+    let { exitCode, stdout } = await inspect();
+    if (exitCode !== 0) {
+      await this.#bringBack();
+      ({ stdout } = await inspect());
+    }
     const [image, labels, ...mounts] = textOf(stdout).trim().split("\n");
     if (!image || !labels || !mounts.includes(WORKSPACE)) throw new Error(refusals.noShell);
     return { image, labels: JSON.parse(labels) ?? {} };
   }
 
-  /** Runs it in the container, which is started again when something outside has ended it. */
-  async #exec(command: string[], options: CommandOptions, stop?: () => Promise<unknown>): Promise<CommandEnd> {
+  #exec(
+    command: string[],
+    options: CommandOptions,
+    stop?: () => Promise<unknown>,
+    repetition?: { isRepeatable: boolean },
+  ): Promise<CommandEnd> {
+    const exec = (watched: CommandOptions) => this.#docker(["exec", "-i", this.#container, ...command], watched, stop);
+    return this.#inContainer(options, exec, repetition);
+  }
+
+  /** Has a command run, for which the container is brought back when something outside has ended it. */
+  async #inContainer(
+    options: CommandOptions,
+    run: (options: CommandOptions) => Promise<CommandEnd>,
+    { isRepeatable } = { isRepeatable: false },
+  ): Promise<CommandEnd> {
+    const { onOutput, signal, stdin } = options;
     let lastError = "";
-    const { onOutput } = options;
     const watched: CommandOptions = onOutput
       ? {
           ...options,
@@ -198,15 +238,41 @@ export class ContainerPlace implements Place {
           },
         }
       : options;
-    const run = () => this.#docker(["exec", "-i", this.#container, ...command], watched, stop);
-    const end = await run();
-    lastError ||= textOf(end.stderr);
-    if (end.exitCode !== 1 || !lastError.trimEnd().endsWith(" is not running")) return end;
-    // The command may have said so itself, and must not run twice.
-    const { stdout } = await this.#docker(["inspect", "-f", "{{.State.Running}}", this.#container]);
-    if (textOf(stdout).trim() !== "false") return end;
-    const { exitCode } = await this.#docker(["start", this.#container]);
-    return exitCode === 0 ? run() : end;
+    const revivals = this.#revivals;
+    const end = await run(watched);
+    if (!end.exitCode) return end;
+    const isRefused = UNREACHABLE.test(lastError || textOf(end.stderr));
+    if (!isRefused && end.exitCode !== KILLED) return end;
+    if (revivals === this.#revivals) {
+      // The command may have said so itself, or was killed alone, and must not run twice.
+      if (await this.#isRunning()) return end;
+      const revival = this.#bringBack();
+      await (signal ? unlessAborted(revival, signal, () => signal.throwIfAborted()) : revival);
+    }
+    if (!isRepeatable && (!isRefused || stdin instanceof Readable)) throw new Error(refusals.cutOff);
+    return run(watched);
+  }
+
+  async #isRunning(): Promise<boolean> {
+    const { stdout } = await this.#docker(["inspect", "-f", "{{.State.Status}}", this.#container]);
+    return textOf(stdout).trim() === "running";
+  }
+
+  #bringBack(): Promise<void> {
+    this.#reviving ??= this.#revive()
+      .then(() => {
+        this.#revivals++;
+        this.#snapshot = undefined; // It may be another container now.
+      })
+      .finally(() => {
+        this.#reviving = null;
+      });
+    return this.#reviving;
+  }
+
+  async #start(): Promise<void> {
+    const { exitCode, stderr } = await this.#docker(["start", this.#container]);
+    if (exitCode !== 0) throw new Error(`The sandbox ended and could not be started again: ${textOf(stderr).trim()}`);
   }
 
   #docker(args: string[], options: CommandOptions = {}, stopRemote?: () => Promise<unknown>): Promise<CommandEnd> {

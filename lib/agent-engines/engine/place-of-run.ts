@@ -6,16 +6,20 @@ import { commandEnvironment } from "../command-environment.ts";
 import { toolProgramsDir } from "../host-tools.ts";
 import type { RunPayload } from "../run-payload.ts";
 import type { Place } from "./place.ts";
-import { ContainerPlace } from "./place-container.ts";
+import { ContainerPlace, type ContainerPlaceOptions } from "./place-container.ts";
 import { FolderPlace } from "./place-folder.ts";
 
 /** How long a thread may come back to the long results of its tools. */
 const KEEP_RESULTS_MS = 7 * 24 * 60 * 60 * 1_000;
 
 /** Opens the place where the tools of a run work. */
-export async function openPlace({ fork, input }: RunPayload, engine: Environment): Promise<Place> {
+export async function openPlace(
+  { fork, input }: RunPayload,
+  engine: Environment,
+  revive?: ContainerPlaceOptions["revive"],
+): Promise<Place> {
   if ("container" in fork)
-    return new ContainerPlace({ container: fork.container, environment: commandEnvironment(engine) });
+    return new ContainerPlace({ container: fork.container, environment: commandEnvironment(engine), revive });
   if (!input.workspaceHostPath) throw new Error("This run has no folder to work in.");
   const environment = commandEnvironment(engine, input.env);
   // Last, so that they stand in for missing programs only.

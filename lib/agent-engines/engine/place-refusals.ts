@@ -8,6 +8,8 @@ export const refusals = {
     `${path} is larger than ${MOST_FILE_BYTES / 1024 / 1024} MB. Read a part of it with a command.`,
   gitData: (path: string) => `${path} belongs to Git itself, which only its own commands change.`,
   noShell: "There is no shell here: this machine cannot keep commands from changing things.",
+  cutOff:
+    "The sandbox ended in the middle of this command, and runs again. The files of the workspace are as they were then; what else was running or installed in the sandbox may have to be started or installed again.",
   failed: (path: string, reason: string) => `${path} could not be used: ${reason || "the command for it ended early."}`,
 };
 

@@ -17,6 +17,7 @@ import { openPlace } from "./place-of-run.ts";
 import { promptWithFiles } from "./prompt-files.ts";
 import { Questions } from "./questions.ts";
 import { RunningWork } from "./running-work.ts";
+import { reviveSandbox } from "./sandbox-revival.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
 import { toolsFor } from "./tools/tools-for.ts";
@@ -94,6 +95,11 @@ export class Run {
     this.#abort("cancelled");
   }
 
+  #fail(message: string): void {
+    this.#options.frames.fail("SANDBOX_LOST", message);
+    this.#abort("cancelled");
+  }
+
   async #turn(): Promise<Turn> {
     const { payload, frames, environment, log, end, workspaceSeen } = this.#options;
     const { engineId, input, modelRow } = payload;
@@ -108,7 +114,9 @@ export class Run {
       emit({ kind: "advisor.unavailable", data: { ...input.advisorUnavailable, ts: Date.now() } });
     const seesImages = !modelRow || resolveVisionCapability(modelRow.metadata, modelRow.modelId);
     const channel = input.localChannel ? new ControllerChannel({ ...input.localChannel, runId }) : null;
-    const place = await openPlace(payload, environment);
+    const revive =
+      channel && (() => reviveSandbox({ channel, emit, giveUp: (why) => this.#fail(why), signal: end.signal }));
+    const place = await openPlace(payload, environment, revive ?? undefined);
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
     const tools = (await toolsFor(run)).map((tool): EngineTool => {

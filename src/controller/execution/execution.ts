@@ -267,6 +267,7 @@ export class Execution {
       publish: (runId, event) => bus.publish(runId, event),
       scriptsDir: engineDir,
       sandbox: sandboxes,
+      reviveSandbox: (threadId) => runtime.reviveForRun(threadId),
       images: {
         latestBuild: (projectId) => runtime.projectImages.latestBuild(projectId),
         rebuild: (projectId) => runtime.projectImages.refreshTiers(projectId),

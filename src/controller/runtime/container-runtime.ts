@@ -8,6 +8,7 @@ import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/image
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
 import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import type { Controller } from "../controller.ts";
+import { sentenceOf } from "../sentence-of.ts";
 import { Sandboxes } from "../storage/sandboxes.ts";
 import type { MachineDocker } from "./docker.ts";
 import { machineDocker } from "./docker.ts";
@@ -44,12 +45,14 @@ export class ContainerRuntime {
   readonly projectImages: ProjectImages;
   readonly sandboxes: SandboxEngine;
   readonly terminals: ShellService;
+  readonly #controller: Controller;
   readonly #log: Log;
 
   constructor(options: ContainerRuntimeOptions) {
     const { caddyBinary, changed, controller, env, dockerBinary, engineBundle, idleSleepMs, imageRepository, log } =
       options;
     const { database } = controller;
+    this.#controller = controller;
     this.#log = log;
     const docker = machineDocker(env, dockerBinary);
     this.docker = docker;
@@ -109,14 +112,32 @@ export class ContainerRuntime {
     });
   }
 
-  /** Gives a run its container. The person may have removed the image since the last one. */
-  async ensureForRun(workspace: { id: string; hostPath: string }, hooks: EnsureHooks = {}): Promise<EnsuredContainer> {
+  /** Gives a run its container. */
+  ensureForRun(workspace: { id: string; hostPath: string }, hooks: EnsureHooks = {}): Promise<EnsuredContainer> {
+    return this.#withImage(() => this.sandboxes.ensureForRun(workspace, hooks));
+  }
+
+  /** Gives a run its container back that ended under it, or tells why that can't be. */
+  async reviveForRun(threadId: string): Promise<{ problem: string | null }> {
+    const workspace = this.#controller.workspaces.forThread(threadId);
+    if (!workspace) return { problem: "The thread has no copy of the project." };
     try {
-      return await this.sandboxes.ensureForRun(workspace, hooks);
+      await this.#withImage(() => this.sandboxes.reviveForRun(threadId, workspace));
+      return { problem: null };
+    } catch (error) {
+      this.#log("The sandbox of a run ended, and can't be started again yet.", error);
+      return { problem: sentenceOf(error, "Docker did not say why.") };
+    }
+  }
+
+  /** The person may have removed the image since it was used last. */
+  async #withImage<Result>(work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await work();
     } catch (error) {
       if (!(error instanceof WorkspaceImageMissing)) throw error;
       await this.images.restore();
-      return this.sandboxes.ensureForRun(workspace, hooks);
+      return work();
     }
   }
 

@@ -11,10 +11,13 @@ type EngineRoutesOptions = {
   claimPrompt: ClaimPrompt;
   /** Where the thread's running apps can be opened. */
   previewOrigins(threadId: string): Promise<string[]>;
+  /** Starts the thread's sandbox again, or tells why that can't be. */
+  reviveSandbox(threadId: string): Promise<{ problem: string | null }>;
 };
 
 /** What the engine asks for itself while its agent works. */
-export function engineRoutes({ workerControls, claimPrompt, previewOrigins }: EngineRoutesOptions): Route[] {
+export function engineRoutes(options: EngineRoutesOptions): Route[] {
+  const { workerControls, claimPrompt, previewOrigins, reviveSandbox } = options;
   return [
     engineRoute("POST /api/internal/worker-controls", workerControlExchangeSchema.shape, (caller, { receipts }) => {
       assertRunning(caller, "Only an active run can exchange worker controls.");
@@ -25,6 +28,10 @@ export function engineRoutes({ workerControls, claimPrompt, previewOrigins }: En
       { supportsImages: z.boolean().default(false) },
       async ({ run }, { supportsImages }) => ({ prompt: await claimPrompt(run, supportsImages) }),
     ),
+    engineRoute("POST /api/internal/sandbox-revival", {}, (caller) => {
+      assertRunning(caller, "Only an active run can have its sandbox started again.");
+      return reviveSandbox(caller.threadId);
+    }),
     toolRoute("POST /api/thread-mcp/preview-origins", async (caller) => {
       assertRunning(caller, "Only an active run may open its thread’s previews.");
       return { origins: await previewOrigins(caller.threadId) };

@@ -36,6 +36,8 @@ type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "controller" | "images"
   scriptsDir: string;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
+  /** Starts the sandbox of a thread again that ended under its run, or tells why that can't be. */
+  reviveSandbox?(threadId: string): Promise<{ problem: string | null }>;
 };
 
 /** Lets each run use the tools of its own thread, and its engine ask for what it needs meanwhile. */
@@ -58,6 +60,7 @@ export class ThreadMcpService {
         workerControls,
         claimPrompt: claimSteeringPrompt({ runs, attachments, changed, log }),
         previewOrigins: async (threadId) => (sandbox ? previewOrigins(sandbox, threadId) : []),
+        reviveSandbox: options.reviveSandbox ?? (async () => ({ problem: "There are no sandboxes here." })),
       }),
       ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
       ...guidanceRoutes(),

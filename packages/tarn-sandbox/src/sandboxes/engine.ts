@@ -172,6 +172,10 @@ export class SandboxEngine {
     return this.#workflows.runForWorkspace(workspace.id, () => this.#hooks.ensureForTerminal(workspace));
   }
 
+  reviveForRun(sandboxId: string, workspace: Pick<SandboxWorkspace, "id" | "hostPath">): Promise<void> {
+    return this.#workflows.runForWorkspace(workspace.id, () => this.#hooks.reviveForRun(sandboxId, workspace));
+  }
+
   toolsForRun(run: RunInContainer, onWork?: () => void): Promise<ToolchainResult> {
     return this.#workflows.run(run.sandboxId, () => this.#hooks.toolsForRun(run, onWork));
   }

@@ -73,3 +73,20 @@ test("tools are looked for again only when they or the container changed", async
   expect(await run()).toEqual({ state: "none" });
   expect(ensure).toHaveBeenCalledTimes(2);
 });
+
+test("a container that ended under its run comes back with tools, services and apps", async () => {
+  const { deps, engine, news, world } = scriptedSandbox(APPS);
+  const ensure = vi.fn(async (): Promise<ToolchainResult> => ({ state: "installed", tools: ["jq"] }));
+  deps.containers.toolchain = { ensure };
+  await engine.ensureForRun(COPY);
+  await engine.toolsForRun(RUN);
+  await engine.start(THREAD);
+  await settled();
+  ensure.mockClear();
+  news();
+  world.entry = { ...world.entry!, phase: "removed" };
+  await engine.reviveForRun(THREAD, COPY);
+  await settled();
+  expect(news()).toEqual(expect.arrayContaining(["created container 2", "launched web"]));
+  expect(ensure).toHaveBeenCalled();
+});

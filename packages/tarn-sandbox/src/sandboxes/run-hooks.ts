@@ -108,6 +108,16 @@ export class RunHooks {
     return ensured;
   }
 
+  /** Gives a run its container back that ended under it, with the tools, services and apps that it had. */
+  async reviveForRun(sandboxId: string, workspace: CopiedWorkspace): Promise<void> {
+    const ensured = await this.ensureForTerminal(workspace);
+    const { action, container, generation } = ensured;
+    this.#ensured.set(workspace.id, { container, generation, found: action === "found" });
+    await this.toolsForRun({ ...targetOf(ensured), sandboxId, workspace });
+    if (action === "created" && this.#parts.modes.mode(workspace.id) === "full")
+      this.#onDemand.startInBackground(sandboxId);
+  }
+
   /** Makes sure that the run has the project's tools. It never fails. */
   async toolsForRun(run: RunInContainer, onWork?: () => void): Promise<ToolchainResult> {
     const { context, forks } = this.#parts;

@@ -38,7 +38,7 @@ const mountSchema = z.object({ Type: z.string(), Source: z.string(), Destination
 const containerSchema = z.object({
   Id: z.string(),
   Name: z.string(),
-  State: z.object({ Running: z.boolean() }),
+  State: z.object({ Running: z.boolean(), Paused: z.boolean() }),
   Config: z.object({ Image: z.string(), Labels: z.record(z.string(), z.string()).nullable() }),
   Mounts: z.array(mountSchema.or(z.unknown())),
   HostConfig: z.object({
@@ -82,11 +82,12 @@ export class Daemon {
   }
 
   /** The receipt's container, once everything about it is as the receipt says; null when there is none. */
-  async inspectOwned(receipt: Receipt): Promise<{ id: string; running: boolean } | null> {
+  async inspectOwned(receipt: Receipt): Promise<{ id: string; running: boolean; paused: boolean } | null> {
     const container = await this.#container(receipt.name);
     if (!container) return null;
     if (!isAsReceipted(container, receipt)) throw new WorkspaceContainerMismatch();
-    return { id: container.Id, running: container.State.Running };
+    const { Paused: paused, Running: running } = container.State;
+    return { id: container.Id, running, paused };
   }
 
   async #container(name: string): Promise<z.infer<typeof containerSchema> | null> {

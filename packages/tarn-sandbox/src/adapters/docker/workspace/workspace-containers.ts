@@ -299,6 +299,8 @@ export class WorkspaceContainers {
       const found = await daemon.inspectOwned(receipt);
       if (found) {
         assertSameMounts(receipt, workspace, gitDirs);
+        // It counts as running, and takes no command.
+        if (found.paused) succeeded(await daemon.run(["unpause", found.id]), "unpause");
         const portsCurrent = areAsked(receipt, options.ports);
         if (portsCurrent || (options.recreate === false && found.running)) {
           if (!found.running) {

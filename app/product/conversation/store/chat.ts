@@ -19,10 +19,12 @@ export const useChatStore = defineStore("chat", () => {
   const hydratedTerminal = new Set<string>();
   let retained: { threadId: string; runIds: string[] }[] = [];
   let flushScheduled = false;
+  let flushedAt = 0;
 
   /** Folds what came since the last time, each run at once. */
   function flush(): void {
     flushScheduled = false;
+    flushedAt = performance.now();
     for (const [runId, events] of pending) runs.set(runId, reduceMany(runs.get(runId) ?? INITIAL_STATE, events));
     pending.clear();
   }
@@ -61,8 +63,8 @@ export const useChatStore = defineStore("chat", () => {
       if (seq !== undefined) lastSeq.set(runId, seq);
       if (flushScheduled) return;
       flushScheduled = true;
-      // A frame's time, but no frame: a window out of sight has none.
-      setTimeout(flush, FLUSH_MS);
+      // A frame's time apart, but no frame: a window out of sight has none. What comes after a while does not wait.
+      setTimeout(flush, flushedAt + FLUSH_MS - performance.now());
     },
 
     /** Replaces what is known of the run, with the events that still wait. */

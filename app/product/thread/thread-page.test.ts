@@ -531,6 +531,34 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => page.title()).toBe("Where is the price for shipping worked");
   });
 
+  test("a recap that was saved since is at hand, and an open dialog goes and comes with its thread", async () => {
+    await open();
+    const recap = { id: runId(2), text: "The cause is found.", createdAt: at(19).toISOString() };
+    bridge.answers["threads.recaps"] = () => [];
+    bridge.answers["threads.get"] = () => listedThread(1, { id: THREAD });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await replayAll();
+    const button = page.getByRole("button", { name: "Thread recap" });
+    expect(await button.count()).toBe(0);
+    bridge.answers["threads.recaps"] = () => [recap];
+    bridge.answers["threads.get"] = () => listedThread(1, { id: THREAD, hasRecap: true });
+    bridge.stream("directory").item({ at: 0, kind: "change", threadId: THREAD });
+    await button.click();
+    await page.getByText("The cause is found.").waitFor();
+    await button.click();
+
+    const totals = page.getByRole("button", { name: /^Thread totals: Prompts 2 prompts/ });
+    await totals.click();
+    const dialog = page.getByRole("dialog", { name: "Statistics" });
+    await dialog.waitFor();
+    await page.evaluate(() => (location.hash = "/threads"));
+    await dialog.waitFor({ state: "detached" });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await dialog.waitFor();
+    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+  });
+
   test("a link to nothing says so, and what fails to load can be tried again", async () => {
     await open();
     const failed = page.getByText("Could not load the answer").first();

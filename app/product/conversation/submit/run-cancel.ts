@@ -79,7 +79,7 @@ export function useRunCancel(options: RunCancelOptions) {
   const asked = ref<string | null>(null);
   /** The question about the latest run. It goes with what it asks about. */
   const confirmOpen = computed({
-    get: () => asked.value !== null && asked.value === latestRunId.value && cancellable.value,
+    get: () => paneActive.value && asked.value !== null && asked.value === latestRunId.value && cancellable.value,
     set(open) {
       asked.value = open ? latestRunId.value : null;
     },

@@ -113,6 +113,7 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     threadGoal: shallowReadonly(threadGoal),
     goalSettingsOpen,
     goalActionBusy: shallowReadonly(goalActionBusy),
+    goalVerifying,
     pendingGoalApproval,
     refreshThreadGoal,
     runGoalCommand,

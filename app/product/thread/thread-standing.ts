@@ -41,14 +41,16 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
     return stillHolds(view, live) ? view : null;
   });
 
-  const need = computed(() =>
-    latestRun.value?.status === "done" && !dismissal.cleared.value ? latestRun.value.responseAttentionNeed : null,
-  );
+  /** What the latest answer asks of the person. The list of threads may know before the thread is loaded again. */
+  const need = computed(() => {
+    if (latestRun.value?.status !== "done" || dismissal.cleared.value) return null;
+    return latestRun.value.responseAttentionNeed ?? currentBoard.value?.responseAttentionNeed ?? null;
+  });
   const dismissal = useAttentionDismissal({
     service: useAppService("threads.dismissAttention"),
     threadId,
     runId: () => latestRunId.value,
-    hasAttention: () => latestRun.value?.status === "done" && latestRun.value.responseAttentionNeed !== null,
+    hasAttention: () => need.value !== null,
     refresh: () => Promise.allSettled([thread.refresh(), layout.refreshSidebarThreads()]),
   });
 

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, watch } from "vue";
+import { computed, inject, onScopeDispose, ref, watch } from "vue";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
 import type { StaleSource } from "../conversation/live/stale-data-retry.ts";
@@ -9,6 +9,7 @@ import { createThreadStream } from "../conversation/live/thread-stream.ts";
 import { useThreadVisible } from "../conversation/live/thread-visible.ts";
 import { useVisibilityGrace } from "../conversation/live/visibility-grace.ts";
 import { useChat } from "../conversation/store/chat.ts";
+import { controllerConnectionKey } from "../shell/base/connection/controller-connection.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { useSubmissionRecovery } from "../shell/services/prompt-storage/submission-recovery.ts";
 import { useNewThreadHost } from "./new/new-thread-host.ts";
@@ -39,6 +40,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     load: () => thread.load(),
     showConversation: (conversation: ProductConversation) => thread.show(conversation),
   });
+  onScopeDispose(inject(controllerConnectionKey)!.onRecovered(() => void start.findLostStart()));
   const thread = useThreadConversation({
     threadId,
     feed: client.feed,

@@ -148,6 +148,19 @@ test.each([
   expect([page.shown, page.newThreadStartError.value, disk.size]).toEqual([["running"], error, 0]);
 });
 
+test("a start that the controller took before it went is found once it is back", async () => {
+  const { known, threads, open } = device();
+  threads.start.mockResolvedValue(unknown);
+  const page = open();
+  await page.storage.begin(submission);
+  await page.materializePendingNewThread();
+  expect([page.shown, page.newThreadStartError.value]).toEqual([[], "Lost."]);
+  known.set(threadId, [{ status: "running", prompt: "Go" }]);
+  await page.findLostStart();
+  expect([page.shown, page.newThreadStartError.value]).toEqual([["running"], null]);
+  expect(threads.start).toHaveBeenCalledOnce();
+});
+
 test("a thread that is being prepared is read until it works", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

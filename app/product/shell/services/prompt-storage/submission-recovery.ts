@@ -201,6 +201,12 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
 
   watch([threadId, scopeKey], () => void restore(), { immediate: true });
 
+  /** A start that failed while the controller was away may have arrived before it went. */
+  async function findLostStart(): Promise<void> {
+    await running;
+    if (startError.value !== null && storage.pending.value?.creationAttempted) await materialize(true);
+  }
+
   return {
     /** The submission that the page shows in place of a thread. */
     pendingNewThread: storage.pending,
@@ -212,6 +218,8 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
     /** The thread has just come in place of its submission, and is still being drawn. */
     settlingNewThread: readonly(settling),
     materializePendingNewThread: materialize,
+    /** To be called when the controller is back. */
+    findLostStart,
   };
 }
 

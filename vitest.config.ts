@@ -1,5 +1,6 @@
 import vue from "@vitejs/plugin-vue";
 import { defineConfig } from "vitest/config";
+import { PATIENCE_MS, TEST_MS } from "./test/support/patience.ts";
 
 const application = "test/e2e/**/*.test.ts";
 const elsewhere = ["**/node_modules", "dist"];
@@ -8,13 +9,12 @@ export default defineConfig({
   plugins: [vue()],
   test: {
     reporters: ["./test/support/reporter.ts"],
-    // Patience costs a test that passes nothing, and a busy machine needs it.
-    testTimeout: 90_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 30_000 } },
+    testTimeout: TEST_MS,
+    hookTimeout: TEST_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     // Otherwise every project of a test would have images built.
     env: { TARN_LOCAL_PROJECT_IMAGES: "0" },
-    setupFiles: ["./test/support/patience.ts"],
+    setupFiles: ["./test/support/patient-waits.ts"],
     // Whole applications with real agents side by side: one of them may starve where all others pass.
     retry: process.env["CI"] ? 2 : 0,
     maxWorkers: process.env["CI"] ? 6 : 4,
@@ -27,7 +27,6 @@ export default defineConfig({
           include: [application],
           exclude: elsewhere,
           globalSetup: "./test/support/build-application.ts",
-          testTimeout: 180_000,
         },
       },
     ],

@@ -96,6 +96,9 @@ function fingerprint({ sources }: Part): string {
   return hash.digest("hex");
 }
 
+/** Tells the window's sources as they are now from all others. */
+export const windowFingerprint = () => fingerprint(parts["renderer"]!);
+
 /** Brings dist/ up to date. */
 export async function build(): Promise<void> {
   mkdirSync(dist, { recursive: true });

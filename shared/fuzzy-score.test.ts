@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/processor-time.ts";
 import { fuzzyScore } from "./fuzzy-score.ts";
 
 test.each([
@@ -21,7 +22,6 @@ test.each([
 });
 
 test("a long text that nearly matches everywhere is no slower than a long text", () => {
-  const start = performance.now();
-  expect(fuzzyScore("a".repeat(99), `${"a b ".repeat(300)}`)).toBe(4 * 99);
-  expect(performance.now() - start).toBeLessThan(500);
+  const score = () => expect(fuzzyScore("a".repeat(99), `${"a b ".repeat(300)}`)).toBe(4 * 99);
+  expect(processorTime(score)).toBeLessThan(500);
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/processor-time.ts";
 import { AttachmentRefused, normalizeRunAttachment } from "./attachment-input.ts";
 
 const MAX_BYTES = 5_242_880;
@@ -50,8 +51,8 @@ test.each([
 
 test("a file of 5 MiB is the largest", () => {
   const url = (size: number) => `data:text/plain;base64,${Buffer.alloc(size).toString("base64")}`;
-  const started = performance.now();
-  expect(normalizeRunAttachment({ filename: "a", mediaType: "b", url: url(MAX_BYTES) }).byteSize).toBe(MAX_BYTES);
-  expect(performance.now() - started).toBeLessThan(1_000);
+  const largest = { filename: "a", mediaType: "b", url: url(MAX_BYTES) };
+  const take = () => expect(normalizeRunAttachment(largest).byteSize).toBe(MAX_BYTES);
+  expect(processorTime(take)).toBeLessThan(1_000);
   expect(() => read({ url: url(MAX_BYTES + 1) })).toThrow("a.txt is too large. Max is 5242880 bytes.");
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/processor-time.ts";
 import { zipOf } from "#test/zip.ts";
 import { base64DataUrl } from "./base64-data-url.ts";
 import { DOCX_MEDIA_TYPE, documentXmlToText } from "./docx-text.ts";
@@ -47,8 +48,7 @@ test.each([
 test.each(["<w:instrText>", "<", "<w:tab ", "<w:p ", " ", "\n", "&#1"])(
   "a document of nothing but %j is read in time that grows with its length",
   (piece) => {
-    const started = performance.now();
-    documentXmlToText(`a${piece.repeat(4_000_000 / piece.length)}b`);
-    expect(performance.now() - started).toBeLessThan(2_000);
+    const text = `a${piece.repeat(4_000_000 / piece.length)}b`;
+    expect(processorTime(() => documentXmlToText(text))).toBeLessThan(2_000);
   },
 );

@@ -1,10 +1,12 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { EngineOrder } from "#test/engine-keeper.ts";
-import { type EngineStep, endGroup, isAlive, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
+import { eventually } from "#test/eventually.ts";
+import { type EngineStep, endGroup, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
 const status = (label: string) => ({ kind: "status", data: { label } });
@@ -15,7 +17,8 @@ test("the next controller finds the engines that outlived a killed one, and what
   const living = await keeper.start([{ write: status("Before") }, { ask: "go on?" }, { done: "Fixed." }]);
   const lost = await keeper.start([{ write: status("Working") }, { hang: true }]);
   const failed = await keeper.start([{ exit: 3 }]);
-  await vi.waitFor(() => expect(isAlive(failed.pid)).toBe(false), 10_000);
+  // What no controller saw end is lost to the next one.
+  await eventually(() => readFileSync(join(runsDir, failed.runId, "meta.json"), "utf8")).toContain('"done":true');
   await keeper.kill();
   endGroup(lost.pid);
 
@@ -39,7 +42,7 @@ test("the next controller finds the engines that outlived a killed one, and what
     { kind: "error", data: { code: "NODE_ENGINE_LOST", message } },
     { kind: "error", data: expect.objectContaining({ code: "NODE_ENGINE_PROCESS_FAILED" }) },
   ]);
-}, 30_000);
+});
 
 test("an engine whose controller died while it wrote the payload ends with an error", async () => {
   const runsDir = join(await temporaryFolder(), "engine-runs");
@@ -49,7 +52,7 @@ test("an engine whose controller died while it wrote the payload ends with an er
   const { host } = await scriptedEngines({ runsDir });
   host.adopt();
   expect(await readFrames(host, runId)).toMatchObject([{ data: { data: { code: "INCOMPLETE_PAYLOAD" } } }]);
-}, 30_000);
+});
 
 /** A controller of its own, which can be killed. */
 function startKeeper(runsDir: string) {

@@ -162,7 +162,7 @@ test("what a failed engine started ends with it", async () => {
   const { host, start } = await scriptedEngines();
   const runId = await start([{ startTool: true }, { exit: 3 }]);
   const [tool] = await readFrames(host, runId);
-  await vi.waitFor(() => expect(isAlive(Number(lastLabel([tool!])))).toBe(false), 10_000);
+  await vi.waitFor(() => expect(isAlive(Number(lastLabel([tool!])))).toBe(false));
 });
 
 test("a host that stops leaves its engines at work", async () => {

@@ -69,7 +69,7 @@ describeWith("Codex and Claude Code", "a thread of many long runs", () => {
     const sizes = ofSmallModel.map((request) => Math.ceil(textOf(request).length / 4));
     expect(sizes.length).toBeGreaterThan(RUNS / 4);
     expect(Math.max(...sizes)).toBeLessThan(CONTEXT);
-  }, 180_000);
+  });
 });
 
 type Run = { id: string; status: string };

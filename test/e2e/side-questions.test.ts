@@ -16,43 +16,39 @@ const ENGINES = {
 const asks = ({ body }: ModelRequest, words: string) => JSON.stringify(body).includes(words);
 
 describeWith("Codex and Claude Code", "beside a run at work", () => {
-  test.each(Object.entries(ENGINES))(
-    "%s answers a question, and hands guidance to the run",
-    async (_, engineId) => {
-      const answered = Promise.withResolvers<void>();
-      const script = (request: ModelRequest): ModelStep => {
-        if (asks(request, "Which wool?")) return { text: "Merino." };
-        if (asks(request, "Guidance queued")) return { text: "I told it." };
-        if (asks(request, "Is it warm?"))
-          return { tools: [{ tool: "send_to_main_thread", input: { message: "Use wool." } }] };
-        if (asks(request, "Use wool.")) return { text: "Hats of wool." };
-        return { until: answered.promise, text: "Hats." };
-      };
-      const { controller, projectId, server } = await controllerWithAgents(script);
-      const conversation = new Conversation(controller);
-      const { threadId } = conversation;
-      const start = { threadId, projectId, place: "directory", intent: { prompt: "Make hats", engineId } };
-      const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
-      conversation.follow(firstRun.id);
-      await expect.poll(() => server.prompts.length, { timeout: 120_000 }).toBe(1);
+  test.each(Object.entries(ENGINES))("%s answers a question, and hands guidance to the run", async (_, engineId) => {
+    const answered = Promise.withResolvers<void>();
+    const script = (request: ModelRequest): ModelStep => {
+      if (asks(request, "Which wool?")) return { text: "Merino." };
+      if (asks(request, "Guidance queued")) return { text: "I told it." };
+      if (asks(request, "Is it warm?"))
+        return { tools: [{ tool: "send_to_main_thread", input: { message: "Use wool." } }] };
+      if (asks(request, "Use wool.")) return { text: "Hats of wool." };
+      return { until: answered.promise, text: "Hats." };
+    };
+    const { controller, projectId, server } = await controllerWithAgents(script);
+    const conversation = new Conversation(controller);
+    const { threadId } = conversation;
+    const start = { threadId, projectId, place: "directory", intent: { prompt: "Make hats", engineId } };
+    const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+    conversation.follow(firstRun.id);
+    await expect.poll(() => server.prompts.length, { timeout: 120_000 }).toBe(1);
 
-      const question = randomUUID();
-      await controller.request("contextualAsk", { threadId, runId: question, prompt: "Is it warm?" });
-      await conversation.ended(question);
-      expect(await conversation.endOf(question)).toEqual(["done", null, "I told it."]);
-      const followup = randomUUID();
-      const more = { runId: followup, prompt: "Which wool?", contextualFollowupOfRunId: question };
-      await controller.request("contextualAsk", { threadId, ...more });
-      await conversation.ended(followup);
-      expect(asks(server.prompts.at(-1)!, "I told it.")).toBe(true);
+    const question = randomUUID();
+    await controller.request("contextualAsk", { threadId, runId: question, prompt: "Is it warm?" });
+    await conversation.ended(question);
+    expect(await conversation.endOf(question)).toEqual(["done", null, "I told it."]);
+    const followup = randomUUID();
+    const more = { runId: followup, prompt: "Which wool?", contextualFollowupOfRunId: question };
+    await controller.request("contextualAsk", { threadId, ...more });
+    await conversation.ended(followup);
+    expect(asks(server.prompts.at(-1)!, "I told it.")).toBe(true);
 
-      expect(await controller.request("getRun", { runId: firstRun.id })).toMatchObject({ status: "running" });
-      answered.resolve();
-      await conversation.ended(firstRun.id);
-      expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Hats of wool."]);
-    },
-    120_000,
-  );
+    expect(await controller.request("getRun", { runId: firstRun.id })).toMatchObject({ status: "running" });
+    answered.resolve();
+    await conversation.ended(firstRun.id);
+    expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Hats of wool."]);
+  });
 
   test("a model that a comment mentions replies to it", async () => {
     const { controller, projectId } = await controllerWithAgents((request) => ({

@@ -1,13 +1,11 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { type Browser, type BrowserContextOptions, chromium, type Page } from "playwright-core";
-import { build, type PreviewServer, preview } from "vite";
+import { type PreviewServer, preview } from "vite";
 import { afterAll, afterEach, beforeAll, expect } from "vitest";
+import { root } from "../../scripts/build.ts";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
-
-const root = fileURLToPath(new URL("../..", import.meta.url));
+import { buildPage } from "./page-build.ts";
+import { PATIENCE_MS } from "./patience.ts";
 
 /** What the window's own page allows: no evaluation, no inline scripts. */
 const POLICY = [
@@ -21,8 +19,8 @@ const POLICY = [
 // Documents in sandboxed frames have no origin, and load their fonts from here.
 const HEADERS = { "content-security-policy": POLICY, "access-control-allow-origin": "*" };
 
-/** The whole window takes a minute to build while others build as well. */
-const BUILD_MS = 180_000;
+/** The whole window takes a minute to build while others build as well, and a page may wait for its turn. */
+const BUILD_MS = 600_000;
 
 export type OpenOptions = BrowserContextOptions & {
   /** Runs before the page's own scripts. */
@@ -30,24 +28,22 @@ export type OpenOptions = BrowserContextOptions & {
 };
 
 /**
- * Builds a page of the folder `app/` once for the tests of a file or a group, and opens it in Chromium as often as they
- * like. A test fails when its page has warned of anything.
+ * Builds a page of the folder `app/` unless that is done, and opens it in Chromium as often as the tests of a file or a
+ * group like. A test fails when its page has warned of anything.
  */
 export function builtPage(entry: string): { open(options?: OpenOptions): Promise<Page> } {
   const faults: string[] = [];
-  let folder: string;
   let server: PreviewServer | undefined;
   let browser: Browser | undefined;
 
   beforeAll(async () => {
-    folder = await mkdtemp(join(tmpdir(), "built-page-"));
-    const output = {
+    const outDir = await buildPage(entry);
+    server = await preview({
       configFile: join(root, "vite.config.ts"),
-      logLevel: "error" as const,
-      build: { outDir: folder, rolldownOptions: { input: join(root, "app", entry) } },
-    };
-    await build(output);
-    server = await preview({ ...output, preview: { port: 0, headers: HEADERS } });
+      logLevel: "error",
+      build: { outDir },
+      preview: { port: 0, headers: HEADERS },
+    });
     browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
   }, BUILD_MS);
   afterEach(async () => {
@@ -57,7 +53,6 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
   afterAll(async () => {
     await browser?.close();
     await server?.close();
-    await rm(folder, { recursive: true, force: true });
   });
 
   return {
@@ -68,7 +63,7 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
         ...options,
       });
       const page = await context.newPage();
-      page.setDefaultTimeout(20_000);
+      page.setDefaultTimeout(PATIENCE_MS);
       page.on("pageerror", (error) => faults.push(error.message));
       page.on("console", (message) => {
         // Chromium asks for an icon by itself.

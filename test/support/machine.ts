@@ -37,9 +37,7 @@ export function has(tool: Tool): boolean {
 export function describeWith(tools: Tool | Tool[], name: string, body: () => void): void {
   const needed = [tools].flat();
   const lacking = needed.find((tool) => !has(tool));
-  // On a busy machine a container takes seconds to begin and to end.
-  const patience = needed.includes("a Docker engine") ? { timeout: 180_000 } : {};
-  if (!lacking) describe(name, patience, body);
+  if (!lacking) describe(name, body);
   else if (process.env["CI"])
     test(`${name}: this machine lacks ${lacking}`, () => Promise.reject(new Error(`No ${lacking}`)));
   else describe.skip(`${name} (lacks ${lacking})`, body);

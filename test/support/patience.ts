@@ -1,7 +1,5 @@
-import { vi } from "vitest";
+/** How long a test waits for what must happen. It costs a test that passes nothing, and a busy machine needs it. */
+export const PATIENCE_MS = 60_000;
 
-const PATIENCE_MS = 30_000;
-
-// Vitest has no setting for how long `vi.waitFor` waits, and its second is too short for a busy machine.
-const { waitFor } = vi;
-vi.waitFor = (callback, options = PATIENCE_MS) => waitFor(callback, options);
+/** The same for all that a test does, or that is made ready for it. */
+export const TEST_MS = 5 * PATIENCE_MS;

@@ -6,8 +6,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { dist } from "../../scripts/build.ts";
 import { onDesktop } from "./desktop-tester.ts";
-
-const START_MS = 30_000;
+import { PATIENCE_MS } from "./patience.ts";
 
 export type Application = {
   dataDir: string;
@@ -51,14 +50,16 @@ export function openApplication({ dataDir, socket, args = [], env = {} }: Applic
 
   const pages = async () => {
     browser ??= await chromium.connectOverCDP(await onDesktop<string>(socket, { do: "devtools" }));
-    return browser.contexts().flatMap((context) => context.pages());
+    const contexts = browser.contexts();
+    for (const context of contexts) context.setDefaultTimeout(PATIENCE_MS);
+    return contexts.flatMap((context) => context.pages());
   };
   return {
     dataDir,
     log: () => written,
     pages,
     async firstPage() {
-      const deadline = Date.now() + START_MS;
+      const deadline = Date.now() + PATIENCE_MS;
       for (;;) {
         const [page] = await pages().catch(() => []);
         if (page) {

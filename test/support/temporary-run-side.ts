@@ -26,7 +26,7 @@ export async function temporaryRunSide({
 }
 
 /** Waits until the check passes. */
-export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000, interval: 5 });
+export const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 5 });
 
 /** What a run's row says of its end, and its last event. */
 export function endOf({ bus, runs }: RunSide, { id }: { id: string }) {

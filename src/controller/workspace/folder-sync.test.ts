@@ -84,7 +84,7 @@ test("what is told of a branch is what a copy takes and a pull does", async () =
   expect(await pullRepo(git, repoAt(clone), null)).toMatchObject({ status: "skipped" });
   runGit(clone, "checkout", "--quiet", "--detach");
   expect(await sync(null)).toMatchObject({ branch: null, checkedOut: false, state: "detached" });
-}, 180_000);
+});
 
 test("the person's own changes are told where a copy takes them along, and a pull leaves them alone", async () => {
   await commit(origin, "main");

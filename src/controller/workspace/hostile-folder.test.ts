@@ -229,4 +229,4 @@ test("nothing that the application does by itself starts a program that a folder
   await writeFile(join(folder, "pipe"), "");
   expect(() => runGit(root, "status")).toThrow();
   expect(await readdir(marks)).toContain("fsmonitor");
-}, 180_000);
+});

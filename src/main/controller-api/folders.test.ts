@@ -37,7 +37,7 @@ async function startApp() {
       const { generation } = client.status;
       controller.kill();
       await expect
-        .poll(() => client.status, { timeout: 10_000 })
+        .poll(() => client.status)
         .toMatchObject({
           generation: generation + 1,
           state: "connected",
@@ -221,7 +221,7 @@ test("a copy that was cut off by a crash is kept aside and made again, and folde
   const copies = join(dataDir, "workspaces");
   const hasBegun = () =>
     existsSync(copies) && readdirSync(copies).some((id) => existsSync(join(copies, id, "files/many")));
-  await expect.poll(hasBegun, { interval: 2, timeout: 10_000 }).toBe(true);
+  await expect.poll(hasBegun, { interval: 2 }).toBe(true);
   await crash();
   for (const message of await Promise.all(cutOff)) expect(message).toContain("The local controller stopped.");
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorTime } from "#test/processor-time.ts";
 import type { AppsConfig } from "./apps-config.ts";
 import { emptyConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
@@ -327,10 +328,9 @@ test.each([
   [`a: ${"[".repeat(100)}${"]".repeat(100)}`, "Nested too deeply"],
   ["a: }".repeat(50_000), "Unexpected flow-map-end token"],
 ])("a hostile text is refused soon (%#)", (text, reason) => {
-  const start = performance.now();
-  expect(() => parseAppsYaml(text)).toThrow(`Not valid YAML: ${reason}`);
+  const refuse = () => expect(() => parseAppsYaml(text)).toThrow(`Not valid YAML: ${reason}`);
   // Read carelessly, the last of them takes half a minute.
-  expect(performance.now() - start).toBeLessThan(10_000);
+  expect(processorTime(refuse)).toBeLessThan(10_000);
 });
 
 test("the version of YAML that a text names changes no value", () => {

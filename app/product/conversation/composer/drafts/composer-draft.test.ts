@@ -48,7 +48,7 @@ test("what was written for a thread is there in the next window, until it is sen
   expect(stored.size).toBe(0);
 });
 
-test("a text that the person began before it was known whose window this is counts, not the older one", () => {
+test("a text that the person began before it was known whose window this is counts, and the older one is put aside", () => {
   open("a").setTextInput("Older");
   const scopeKey = ref<string | null>(null);
   const [writing, waiting] = [open("a", { scopeKey }), open("b", { scopeKey })];
@@ -59,6 +59,7 @@ test("a text that the person began before it was known whose window this is coun
     expect(writing.textInput.value).toBe("Newer");
     expect(waiting.textInput.value).toBe("Kept");
     expect(open("a").textInput.value).toBe("Newer");
+    expect(waiting.draft.drafts.value.map(({ text }) => text).sort()).toEqual(["Kept", "Newer", "Older"]);
   });
 });
 
@@ -99,6 +100,20 @@ test("what was put back can be discarded or put aside, and taken up again anywhe
   expect(other.draft.drafts.value.map(({ text }) => text)).toEqual(["A whole sentence"]);
   other.draft.remove(other.draft.drafts.value[0]!);
   expect(stored.size).toBe(0);
+});
+
+test("a draft that is taken up changes places with what stands in the composer", () => {
+  open("a").setTextInput("Begun elsewhere");
+  const { draft, setTextInput, textInput } = open("b");
+  const texts = () => draft.drafts.value.map(({ text }) => text).sort();
+  const take = (text: string) => draft.select(draft.drafts.value.find((listed) => listed.text === text)!);
+  setTextInput("Begun here");
+  take("Begun elsewhere");
+  expect([textInput.value, texts()]).toEqual(["Begun elsewhere", ["Begun elsewhere", "Begun elsewhere", "Begun here"]]);
+  take("Begun here");
+  setTextInput("Begun here, and changed");
+  take("Begun elsewhere");
+  expect(texts()).toEqual(["Begun elsewhere", "Begun elsewhere", "Begun here, and changed"]);
 });
 
 test("the ten newest drafts are listed", () => {

@@ -19,6 +19,9 @@ type ComposerDraftOptions = {
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
+/** The composers whose place has been read: from then on it holds what was written in them. */
+const settled = new WeakSet<PromptInputContext>();
+
 /**
  * Keeps the text of a composer from its first letter until it is sent, so that it is there again in the next window
  * that shows the same place: after a restart, or when its tab moves there.
@@ -57,12 +60,24 @@ export function useComposerDraft(
   }
   async function restore(scope: string | null): Promise<void> {
     if (scope === null) return;
-    if (textInput.value.trim() !== "") return keep(); // the person was faster
-    show(draftRecords.read(scope, slotKey));
+    const earlier = draftRecords.read(scope, slotKey);
+    const isFirst = !settled.has(composer);
+    settled.add(composer);
+    if (textInput.value.trim() !== "") {
+      // The person was faster, or came with a prompt.
+      const isOther = earlier && earlier.text !== withoutMarkers(textInput.value);
+      if (isFirst && isOther && !(earlier.sent && hasArrived(earlier.sent))) putAside(scope, earlier);
+      return keep();
+    }
+    show(earlier);
     await draftRecords.recovered();
     const latest = draftRecords.read(scope, slotKey);
     const isUntouched = textInput.value === (restored.value?.text ?? "");
     if (isUntouched && scopeKey.value === scope && latest?.text !== restored.value?.text) show(latest);
+  }
+  /** Where it can be taken up again from any composer; false when it could not be kept. */
+  function putAside(scope: string, { text, attachmentCount, editedAt }: DraftRecord, place?: string | null): boolean {
+    return draftRecords.write(scope, place ?? SAVED + crypto.randomUUID(), { text, attachmentCount, editedAt });
   }
   watch(scopeKey, restore, { immediate: true });
   // Sent once more, it would be done twice.
@@ -99,8 +114,7 @@ export function useComposerDraft(
     save(): void {
       const text = textInput.value;
       if (scopeKey.value === null || isLoading.value || text.trim() === "") return;
-      const place = takenFrom ?? SAVED + crypto.randomUUID();
-      if (!draftRecords.write(scopeKey.value, place, record(text))) {
+      if (!putAside(scopeKey.value, record(text), takenFrom)) {
         toast.error("Could not save draft", {
           description: "Your prompt is still in the composer. Please try again.",
         });
@@ -119,8 +133,15 @@ export function useComposerDraft(
     /** What was begun elsewhere or put aside. */
     drafts: list.drafts,
     refreshDrafts: list.refresh,
-    /** Writes a listed draft into this composer. */
+    /** Writes a listed draft into this composer. What stood there takes its place in the list. */
     select({ slotKey: from, text }: ListedDraft): void {
+      const current = record(textInput.value);
+      list.refresh();
+      const isListed = list.drafts.value.some((listed) => listed.slotKey !== slotKey && listed.text === current.text);
+      if (scopeKey.value !== null && current.text.trim() !== "" && !isListed) {
+        putAside(scopeKey.value, current, takenFrom);
+        list.refresh();
+      }
       takenFrom = from.startsWith(SAVED) ? from : null;
       composer.setTextInput(text);
       restored.value = record(text);

@@ -44,6 +44,11 @@ export function createAppChrome() {
     chromeRightInset: ref(0),
     /** The width of the page's scroll bar. */
     scrollbarWidth: ref(0),
+    /**
+     * The height, for a style, of what stands in the corner where notes float. A property of the document would do, but
+     * with each change of it the browser works out the style of the whole window anew.
+     */
+    cornerHeight: ref("0px"),
     mobileTopBarClaimants: readonly(mobileTopBarClaimants),
     paletteOpen: ref(false),
     paletteCommands: computed(() => [...providers.value.values()].flatMap((commands) => commands())),

@@ -72,14 +72,14 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
   });
 
   test("the window knows how high the composer in its corner is", async () => {
-    const height = () => page.evaluate(() => document.documentElement.style.getPropertyValue("--composer-h"));
+    const height = () => page.locator("output").textContent();
     await expect.poll(height).toBe("96px");
     await tab("images").click();
     await expect.poll(height).toBe("96px");
     await choose("node", "Split right");
     await expect.poll(height).toBe("96px");
     await page.getByRole("button", { name: "New thread" }).click();
-    await expect.poll(height).toBe("");
+    await expect.poll(height).toBe("0px");
   });
 
   test("arrows go through the tabs and keep the focus there", async () => {

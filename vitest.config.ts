@@ -14,6 +14,7 @@ export default defineConfig({
     expect: { poll: { timeout: PATIENCE_MS } },
     // Otherwise every project of a test would have images built.
     env: { TARN_LOCAL_PROJECT_IMAGES: "0" },
+    globalSetup: ["./test/support/own-temporary-folder.ts"],
     setupFiles: ["./test/support/patient-waits.ts"],
     // Whole applications with real agents side by side: one of them may starve where all others pass.
     retry: process.env["CI"] ? 2 : 0,
@@ -26,7 +27,7 @@ export default defineConfig({
           name: "application",
           include: [application],
           exclude: elsewhere,
-          globalSetup: "./test/support/build-application.ts",
+          globalSetup: ["./test/support/build-application.ts"],
         },
       },
     ],

@@ -4,7 +4,8 @@ import { readdirSync } from "node:fs";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import { expect, test, vi } from "vitest";
-import { type EngineStep, isAlive, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
+import { isAlive } from "#test/is-alive.ts";
+import { type EngineStep, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
 
 const status = (label: string) => ({ kind: "status", data: { label } });
 const hostError = (code: string, message: unknown) => ({ kind: "error", data: { code, message } });

@@ -90,11 +90,3 @@ export function endGroup(pid: number): void {
     process.kill(-pid, "SIGKILL");
   } catch {} // It has ended.
 }
-
-export function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
+import { isAlive } from "#test/is-alive.ts";
 import type { Script } from "#test/run-side.ts";
-import { isAlive } from "#test/scripted-engine.ts";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
 import {
   asks,

@@ -2,9 +2,9 @@ import { existsSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { isAlive } from "#test/is-alive.ts";
 import { createRepository } from "#test/repository.ts";
 import type { Script } from "#test/run-side.ts";
-import { isAlive } from "#test/scripted-engine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import {
   asks,

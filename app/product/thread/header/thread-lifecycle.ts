@@ -1,4 +1,4 @@
-import { onScopeDispose, type Ref, shallowRef } from "vue";
+import { onScopeDispose, shallowRef } from "vue";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 import { useThreadActions } from "../../undo/thread-actions.ts";
@@ -6,7 +6,7 @@ import { useThreadActions } from "../../undo/thread-actions.ts";
 export type ThreadLifecycle = ReturnType<typeof useThreadLifecycle>;
 
 /** Stars, pins, archives and restores the thread on the page, and knows what is set. */
-export function useThreadLifecycle(threadId: string, shown: Readonly<Ref<boolean>>) {
+export function useThreadLifecycle(threadId: string) {
   const { threads, navigation } = useProductServices();
   /** One row, or none while the thread is not known: what changes lists changes it too. */
   const rows = shallowRef<readonly ThreadSummary[]>([]);
@@ -26,8 +26,6 @@ export function useThreadLifecycle(threadId: string, shown: Readonly<Ref<boolean
 
   /** An archived thread is out of the way. Taken back at once, it is shown again. */
   async function leave() {
-    // The person has gone on to something else meanwhile.
-    if (!shown.value) return async () => {};
     await navigation.navigate({ kind: "threads" });
     const there = navigation.location.value.key;
     return async () => {

@@ -182,10 +182,11 @@ describeWith("Chromium", "a composer", () => {
     await page.getByRole("radiogroup", { name: "Effort" }).getByText("High").click();
     await press("Escape");
     await page.getByRole("radiogroup", { name: "Mode" }).getByText("Plan").click();
+    await box().focus();
+    await page.keyboard.type("Fir");
     await button("Expand prompt editor").click();
-    const large = page.getByRole("dialog", { name: "Expanded prompt editor" });
-    await large.getByRole("textbox", { name: "Prompt" }).focus();
-    await page.keyboard.type("First");
+    await page.getByRole("dialog", { name: "Expanded prompt editor" }).getByText("Fir").waitFor();
+    await page.keyboard.type("st");
     await press("Enter");
     await page.keyboard.type("second");
     await press("Control+Enter");

@@ -1,4 +1,4 @@
-import { PhBookmarkSimple, PhFlask, PhTarget } from "@phosphor-icons/vue";
+import { PhAt, PhBookmarkSimple, PhFlask, PhTarget } from "@phosphor-icons/vue";
 import { usePalette } from "../../../shell/base/shell-layout.ts";
 
 const STARTERS = [
@@ -9,6 +9,14 @@ const STARTERS = [
     icon: PhBookmarkSimple,
     keywords: "slash template snippet library",
     text: "/",
+  },
+  {
+    id: "composer:mention",
+    label: "Ask a specialist or another model",
+    description: "Get a read-only answer beside the work.",
+    icon: PhAt,
+    keywords: "mention second opinion consult",
+    text: "@",
   },
   {
     id: "composer:goal",
@@ -29,10 +37,15 @@ const STARTERS = [
 ];
 
 /** Lets the palette begin a prompt while the page's composer is empty. */
-export function useStarterCommands(composer: () => { isEmpty: boolean; fill(text: string): void } | null): void {
+export function useStarterCommands(
+  composer: () => { isEmpty: boolean; hasMentions: boolean; fill(text: string): void } | null,
+): void {
   usePalette().registerCommands("composer", () => {
     const target = composer();
     if (!target?.isEmpty) return [];
-    return STARTERS.map(({ text, ...command }) => ({ ...command, run: () => target.fill(text) }));
+    return STARTERS.filter(({ text }) => text !== "@" || target.hasMentions).map(({ text, ...command }) => ({
+      ...command,
+      run: () => target.fill(text),
+    }));
   });
 }

@@ -127,6 +127,11 @@ export function useEditorSurface(
   useEventListener(surface, "blur", () => {
     selection = place();
   });
+  // Browsers begin at the start again; a click still decides for itself, since it comes after this.
+  useEventListener(surface, "focus", () => {
+    const { start, end } = place();
+    if (start !== selection.start || end !== selection.end) placeCaretAtOffset(surface.value!, selection.end);
+  });
   watch(
     prompt.textInput,
     (text) => {
@@ -144,7 +149,8 @@ export function useEditorSurface(
       const drawn = new Map(files.map((file) => [file, chipIn(editor, file.id)]));
       const placed = markersIn(prompt.textInput.value);
       const isMissing = files.some((file) => placed.has(file.id) && !drawn.get(file));
-      if (editor !== drawnEditor || isMissing) draw(prompt.textInput.value, place().start);
+      if (editor !== drawnEditor) draw(prompt.textInput.value);
+      else if (isMissing) draw(prompt.textInput.value, place().start);
       // The others may have another number now, or another content.
       else for (const [file, chip] of drawn) refresh(file, chip);
     },

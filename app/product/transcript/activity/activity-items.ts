@@ -23,7 +23,7 @@ type Content =
 export type ActivityItem = Content & {
   /** Unique within the run. */
   key: string;
-  /** The first and the last entry of the timeline that it covers. */
+  /** The first and the last entry of the timeline that it covers. The first stays when more thoughts join. */
   tlStart: number;
   tlEnd: number;
 };

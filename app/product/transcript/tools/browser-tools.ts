@@ -1,4 +1,4 @@
-import { humanize, oneLine, pickText, plural, type ToolArguments, textArgument } from "./tool-arguments.ts";
+import { humanize, oneLine, pickText, plural, type ToolArguments, textArgument, wordOf } from "./tool-arguments.ts";
 
 /** The tools that act in the thread's live preview, as `browser_click`. */
 export const isLivePreviewTool = (rawName: string): boolean => /^browser_[a-z_]+$/.test(rawName);
@@ -22,9 +22,9 @@ export function browserStepDetail(step: ToolArguments): string | null {
     case "press":
       return textArgument(step, "keys") ?? null;
     case "selectOption": {
-      const index = step["index"] === undefined ? undefined : `#${step["index"]}`;
+      const index = step["index"] === undefined ? undefined : `#${wordOf(step["index"])}`;
       const choice = step["value"] ?? step["label"] ?? index ?? "?";
-      return onSelector(Array.isArray(choice) ? choice.join(", ") : String(choice));
+      return onSelector((Array.isArray(choice) ? choice : [choice]).map(wordOf).join(", "));
     }
     case "check":
       return onSelector(step["checked"] === false ? "unchecked" : "checked");
@@ -38,7 +38,7 @@ export function browserStepDetail(step: ToolArguments): string | null {
     case "scroll": {
       const { to, by, by_x } = step;
       const parts = [
-        to === undefined ? "" : String(to),
+        to === undefined ? "" : wordOf(to),
         typeof by === "number" ? `${by}px down` : "",
         typeof by_x === "number" ? `${by_x}px across` : "",
       ].filter(Boolean);
@@ -51,12 +51,13 @@ export function browserStepDetail(step: ToolArguments): string | null {
 }
 
 function waitDetail(step: ToolArguments, selector: string | null): string {
-  const { for: what, ms } = step;
+  const { for: what } = step;
+  const ms = step["ms"] === undefined ? undefined : wordOf(step["ms"]);
   if (what === "url") {
     const url = textArgument(step, "url");
     return url === undefined ? "url" : `url → ${url}`;
   }
-  if (what) return String(what);
+  if (what) return wordOf(what);
   if (selector !== null) return ms === undefined ? selector : `${selector} (≤${ms}ms)`;
   return ms === undefined ? "pause" : `pause ${ms}ms`;
 }

@@ -24,6 +24,8 @@ const COMMAND_TOOLS: Record<string, string> = {
   verify: "Verify",
 };
 
+export const isCommandTool = (rawName: string): boolean => Object.hasOwn(COMMAND_TOOLS, rawName);
+
 const TONES: Record<string, Tone> = {
   completed: "success",
   succeeded: "success",
@@ -40,7 +42,7 @@ type CommandCall = { rawName: string; args: ToolArguments; result: unknown; erro
 
 /** How the call of a command tool is shown, or null for any other. */
 export function commandToolDisplay({ rawName, args, result, error: given }: CommandCall): CommandDisplay | null {
-  if (!Object.hasOwn(COMMAND_TOOLS, rawName)) return null;
+  if (!isCommandTool(rawName)) return null;
   const actionLabel = COMMAND_TOOLS[rawName]!;
   const payload = objectForm(result);
   const command = textArgument(args, "command") ?? textArgument(payload, "command");
@@ -102,4 +104,4 @@ export function byteSize(bytes: number): string {
 }
 
 /** A result as a text that a person can read. */
-export const resultText = (value: unknown): string => (typeof value === "string" ? value : asJson(value ?? ""));
+export const resultText = (value: unknown): string => (typeof value === "string" ? value : asJson(value ?? undefined));

@@ -11,8 +11,34 @@ import { toolFamily, toolSummaryLine } from "./tool-summaries.ts";
 const ARGUMENTS =
   "path file_path pattern command cmd query queries url patch edits diff content oldString newString items questions " +
   "options prompt description subagent_type title name steps selector toolId toolIds arguments tabAction viewport script jobId";
-const VALUES = [null, 7, "", "text", [], [null], [7, "x", { text: 1, question: [] }], { nested: null }, true];
-const RESULTS = [undefined, null, 7, "", "{", "[1, 2", "a:b", [null], { tools: [null] }, { output: 7, exitCode: "x" }];
+/** What JSON can carry that no text can be made of in the usual way. */
+const HOSTILE = { toString: 1, valueOf: 1, kind: { toString: 1 }, selector: "a", value: [{ toString: 1 }] };
+const VALUES = [
+  null,
+  7,
+  "",
+  "text",
+  [],
+  [null],
+  [7, "x", { text: 1, question: [] }],
+  { nested: null },
+  true,
+  HOSTILE,
+  [HOSTILE],
+];
+const RESULTS = [
+  undefined,
+  null,
+  7,
+  "",
+  "{",
+  "[1, 2",
+  "a:b",
+  [null],
+  { tools: [null] },
+  { output: 7, exitCode: "x" },
+  HOSTILE,
+];
 const OTHERS =
   "Todo AskUser run_script skill skill_read toolsearch ToolCall mcptoolschema browserpreview browser_click codesearch " +
   "createskill newcontext sandboxlogs thread__x __ x__ __x linear__create Workflow guideplan create_web_artifact constructor";

@@ -8,6 +8,8 @@ export type PatchFile = {
   /** Absent where there is nothing to show line by line. */
   diff?: string;
   note?: string;
+  /** It was not there before. */
+  isNew?: true;
 };
 
 const DIRECTIVE = /^\*\*\* (?:(Update|Add|Delete) File: (.*)|Move to: (.*)|End Patch.*)$/;
@@ -38,8 +40,8 @@ export function parsePatchFiles(patch: string): PatchFile[] {
       const added = body.map((line) => (line.startsWith("+") ? line : `+${line}`));
       files.push(
         added.length > 0
-          ? { filePath: path, diff: [`--- a/${path}`, `+++ b/${path}`, "@@", ...added].join("\n") }
-          : { filePath: path, note: `created ${path} (empty)` },
+          ? { filePath: path, diff: [`--- a/${path}`, `+++ b/${path}`, "@@", ...added].join("\n"), isNew: true }
+          : { filePath: path, note: `created ${path} (empty)`, isNew: true },
       );
     } else if (action === "Delete") {
       files.push({ filePath: path, note: `deleted ${path}` });
@@ -96,7 +98,7 @@ export function toolPatchFiles({ call }: Pick<ToolInvocation, "call">): PatchFil
   if (ready) return [entry(ready)];
   if (name === "Write") {
     const content = textArgument(args, "content");
-    return content ? [entry(newFileDiff(filePath, content))] : [];
+    return content ? [{ ...entry(newFileDiff(filePath, content)), isNew: true }] : [];
   }
   return between(...textsOfEdit(args));
 }

@@ -10,7 +10,8 @@ const trimmed = (text: string) => text.replace(/^\r?\n/, "").trimEnd();
 
 /** What a call read, without the numbers before its lines. */
 export function parseReadResult(text: string): ReadResult | null {
-  const section = /<content>([\s\S]*?)<\/content>/.exec(text)?.[1];
+  // Within a line it is what the file says.
+  const section = /^<content>([\s\S]*?)<\/content>/m.exec(text)?.[1];
   if (section !== undefined) {
     const startLine = Number(/^(\d+): /m.exec(section)?.[1] ?? 1);
     const content = trimmed(section.replace(/^\d+: /gm, ""));

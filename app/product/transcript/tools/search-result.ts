@@ -1,3 +1,5 @@
+import { cutText } from "#shared/cut-text.ts";
+
 export type SearchMatch = { path: string; line: number; text: string };
 
 /** The lines that a search found, as `path:line:text`, or null when the result reads otherwise. */
@@ -12,8 +14,15 @@ export function parseSearchResult(text: string): { matches: SearchMatch[]; hasMo
   };
 }
 
+/** A longer line is no text that anybody reads. */
+const LONGEST_LINE = 500;
+/** A repeated group can take a search like ours for ever where the search program answers at once. */
+const REPEATS_GROUP = /\)(?:[*+]|\{\d)/;
+
 /** The text around and within each match of the pattern that was searched for: every second piece matches. */
-export function piecesOfMatch(text: string, pattern: string): string[] {
+export function piecesOfMatch(line: string, pattern: string): string[] {
+  const text = line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE)}…` : line;
+  if (REPEATS_GROUP.test(pattern)) return [text];
   try {
     const [, flags = "", source = ""] = /^(?:\(\?([a-z]+)\))?(.*)$/s.exec(pattern) ?? [];
     const search = new RegExp(source, flags.includes("i") ? "gi" : "g");

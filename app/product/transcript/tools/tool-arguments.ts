@@ -12,6 +12,10 @@ export const textArgument = (args: ToolArguments, name: string): string | undefi
 export const pickText = (args: ToolArguments, ...names: string[]): string | undefined =>
   names.map((name) => textArgument(args, name)).find(Boolean);
 
+/** A value where one word is expected. An object's own `toString` is the agent's as well. */
+export const wordOf = (value: unknown): string =>
+  typeof value === "object" && value !== null ? JSON.stringify(value) : String(value);
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 

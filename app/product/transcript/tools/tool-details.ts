@@ -10,7 +10,7 @@ import { type PatchFile, toolPatchFiles } from "./patches.ts";
 import { rawToolName } from "./raw-tool-name.ts";
 import { parseReadResult, type ReadResult } from "./read-result.ts";
 import { parseSearchResult, type SearchMatch } from "./search-result.ts";
-import { asJson, isRecord, textArgument } from "./tool-arguments.ts";
+import { asJson, isRecord, textArgument, wordOf } from "./tool-arguments.ts";
 import { type AskedQuestion, askUserQuestions } from "./tool-headline.ts";
 import { parseToolSearchResult, type ToolSearchDisplay } from "./tool-search-result.ts";
 import { type ChecklistItem, checklistItems } from "./tool-summaries.ts";
@@ -47,13 +47,14 @@ export function toolDetailBlocks(invocation: ToolInvocation): DetailBlock[] {
   const blocks = blocksOfTool(invocation);
   const live = partialOutput ? partialOutput.stdout + partialOutput.stderr : "";
   if (!result && live) blocks.push({ kind: "bash-output", output: live });
-  const hasTold = blocks.some(({ kind }) => kind === "run-script");
-  if (result && !result.ok && !hasTold) {
-    const reason = result.error ?? resultText(result.result);
-    if (reason) blocks.push({ kind: "error", content: reason });
-  }
-  return blocks;
+  const hasTold = blocks.some(({ kind }) => kind === "run-script" || kind === "error");
+  const reason = result && !result.ok && !hasTold ? reasonOf(result) : "";
+  return reason ? [...blocks, { kind: "error", content: reason }] : blocks;
 }
+
+const reasonOf = ({ error, result }: NonNullable<ToolInvocation["result"]>) => error || resultText(result);
+
+const errorBlock = (content: string | undefined): DetailBlock[] => (content ? [{ kind: "error", content }] : []);
 
 function blocksOfTool(invocation: ToolInvocation): DetailBlock[] {
   const { call, result } = invocation;
@@ -64,12 +65,21 @@ function blocksOfTool(invocation: ToolInvocation): DetailBlock[] {
 
   const workflow = workflowTaskDisplay(invocation);
   if (workflow) {
-    const { prompt, script, result: report, error, rawResult } = workflow;
+    const { prompt, script, result: report, error, rawResult, tokens, toolCalls } = workflow;
+    const facts = {
+      phase: workflow.phase,
+      model: workflow.model,
+      tokens: tokens?.toLocaleString(),
+      "tool calls": toolCalls?.toLocaleString(),
+      "last activity": workflow.lastActivity,
+    };
     return [
       ...(prompt ? [{ kind: "task-meta" as const, prompt }] : []),
-      ...(script ? [{ kind: "run-script" as const, script, error }] : []),
+      ...rowsBlock(Object.entries(facts).flatMap(([label, value]) => (value ? { label, value } : []))),
+      ...(script ? [{ kind: "run-script" as const, script }] : []),
       ...(report ? [{ kind: "task-report" as const, content: report }] : []),
-      ...(rawResult ? [{ kind: "json" as const, content: rawResult }] : []),
+      ...(rawResult && !error ? [{ kind: "json" as const, content: rawResult }] : []),
+      ...errorBlock(error),
     ];
   }
 
@@ -142,7 +152,7 @@ function blocksOfOther({ call, result }: ToolInvocation, rawName: string, value:
           script: textArgument(args, "script") ?? textArgument(args, "code"),
           output: output["output"] ?? output["result"],
           rawOutput: text,
-          error: result?.error,
+          error: result && !result.ok ? reasonOf(result) : undefined,
         },
       ];
     }
@@ -154,19 +164,17 @@ function blocksOfOther({ call, result }: ToolInvocation, rawName: string, value:
   if (search) return [{ kind: "tool-search", display: search, content: text }];
   const artifact = webArtifactResult(rawName, text);
   if (artifact) return [{ kind: "artifact-embed", ...artifact }];
-  const command = commandToolDisplay({ rawName, args, result: value, error: result?.error });
+  const command = commandToolDisplay({ rawName, args, result: result?.result, error: result?.error });
   if (command) {
-    const { rows, output } = command;
-    return [
-      ...(rows.length > 0
-        ? [{ kind: "rows" as const, rows, content: rows.map(({ label, value }) => `${label}: ${value}`).join("\n") }]
-        : []),
-      ...(output ? [{ kind: "bash-output" as const, output }] : []),
-    ];
+    const { rows, output, error } = command;
+    const told = [...rowsBlock(rows), ...(output ? [{ kind: "bash-output" as const, output }] : [])];
+    return [...told, ...errorBlock(error), ...(told.length === 0 && !error ? textBlock(text) : [])];
   }
   const steps = Array.isArray(args["steps"]) ? args["steps"].filter(isRecord) : [];
   const asked = browserPreviewRequest(rawName, args)?.details;
-  const stepLines = steps.map((step) => [step["kind"], browserStepDetail(step)].filter(Boolean).join(" "));
+  const stepLines = steps.map((step) =>
+    [wordOf(step["kind"] ?? ""), browserStepDetail(step)].filter(Boolean).join(" "),
+  );
   const told = [asked, stepLines.join("\n")].filter(Boolean).join("\n\n");
   if (told) return [{ kind: "text", content: told }, ...textBlock(text)];
   return [
@@ -174,6 +182,11 @@ function blocksOfOther({ call, result }: ToolInvocation, rawName: string, value:
     ...textBlock(text),
   ];
 }
+
+const rowsBlock = (rows: ResultRow[]): DetailBlock[] =>
+  rows.length > 0
+    ? [{ kind: "rows", rows, content: rows.map(({ label, value }) => `${label}: ${value}`).join("\n") }]
+    : [];
 
 const textBlock = (text: string): DetailBlock[] =>
   text ? [{ kind: /^\s*[{[]/.test(text) ? "json" : "text", content: text }] : [];

@@ -1,5 +1,4 @@
 import {
-  PhBookOpen,
   PhFilePlus,
   PhFiles,
   PhFileText,
@@ -34,8 +33,7 @@ const ICONS: Record<ToolName, Component> = {
 
 export function toolIcon({ name, originalName, args }: Pick<ToolCall, "name" | "originalName" | "args">): Component {
   if (name !== "Fallback" || !originalName) return ICONS[name];
-  if (originalName === "Skill") return PhBookOpen;
   return (
-    toolLabelOf(originalName)?.icon ?? labelToolCall({ rawName: originalName, callArgs: args })?.icon ?? ICONS[name]
+    labelToolCall({ rawName: originalName, callArgs: args })?.icon ?? toolLabelOf(originalName)?.icon ?? ICONS[name]
   );
 }

@@ -39,8 +39,8 @@ test("a patch is read file by file", () => {
   ].join("\r\n");
   expect(parsePatchFiles(patch)).toEqual([
     { filePath: "b.ts", diff: "--- a/a.ts\n+++ b/b.ts\n@@\n keep\n-old\n+new", note: "renamed from a.ts" },
-    { filePath: "c.ts", diff: "--- a/c.ts\n+++ b/c.ts\n@@\n+first\n+second" },
-    { filePath: "d.ts", note: "created d.ts (empty)" },
+    { filePath: "c.ts", diff: "--- a/c.ts\n+++ b/c.ts\n@@\n+first\n+second", isNew: true },
+    { filePath: "d.ts", note: "created d.ts (empty)", isNew: true },
     { filePath: "e.ts", note: "deleted e.ts" },
   ]);
 });
@@ -77,6 +77,7 @@ test("what a search looked for is marked, whatever the pattern", () => {
   expect(piecesOfMatch("tax: taxFor(a)", "(?i)TAX")).toEqual(["", "tax", ": ", "tax", "For(a)"]);
   expect(piecesOfMatch("a", "(?<!x")).toEqual(["a"]);
   expect(piecesOfMatch("a", "")).toEqual(["a"]);
+  expect(piecesOfMatch(`${"a".repeat(40)}!`, "(a+)+$")).toEqual([`${"a".repeat(40)}!`]);
 });
 
 test("found tools are listed when every one of them can be read", () => {

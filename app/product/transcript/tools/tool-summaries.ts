@@ -9,6 +9,7 @@ import {
   pickText,
   shortPath,
   type ToolArguments,
+  wordOf,
 } from "./tool-arguments.ts";
 import { labelToolCall, toolLabelOf } from "./tool-labels.ts";
 
@@ -151,7 +152,7 @@ export function checklistItems(args: ToolArguments): ChecklistItem[] {
   if (!Array.isArray(items)) return [];
   return items
     .filter(isRecord)
-    .flatMap(({ text, status }) => (typeof text === "string" ? [{ text, status: String(status) }] : []));
+    .flatMap(({ text, status }) => (typeof text === "string" ? [{ text, status: wordOf(status) }] : []));
 }
 
 /** Where a checklist stands. */

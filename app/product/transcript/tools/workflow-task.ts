@@ -1,4 +1,5 @@
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
+import { engineLabel } from "../../shell/services/providers/engine-model.ts";
 import { objectForm, resultText } from "./command-results.ts";
 import { textArgument } from "./tool-arguments.ts";
 
@@ -44,7 +45,7 @@ export function workflowTaskDisplay({ call, result }: Pick<ToolInvocation, "call
     label: kind === "workflow" ? "Claude workflow" : "Claude sub-agent",
     ...{ description, script, prompt, error, rawResult },
     phase: textArgument(fields, "phase") ?? textArgument(args, "phase"),
-    model,
+    model: model && (engineLabel(model) ?? model),
     tokens: number("tokens"),
     toolCalls: number("toolCalls"),
     lastActivity: textArgument(args, "lastToolSummary") ?? textArgument(args, "lastTool"),

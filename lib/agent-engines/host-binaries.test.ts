@@ -3,6 +3,7 @@ import { chmod, mkdir, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { Symbols } from "./engine/tools/symbols.ts";
 import { hostAstGrepBinary } from "./host-binaries.ts";
 import { copyToolFiles } from "./host-tool-files.ts";
 import { hostSharedToolAvailability } from "./host-tools.ts";
@@ -55,4 +56,8 @@ test("the engine's program comes with all that its tools need", async () => {
     execFileSync(join(engineDir, "bin", name), ["--version"], { encoding: "utf8" }),
   );
   expect(versions).toEqual([expect.stringMatching(/^ripgrep \d/), expect.stringMatching(/^ast-grep \d/)]);
+  // As beside the sources, whose package is one of modules.
+  await writeFile(join(engineDir, "package.json"), '{ "type": "module" }');
+  const symbols = await Symbols.open(join(engineDir, "tree-sitter"));
+  expect(await symbols.find("a.ts", "const boots = 1;", /boots/g)).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-import { constants, copyFileSync, mkdirSync, readdirSync } from "node:fs";
+import { constants, copyFileSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 
 /** Lays the programs and parsers that the tools need beside the engine's program, from the installed packages. */
@@ -19,4 +19,6 @@ export function copyToolFiles(modulesDir: string, engineDir: string): void {
     for (const path of paths)
       copyFileSync(join(modulesDir, path), join(engineDir, folder, basename(path)), constants.COPYFILE_FICLONE);
   }
+  // Their script would be read as a module where the folders above are a package of modules.
+  writeFileSync(join(engineDir, "tree-sitter/package.json"), '{ "type": "commonjs" }\n');
 }

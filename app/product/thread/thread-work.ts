@@ -58,7 +58,6 @@ export function useThreadWork(options: ThreadWorkOptions) {
     paneActive,
     page,
     refreshThread,
-    hasUncancelledRun: (runId) => (findRun(runId)?.status ?? "cancelled") !== "cancelled",
   });
   const submission = useFollowupSubmission({
     conversation: client,

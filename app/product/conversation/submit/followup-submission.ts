@@ -55,7 +55,6 @@ type FollowupSubmissionOptions = {
   /** A run of the thread as it was loaded last. */
   findRun(runId: string): Pick<ConversationRun, "status"> | undefined;
   scroll: TranscriptScroll;
-  recordSubmittedFollowupRun?(runId: string, queued: boolean): void;
   /** Fails when the thread could not be loaded. */
   refreshThread(): Promise<unknown>;
   /** `text` is what it would send now. */
@@ -153,7 +152,6 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       queryId = run.runId;
       pendingFollowup.value = { ...followup, queryId };
       const isQueued = run.status === "queued";
-      options.recordSubmittedFollowupRun?.(queryId, isQueued);
       scroll.holdTranscriptHeight();
       if (!isQueued) void place(scroll.anchorPendingFollowupToTop);
       await refreshThread();

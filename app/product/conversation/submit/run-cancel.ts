@@ -16,9 +16,6 @@ type RunCancelOptions = {
   /** The page's own element. */
   page: Readonly<Ref<HTMLElement | null>>;
   refreshThread(): Promise<unknown>;
-  /** Whether the thread still has the run, and it was not cancelled. */
-  hasUncancelledRun(runId: string): boolean;
-  forgetQueuedFollowupRun?(runId: string): void;
 };
 
 /** What has the focus and takes Escape for itself. */
@@ -73,7 +70,6 @@ export function useRunCancel(options: RunCancelOptions) {
     await conversation.runs.cancel(runId).catch(() => {});
     await options.refreshThread().catch(() => {});
     cancellingQueuedRunIds.delete(runId);
-    if (!options.hasUncancelledRun(runId)) options.forgetQueuedFollowupRun?.(runId);
   }
 
   const asked = ref<string | null>(null);

@@ -5,7 +5,7 @@ import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.
 import type { SteeringItem } from "../conversation/submit/pending-steering.ts";
 
 /** Where an earlier prompt is used again. */
-export type PromptReuseTarget = "current-thread" | "new-thread";
+export type PromptReuseTarget = "current-thread" | "new-thread" | "new-thread-archive";
 
 /** What a run of the transcript knows of its thread. */
 export type RunRowContext = {
@@ -32,6 +32,8 @@ export type RunRowContext = {
   readonly authorName: string | null;
   readonly authorAvatarUrl: string | null;
   readonly canReusePrompt: boolean;
+  /** The thread can be put away for the one that goes on with its prompt. */
+  readonly canArchive: boolean;
   readonly reusingPrompt: boolean;
   reusePrompt(target: PromptReuseTarget): void;
   scrollToFinalAnswer(): void;
@@ -48,7 +50,7 @@ type PromptReuse = {
   recovery: { ready: Readonly<Ref<boolean>> };
   reusePrompt(
     record: { runId: string } & Pick<ConversationRun, "prompt" | "attachments">,
-    target: PromptReuseTarget,
+    target: "current-thread" | "new-thread",
   ): Promise<void>;
 };
 
@@ -72,6 +74,8 @@ type RunRowOptions = Pick<
   scroll: Pick<TranscriptScroll, "detach" | "anchorTo" | "runElement">;
   /** Without it, earlier prompts are only read. */
   reuse?: PromptReuse;
+  /** Puts the thread away, or null while it can't be. */
+  archive?: Readonly<Ref<(() => unknown) | null>>;
 };
 
 /** By the id of the turn for which they work; one may work for another of them. */
@@ -93,8 +97,17 @@ export function stagesByTurn(runs: readonly ConversationRun[]): ReadonlyMap<stri
  * drawn again for a reason of its own only.
  */
 export function runRowContexts(options: RunRowOptions): (run: ConversationRun) => RunRowContext {
-  const { runs, latestRunId, streamingRunIds, cancelling, renderedParentRunIds, permalink, viewerName, reuse } =
-    options;
+  const {
+    runs,
+    latestRunId,
+    streamingRunIds,
+    cancelling,
+    renderedParentRunIds,
+    permalink,
+    viewerName,
+    reuse,
+    archive,
+  } = options;
   const { scroll, stateFor, responseLoadingFor, pendingSteeringFor } = options;
   const { selectPendingSteering, cancelPendingSteering, retryPendingSteering } = options;
   const stages = computed(() => stagesByTurn(runs.value));
@@ -155,9 +168,14 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
       get reusingPrompt() {
         return reuse?.reusingPromptRunId.value === run.id;
       },
-      reusePrompt(target) {
+      get canArchive() {
+        return Boolean(archive?.value);
+      },
+      async reusePrompt(target) {
         const { id: runId, prompt, attachments } = run;
-        void reuse?.reusePrompt({ runId, prompt, attachments }, target);
+        const earlier = { runId, prompt, attachments };
+        await reuse?.reusePrompt(earlier, target === "current-thread" ? target : "new-thread");
+        if (target === "new-thread-archive") archive?.value?.();
       },
       scrollToFinalAnswer() {
         const answers = scroll.runElement(run.id)?.querySelectorAll<HTMLElement>('[data-chat-part-type="text"]');

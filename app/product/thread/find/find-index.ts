@@ -42,7 +42,15 @@ export type SearchDocument = {
 type SearchedState = Pick<TranscriptState, "timeline" | "parts" | "tools" | "injectedPrompts">;
 
 export type SearchEntry =
-  | { kind: "message"; id: string; body: string }
+  | {
+      kind: "message";
+      id: string;
+      body: string;
+      /** The run with which it is drawn. */
+      runId?: string;
+      /** The message below which it stands. */
+      replyTo?: string;
+    }
   | {
       kind: "run";
       id: string;
@@ -170,10 +178,13 @@ export function createThreadFindIndex() {
 
   function documentsOfEntry(entry: SearchEntry): SearchDocument[] {
     if (entry.kind === "message") {
-      const text = plainText(`message:${entry.id}`, entry.body);
-      const place = { entryId: entry.id, runId: null, stageId: null, scope: marked(messageMark(entry.id)) };
-      const document = { ...place, key: `message:${entry.id}`, kind: "message" as const, text };
-      return text.trim() ? [{ ...document, selectors: [""], reveal: [], open: [] }] : [];
+      const { id, body, runId = id, replyTo } = entry;
+      const text = plainText(`message:${id}`, body);
+      const place = { entryId: runId, runId: null, stageId: null, scope: marked(messageMark(replyTo ?? id)) };
+      const document = { ...place, key: `message:${id}`, kind: "message" as const, text };
+      // Around its words stand the quote that it is about, its author and the answers to it.
+      const note = replyTo ? `[id$="${CSS.escape(id)}"]` : ":scope > article";
+      return text.trim() ? [{ ...document, selectors: [`${note} > [data-markdown]`, ""], reveal: [], open: [] }] : [];
     }
     const { id, prompt, state, stages = [], steers = id } = entry;
     const owner: Owner = { entryId: steers, runId: steers, stageId: null, scope: marked(runMark(steers)) };

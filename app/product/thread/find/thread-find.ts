@@ -3,6 +3,7 @@ import { computed, onScopeDispose, provide, type Ref, ref, shallowRef, watch } f
 import { createFindPaint } from "#kit/find/find-paint.ts";
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
+import type { ThreadCollaboration } from "../../transcript/collaboration/thread-collaboration.ts";
 import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds.ts";
 import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
 import type { OpenThread } from "../open-thread.ts";
@@ -23,6 +24,7 @@ type ThreadFindOptions = {
   content: Readonly<Ref<HTMLElement | null>>;
   footer: Readonly<Ref<HTMLElement | null>>;
   showStage: StageReveal;
+  comments: Pick<ThreadCollaboration, "entries" | "repliesOf">;
 };
 
 const WORK: ReadonlySet<SearchKind> = new Set(["reasoning", "tool-name", "tool-args", "tool-result"]);
@@ -38,7 +40,7 @@ const FLAG = "data-thread-find-current";
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** The search through the whole thread, also through what is folded away or not drawn. */
-export function useThreadFind({ open, scroll, pane, content, footer, showStage }: ThreadFindOptions) {
+export function useThreadFind({ open, scroll, pane, content, footer, showStage, comments }: ThreadFindOptions) {
   const isOpen = ref(false);
   const query = ref("");
   const scope = ref<FindScope>("conversation");
@@ -54,7 +56,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
   let bar: { focus(): void } | null = null;
 
   const pattern = computed(() => (isOpen.value && query.value.trim() ? findPattern(query.value) : null));
-  const entries = computed(() =>
+  const searchedRuns = computed(() =>
     isOpen.value
       ? open.runsAsc.value.map(({ id, prompt, status, queueIntent }): SearchEntry & { kind: "run" } => ({
           kind: "run",
@@ -66,6 +68,22 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
         }))
       : [],
   );
+  /** A comment stands with the turn that it is about, else with the one that was the latest then. */
+  const commentsByRun = computed(() =>
+    Map.groupBy(
+      comments.entries.value,
+      ({ runId, at }) => runId ?? open.runsAsc.value.findLast(({ startedAt }) => startedAt <= at)?.id,
+    ),
+  );
+  const searchedComments = (runId: string): SearchEntry[] =>
+    (commentsByRun.value.get(runId) ?? []).flatMap(({ id, value: { body } }) => [
+      { kind: "message", id, body, runId },
+      ...comments.repliesOf(id).map((reply) => ({
+        ...{ kind: "message" as const, id: reply.id, body: reply.body },
+        ...{ runId, replyTo: id },
+      })),
+    ]);
+  const entries = computed(() => searchedRuns.value.flatMap((run) => [run, ...searchedComments(run.id)]));
   const total = computed(() => counts.value.reduce((sum, { count }) => sum + count, 0));
   const position = computed(() => {
     const { key, index: within } = current.value ?? { key: null, index: 0 };
@@ -242,7 +260,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage }
       return total.value > 0 ? `Match ${position.value} of ${total.value}` : "No matches in this thread";
     }),
     /** The turns of which only the prompts can be searched so far. */
-    unloadedEarlierRuns: computed(() => entries.value.filter(({ state }) => !state).length),
+    unloadedEarlierRuns: computed(() => searchedRuns.value.filter(({ state }) => !state).length),
     loadEarlier: (): void => open.loadAllTranscripts(),
     setScope(wanted: FindScope): void {
       scope.value = wanted;

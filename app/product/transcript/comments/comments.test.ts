@@ -60,6 +60,13 @@ describeWith("Chromium", "comments on a thread", () => {
     await page.keyboard.press("ControlOrMeta+Enter");
     await comment.getByText("It is.").waitFor();
     expect(await page.getByTestId(/^thread-message-/).count()).toBe(1);
+
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("ControlOrMeta+f");
+    await page.keyboard.type("it is");
+    await page.getByRole("search", { name: "Find in thread" }).getByText("1 of 1", { exact: true }).waitFor();
+    const painted = () => page.evaluate(() => [...(CSS.highlights.get("find-active") ?? [])].map(String));
+    await expect.poll(painted).toEqual(["It is"]);
   });
 
   test("what spans a prompt and its answer can't be commented on; a prompt's words go on into the next one", async () => {

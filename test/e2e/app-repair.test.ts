@@ -26,7 +26,7 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a project whose apps
     onTestFinished(async () => {
       // It makes another container for the new ports as soon as the run is over.
       await controller.kill();
-      removeContainersOf(dataDir);
+      await removeContainersOf(dataDir);
     });
     await writeFile(join(folder, "shop.js"), SERVER);
     await writeFile(join(folder, "apps.yml"), appsFile("[node shop.js"));

@@ -38,7 +38,10 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a new us
     };
     const env = { HOME: agents.home, DBUS_SESSION_BUS_ADDRESS: "unix:path=/none", ...nowhere };
     const application = await startApplication({ env: { ...env, ...setup(server.url, agents) } });
-    onTestFinished(() => removeContainersOf(application.dataDir));
+    onTestFinished(async () => {
+      await application.end();
+      await removeContainersOf(application.dataDir);
+    });
     const page = await sendFirstPrompt(application, folder, "What are shoes made of?");
     await expect.poll(() => page.url()).toMatch(/#\/thread\/[\da-f-]{36}$/);
     await page.getByTestId("thread-content").getByText(ANSWER).waitFor({ timeout: 120_000 });

@@ -33,7 +33,10 @@ async function runThrough(engineId: string, steps: Step[]) {
   });
   const { controller, projectId } = application;
   dataDir = application.dataDir;
-  onTestFinished(() => removeContainersOf(dataDir));
+  onTestFinished(async () => {
+    await controller.kill();
+    await removeContainersOf(dataDir);
+  });
   const conversation = new Conversation(controller);
   const intent = { prompt: "Add hats", engineId, mode: "implementing" };
   const start = { threadId: conversation.threadId, projectId, place: "sandbox", intent };

@@ -22,7 +22,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy
         { text: "I look.", tools: [{ tool: shell, input: { command: "echo $(ls /workspace)" } }] },
         { text: "Done." },
       ]);
-      onTestFinished(() => removeContainersOf(dataDir));
+      onTestFinished(async () => {
+        await controller.kill();
+        await removeContainersOf(dataDir);
+      });
       /** What the last command of a new thread's run wrote. */
       const ask = async (prompt: string) => {
         const conversation = new Conversation(controller);
@@ -53,7 +56,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy
       const task = { description: "Hats", prompt: "Knit a hat", mode: "implement" };
       return isDone ? { text: "Done." } : { tools: [{ tool: "Task", input: task }] };
     });
-    onTestFinished(() => removeContainersOf(dataDir));
+    onTestFinished(async () => {
+      await controller.kill();
+      await removeContainersOf(dataDir);
+    });
     const conversation = new Conversation(controller);
     const intent = { prompt: "Get us hats", engineId: ENGINES["Claude Code"].engineId, mode: "implementing" };
     const runSettings = { orchestration: { strategy: "orchestrated" } };

@@ -147,7 +147,10 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "words of
         TARN_OLLAMA_BASE_URL: "http://[::1]:9/v1",
       },
     });
-    onTestFinished(() => removeContainersOf(application.dataDir));
+    onTestFinished(async () => {
+      await application.end();
+      await removeContainersOf(application.dataDir);
+    });
     const page = await sendFirstPrompt(application, folder, "Sell all that we have");
     const talk = page.getByTestId("thread-content");
     await talk.getByText("Hats are of wool.").waitFor({ timeout: 120_000 });

@@ -12,7 +12,7 @@ describeWith("Chromium", "a starter template", () => {
     const application = await startApplication();
     onTestFinished(async () => {
       await application.end();
-      removeContainersOf(application.dataDir);
+      await removeContainersOf(application.dataDir);
     });
     const page = await application.firstPage();
     await page.getByRole("button", { name: "Set up later" }).click();

@@ -8,7 +8,10 @@ describeWith(["Chromium", "a Docker engine"], "a terminal", () => {
   test("is a shell in the thread's container, beside the talk", async () => {
     const folder = await temporaryFolder();
     const application = await startApplication();
-    onTestFinished(() => removeContainersOf(application.dataDir));
+    onTestFinished(async () => {
+      await application.end();
+      await removeContainersOf(application.dataDir);
+    });
     const page = await application.firstPage();
     // A model that was chosen before: no provider answers here, but the thread gets its copy all the same.
     const defaultModelSelection = { kind: "model", engineId: "codex:gpt-5" };

@@ -6,6 +6,7 @@ import { findDockerBinary } from "#sandbox/adapters/docker/docker-program.ts";
 import { LABEL_INSTALLATION } from "#sandbox/adapters/docker/names.ts";
 import { L0_BASE_IMAGE, L0_SHA_LABEL } from "#sandbox/images/base/base-image.ts";
 import { dockerfileSha, L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
+import { sleep } from "#shared/waiting.ts";
 
 /** The engine of `test/docker-engine`, which stands in where the environment leads to no other. */
 const client = join(homedir(), ".cache/tarnwick-docker/client");
@@ -40,13 +41,15 @@ export function removeInstallation(installationId: string): void {
     found.delete("");
     if (found.size > 0) docker(...removal, ...found);
   };
-  remove(["ps", "-aq"], ["rm", "-f"]);
+  remove(["ps", "-aq"], ["rm", "-f", "-v"]);
   remove(["volume", "ls", "-q"], ["volume", "rm"]);
   remove(["image", "ls", "-q"], ["image", "rm", "-f"]);
 }
 
-/** Removes all that belongs to the controller with this data directory, which it shares with its threads' containers. */
-export function removeContainersOf(dataDir: string): void {
+/** Removes all that belongs to the ended controller with this data directory, which it shares with its threads' containers. */
+export async function removeContainersOf(dataDir: string): Promise<void> {
+  // Docker's own program outlives the controller that started it, and may be about to make a container.
+  while (spawnSync("pgrep", ["-f", `^[^ ]*docker .*(create|run) .*${dataDir}`]).status === 0) await sleep(100);
   const format = `{{.Label "${LABEL_INSTALLATION}"}} {{.Mounts}}`;
   const containers = docker("ps", "-a", "--no-trunc", "--filter", `label=${LABEL_INSTALLATION}`, "--format", format);
   const ours = containers.split("\n").filter((line) => line.includes(dataDir));

@@ -156,7 +156,7 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByText("Working").count()).toBe(0);
   });
 
-  test("stays at the end of a growing answer when its pane gets narrower, but not against the reader", async () => {
+  test("stays at the end of a growing answer when its pane gets narrower, but not against a reader, who may write", async () => {
     runs.unshift(run("streaming"));
     await open();
     await play(streamedText("a", "A word. ".repeat(900)));
@@ -173,6 +173,15 @@ describeWith("Chromium", "a thread's page", () => {
     await play(streamedText("b", "More. ".repeat(300)), 1_000);
     await turn().getByText("More.").first().waitFor();
     await expect.poll(toEnd).toBeGreaterThan(400);
+
+    await turn().getByText("A word.").first().click();
+    const top = () => scroller.evaluate((box) => box.scrollTop);
+    const before = await top();
+    const { x, y } = (await composer().boundingBox())!;
+    await page.mouse.click(x + 20, y + 20);
+    await page.keyboard.type("Go on");
+    await expect.poll(() => composer().textContent()).toBe("Go on");
+    expect(await top()).toBe(before);
   });
 
   test("sends a prompt, and keeps one that did not arrive", async () => {

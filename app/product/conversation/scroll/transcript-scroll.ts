@@ -52,6 +52,18 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     },
     { passive: true },
   );
+  /**
+   * What gets the focus must not stand behind the header or the composer. For what stands in the composer this must not
+   * hold: the browser would scroll with each key to bring it out from there.
+   */
+  function keepInView(focused: EventTarget | null): void {
+    const end = footer.value?.contains(focused as Node | null) ? 0 : (footer.value?.offsetHeight ?? 0);
+    scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${end}px`);
+  }
+  useEventListener(document, "focusin", ({ target }) => keepInView(target));
+  // The browser scrolls to what gets the focus before it says so.
+  useEventListener(document, "focusout", ({ relatedTarget }) => keepInView(relatedTarget));
+
   // Meanwhile the browser must not hold a place of its own choice: that would read as a move of the reader.
   watchEffect(() => {
     scroller.value?.style.setProperty("overflow-anchor", followsOutput.value || held.value ? "none" : "auto");
@@ -62,8 +74,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       // The browser has cut the scrolling short for a smaller page. The turn gets its room back before that is painted.
       await nextTick();
     }
-    // What gets the focus must not stand behind the header or the composer.
-    scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${footer.value?.offsetHeight ?? 0}px`);
+    keepInView(document.activeElement);
     if (followsOutput.value) toEnd();
     else if (held.value) {
       const { anchor, top } = held.value;

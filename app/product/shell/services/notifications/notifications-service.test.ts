@@ -26,12 +26,13 @@ test("a notification leads to its thread, or to the post of its forum topic", as
   expect(openHref.mock.calls).toEqual([[`#/forum/${id}#post-2`], [`#/forum/${id}`]]);
 });
 
-test("marking no notification does not mark them all", async () => {
+test("marking no notification does not mark them all, and what is marked is counted anew", async () => {
   const { bridge, service } = open();
   await expect(service.markRead({ ids: [] })).rejects.toThrow();
   expect(await service.markRead({ ids: [id] })).toBe(2);
   await service.markRead({ all: true });
   expect(bridge.requests("notifications.markRead")).toEqual([{ ids: [id] }, { all: true }]);
+  await vi.waitFor(() => expect(service.unreadCount.value).toBe(3));
 });
 
 test("an unread count that cannot be read shows as none", async () => {

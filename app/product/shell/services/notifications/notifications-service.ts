@@ -22,22 +22,25 @@ export function createNotificationsService(
 ) {
   const unreadCount = ref(0);
   const inbox: Destination = { kind: "feature", id: "notifications" };
+  const refreshUnread = joinRefreshes(async () => {
+    const reply = await callOperation(bridge, "notifications.unreadCount").catch(() => null);
+    unreadCount.value = reply?.count ?? 0;
+  });
 
   return {
     inbox,
     unreadCount: readonly(unreadCount),
     /** Never fails: a count that cannot be read shows as none. */
-    refreshUnread: joinRefreshes(async () => {
-      const reply = await callOperation(bridge, "notifications.unreadCount").catch(() => null);
-      unreadCount.value = reply?.count ?? 0;
-    }),
+    refreshUnread,
 
     list: ({ limit = 40, signal }: ListOptions = {}) =>
       callOperation(bridge, "notifications.list", { limit }, { signal }),
     /** Answers how many were unread. */
     async markRead(target: { ids: readonly string[] } | { all: true }): Promise<number> {
       const request = "ids" in target ? { ids: [...target.ids] } : { all: true as const };
-      return (await callOperation(bridge, "notifications.markRead", request)).marked;
+      const { marked } = await callOperation(bridge, "notifications.markRead", request);
+      void refreshUnread();
+      return marked;
     },
     /** Goes to what the notification is about. */
     async open({ subject, anchor }: Pick<LocalNotification, "subject" | "anchor">): Promise<void> {

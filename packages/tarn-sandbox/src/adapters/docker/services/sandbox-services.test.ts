@@ -115,4 +115,35 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
     await services.ensure(target, planOf(CACHE), "all");
     expect(docker("exec", `${target.container}-cache`, "cat", "/data/hats")).toBe("wool");
   });
+
+  test("make data anew that a first start could not finish, and never what they once served", async () => {
+    const { docker, services, target } = await serviceSandbox();
+    const image = `tarnwick-test/${target.workspaceId}`;
+    // As a database does, it takes what lies there for its own, whole or not.
+    const script = [
+      "[ ! -e begun ] || exit 3",
+      '[ "$ROOM" != none ] || { touch begun; exit 1; }',
+      '[ "$ROOM" != lost ] || exit 1',
+      "exec redis-server --save 1 1",
+    ].join("; ");
+    const changes = ["VOLUME /data", "WORKDIR /data", `CMD ${JSON.stringify(["sh", "-c", script])}`];
+    docker("commit", ...changes.flatMap((change) => ["--change", change]), target.container, image);
+    const withRoom = (room: string) =>
+      planOf(`cache: {image: "${image}", ports: ["6379"], environment: {ROOM: ${room}}}`);
+    const startWith = async (room: string) => {
+      await services.ensure(target, withRoom(room), "all");
+      return (await services.status(target, withRoom(room)))[0];
+    };
+    const redis = (...command: string[]) => docker("exec", target.container, "redis-cli", ...command);
+
+    expect(await startWith("none")).toMatchObject({ status: "error", exitCode: 1 });
+    expect(await startWith("none")).toMatchObject({ status: "error", exitCode: 1 });
+    expect(await startWith("enough")).toMatchObject({ status: "up" });
+    redis("set", "hat", "wool");
+    redis("save");
+    await services.stop(target, withRoom("enough"), ["cache"]);
+    expect(await startWith("lost")).toMatchObject({ status: "error", exitCode: 1 });
+    expect(await startWith("enough")).toMatchObject({ status: "up" });
+    expect(redis("get", "hat")).toBe("wool");
+  });
 });

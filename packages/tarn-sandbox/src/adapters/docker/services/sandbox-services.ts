@@ -37,6 +37,8 @@ export class SandboxServices implements Services {
   readonly #failures = new Map<string, string>();
   /** The services whose image is on its way. */
   readonly #pulling = new Set<string>();
+  /** The services that were started, and that nobody saw serving or failing since. */
+  readonly #untold = new Set<string>();
 
   constructor(options: SandboxServicesOptions) {
     this.#options = options;
@@ -59,6 +61,8 @@ export class SandboxServices implements Services {
         now: this.#options.now(),
       };
       const entry = serviceStatus(service, { state, sandbox: facts.sandbox, memory });
+      const isTold = entry.status === "up" || (entry.status === "error" && !state.running);
+      if (isTold && this.#untold.delete(key)) await this.#dataIsWhole(target, state, entry.status === "up");
       if (!logLines || !state.exists || state.foreign) return entry;
       return { ...entry, log: await this.containers.logs(target, service.name, logLines) };
     });
@@ -154,8 +158,13 @@ export class SandboxServices implements Services {
     const { name } = service;
     const key = keyOf(target, name);
     const state = states.get(name)!;
-    const isOutdated = !state.running && state.configHash !== service.configHash;
     try {
+      // One that never ran may have been made while Docker was ending.
+      const isOutdated =
+        !state.running &&
+        (state.configHash !== service.configHash ||
+          !state.startedAt ||
+          !(await this.#dataIsWhole(target, state, false)));
       if (!state.exists || isNetworkGone(state, sandbox) || isOutdated) {
         await this.#fetchImage(target, service);
         if (state.running) await containers.stop(target, name);
@@ -165,12 +174,24 @@ export class SandboxServices implements Services {
       } else if (state.running) await containers.restart(target, name);
       else await containers.start(target, name);
       this.#failures.delete(key);
+      this.#untold.add(key);
       return true;
     } catch (error) {
       const isTold = error instanceof ServiceContainerError;
       if (!isTold) this.#options.log(`Could not start the service ${name} (${kindOf(error)}).`);
       this.#failures.set(key, isTold ? error.message : "Could not start the service.");
       return false;
+    }
+  }
+
+  /** Without an answer it counts as whole, and is asked for again. */
+  async #dataIsWhole(target: ServiceTarget, state: ServiceState, serves: boolean): Promise<boolean> {
+    try {
+      return !state.exists || (await this.containers.dataIsWhole(target, state, serves));
+    } catch (error) {
+      this.#options.log(`Could not find out whether the data of ${state.name} is whole (${kindOf(error)}).`);
+      this.#untold.add(keyOf(target, state.name));
+      return true;
     }
   }
 

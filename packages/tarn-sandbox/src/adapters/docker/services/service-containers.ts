@@ -16,7 +16,7 @@ import {
 } from "../names.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../runner.ts";
 import { INEXPRESSIBLE } from "../workspace/owned-folder.ts";
-import type { ServiceVolumes } from "../workspace/service-volumes.ts";
+import type { ServiceVolumes, VolumeOwner } from "../workspace/service-volumes.ts";
 import type { InspectedContainer } from "./inspected-container.ts";
 import { dockerTime, isShapedLikeService, readContainer, stateOf } from "./inspected-container.ts";
 import type { SandboxState, ServiceState, ServiceTarget } from "./service-records.ts";
@@ -141,13 +141,18 @@ export class ServiceContainers {
     throw new ServiceContainerError(detail ? `${problem}: ${detail.slice(0, MAX_DETAIL)}` : `${problem}.`);
   }
 
+  /** Whether a service's data is whole, as far as its last run tells. */
+  dataIsWhole(target: ServiceTarget, { name, exitCode, finishedAt }: ServiceState, serves: boolean): Promise<boolean> {
+    return this.#options.volumes.judge(target.endpoint, ownerOf(target, name), { serves, exitCode, finishedAt });
+  }
+
   /** Makes the container of a service in the network of the container with that id, and does not start it. */
   async create(target: ServiceTarget, service: RunService, sandboxId: string): Promise<void> {
     const { name, image, runFlags } = service;
     const labels = { ...this.#labels(target, name), [LABEL_SERVICE_CONFIG]: service.configHash };
-    const paths = new Set([...(await this.#imageVolumes(target, image)), ...service.dataPaths]);
+    const paths = [...new Set([...(await this.#imageVolumes(target, image)), ...service.dataPaths])].sort();
     const mounts: string[] = [];
-    for (const path of [...paths].sort()) mounts.push("--mount", await this.#dataMount(target, service, path));
+    for (const path of paths) mounts.push("--mount", await this.#dataMount(target, service, path));
     const environment = environmentOf(service);
     const args = [
       ["create", "--pull=never", "--name", serviceContainerName(target.container, name)],
@@ -160,7 +165,7 @@ export class ServiceContainers {
       [image],
     ].flat();
     const { code, stderr } = await this.#docker(target, args, { ...CREATE, ...environment.options });
-    if (code === 0) return;
+    if (code === 0) return this.#options.volumes.filled(target.endpoint, ownerOf(target, name), paths);
     this.#options.log(`Could not create the service container for ${name} (exit ${code}).`);
     throw new ServiceContainerError(`Could not create the container for ${name}: ${firstLine(stderr)}`);
   }
@@ -180,7 +185,7 @@ export class ServiceContainers {
 
   async #dataMount(target: ServiceTarget, { name, image }: RunService, path: string): Promise<string> {
     const { seed, volumes } = this.#options;
-    const owner = { container: target.container, service: name, workspaceId: target.workspaceId };
+    const owner = ownerOf(target, name);
     try {
       return await volumes.ensure(target.endpoint, owner, { path }, async () =>
         seed ? seed(target, { service: name, path, image }) : null,
@@ -313,11 +318,10 @@ export class ServiceContainers {
 
   #isOwn(target: ServiceTarget, service: string, container: InspectedContainer): boolean {
     const labels = container.Config.Labels ?? {};
-    const { container: sandbox, workspaceId } = target;
     return (
       Object.entries(this.#labels(target, service)).every(([label, value]) => labels[label] === value) &&
       isShapedLikeService(container, (mount) =>
-        this.#options.volumes.owns({ container: sandbox, service, workspaceId }, { Name: undefined, ...mount }),
+        this.#options.volumes.owns(ownerOf(target, service), { Name: undefined, ...mount }),
       )
     );
   }
@@ -345,6 +349,10 @@ export class ServiceContainers {
   #docker({ endpoint }: ServiceTarget, args: readonly string[], options: DockerOptions): Promise<DockerResult> {
     return this.#options.docker(["--host", endpoint, ...args], options);
   }
+}
+
+function ownerOf({ container, workspaceId }: ServiceTarget, service: string): VolumeOwner {
+  return { container, service, workspaceId };
 }
 
 /** How Docker's program gets a service's variables. As arguments anybody on this machine could read them. */

@@ -41,6 +41,7 @@ describeWith("a Docker engine", "the data of a service", () => {
     const next = { ...owner, container: "tarn-next" };
     const seeded = await volumes.ensure(endpoint, next, { path: "/data" }, () => volumes.kept(endpoint, data));
     expect(inside(nameOf(seeded), "cat hats")).toBe("wool");
+    await volumes.filled(endpoint, next, ["/data"]);
     inside(nameOf(seeded), "echo silk >hats");
     expect(await volumes.ensure(endpoint, next, { path: "/data" })).toBe(seeded);
     expect(inside(nameOf(seeded), "cat hats")).toBe("silk");
@@ -86,10 +87,10 @@ describeWith("a Docker engine", "the data of a service", () => {
     const { docker, endpoint, nameOf, owner, volumes } = await withVolumes();
     const name = nameOf(await volumes.ensure(endpoint, owner, { path: "/data" }));
     const used = docker("run", "-d", "--rm", "-v", `${name}:/data`, L0_BASE_IMAGE, "sleep", "60");
-    expect(await volumes.removeOrphans(endpoint, () => false)).toEqual([]);
+    expect(await volumes.removeOrphans(endpoint, () => false)).not.toContain(name);
     docker("rm", "-f", used);
     expect(await volumes.removeOrphans(endpoint, () => true)).toEqual([]);
-    expect(await volumes.removeOrphans(endpoint, () => false)).toEqual([name]);
+    expect(await volumes.removeOrphans(endpoint, () => false)).toContain(name);
   });
 
   test("is never somebody else's", async () => {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { EngineApi } from "../engine-api.ts";
 import {
   keptVolumeName,
   L2_DATA,
@@ -20,8 +21,14 @@ import { checked } from "../runner.ts";
 import type { Labels } from "./daemon.ts";
 
 const L2_DATA_COPY_SCRIPT = "cp -a /from/. /to/";
-/** Ends the name of the volume that stands beside one which is being filled. */
+/** Ends the name of the volume that stands beside one which is not whole: it is being filled, or was filled badly. */
 export const FILLING = "-seeding";
+/** Ends the name of the volume that stands beside one on which its service was not yet seen to serve. */
+const UNTRIED = "-untried";
+/** Who ran longer has served, whether somebody looked or not. */
+const FIRST_START_MS = 3 * 60_000;
+/** From this exit code on something else ended a program. */
+const KILLED = 128;
 
 const READ = { timeoutMs: 15_000 };
 const LIST = { timeoutMs: 20_000 };
@@ -44,6 +51,9 @@ export type KeptData = { projectId: string; key: string; service: string; path: 
 
 type Mount = { Type: string; Name?: string | undefined };
 
+/** How a service's container ran last. */
+type ServiceRun = { serves: boolean; exitCode: number | null; finishedAt: string | null };
+
 type ServiceVolumesOptions = {
   docker: DockerRunner;
   installationId: string;
@@ -53,6 +63,8 @@ type ServiceVolumesOptions = {
 };
 
 const volumeSchema = z.object({ Name: z.string(), Labels: z.record(z.string(), z.string()).nullable() });
+
+const listSchema = z.object({ Volumes: z.array(z.object({ Name: z.string(), CreatedAt: z.string() })).nullable() });
 
 /** The volumes that hold what services store, so that their containers can be replaced. */
 export class ServiceVolumes {
@@ -70,7 +82,7 @@ export class ServiceVolumes {
     seed: () => Promise<string | null> = async () => null,
   ): Promise<string> {
     const name = serviceVolumeName(owner.container, owner.service, path);
-    const labels = { ...this.#ofWorkspace(owner.workspaceId), [LABEL_SERVICE]: owner.service };
+    const labels = this.#ofService(owner);
     const mount = `type=volume,src=${name},dst=${path}`;
     const found = await this.#inspect(endpoint, [name, name + FILLING]);
     const present = found.get(name);
@@ -79,22 +91,14 @@ export class ServiceVolumes {
     const wasCutOff = found.has(name + FILLING);
     if (present && !wasCutOff) return mount;
 
+    const create = (volume: string) => this.#create(endpoint, volume, labels, owner);
     if (wasCutOff) await this.#discard(endpoint, name);
-    const create = async (volume: string) => {
-      const { code, stderr } = await this.#docker(endpoint, ["volume", "create", ...labelled(labels), volume]);
-      if (code === 0) return;
-      const reason = stderr.split("\n").find((line) => line.trim()) ?? "";
-      throw new Error(`Could not create the data volume for ${owner.service}: ${reason.trim().slice(0, MAX_REASON)}`);
-    };
-    const { helperImage, log } = this.#options;
-    const kept = helperImage ? await seed().catch(() => null) : null;
-    if (!kept) {
-      await create(name);
-      return mount;
-    }
     // While it stands, nobody takes a part of the data for the whole.
     await create(name + FILLING);
     await create(name);
+    const { helperImage, log } = this.#options;
+    const kept = helperImage ? await seed().catch(() => null) : null;
+    if (!kept) return mount;
     try {
       await this.#copy(endpoint, { from: kept, to: name, image: helperImage!, workspaceId: owner.workspaceId });
     } catch {
@@ -102,8 +106,52 @@ export class ServiceVolumes {
       await this.#discard(endpoint, name);
       await create(name);
     }
-    await this.#docker(endpoint, ["volume", "rm", name + FILLING]);
     return mount;
+  }
+
+  /** Tells that new data is all there: Docker has made the service's container, and copied what the image holds. */
+  async filled(endpoint: string, owner: VolumeOwner, paths: readonly string[]): Promise<void> {
+    const names = paths.map((path) => serviceVolumeName(owner.container, owner.service, path));
+    const found = await this.#inspect(
+      endpoint,
+      names.map((name) => name + FILLING),
+    );
+    for (const name of names.filter((name) => found.has(name + FILLING))) {
+      await this.#create(endpoint, name + UNTRIED, this.#ofService(owner), owner);
+      await this.#checked(endpoint, ["volume", "rm", name + FILLING], CHANGE);
+    }
+  }
+
+  /**
+   * Learns from a service's last run whether its data is whole. False when it is made anew the next time: the service
+   * ended its first start with an error and never served, as it does when the disk is full.
+   */
+  async judge(endpoint: string, owner: VolumeOwner, run: ServiceRun): Promise<boolean> {
+    const untried = await this.#untried(endpoint, owner);
+    if (untried.length === 0) return true;
+    const { exitCode, finishedAt, serves } = run;
+    const isFirstStart = ({ CreatedAt }: (typeof untried)[number]) =>
+      finishedAt !== null && Date.parse(finishedAt) - Date.parse(CreatedAt) < FIRST_START_MS;
+    const isOpen = !serves && untried.some(isFirstStart);
+    const hasFailed = isOpen && exitCode !== null && exitCode > 0 && exitCode < KILLED;
+    for (const { Name } of untried) {
+      if (hasFailed) {
+        await this.#create(endpoint, Name.slice(0, -UNTRIED.length) + FILLING, this.#ofService(owner), owner);
+        continue;
+      }
+      await this.#checked(endpoint, ["volume", "rm", "-f", Name], CHANGE);
+      // Something cut it off, and the next start has to show.
+      if (isOpen) await this.#create(endpoint, Name, this.#ofService(owner), owner);
+    }
+    return !hasFailed;
+  }
+
+  async #untried(endpoint: string, owner: VolumeOwner) {
+    const label = Object.entries(this.#ofService(owner)).map(([name, value]) => `${name}=${value}`);
+    const found = await new EngineApi(endpoint).find(
+      `/volumes?filters=${encodeURIComponent(JSON.stringify({ label }))}`,
+    );
+    return (listSchema.parse(found).Volumes ?? []).filter(({ Name }) => Name.endsWith(UNTRIED));
   }
 
   /** Whether a container's mount is one of the owner's volumes. */
@@ -187,6 +235,10 @@ export class ServiceVolumes {
     return { [LABEL_INSTALLATION]: this.#options.installationId, [LABEL_WORKSPACE]: workspaceId };
   }
 
+  #ofService({ service, workspaceId }: VolumeOwner): Labels {
+    return { ...this.#ofWorkspace(workspaceId), [LABEL_SERVICE]: service };
+  }
+
   #ofTier(): Labels {
     return { [LABEL_INSTALLATION]: this.#options.installationId, [LABEL_TIER]: L2_DATA };
   }
@@ -212,11 +264,19 @@ export class ServiceVolumes {
     return new Map(volumes.map(({ Name, Labels }) => [Name, Labels ?? {}]));
   }
 
+  async #create(endpoint: string, volume: string, labels: Labels, { service }: VolumeOwner): Promise<void> {
+    const { code, stderr } = await this.#docker(endpoint, ["volume", "create", ...labelled(labels), volume]);
+    if (code === 0) return;
+    const reason = stderr.split("\n").find((line) => line.trim()) ?? "";
+    throw new Error(`Could not create the data volume for ${service}: ${reason.trim().slice(0, MAX_REASON)}`);
+  }
+
   /** Ends the copy that may still fill the volume, and removes it. */
   async #discard(endpoint: string, name: string): Promise<void> {
     const { stdout } = await this.#docker(endpoint, ["ps", "-aq", "--filter", `volume=${name}`], READ);
     for (const container of linesOf(stdout)) await this.#docker(endpoint, ["rm", "-f", container]);
-    await this.#docker(endpoint, ["volume", "rm", name]);
+    // Forced, one that is not there is no failure.
+    await this.#checked(endpoint, ["volume", "rm", "-f", name, name + UNTRIED], CHANGE);
   }
 
   async #copy(

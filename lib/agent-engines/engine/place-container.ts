@@ -13,11 +13,10 @@ const WORKSPACE = "/workspace";
 /** Of what takes a moment, unless the engine of the containers hangs. */
 const SHORT_TIMEOUT_MS = 60_000;
 
-/** What Docker's program writes when it can't reach the container, or not any more. */
-const UNREACHABLE =
-  /No such container|is not running|is paused|is restarting|Cannot connect to the Docker daemon|error during connect|unexpected EOF/;
-/** The exit code of a command whose container ended. */
-const KILLED = 137;
+/** What Docker's program writes when a command could not begin. */
+const NOT_BEGUN = /No such container|is not running|is paused|is restarting|Cannot connect to the Docker daemon/;
+/** How a command ends whose container or engine ended. The first is the engine's own failure, the last has no reason. */
+const CUT_OFF: readonly (number | null)[] = [125, 137, 255];
 
 /**
  * Runs the command of the second argument in the folder of the first one. Docker starts this shell in a session of its
@@ -128,7 +127,7 @@ export class ContainerPlace implements Place {
       return this.#exec(["sh", ...script], options, stop);
     }
     const stop = () => this.#docker(["rm", "-f", name]);
-    return this.#inContainer(options, async (watched) => {
+    const look = async (watched: CommandOptions) => {
       const { image, labels } = await this.#imageOfContainer();
       // So that somebody finds it when this process is killed.
       const owned = { ...labels, [COMMAND_LABEL]: commandOf(process.pid, Date.now()) };
@@ -136,7 +135,8 @@ export class ContainerPlace implements Place {
       const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
       const run = ["run", "--rm", "--init", "-i", "--name", name, ...labelled, ...closed, "--entrypoint", "sh"];
       return this.#docker([...run, image, ...script], watched, stop);
-    });
+    };
+    return this.#inContainer(look, options, stop);
   }
 
   async read(path: string): Promise<Uint8Array> {
@@ -181,7 +181,7 @@ export class ContainerPlace implements Place {
     stdin: Uint8Array = new Uint8Array(),
   ): Promise<CommandEnd> {
     const command = ["sh", "-c", SCRIPTS[script], "sh", resolve(WORKSPACE, path), ...args];
-    return this.#exec(command, { stdin }, undefined, { isRepeatable: true });
+    return this.#exec(command, { stdin });
   }
 
   #checked({ exitCode, stdout, stderr }: CommandEnd, path: string): Uint8Array {
@@ -211,46 +211,47 @@ export class ContainerPlace implements Place {
     return { image, labels: JSON.parse(labels) ?? {} };
   }
 
-  #exec(
-    command: string[],
-    options: CommandOptions,
-    stop?: () => Promise<unknown>,
-    repetition?: { isRepeatable: boolean },
-  ): Promise<CommandEnd> {
+  /** Runs it in the container. Without `stop` it may run again when it was cut off. */
+  #exec(command: string[], options: CommandOptions, stop?: () => Promise<unknown>): Promise<CommandEnd> {
     const exec = (watched: CommandOptions) => this.#docker(["exec", "-i", this.#container, ...command], watched, stop);
-    return this.#inContainer(options, exec, repetition);
+    return this.#inContainer(exec, options, stop);
   }
 
   /** Has a command run, for which the container is brought back when something outside has ended it. */
   async #inContainer(
-    options: CommandOptions,
     run: (options: CommandOptions) => Promise<CommandEnd>,
-    { isRepeatable } = { isRepeatable: false },
+    options: CommandOptions,
+    stop?: () => Promise<unknown>,
   ): Promise<CommandEnd> {
     const { onOutput, signal, stdin } = options;
-    let lastError = "";
+    let refusal = "";
     const watched: CommandOptions = onOutput
       ? {
           ...options,
           onOutput(text, stream) {
-            if (stream === "stderr") lastError = text;
-            onOutput(text, stream);
+            // Nobody needs to read it when the command runs after all.
+            if (stream === "stderr" && NOT_BEGUN.test(text)) refusal += text;
+            else onOutput(text, stream);
           },
         }
       : options;
     const revivals = this.#revivals;
     const end = await run(watched);
-    if (!end.exitCode) return end;
-    const isRefused = UNREACHABLE.test(lastError || textOf(end.stderr));
-    if (!isRefused && end.exitCode !== KILLED) return end;
+    const isRefused = refusal !== "" || NOT_BEGUN.test(textOf(end.stderr));
+    const mayBeLost = Boolean(end.exitCode) && (isRefused || CUT_OFF.includes(end.exitCode));
+    // The command may have said so itself, or was killed alone, and must not run twice.
+    if (!mayBeLost || (revivals === this.#revivals && (await this.#isRunning()))) {
+      if (refusal) onOutput!(refusal, "stderr");
+      return end;
+    }
     if (revivals === this.#revivals) {
-      // The command may have said so itself, or was killed alone, and must not run twice.
-      if (await this.#isRunning()) return end;
       const revival = this.#bringBack();
       await (signal ? unlessAborted(revival, signal, () => signal.throwIfAborted()) : revival);
     }
-    if (!isRepeatable && (!isRefused || stdin instanceof Readable)) throw new Error(refusals.cutOff);
-    return run(watched);
+    if (!stop || (isRefused && !(stdin instanceof Readable))) return run(options);
+    // A container can outlive its engine, and the command in it.
+    await stop();
+    throw new Error(refusals.cutOff);
   }
 
   async #isRunning(): Promise<boolean> {

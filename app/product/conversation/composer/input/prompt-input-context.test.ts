@@ -36,6 +36,7 @@ test.each<[string, PromptInputOptions, File[], string[], PromptInputError["code"
   ["no files here", { filesDisabled: true }, [file("a")], [], ["unsupported"]],
   ["none of the accepted types", { accept: "image/*,.pdf" }, [file("notes.txt")], [], ["accept"]],
   ["accepted by its ending alone", { accept: "image/*, .pdf" }, [file("Report.PDF", { type: "" })], ["Report.PDF"], []],
+  ["nothing that an agent could use", {}, [file("all.zip", { type: "application/zip" })], [], ["accept"]],
   ["accepted by its family", { accept: "image/*" }, [file("notes.txt"), picture()], ["shot.png"], []],
   ["only large ones", { maxFileSize: 10 }, [large("a"), large("b")], [], ["max_file_size"]],
   ["a large one among others", { maxFileSize: 10 }, [large("a"), file("b")], ["b"], []],
@@ -52,6 +53,17 @@ test.each<[string, PromptInputOptions, File[], string[], PromptInputError["code"
   expect(names()).toEqual(attached);
   expect(added).toEqual(prompt.files.value);
   expect(errors.map(({ code }) => code)).toEqual(codes);
+  end();
+});
+
+test.each([
+  ["main.ts", "video/mp2t", "text/plain"],
+  ["Makefile", "", "application/octet-stream"],
+  ["page.html", "text/html", "text/html"],
+])("%s, which a browser takes for %s, goes along as %s", async (name, type, mediaType) => {
+  const { prompt, end } = compose();
+  const [added] = prompt.addFiles([file(name, { type })]);
+  expect([added!.mediaType, added!.file!.type, await added!.file!.text()]).toEqual([mediaType, mediaType, "text"]);
   end();
 });
 

@@ -1,5 +1,5 @@
 import { type InjectionKey, inject, onScopeDispose, provide, readonly, ref, shallowReadonly, shallowRef } from "vue";
-import { isOnAcceptList } from "./media-types.ts";
+import { isAcceptedAttachmentType, isOnAcceptList, withMediaType } from "./media-types.ts";
 import { dataUrlOf, type PromptFile } from "./prompt-files.ts";
 
 export type PromptSubmission = { text: string; files: PromptFile[] };
@@ -66,10 +66,10 @@ export function createPromptInputContext({
   onScopeDispose(clearFiles);
 
   function addFiles(offered: Iterable<File>): PromptFile[] {
-    const given = [...offered];
+    const given = Array.from(offered, withMediaType);
     if (given.length === 0) return [];
     if (filesDisabled) return refuse("unsupported", "Attachments are not supported here.");
-    const accepted = given.filter((file) => isOnAcceptList(file, accept));
+    const accepted = given.filter((file) => isOnAcceptList(file, accept) && isAcceptedAttachmentType(file.type));
     if (accepted.length === 0) return refuse("accept", "No files match the accepted types.");
     const fitting = accepted.filter(({ size }) => !maxFileSize || size <= maxFileSize);
     if (fitting.length === 0) return refuse("max_file_size", "All files exceed the maximum size.");

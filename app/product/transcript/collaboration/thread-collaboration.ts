@@ -1,4 +1,4 @@
-import { useIntervalFn } from "@vueuse/core";
+import { useEventListener, useIntervalFn } from "@vueuse/core";
 import { computed, onScopeDispose, type Ref, shallowRef, watch } from "vue";
 import { modelConsultationSchema } from "#shared/comments/model-consultation.ts";
 import type { SubmittedPrompt } from "../../conversation/composer/submit-path.ts";
@@ -65,6 +65,12 @@ export function useThreadCollaboration({ threadId, service, version, active = ()
     if (comment.threadId !== threadId()) return;
     messages.value = [...messages.value.filter(({ id }) => id !== comment.id), comment];
   }
+
+  // A drawing has comments of its own, which are the thread's as well; a model may be answering.
+  useEventListener(window as EventTarget, "tarn:thread-comment-created", ({ detail }: CustomEvent<ThreadMessage>) => {
+    reconcile(detail);
+    if (detail.threadId === threadId()) void reload();
+  });
 
   const placed = computed(() => threadMessageEntries(messages.value));
   const repliesOf = (commentId: string) => placed.value.repliesOf(commentId);

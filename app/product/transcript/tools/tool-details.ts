@@ -10,7 +10,7 @@ import { type PatchFile, toolPatchFiles } from "./patches.ts";
 import { rawToolName } from "./raw-tool-name.ts";
 import { parseReadResult, type ReadResult } from "./read-result.ts";
 import { parseSearchResult, type SearchMatch } from "./search-result.ts";
-import { asJson, isRecord, textArgument, wordOf } from "./tool-arguments.ts";
+import { argumentSummary, asJson, isRecord, textArgument, wordOf } from "./tool-arguments.ts";
 import { type AskedQuestion, askUserQuestions } from "./tool-headline.ts";
 import { parseToolSearchResult, type ToolSearchDisplay } from "./tool-search-result.ts";
 import { type ChecklistItem, checklistItems } from "./tool-summaries.ts";
@@ -88,7 +88,8 @@ function blocksOfTool(invocation: ToolInvocation): DetailBlock[] {
     case "BashOutput":
     case "BashKill": {
       const record = objectForm(value);
-      return [{ kind: "bash-output", output: textArgument(record, "output") ?? text }];
+      const output = textArgument(record, "output") ?? text;
+      return output ? [{ kind: "bash-output", output }] : [];
     }
     case "Read": {
       const path = textArgument(args, "path") ?? textArgument(args, "file_path") ?? "";
@@ -177,8 +178,10 @@ function blocksOfOther({ call, result }: ToolInvocation, rawName: string, value:
   );
   const told = [asked, stepLines.join("\n")].filter(Boolean).join("\n\n");
   if (told) return [{ kind: "text", content: told }, ...textBlock(text)];
+  const values = Object.values(args);
+  const isInTitle = values.length === 1 && values[0] === argumentSummary(args);
   return [
-    ...(Object.keys(args).length > 0 ? [{ kind: "json" as const, content: asJson(args) }] : []),
+    ...(values.length > 0 && !isInTitle ? [{ kind: "json" as const, content: asJson(args) }] : []),
     ...textBlock(text),
   ];
 }

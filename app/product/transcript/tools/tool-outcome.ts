@@ -32,7 +32,9 @@ export function toolOutcome(invocation: ToolInvocation): ToolOutcome {
       if (timedOut === true) return { text: joined("timed out", time), failed: true };
       const tests = commandSummary(textArgument(call.args, "command")) === "Ran tests" ? testTally(output) : "";
       const hasFailed = typeof exitCode === "number" && exitCode !== 0;
-      return { text: joined(tests || (hasFailed ? `exit ${exitCode}` : ""), time), failed: hasFailed };
+      // It goes on beside the agent's work.
+      const state = record["status"] === "running" ? "still running" : record["status"] === "stopped" ? "stopped" : "";
+      return { text: joined(tests || (hasFailed ? `exit ${exitCode}` : state), time), failed: hasFailed };
     }
     case "Read": {
       const read = parseReadResult(text);
@@ -43,7 +45,8 @@ export function toolOutcome(invocation: ToolInvocation): ToolOutcome {
     }
     case "Grep": {
       const found = parseSearchResult(text);
-      if (!found) return { text: "no matches" };
+      // Another search program may answer in another way.
+      if (!found) return { text: text === "" || /^(?:nothing|no)\b/i.test(text) ? "no matches" : took };
       const files = new Set(found.matches.map(({ path }) => path)).size;
       const more = found.hasMore ? "+" : "";
       return {

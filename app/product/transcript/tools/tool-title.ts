@@ -1,9 +1,11 @@
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
+import { isLivePreviewTool } from "./browser-tools.ts";
 import { isCommandTool } from "./command-results.ts";
 import { rawToolName } from "./raw-tool-name.ts";
 import { argumentSummary, oneLine } from "./tool-arguments.ts";
 import { toolCallHeadline } from "./tool-headline.ts";
-import { labelToolCall, toolLabelOf } from "./tool-labels.ts";
+import { labelToolCall } from "./tool-labels.ts";
+import { fallbackLabel } from "./tool-summaries.ts";
 import { workflowTaskDisplay } from "./workflow-task.ts";
 
 /** More than a line shows. Laying out a command of some 100,000 characters takes seconds. */
@@ -23,5 +25,7 @@ function toolNameOf(invocation: ToolInvocation): string | null {
   const { originalName, args } = invocation.call;
   if (!originalName || isCommandTool(rawToolName(invocation.call))) return null;
   const server = labelToolCall({ rawName: originalName, callArgs: args });
-  return workflowTaskDisplay(invocation)?.label ?? server?.serverLabel ?? toolLabelOf(originalName)?.label ?? null;
+  const label = workflowTaskDisplay(invocation)?.label ?? server?.serverLabel;
+  // What it does in the live preview, the tool says itself.
+  return label ?? (isLivePreviewTool(rawToolName(invocation.call)) ? null : fallbackLabel(invocation.call));
 }

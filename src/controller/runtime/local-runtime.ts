@@ -10,6 +10,8 @@ import { cutText } from "#shared/cut-text.ts";
 
 /** How long runs rely on an image that was there. */
 const IMAGE_CONFIRM_REUSE_MS = 5 * 60_000;
+/** A run waits longer than the window for a Docker that is busy. One that does not run says so at once. */
+const BUSY_DOCKER_MS = 60_000;
 const MAX_MESSAGE = 1_000;
 const MAX_LABEL = 200;
 
@@ -130,7 +132,7 @@ export class LocalRuntime {
     const { containers, imageCurrent, prepareImage } = this.#options;
     const onState = (state: ImageState) => this.#tell(state);
     try {
-      const location = await containers.location({ refresh: true });
+      const location = await containers.location({ refresh: true, timeoutMs: BUSY_DOCKER_MS });
       if (await imageCurrent(location).catch(() => false)) {
         onState({ phase: "ready", detail: null });
         return true;
@@ -170,7 +172,7 @@ export class LocalRuntime {
     )
       return { built: false };
     this.#confirmed = null;
-    const location = await containers.location({ maxAgeMs: LOCATION_REUSE_MS });
+    const location = await containers.location({ maxAgeMs: LOCATION_REUSE_MS, timeoutMs: BUSY_DOCKER_MS });
     if (!this.#preparation && (await imageCurrent(location))) {
       this.#confirmed = { daemonId: location.daemonId, at: Date.now() };
       return { built: false };

@@ -84,8 +84,10 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
         queued: queuedThreadStartRun.value !== null,
       }),
     ),
+    /** What went wrong. That a person stopped the run did not. */
     error: computed(() => {
       const { status, errorMessage } = latestRun.value ?? {};
+      if (status === "cancelled" || latestState.value?.status === "cancelled") return null;
       return latestState.value?.error ?? (status === "error" ? { message: errorMessage ?? "" } : null);
     }),
     dismissal,

@@ -8,6 +8,7 @@ import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import { marlowModelId } from "#shared/engines/marlow-model.ts";
 import { given } from "#shared/events/given.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import { deepTestPromptForModel } from "./deep-test-prompt.ts";
 import { type LocalEngine, localRunMode, resolveLocalEngine } from "./engine.ts";
 import { localWorkerContext } from "./environment-text.ts";
 import type { PreparationInput, RunTarget } from "./preparation.ts";
@@ -76,7 +77,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   const engineInput = given({
     queryId: input.runId,
     threadId: input.threadId,
-    prompt: goalPromptForModel(input.intent.prompt),
+    prompt: deepTestPromptForModel(goalPromptForModel(input.intent.prompt)),
     attachments: attachments?.length ? [...attachments] : undefined,
     executionDevice: { installationId: input.installationId },
     omitAskUser: unattended || undefined,

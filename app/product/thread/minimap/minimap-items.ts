@@ -39,11 +39,27 @@ const EXCERPT = 160;
 /** How much of a text its preview can depend on. */
 const READ = 8 * EXCERPT;
 
-/** The texts of the map's pieces. Each is worked out once, although a growing answer asks for all of them all the time. */
+const isSameTurn = (one: DrawnRun, other: DrawnRun) =>
+  one.runNumber === other.runNumber &&
+  one.state === other.state &&
+  one.producedCount === other.producedCount &&
+  one.stages.length === other.stages.length &&
+  one.stages.every((stage, at) => stage === other.stages[at]);
+
+/** What the map's pieces say. Each is worked out once, although a growing answer asks for all of them all the time. */
 export function createExcerpts() {
+  const turns = new WeakMap<ConversationRun, { drawn: DrawnRun; isPlan: boolean; pieces: MinimapItem[] }>();
   const prompts = new WeakMap<ConversationRun, string>();
   const responses = new Map<string, { text: string; excerpt: string }>();
   return {
+    /** The pieces of a turn, made anew only when something of it has changed. */
+    pieces(drawn: DrawnRun, isPlan: boolean, make: () => MinimapItem[]): MinimapItem[] {
+      const before = turns.get(drawn.run);
+      if (before && before.isPlan === isPlan && isSameTurn(before.drawn, drawn)) return before.pieces;
+      const pieces = make();
+      turns.set(drawn.run, { drawn, isPlan, pieces });
+      return pieces;
+    },
     prompt(run: ConversationRun): string {
       const excerpt = prompts.get(run) ?? plainTextPreview(run.prompt, EXCERPT);
       prompts.set(run, excerpt);
@@ -68,78 +84,82 @@ type Excerpts = ReturnType<typeof createExcerpts>;
 /** The pieces of the runs that are drawn, in their order. */
 export function minimapItems(runs: readonly DrawnRun[], excerpts: Excerpts): MinimapItem[] {
   const planned = runs.findLast(({ run }) => run.mode === "planning" && run.status === "done")?.run.id;
-  const items = runs.flatMap(({ run, runNumber, state, stages, producedCount }): MinimapItem[] => {
-    const { id: runId, promptOrigin, startedAt: at, attachments } = run;
-    const place = { runId, runNumber };
-    const element = marked(runMark(runId));
-    const response = excerpts.response(runId, state);
-    const reason = state?.error?.message ?? run.errorMessage ?? "";
-    const hasFailed = run.status === "error" || state?.status === "error";
-    return [
-      {
-        ...place,
-        id: `prompt:${runId}`,
-        kind: "prompt",
-        label: promptOrigin === "automation" ? "Automated prompt" : "Prompt",
-        excerpt: excerpts.prompt(run) || "Open prompt",
-        targetSelector: `#${CSS.escape(`prompt-${runId}`)}`,
-        promptOrigin,
-        at,
-      },
-      ...(attachments.length > 0
-        ? [
-            {
-              ...place,
-              id: `attachments:${runId}`,
-              kind: "attachments" as const,
-              label: "Attachments",
-              excerpt: attachments.map(({ filename }) => filename).join(", "),
-              targetSelector: `${element} [data-prompt-attachments]`,
-            },
-          ]
-        : []),
-      ...(response
-        ? [
-            {
-              ...place,
-              id: `response:${runId}`,
-              // What a planning run answers is the plan.
-              ...(runId === planned
-                ? { kind: "plan" as const, label: "Plan" }
-                : { kind: "response" as const, label: "Response" }),
-              excerpt: response,
-              targetSelector: `${element} [data-chat-part-type="text"]`,
-            },
-          ]
-        : []),
-      ...(hasFailed
-        ? [
-            {
-              ...place,
-              id: `error:${runId}`,
-              kind: "error" as const,
-              label: "Error",
-              excerpt: plainTextPreview(reason, EXCERPT) || "The run failed",
-              targetSelector: `${element} [data-testid="terminal-error"]`,
-            },
-          ]
-        : []),
-      ...(producedCount > 0
-        ? [
-            {
-              ...place,
-              id: `produced:${runId}`,
-              kind: "attachments" as const,
-              label: "Produced files",
-              excerpt: producedCount === 1 ? "1 file" : `${producedCount} files`,
-              targetSelector: `${element} [data-run-attachments]`,
-            },
-          ]
-        : []),
-      ...groupStages(stages).map((item) => ({ ...place, ...stagePiece(item) })),
-    ];
+  const items = runs.flatMap((drawn) => {
+    const isPlan = drawn.run.id === planned;
+    return excerpts.pieces(drawn, isPlan, () => piecesOf(drawn, isPlan, excerpts));
   });
   return items.length < MERGE_FROM ? items : merged(items);
+}
+
+function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): MinimapItem[] {
+  const { run, runNumber, state, stages, producedCount } = drawn;
+  const { id: runId, promptOrigin, startedAt: at, attachments } = run;
+  const place = { runId, runNumber };
+  const element = marked(runMark(runId));
+  const response = excerpts.response(runId, state);
+  const reason = state?.error?.message ?? run.errorMessage ?? "";
+  const hasFailed = run.status === "error" || state?.status === "error";
+  return [
+    {
+      ...place,
+      id: `prompt:${runId}`,
+      kind: "prompt",
+      label: promptOrigin === "automation" ? "Automated prompt" : "Prompt",
+      excerpt: excerpts.prompt(run) || "Open prompt",
+      targetSelector: `#${CSS.escape(`prompt-${runId}`)}`,
+      promptOrigin,
+      at,
+    },
+    ...(attachments.length > 0
+      ? [
+          {
+            ...place,
+            id: `attachments:${runId}`,
+            kind: "attachments" as const,
+            label: "Attachments",
+            excerpt: attachments.map(({ filename }) => filename).join(", "),
+            targetSelector: `${element} [data-prompt-attachments]`,
+          },
+        ]
+      : []),
+    ...(response
+      ? [
+          {
+            ...place,
+            id: `response:${runId}`,
+            // What a planning run answers is the plan.
+            ...(isPlan ? { kind: "plan" as const, label: "Plan" } : { kind: "response" as const, label: "Response" }),
+            excerpt: response,
+            targetSelector: `${element} [data-chat-part-type="text"]`,
+          },
+        ]
+      : []),
+    ...(hasFailed
+      ? [
+          {
+            ...place,
+            id: `error:${runId}`,
+            kind: "error" as const,
+            label: "Error",
+            excerpt: plainTextPreview(reason, EXCERPT) || "The run failed",
+            targetSelector: `${element} [data-testid="terminal-error"]`,
+          },
+        ]
+      : []),
+    ...(producedCount > 0
+      ? [
+          {
+            ...place,
+            id: `produced:${runId}`,
+            kind: "attachments" as const,
+            label: "Produced files",
+            excerpt: producedCount === 1 ? "1 file" : `${producedCount} files`,
+            targetSelector: `${element} [data-run-attachments]`,
+          },
+        ]
+      : []),
+    ...groupStages(stages).map((item) => ({ ...place, ...stagePiece(item) })),
+  ];
 }
 
 /** The prompts that wait, behind everything that has a place. */
@@ -163,14 +183,21 @@ function stagePiece(item: StageItem<ConversationRun>): Omit<MinimapItem, "runId"
   };
 }
 
+/** The pieces of whole turns, by those of their prompts. */
+const wholeTurns = new WeakMap<MinimapItem, MinimapItem>();
+
 function merged(items: readonly MinimapItem[]): MinimapItem[] {
   const answered = new Set(items.filter(({ kind }) => kind === "response").map(({ runId }) => runId));
   return items
     .filter(({ kind }) => kind !== "response")
     .map((item) => {
       if (item.kind !== "prompt" || !answered.has(item.runId)) return item;
+      const known = wholeTurns.get(item);
+      if (known) return known;
       const label = item.promptOrigin === "automation" ? "Automated run" : "Prompt & response";
       const targetSelector = marked(runMark(item.runId));
-      return { ...item, id: `run:${item.runId}`, kind: "run", label, targetSelector };
+      const whole: MinimapItem = { ...item, id: `run:${item.runId}`, kind: "run", label, targetSelector };
+      wholeTurns.set(item, whole);
+      return whole;
     });
 }

@@ -6,6 +6,7 @@ import {
   provide,
   type Ref,
   readonly,
+  ref,
   shallowReactive,
   shallowRef,
   watch,
@@ -20,7 +21,7 @@ import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
 import { createExcerpts, type MinimapItem, minimapItems, queuedItems } from "./minimap-items.ts";
 
-/** Where something stands in the transcript, as shares of its height. */
+/** Where something stands in the transcript, in pixels or as shares of its height. */
 export type Stretch = { top: number; height: number };
 
 export type ThreadMinimap = ReturnType<typeof useThreadMinimap>;
@@ -53,7 +54,11 @@ function stretchOf(run: Element, kind: MinimapItem["kind"], selector: string): {
 }
 
 const isSameItem = (one: MinimapItem, other: MinimapItem) =>
-  one.id === other.id && one.kind === other.kind && one.excerpt === other.excerpt && one.runNumber === other.runNumber;
+  one === other ||
+  (one.id === other.id &&
+    one.kind === other.kind &&
+    one.excerpt === other.excerpt &&
+    one.runNumber === other.runNumber);
 
 const clamp = (share: number) => Math.min(1, Math.max(0, share));
 
@@ -85,7 +90,9 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
     return isSame ? before : now;
   });
 
+  /** In pixels, which stay as they are while the transcript grows below them. */
   const places = shallowRef<ReadonlyMap<string, Stretch>>(new Map());
+  const transcriptHeight = ref(1);
   const view = shallowRef<Stretch>({ top: 0, height: 1 });
 
   function measure(): void {
@@ -98,8 +105,7 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
         const run = runs.get(runMark(runId));
         if (!run) return [];
         const { top, bottom } = stretchOf(run, kind, targetSelector);
-        const from = clamp((top - box.top) / box.height);
-        return [[id, { top: from, height: clamp((bottom - box.top) / box.height) - from }] as const];
+        return [[id, { top: Math.round(top - box.top), height: Math.round(bottom - top) }] as const];
       }),
     );
     const isSame =
@@ -109,6 +115,7 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
         return before?.top === top && before.height === height;
       });
     if (!isSame) places.value = next;
+    transcriptHeight.value = box.height;
     look();
   }
   function look(): void {
@@ -176,6 +183,7 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
     shown,
     items,
     places,
+    transcriptHeight: readonly(transcriptHeight),
     view,
     activeItemId,
     hiddenEntryCount: open.hiddenTimelineEntryCount,

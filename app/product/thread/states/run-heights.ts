@@ -13,6 +13,8 @@ const UNKNOWN = 600;
 /** Lets the browser skip old runs that are out of view, at the height that they had. */
 export function useRunHeights({ latestRunId, streamingRunIds, runElement }: RunHeightsOptions) {
   const heights = new Map<string, number>();
+  /** By their heights. With styles that are new each time, each run would be drawn again whenever one of them changes. */
+  const styles = new Map<number, CSSProperties>();
   watch(
     latestRunId,
     (_latest, before) => {
@@ -24,7 +26,10 @@ export function useRunHeights({ latestRunId, streamingRunIds, runElement }: RunH
   return {
     styleOf({ id }: Pick<ConversationRun, "id">): CSSProperties | undefined {
       if (id === latestRunId.value || streamingRunIds.value.has(id)) return undefined;
-      return { contentVisibility: "auto", containIntrinsicSize: `auto ${heights.get(id) ?? UNKNOWN}px` };
+      const height = heights.get(id) ?? UNKNOWN;
+      const style = styles.get(height) ?? { contentVisibility: "auto", containIntrinsicSize: `auto ${height}px` };
+      styles.set(height, style);
+      return style;
     },
   };
 }

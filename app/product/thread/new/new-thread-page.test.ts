@@ -158,9 +158,12 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(await prompt().textContent()).toBe("Where is the price worked out?");
   });
 
-  test("does not start what no model could do", async () => {
+  test("does not start what has no goal to reach, and what no model could do", async () => {
     bridge.answers["provider.status"] = () => ({ ...providerStatus({}), state: "error" });
     await open();
+    await prompt().fill("/goal pause");
+    await prompt().press("Enter");
+    await page.getByText("A new thread goal must include an objective.").waitFor();
     await prompt().fill("Go");
     await prompt().press("Enter");
     await page.getByText("No AI model is ready on this Mac.").waitFor();

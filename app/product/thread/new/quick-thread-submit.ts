@@ -6,6 +6,7 @@ import type { ComposerPrompt } from "../../shell/services/conversation/run-inten
 import type { ProductServices } from "../../shell/services/host/local-services.ts";
 import { startRequest } from "../../shell/services/prompt-storage/submission-recovery.ts";
 import type { ProjectOption } from "../../shell/services/threads/project-options.ts";
+import { goalError } from "./goal-error.ts";
 import type { NewThreadHost } from "./new-thread-host.ts";
 import { type LostStart, takeLostThreadId } from "./new-thread-prompt.ts";
 import type { NewThread, NewThreadStarter } from "./new-thread-starter.ts";
@@ -21,8 +22,6 @@ type QuickThreadOptions = {
   projectNoun: string;
   /** Why nothing can be started now. */
   blocked: () => string | null;
-  /** What is wrong with the goal that the text sets, if it sets one. */
-  goalError?: (text: string) => string | null;
   choices: () => Pick<NewThread, "modelSelection" | "modeSetting" | "deliverySettings">;
   /** Outlives this composer, as the prompt does. */
   lostStart: Ref<LostStart | null>;
@@ -33,19 +32,7 @@ type QuickThreadOptions = {
 
 /** Starts threads from the small composer that lies over any page: in front, or in the background. */
 export function useQuickThreadSubmit(options: QuickThreadOptions) {
-  const {
-    starter,
-    threads,
-    navigation,
-    project,
-    projectNoun,
-    blocked,
-    goalError,
-    choices,
-    lostStart,
-    onStarted,
-    close,
-  } = options;
+  const { starter, threads, navigation, project, projectNoun, blocked, choices, lostStart, onStarted, close } = options;
   const submitting = ref(false);
   const error = ref<string | null>(null);
 
@@ -54,9 +41,7 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     if (submitting.value) return false;
     const chosen = project();
     error.value =
-      blocked() ??
-      goalError?.(prompt.text) ??
-      (chosen ? null : `Choose a ${projectNoun.toLowerCase()} for this thread.`);
+      blocked() ?? goalError(prompt.text) ?? (chosen ? null : `Choose a ${projectNoun.toLowerCase()} for this thread.`);
     if (!chosen || error.value) return false;
 
     submitting.value = true;

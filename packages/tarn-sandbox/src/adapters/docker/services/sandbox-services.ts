@@ -2,6 +2,7 @@ import type { EnvironmentService } from "#ipc/environment.ts";
 import type { RunService, ServicesPlan } from "../../../definition/plan/services-plan.ts";
 import { kindOf } from "../../../failure-text.ts";
 import type { Services } from "../../../sandboxes/dependencies.ts";
+import { DOCKER_DISK_FULL, saysDiskFull } from "../docker-program.ts";
 import type { ServiceContainers } from "./service-containers.ts";
 import type { ServiceStarts, ServiceState, ServiceTarget } from "./service-records.ts";
 import { ServiceContainerError } from "./service-records.ts";
@@ -179,7 +180,9 @@ export class SandboxServices implements Services {
     } catch (error) {
       const isTold = error instanceof ServiceContainerError;
       if (!isTold) this.#options.log(`Could not start the service ${name} (${kindOf(error)}).`);
-      this.#failures.set(key, isTold ? error.message : "Could not start the service.");
+      const isDiskFull = error instanceof Error && saysDiskFull(error.message);
+      const told = isTold ? error.message : "Could not start the service.";
+      this.#failures.set(key, isDiskFull ? DOCKER_DISK_FULL : told);
       return false;
     }
   }

@@ -17,22 +17,22 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.
   execution.notifier.close();
-  const endingTerminals = attempt("the terminals", () => runtime.terminals.end());
+  const quits = execution.closeMode === "quit";
   await Promise.all([
+    attempt("the terminals", () => runtime.terminals.end()),
     attempt("the run coordinator", () => coordinator.close(execution.closeMode)),
     attempt("the asides", () => execution.asides.close()),
+    attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
+    attempt("the sandboxes", () => runtime.sandboxes.close()),
+    // The commands of agents, terminals and builds end with their containers.
+    quits && attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup })),
   ]);
-  await endingTerminals;
-  const closingImages = attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS));
-  await attempt("the sandboxes", () => runtime.sandboxes.close());
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),
     attempt("the tools of threads", () => execution.threadMcp.close()),
     attempt("the providers", () => providers.registry.close()),
-    execution.closeMode === "quit" && attempt("the containers", () => runtime.stopContainers()),
+    quits || attempt("Docker's commands", () => runtime.close()),
   ]);
-  await closingImages;
-  await attempt("Docker's commands", () => runtime.close());
   await attempt("the engine host", () => engine.stop());
   // Last, so that windows see how their runs ended.
   await attempt("the open streams", () => streams.close());

@@ -88,6 +88,8 @@ export class Execution {
   readonly alerts: AlertSender;
   readonly notifier: RunNotifier;
   closeMode: CloseMode = "quit";
+  /** Then nothing may write to the app data after the close. */
+  closesForBackup = false;
   readonly #preparations = new KeyedQueue();
   #closed = false;
 
@@ -349,6 +351,7 @@ export class Execution {
     if (isBusy || active.length > 0 || waiting.length > 0)
       throw new Error("Wait for runs and environment preparation to finish before backing up or restoring app data.");
     this.closeMode = "quit";
+    this.closesForBackup = true;
     return this.runtime.backupQuiescenceCheck();
   }
 

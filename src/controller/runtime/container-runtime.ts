@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { QUIT_DOCKER_KILL_GRACE_MS, QUIT_DOCKER_SETTLE_MS, QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
 import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
 import type { Log } from "#lib/log.ts";
+import { DockerClosing } from "#sandbox/adapters/docker/runner.ts";
 import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
@@ -16,6 +17,9 @@ import { LocalRuntime } from "./local-runtime.ts";
 import { ProjectImages } from "./project-images.ts";
 import { ShellService } from "./terminals/shell-service.ts";
 import { threadSandboxes } from "./thread-sandboxes.ts";
+
+/** Most containers have ended by then. The others go on to by themselves. */
+const MOST_CONTAINERS_MS = 750;
 
 type ContainerRuntimeOptions = {
   controller: Controller;
@@ -125,7 +129,8 @@ export class ContainerRuntime {
       await this.#withImage(() => this.sandboxes.reviveForRun(threadId, workspace));
       return { problem: null };
     } catch (error) {
-      this.#log("The sandbox of a run ended, and can't be started again yet.", error);
+      if (!(error instanceof DockerClosing))
+        this.#log("The sandbox of a run ended, and can't be started again yet.", error);
       return { problem: sentenceOf(error, "Docker did not say why.") };
     }
   }
@@ -157,9 +162,14 @@ export class ContainerRuntime {
     return this.containers.backupQuiescenceCheck();
   }
 
-  /** Stops all containers, for a quit. Never fails, and takes a few seconds at most. */
-  async stopContainers(): Promise<void> {
-    await this.containers.stopAll(QUIT_SUBSYSTEMS_MS);
+  /**
+   * Ends all containers for a quit, and the commands that still work on them. Never fails. Who needs the containers to have
+   * ended waits a few seconds at most.
+   */
+  async quit({ untilEnded }: { untilEnded: boolean }): Promise<void> {
+    const { containers } = this;
+    await Promise.all([containers.stopAll(untilEnded ? QUIT_SUBSYSTEMS_MS : MOST_CONTAINERS_MS), this.close()]);
+    await containers.stopRest();
   }
 
   /** Ends what still runs of Docker's program. */

@@ -24,6 +24,8 @@ export type DockerOptions = {
   signal?: AbortSignal;
   /** Gets every line as it comes, also what the answer has no room for. */
   onLine?(line: string): void;
+  /** It runs also while the controller closes, and goes on without it. Nobody hears what it writes or limits its time. */
+  outlives?: boolean;
 };
 
 export type DockerResult = {
@@ -61,9 +63,15 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
   let closing = false;
 
   async function run(args: readonly string[], options: DockerOptions = {}): Promise<DockerResult> {
-    if (closing) throw new DockerClosing(`The host is closing; Docker was not asked (${summaryOf(args)}).`);
+    if (closing && !options.outlives)
+      throw new DockerClosing(`The host is closing; Docker was not asked (${summaryOf(args)}).`);
     const { signal, timeoutMs = TIMEOUT_MS } = options;
     if (signal?.aborted) throw reasonOf(signal);
+    if (options.outlives) {
+      const child = spawn(program, args, { env: { ...base, ...options.env }, detached: true, stdio: "ignore" });
+      child.unref();
+      return { code: (await ending(child)) ?? 1, stdout: "", stderr: "", truncated: false };
+    }
     const child = start(program, args, { ...base, ...options.env }, options.input);
     const output = new Output(child, options);
     const closed = Promise.withResolvers<void>();

@@ -1,13 +1,6 @@
 import { z } from "zod";
 import { EngineApi, engineFailure } from "../engine-api.ts";
-import {
-  LABEL_GENERATION,
-  LABEL_INSTALLATION,
-  LABEL_SERVICE,
-  LABEL_WORKSPACE,
-  ownedBy,
-  workspaceHostName,
-} from "../names.ts";
+import { LABEL_GENERATION, LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE, workspaceHostName } from "../names.ts";
 import { checked, type DockerOptions, type DockerResult, type DockerRunner } from "../runner.ts";
 import { CONTAINER_WORKSPACE } from "./owned-folder.ts";
 import type { Receipt } from "./receipt.ts";
@@ -20,7 +13,6 @@ export const SANDBOX_CONTAINER_ENV = {
 
 /** Seconds that a service has to write down what it holds. */
 export const SERVICE_STOP_S = 10;
-const READ = { timeoutMs: 15_000 };
 const CHANGE = { timeoutMs: 20_000 };
 const START = { timeoutMs: 30_000 };
 const CREATE = { timeoutMs: 60_000 };
@@ -48,6 +40,8 @@ const containerSchema = z.object({
     Tmpfs: z.record(z.string(), z.string()).nullish(),
   }),
 });
+
+const listSchema = z.array(z.object({ Id: z.string() }));
 
 /** What one daemon is asked about this installation's containers. */
 export class Daemon {
@@ -146,20 +140,27 @@ export class Daemon {
     await this.checked(["rm", "-f", container], CHANGE);
   }
 
-  /** The service containers of a workspace, or of all; none when they cannot be listed. */
-  async serviceContainers({ workspaceId, running }: { workspaceId?: string; running?: boolean }): Promise<string[]> {
-    const args = ["ps", running ? "-q" : "-aq", "--no-trunc", ...ownedBy(this.#installationId)];
-    args.push("--filter", `label=${LABEL_SERVICE}`);
-    if (workspaceId) args.push("--filter", `label=${LABEL_WORKSPACE}=${workspaceId}`);
-    const { code, stdout } = await this.run(args, READ);
-    return code === 0 ? stdout.split("\n").filter(Boolean) : [];
+  /** Has them stop, also when this process ends meanwhile. */
+  async stopForGood(containers: readonly string[], graceSeconds: number): Promise<void> {
+    if (containers.length > 0) await this.run(["stop", "-t", String(graceSeconds), ...containers], { outlives: true });
   }
 
-  /** Whether anything of this installation runs there. */
-  async hasRunning(): Promise<boolean> {
-    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`] });
-    const running = await this.#inspect(`/containers/json?filters=${encodeURIComponent(filters)}`);
-    return z.array(z.unknown()).parse(running).length > 0;
+  /** The service containers of a workspace, or of all; none when they cannot be listed. */
+  async serviceContainers({ workspaceId, running }: { workspaceId?: string; running?: boolean }): Promise<string[]> {
+    const labels = [LABEL_SERVICE, ...(workspaceId ? [`${LABEL_WORKSPACE}=${workspaceId}`] : [])];
+    return this.#list(labels, { all: !running }).catch(() => []);
+  }
+
+  /** Whatever of this installation runs there. */
+  running(): Promise<string[]> {
+    return this.#list([], { all: false });
+  }
+
+  /** The ids of this installation's containers with these labels. */
+  async #list(labels: readonly string[], { all }: { all: boolean }): Promise<string[]> {
+    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels] });
+    const found = await this.#inspect(`/containers/json?all=${all}&filters=${encodeURIComponent(filters)}`);
+    return listSchema.parse(found).map(({ Id }) => Id);
   }
 
   async stopServices(workspaceId: string): Promise<void> {

@@ -119,13 +119,15 @@ class Reconciliation {
   }
 
   async #judge(container: Listed): Promise<void> {
-    const { inTurn } = this.#options;
-    const { id, name, workspaceId } = container;
+    const { inTurn, journal } = this.#options;
+    const { id, name, state, workspaceId } = container;
     // Engines outlive a controller, and so do the commands that they wait for.
     const waiting = readCommandOf(container.command);
     if (waiting && (await stillRuns(waiting.pid, waiting.since).catch(() => false))) return;
     const judge = async () => {
       if (!this.#adopt(container)) await this.#remove(id, name);
+      // The last quit did not wait for its end.
+      else if (state === "running" && journal.receipt(workspaceId)?.phase === "created") await this.#daemon.stop(id, 1);
     };
     if (!uuidSchema.safeParse(workspaceId).success) return judge();
     // It may have been asked for since the receipts were looked through.
@@ -143,7 +145,7 @@ class Reconciliation {
       String(entry.receipt.generation) === generation &&
       isSameDaemon(entry.receipt, this.#location);
     if (!isKnown) return false;
-    journal.save(entry.receipt, state === "running" ? "running" : "created");
+    journal.save(entry.receipt, state === "running" ? entry.phase : "created");
     this.#adopted.add(workspaceId);
     this.#report.adopted.push(name);
     return true;

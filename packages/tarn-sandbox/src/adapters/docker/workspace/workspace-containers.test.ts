@@ -201,6 +201,19 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     await runner.drain(0);
     await check();
   });
+
+  test("goes on ending after a quit that did not wait, and the next start does", async () => {
+    const { controller, docker, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container } = await containers.ensure(workspace);
+    expect(await containers.stopAll(0)).toEqual({ stopped: [] });
+    await expect(containers.ensure(workspace)).rejects.toThrow("no sandbox starts any more");
+    const next = controller();
+    expect(await next.reconcile()).toMatchObject({ adopted: [container], removed: [] });
+    expect(docker("inspect", "-f", "{{.State.Running}}", container)).toBe("false");
+    expect(next.runningWorkspaces()).toEqual([]);
+    expect(await next.ensure(workspace)).toMatchObject({ action: "started", generation: 1 });
+  });
 });
 
 test("a folder that Docker cannot mount as it is is refused", async () => {

@@ -2,7 +2,7 @@ import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { inTime } from "#shared/waiting.ts";
 import { DockerUnavailable } from "../docker-program.ts";
 import { LABEL_GENERATION, workspaceContainerName } from "../names.ts";
-import { type DockerResult, type DockerRunner, DockerTimeout } from "../runner.ts";
+import { DockerClosing, type DockerResult, type DockerRunner, DockerTimeout } from "../runner.ts";
 import { Daemon, isOwned } from "./daemon.ts";
 import { type DockerLocation, DockerLocator, isSameDaemon, LOCATION_REUSE_MS } from "./location.ts";
 import { checkedGitDirs, type OwnedWorkspace } from "./owned-folder.ts";
@@ -19,6 +19,8 @@ import { type ReconciliationReport, reconcileContainers } from "./reconcile.ts";
 import { ServiceVolumes } from "./service-volumes.ts";
 
 const STOP_ALL_MS = 4_000;
+/** Seconds that a service has to write down what it holds when the application quits. */
+const SERVICE_QUIT_S = 3;
 const MAX_FAILURE = 2_000;
 const NAME_TAKEN = /Conflict\. The container name .* is already in use/i;
 const PORT_TAKEN = /port is already allocated|address already in use|bind for .* failed|ports are not available/i;
@@ -86,6 +88,7 @@ export class WorkspaceContainers {
   #reconciling: Promise<ReconciliationReport> | null = null;
   /** Docker did not run when the last controller's containers were looked for. */
   #owesReconciliation = false;
+  #isClosing = false;
 
   constructor(options: WorkspaceContainersOptions) {
     this.image = options.image;
@@ -116,6 +119,7 @@ export class WorkspaceContainers {
       await this.reconcile();
     }
     return this.#work.run(workspace.id, async () => {
+      if (this.#isClosing) throw new DockerClosing("The host is closing; no sandbox starts any more.");
       const before = this.#locator.last;
       try {
         return await this.#ensure(workspace, hooks, options);
@@ -234,26 +238,42 @@ export class WorkspaceContainers {
     return report;
   }
 
-  /** Stops all running containers when the application quits. Never fails, and never takes longer than it may. */
+  /**
+   * Has all running containers stop when the application quits, and waits that long for them. What takes longer goes on
+   * by itself, and the next start waits for it. From then on no container starts. Never fails.
+   */
   async stopAll(timeoutMs = STOP_ALL_MS): Promise<{ stopped: string[]; skipped?: string }> {
+    this.#isClosing = true;
     const location = this.#locator.last;
     if (!location) return { stopped: [], skipped: "Docker was not used in this session." };
     const daemon = this.#daemon(location.endpoint);
-    const stopped: string[] = [];
-    const stopWorkspace = async ({ receipt }: Entry) => {
-      const container = await daemon.inspectOwned(receipt);
-      if (!container?.running || (await daemon.stop(container.id, 1, timeoutMs)).code !== 0) return;
-      stopped.push(receipt.name);
-      this.#journal.save(receipt, "created");
-    };
+    const running = this.#running().map(({ receipt }) => receipt);
+    for (const receipt of running) this.#journal.save(receipt, "created");
+    const ids = running.map(({ containerId, name }) => containerId ?? name);
     const stopEverything = async () => {
       const services = daemon.serviceContainers({ running: true });
+      const stopping = daemon.stopForGood(ids, 1);
       // Apps end before what they need, but never at the cost of a database that must write down what it holds.
-      await inTime(Promise.allSettled(this.#running().map(stopWorkspace)), timeoutMs / 3, () => {});
-      await Promise.allSettled((await services).map((id) => daemon.stop(id, 3, timeoutMs)));
+      await inTime(stopping, timeoutMs / 3, () => {});
+      await Promise.all([stopping, daemon.stopForGood(await services, SERVICE_QUIT_S)]);
+      return running.map(({ name }) => name);
     };
-    await inTime(stopEverything(), timeoutMs, () => {});
-    return { stopped };
+    return {
+      stopped: await inTime(
+        stopEverything().catch(() => []),
+        timeoutMs,
+        () => [],
+      ),
+    };
+  }
+
+  /** Has those stop that a command on its way started after all, and builds that did not end. Waits for none of them. */
+  async stopRest(): Promise<void> {
+    const location = this.#locator.last;
+    if (!location) return;
+    const daemon = this.#daemon(location.endpoint);
+    const left = await daemon.running().catch(() => []);
+    daemon.stopForGood(left, SERVICE_QUIT_S).catch(() => {});
   }
 
   /** A check for after the database has closed: it fails while a container may still write to the app data. */
@@ -267,7 +287,8 @@ export class WorkspaceContainers {
         if (container?.running)
           throw new Error("Could not verify that all sandbox writers stopped. App data was left untouched.");
       }
-      for (const endpoint of endpoints) if (await this.#daemon(endpoint).hasRunning().catch(unverified)) unverified();
+      for (const endpoint of endpoints)
+        if ((await this.#daemon(endpoint).running().catch(unverified)).length > 0) unverified();
     };
   }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
-import { DockerTimeout } from "#sandbox/adapters/docker/runner.ts";
+import { type DockerOptions, DockerTimeout } from "#sandbox/adapters/docker/runner.ts";
 import { DockerLocator } from "#sandbox/adapters/docker/workspace/location.ts";
 import type { ImageState } from "#sandbox/images/image-state.ts";
 import type { LocalRuntimeOptions, PrepareOptions } from "./local-runtime.ts";
@@ -107,11 +107,12 @@ test("Docker is not asked again for the next run", async () => {
 });
 
 test("a run waits for a Docker that is busy", async () => {
-  const locator = new DockerLocator(async ([command], { timeoutMs = 0 } = {}) => {
-    if (command !== "context" && timeoutMs < 30_000) throw new DockerTimeout("Docker did not answer in time.");
+  const answer = async ([command]: readonly string[], { timeoutMs }: DockerOptions = {}) => {
+    if (command !== "context" && Number(timeoutMs) < 30_000) throw new DockerTimeout("Docker did not answer in time.");
     const stdout = JSON.stringify(command === "context" ? location.endpoint : { ID: "daemon", OSType: "linux" });
     return { code: 0, stdout, stderr: "", truncated: false };
-  });
+  };
+  const locator = new DockerLocator(Object.assign(answer, { drain: vi.fn(), inFlight: 0 }));
   const containers = { location: locator.read.bind(locator), lastLocation: null };
   const { runtime } = withRuntime({ containers, imageCurrent: async () => true });
   expect(await runtime.ensureForRun(() => {})).toEqual({ built: false });

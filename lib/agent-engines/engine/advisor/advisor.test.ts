@@ -6,12 +6,19 @@ import type { ModelStep } from "#test/model-server.ts";
 const advisor = { kind: "cli" as const, engineId: "codex:gpt-5.5", model: "gpt-5.5", provider: "codex" };
 const globs = (count: number) => ({ tools: Array(count).fill({ tool: "Glob", input: { pattern: "*" } }) });
 
-/** A run whose advisor answers from its own script. The lead's second step waits until the advisor has answered. */
+const NOTE = "[Note of your advisor, concern]";
+
+/**
+ * A run whose advisor answers from its own script. The lead's second step waits until the advisor has answered, and from
+ * then on it works until it has heard of that: the agent's program takes a note in between two steps, sooner or later.
+ */
 async function advisedRun(inspectCode: boolean, advice: ModelStep[]) {
   const answered = Promise.withResolvers<void>();
-  const lead: ModelStep[] = [globs(6), { ...globs(1), until: answered.promise }, { text: "Thanks." }];
+  const lead: ModelStep[] = [globs(6), { ...globs(1), until: answered.promise }];
   const { start, server } = await agentRuns("claude-code", ({ body }) => {
-    return JSON.stringify(body).includes("You advise an AI agent") ? advice.shift() : lead.shift();
+    const asked = JSON.stringify(body);
+    if (asked.includes("You advise an AI agent")) return advice.shift();
+    return lead.shift() ?? (asked.includes(NOTE) ? { text: "Thanks." } : globs(1));
   });
   const run = await start({ input: { advisor: { ...advisor, inspectCode } } });
   return { server, run, answered };
@@ -29,9 +36,9 @@ describeWith("Codex and Claude Code", "an advisor", () => {
       const { events, log, markers } = await run.end();
       expect(log).toBe("");
       const { state, shown } = transcriptOf(events);
-      expect(shown.slice(6)).toEqual(["advisor-note", expect.stringContaining("Glob"), "Thanks."]);
+      expect([shown[6], shown.at(-1)]).toEqual(["advisor-note", "Thanks."]);
       expect(state.advisorNotes).toMatchObject([{ text: "There is a test for this. Run it." }]);
-      expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("[Note of your advisor, concern]");
+      expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain(NOTE);
       const calls = markers.filter((marker) => JSON.stringify(marker).includes('"role":"advisor"'));
       expect(calls.at(-1)).toMatchObject({ usage: { payload: { status: "complete", engineId: "codex:gpt-5.5" } } });
     },

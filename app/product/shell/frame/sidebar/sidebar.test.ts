@@ -63,8 +63,10 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     await press("Tab", "Tab", "ArrowDown", "End", "ArrowDown", "ArrowUp");
     expect(await focused()).toContain("Fix the sitemap");
     await press("Tab", "Enter");
-    await page.getByRole("menu").waitFor();
-    await press("r", "Enter");
+    await page.locator("[role=menu]:focus-within").waitFor();
+    await press("r");
+    await expect.poll(focused).toBe("Rename");
+    await press("Enter");
     const field = page.getByRole("textbox", { name: "Edit thread title" });
     await expect.poll(() => field.evaluate((input: HTMLInputElement) => input.selectionEnd)).toBe(15);
     await page.keyboard.type("Mend ");

@@ -3,6 +3,7 @@ import { beforeEach, expect, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 
 describeWith("Chromium", "a recorded thread in a window", () => {
   const gallery = builtPage("product/transcript/gallery.html");
@@ -21,7 +22,7 @@ describeWith("Chromium", "a recorded thread in a window", () => {
   test("every drawing is there, and every control has a name", async () => {
     const drawings = ["mermaid", "c4", "wireframe", "visual-reply"];
     for (const name of drawings) await page.getByTestId(name).first().waitFor();
-    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: 40_000 });
+    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: PATIENCE_MS });
 
     const client = await page.context().newCDPSession(page);
     const { nodes } = await client.send("Accessibility.getFullAXTree");
@@ -31,7 +32,7 @@ describeWith("Chromium", "a recorded thread in a window", () => {
   });
 
   test("every drawing shows its source, and takes the window until Escape", async () => {
-    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: 40_000 });
+    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: PATIENCE_MS });
     for (const name of ["mermaid", "c4", "wireframe", "visual-reply"]) {
       const drawing = page.getByTestId(name).first();
       const source = drawing.getByRole("button", { name: "Source" });

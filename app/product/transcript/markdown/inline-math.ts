@@ -3,8 +3,14 @@ import { childrenOf, parseMarkdown } from "./parser.ts";
 
 const HOLDS_NO_MATH = new Set<string>(["code", "inlineCode", "html", "math", "inlineMath", "definition", "image"]);
 
-/** Writes formulas between single dollars in the form that is typeset, and leaves amounts of money alone. */
-export function convertInlineMath(markdown: string): string {
+/** The beginning of a formula at the end of a text, which waits for no more than a line. */
+const HALF_FORMULA = /(?<![\\$\p{L}\p{N}_])\$(?![$\s\d])[^$\n]{0,80}$/u;
+
+/**
+ * Writes formulas between single dollars in the form that is typeset, and leaves amounts of money alone. Of a text that
+ * grows, a formula at its end is left out until it is complete.
+ */
+export function convertInlineMath(markdown: string, { streaming = false } = {}): string {
   if (!markdown.includes("$")) return markdown;
   let result = "";
   let copied = 0;
@@ -14,6 +20,7 @@ export function convertInlineMath(markdown: string): string {
     result += markdown.slice(copied, start) + (text.includes("$") ? convertDollars(text) : text);
     copied = end;
   }
+  if (streaming && copied === markdown.length) result = result.replace(HALF_FORMULA, "");
   return result + markdown.slice(copied);
 }
 

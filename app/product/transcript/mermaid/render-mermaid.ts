@@ -8,10 +8,20 @@ let count = 0;
 
 export type MermaidPicture = { svg: string; width: number; height: number };
 
-/** Draws the source of a diagram. The renderer comes with the first one; a mistake in the source is thrown. */
+/** The renderer, which comes with the first diagram. */
+export function loadMermaid(): Promise<Mermaid> {
+  loading ??= loadPart(() => import("mermaid"))
+    .then(({ createMermaid }) => createMermaid())
+    .catch((error: unknown) => {
+      loading = undefined;
+      throw error;
+    });
+  return loading;
+}
+
+/** Draws the source of a diagram. A mistake in the source is thrown. */
 export async function renderMermaid(source: string, appearance: ColourScheme): Promise<MermaidPicture> {
-  loading ??= loadPart(() => import("mermaid")).then(({ createMermaid }) => createMermaid());
-  const mermaid = await loading;
+  const mermaid = await loadMermaid();
   mermaid.initialize({
     startOnLoad: false,
     securityLevel: "strict",

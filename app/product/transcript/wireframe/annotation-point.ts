@@ -25,10 +25,9 @@ export const annotationPointSchema: z.ZodType<AnnotationPoint> = z.object({
 });
 
 export const fromWireframeSchema = z.union([
-  z.object({ __twireframe: z.unknown().refine(Boolean), height: z.number() }).transform(({ height }) => ({
-    kind: "height" as const,
-    height,
-  })),
+  z
+    .object({ __twireframe: z.unknown().refine(Boolean), height: z.number(), final: z.unknown().optional() })
+    .transform(({ height, final }) => ({ kind: "height" as const, height, isFinal: final === true })),
   z
     .object({ __tarnWireframeAnnotationPoint: z.literal(true) })
     .and(annotationPointSchema)

@@ -32,6 +32,7 @@ export type ToWireframe =
 
 /** What a wireframe's frame tells the window. */
 export type FromWireframe =
-  | { __twireframe: true; height: number }
+  /** The height of the page, or of the whole of it once no more of it comes. */
+  | { __twireframe: true; height: number; final?: true }
   | ({ __tarnWireframeAnnotationPoint: true } & AnnotationPoint)
   | { __tarnWireframeAnnotationOpen: true; id: string; anchorX: number; anchorY: number };

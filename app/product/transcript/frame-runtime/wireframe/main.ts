@@ -13,6 +13,9 @@ import { styleUtilityClasses } from "./utility-classes.ts";
 
 const tell = (message: FromWireframe) => parent.postMessage(message, "*");
 
+const heightOfPage = () => Math.max(document.body.offsetHeight, document.body.scrollHeight);
+
+const isStyled = styleUtilityClasses();
 const root = document.getElementById(LIVE_ROOT_ID);
 const annotations = new AnnotationLayer(tell);
 
@@ -24,6 +27,7 @@ addEventListener("message", ({ source, data }: MessageEvent<ToWireframe | null>)
     const next = root.cloneNode(false) as HTMLElement;
     next.innerHTML = data.html;
     Alpine.morph(root, next.outerHTML, { key: (element) => element.getAttribute("data-tw-key") || element.id });
+    if (data.final) void isStyled().then(() => tell({ __twireframe: true, height: heightOfPage(), final: true }));
   }
 });
 
@@ -40,11 +44,4 @@ Object.assign(window, { Alpine });
 Alpine.start();
 
 // Without its styles the page has another height.
-void styleUtilityClasses().then(() => {
-  const { body } = document;
-  reportHeight(
-    () => Math.max(body.offsetHeight, body.scrollHeight),
-    body,
-    (height) => tell({ __twireframe: true, height }),
-  );
-});
+void isStyled().then(() => reportHeight(heightOfPage, document.body, (height) => tell({ __twireframe: true, height })));

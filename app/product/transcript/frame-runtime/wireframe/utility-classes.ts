@@ -14,8 +14,8 @@ async function compile(content: string): Promise<string> {
   return (await postcss([plugin]).process(LAYERS, { from: undefined })).css;
 }
 
-/** Keeps the page styled while classes come that it did not have before. */
-export async function styleUtilityClasses(): Promise<void> {
+/** Keeps the page styled while classes come that it did not have before. Says when it is styled as it is now. */
+export function styleUtilityClasses(): () => Promise<void> {
   const style = document.head.appendChild(document.createElement("style"));
   const known = new Set<string>();
 
@@ -32,5 +32,9 @@ export async function styleUtilityClasses(): Promise<void> {
   new MutationObserver(() => {
     latest = latest.then(update);
   }).observe(document.documentElement, { subtree: true, childList: true, attributeFilter: ["class"] });
-  await latest;
+  return async () => {
+    // The observer is told of a change when the script that made it has ended.
+    await null;
+    await latest;
+  };
 }

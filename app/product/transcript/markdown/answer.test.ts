@@ -1,0 +1,71 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { builtPage } from "#test/built-page.ts";
+import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
+
+type Answer = { say(markdown: string, streaming: boolean): void; open(markdown: string): void; moves: string[] };
+
+const fence = (info: string, body: string) => `\`\`\`${info}\n${body}\n\`\`\``;
+const drawings = {
+  diagram: fence("mermaid", "flowchart TD\n  a[Order] --> b[Paid]\n  b --> c[Sent]\n  c --> d[There]"),
+  architecture: fence(
+    "likec4",
+    "specification { element part }\nmodel { web = part; api = part; web -> api }\nviews { view index { include * } }",
+  ),
+  wireframe: fence("html type=twireframe", '<main data-tw-version="1"><div style="height:300px">Orders</div></main>'),
+  data: fence("tarn-ui", '{"bars":{"items":[{"label":"March","value":1},{"label":"April","value":2}]}}'),
+  page: fence("html type=tvisual", '<div style="height:300px">Try it</div>'),
+  formula: "$$\n\\frac{1}{2}\n$$",
+  picture: `![Hat](data:image/svg+xml,${encodeURIComponent("<svg xmlns='http://www.w3.org/2000/svg' width='300' height='200'/>")})`,
+};
+const answer = Object.entries(drawings)
+  .map(([name, drawing]) => `Here is the ${name}.\n\n${drawing}\n\nWords below the ${name}.`)
+  .join("\n\n");
+
+describeWith("Chromium", "an answer in a window", () => {
+  const built = builtPage("product/transcript/markdown/fixtures/answer.html");
+
+  // Main gives documents in frames a policy of their own; here they would have the page's.
+  const open = (options: { prepare?: (page: Page) => Promise<unknown> } = {}) =>
+    built.open({ bypassCSP: true, reducedMotion: "no-preference", ...options });
+
+  const call = (page: Page, name: "say" | "open", ...args: unknown[]) =>
+    page.evaluate(
+      ([method, values]) => (window as unknown as Record<string, (...all: unknown[]) => void>)[method]!(...values),
+      [name, args] as const,
+    );
+  const moves = (page: Page) => page.evaluate(() => (window as unknown as Answer).moves);
+
+  async function stream(page: Page, markdown: string): Promise<void> {
+    for (let length = 40; length < markdown.length; length += 40)
+      await call(page, "say", markdown.slice(0, length), true);
+    await call(page, "say", markdown, false);
+  }
+
+  test("no text moves when the drawings above it arrive, nor when the thread is opened again", async () => {
+    const page = await open({
+      // A busy machine draws slowly, and the text is to wait for it here.
+      prepare: (opened) =>
+        opened.addInitScript(() => {
+          const { setTimeout: later } = window;
+          Object.assign(window, {
+            setTimeout: (run: () => void, ms?: number) => later(run, ms === 2_000 ? 1_000_000 : ms),
+          });
+        }),
+    });
+    await stream(page, answer);
+    await page.getByText("Words below the picture.").waitFor({ timeout: PATIENCE_MS });
+    expect(await moves(page)).toEqual([]);
+
+    await call(page, "open", answer);
+    await page.locator("[data-drawn=false]").waitFor({ state: "detached", timeout: PATIENCE_MS });
+    expect(await moves(page)).toEqual([]);
+  });
+
+  test("a drawing that never comes holds no text", async () => {
+    const page = await open({ prepare: (opened) => opened.route("**/mermaid-block*.js", () => {}) });
+    await stream(page, answer.slice(0, answer.indexOf("\n\nHere is the architecture")));
+    await page.getByText("Words below the diagram.").waitFor();
+  });
+});

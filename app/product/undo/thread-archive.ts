@@ -37,7 +37,8 @@ export function useThreadArchive(
     }
   }
 
-  function archive(thread: ArchivedThread, { confirmed = false } = {}): Promise<void> {
+  /** Who `stays` has gone on elsewhere already. */
+  function archive(thread: ArchivedThread, { confirmed = false, stays = false } = {}): Promise<void> {
     const work = async (service: ArchiveService) => {
       const { requiresConfirmation, liveRunCount } = await service.archive(thread.id, {
         confirmRunCancellation: confirmed,
@@ -45,7 +46,7 @@ export function useThreadArchive(
       asking.value = requiresConfirmation ? { ...thread, liveRunCount } : null;
       if (requiresConfirmation) return;
       // Stopped runs don't come back, so there is nothing to undo.
-      const comeBack = leave?.();
+      const comeBack = stays ? undefined : leave?.();
       if (liveRunCount > 0) {
         toast.success("Thread archived", { description: thread.title });
         return;

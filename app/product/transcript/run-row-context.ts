@@ -27,7 +27,7 @@ export type RunRowContext = {
   readonly promptPermalink: string;
   readonly responseAnchorId: string;
   readonly responsePermalink: string;
-  pendingSteeringFor(runId: string): SteeringItem[];
+  pendingSteeringFor(runId: string): readonly SteeringItem[];
   steeringAttachmentsFor(runId: string): ConversationRun["attachments"];
   readonly authorName: string | null;
   readonly authorAvatarUrl: string | null;
@@ -78,8 +78,10 @@ type RunRowOptions = Pick<
   archive?: Readonly<Ref<(() => unknown) | null>>;
 };
 
+type StagesByTurn = ReadonlyMap<string, readonly ConversationRun[]>;
+
 /** By the id of the turn for which they work; one may work for another of them. */
-export function stagesByTurn(runs: readonly ConversationRun[]): ReadonlyMap<string, readonly ConversationRun[]> {
+export function stagesByTurn(runs: readonly ConversationRun[]): StagesByTurn {
   const byId = new Map(runs.map((run) => [run.id, run]));
   const turnOf = (run: ConversationRun): string => {
     const parent = run.parentRunId === null ? undefined : byId.get(run.parentRunId);
@@ -110,7 +112,13 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
   } = options;
   const { scroll, stateFor, responseLoadingFor, pendingSteeringFor } = options;
   const { selectPendingSteering, cancelPendingSteering, retryPendingSteering } = options;
-  const stages = computed(() => stagesByTurn(runs.value));
+  const stages = computed((before: StagesByTurn = new Map()): StagesByTurn => {
+    const now = stagesByTurn(runs.value);
+    // Every run that is drawn looks at them, and looks again only when something has changed.
+    const isSame = ([turn, list]: [string, readonly ConversationRun[]]) =>
+      list.length === before.get(turn)?.length && list.every((stage, at) => stage === before.get(turn)![at]);
+    return now.size === before.size && [...now].every(isSame) ? before : now;
+  });
   const contexts = new WeakMap<ConversationRun, RunRowContext>();
 
   function show(element: HTMLElement | null | undefined): void {

@@ -23,10 +23,13 @@ type PendingSteeringOptions = {
   followup: PendingFollowup | null;
 };
 
+/** The same each time, so that no run is drawn again for messages that it does not have. */
+const NONE: readonly SteeringItem[] = [];
+
 /** The messages that wait for a run, in the order in which it takes them. */
-export function pendingSteeringForRun(options: PendingSteeringOptions): SteeringItem[] {
+export function pendingSteeringForRun(options: PendingSteeringOptions): readonly SteeringItem[] {
   const { runId, activeRunId, queuedRuns, injectedPrompts, cancellingRunIds, followup } = options;
-  if (runId !== activeRunId) return [];
+  if (runId !== activeRunId) return NONE;
   const isTaken = (id: string) => injectedPrompts.some((prompt) => prompt.runId === id);
   const waiting = queuedRuns.filter(({ id, queueIntent }) => queueIntent === "current_work" && !isTaken(id));
   const items = waiting.map(

@@ -38,9 +38,11 @@ export function useTimelineWindow<Host = never>(options: TimelineWindowOptions<H
     timelineEntries,
     historyVisibleCount,
     renderedTimelineEntries,
-    renderedParentRunIds: computed(() =>
-      renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.id] : [])),
-    ),
+    renderedParentRunIds: computed((before: readonly string[] = []): readonly string[] => {
+      const ids = renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.id] : []));
+      // Every run that is drawn looks at them, and looks again only when something has changed.
+      return ids.length === before.length && ids.every((id, at) => id === before[at]) ? before : ids;
+    }),
     hiddenTimelineEntryCount: computed(() => timelineEntries.value.length - renderedTimelineEntries.value.length),
     /** Draws as much as is needed for the entry to be there. */
     draw(entryId: string): void {

@@ -388,8 +388,15 @@ describeWith("Chromium", "a thread's page", () => {
         ...(parentCallId && { parentCallId }),
       },
     });
+    const asked: TarnEvent[] = [
+      {
+        kind: "tool.call",
+        data: { id: "ask", name: "Fallback", originalName: "AskUser", args: { prompt: "Where?" }, startedAt: 0 },
+      },
+      { kind: "tool.result", data: { id: "ask", ok: true, result: "At the northern pier", elapsedMs: 9 } },
+    ];
     for (const n of later.slice(0, 12)) {
-      const work = n === 16 ? [step("lead", "harbour"), step("inner", "ls lighthouse", "lead")] : [];
+      const work = n === 16 ? [step("lead", "harbour"), step("inner", "ls lighthouse", "lead"), ...asked] : [];
       await replay(runId(n), [...work, ...answeredRun(`Answer ${n}`, 6_000)]);
     }
     await page.getByText("Answer 16").waitFor();
@@ -399,6 +406,9 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.type("country");
     await bar.getByText("1 of 1", { exact: true }).waitFor();
     await turn(runId(2)).getByText("when they change the country").waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("northern");
+    await bar.getByText("1 of 1", { exact: true }).waitFor();
     await page.keyboard.press("Control+a");
     await page.keyboard.type("lighthouse");
     await bar.getByText("No matches", { exact: true }).waitFor();
@@ -566,6 +576,11 @@ describeWith("Chromium", "a thread's page", () => {
     await dialog.waitFor();
     await page.keyboard.press("Escape");
     await dialog.waitFor({ state: "detached" });
+
+    await page.getByRole("button", { name: "Thread tools" }).click();
+    await page.getByRole("menu").waitFor();
+    await page.evaluate(() => (location.hash = "/threads"));
+    await page.getByRole("menu").waitFor({ state: "detached" });
   });
 
   test("a link to nothing says so, and what fails to load can be tried again", async () => {

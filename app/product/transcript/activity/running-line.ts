@@ -1,4 +1,6 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { backgroundWaitNotice } from "../../workers/background-wait.ts";
+import { buildThreadWorkers } from "../../workers/thread-workers.ts";
 import { toolPrimaryArgument } from "../tools/tool-headline.ts";
 import { toolSummaryLine } from "../tools/tool-summaries.ts";
 
@@ -35,7 +37,10 @@ export function runningLine(state: TranscriptState | undefined): RunningLine {
     const command = call.name === "Bash" ? (toolPrimaryArgument(call) ?? undefined) : undefined;
     return { key: `tool:${call.id}`, text: toolSummaryLine(call, true), command };
   }
-  if (waitingOnWorkers.length > 0) return { key: "workers", text: "Waiting for sub-agents" };
+  if (waitingOnWorkers.length > 0) {
+    const notice = backgroundWaitNotice(state, buildThreadWorkers(state, { runId: "", runEnded: false }));
+    if (notice) return { key: "workers", text: notice.label, note: notice.names };
+  }
   const last = timeline.at(-1);
   const part = last?.kind === "part" ? parts.findLast(({ id }) => id === last.id) : undefined;
   if (part && part.type !== "question-answered" && !part.final) {

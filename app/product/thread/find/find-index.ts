@@ -1,9 +1,11 @@
+import { isAskUserCall } from "#shared/events/tool-calls.ts";
 import type {
   ToolInvocation,
   TranscriptMessagePart,
   TranscriptPart,
   TranscriptState,
 } from "#shared/events/transcript-state.ts";
+import { askedQuestion } from "../../transcript/activity/asked-question.ts";
 import { normalizeToolInvocation } from "../../transcript/activity/tool-invocation.ts";
 import {
   marked,
@@ -112,6 +114,12 @@ export function createThreadFindIndex() {
       if (visited.has(id)) return;
       visited.add(id);
       const element = toolCallSelector(id);
+      if (chain.length === 0 && isAskUserCall(invocation.call)) {
+        // It stands in the talk, and not among the agent's work.
+        const { questions, answer } = askedQuestion(invocation);
+        yield { key: `tool:${id}`, kind: "answer", text: [...questions, answer].join("\n"), selectors: [element] };
+        return;
+      }
       const reveal = [chain[0] ?? id];
       const inside = { selectors: [element], reveal, open: [...chain, id] };
       yield {

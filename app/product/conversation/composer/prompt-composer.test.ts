@@ -94,6 +94,10 @@ describeWith("Chromium", "a composer", () => {
     await press("Control+z");
     await second.waitFor();
 
+    await press("Control+a", "Control+x");
+    await first.waitFor({ state: "detached" });
+    await press("Control+v");
+    await second.waitFor();
     await first.getByRole("button", { name: "Edit Text 1: a.txt" }).click();
     const content = page.getByRole("textbox", { name: "Content" });
     await expect.poll(() => content.inputValue()).toBe("old $& total");

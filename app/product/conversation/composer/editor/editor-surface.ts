@@ -7,6 +7,9 @@ import { keepCaretVisible, placeCaretAtOffset, selectionOffsets, serializeEditor
 
 export type EditorSurface = ReturnType<typeof useEditorSurface>;
 
+/** The clipboard's type for a text with the markers of its files. */
+const COPIED = "application/x-tarn-prompt";
+
 type Removal = { file: PromptFile; index: number; textBefore: string; caretBefore: number; textAfter: string };
 
 /**
@@ -91,7 +94,9 @@ export function useEditorSurface(
     const { start, end } = place();
     if (selectionOffsets(editor) && insertAsTyped(nodesOf(text))) {
       // Browsers leave the caret before what can't be edited.
-      placeCaretAtOffset(editor, start + text.length);
+      const caret = start + text.length;
+      selection = { start: caret, end: caret };
+      placeCaretAtOffset(editor, caret);
       return;
     }
     const before = prompt.textInput.value;
@@ -122,6 +127,17 @@ export function useEditorSurface(
     removeFile(id);
     write(textAfter, start);
   }
+
+  /** Files go along with the words around them, as far as another place in this editor. */
+  useEventListener(surface, ["copy", "cut"], (event) => {
+    const range = getSelection()?.getRangeAt(0);
+    const text = range ? serializeEditorText(range.cloneContents()) : "";
+    if (markersIn(text).size === 0 || !event.clipboardData) return;
+    event.preventDefault();
+    event.clipboardData.setData("text/plain", String(getSelection()));
+    event.clipboardData.setData(COPIED, text);
+    if (event.type === "cut") document.execCommand("delete");
+  });
 
   onScopeDispose(() => removed.clear());
   useEventListener(surface, "blur", () => {
@@ -178,6 +194,14 @@ export function useEditorSurface(
     read,
     write,
     insert,
+    /** Writes what was copied or cut here; false when the clipboard holds something else. */
+    insertCopied(data: DataTransfer | null): boolean {
+      const text = data?.getData(COPIED);
+      if (!text) return false;
+      for (const id of markersIn(text)) if (removed.has(id)) prompt.restoreFile(removed.get(id)!.file);
+      void insert(withoutMarkers(text, (id) => prompt.files.value.every((file) => file.id !== id)));
+      return true;
+    },
     placeFiles,
 
     /** Deletes a chip; the blanks around it become one. */

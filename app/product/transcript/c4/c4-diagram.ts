@@ -35,3 +35,5 @@ export type C4Edge = {
 
 export type C4Request = { source: string; partial: boolean; revision: number };
 export type C4Reply = { views: C4Diagram[] } | { error: string };
+/** What the worker says once it can begin. */
+export type C4Ready = { isReady: true };

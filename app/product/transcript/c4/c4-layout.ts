@@ -1,10 +1,12 @@
 import { onScopeDispose, type Ref, ref, shallowRef, watch } from "vue";
-import type { C4Diagram, C4Reply, C4Request } from "./c4-diagram.ts";
+import type { C4Diagram, C4Ready, C4Reply, C4Request } from "./c4-diagram.ts";
 import { C4_LIMITS, C4_TEXTS } from "./c4-limits.ts";
 
 const PARTIAL_WAIT_MS = 350;
 const NEXT_WAIT_MS = 100;
 const MOST_MS = 30_000;
+/** A busy machine takes its time to load what lays models out, which says nothing of the model. */
+const LOADING_MS = 180_000;
 
 /** What a layout needs of a worker. */
 export type LayoutWorker = Pick<Worker, "postMessage" | "terminate" | "onmessage" | "onerror">;
@@ -28,6 +30,7 @@ export function useC4Layout({ source, partial, createWorker = createC4Worker }: 
   let revision = 0;
   let latest: C4Request | null = null;
   let running: C4Request | null = null;
+  let isReady = false;
   let scheduled: ReturnType<typeof setTimeout> | undefined;
   let timeout: ReturnType<typeof setTimeout> | undefined;
 
@@ -36,6 +39,13 @@ export function useC4Layout({ source, partial, createWorker = createC4Worker }: 
     worker?.terminate();
     worker = null;
     running = null;
+    isReady = false;
+  }
+
+  function limitTime(): void {
+    clearTimeout(timeout);
+    const [ms, message] = isReady ? [MOST_MS, C4_TEXTS.tooSlow] : [LOADING_MS, C4_TEXTS.broken];
+    timeout = setTimeout(() => fail(message), ms);
   }
 
   function schedule(wait: number): void {
@@ -53,7 +63,7 @@ export function useC4Layout({ source, partial, createWorker = createC4Worker }: 
     try {
       worker ??= started();
       worker.postMessage(request);
-      timeout = setTimeout(() => fail(C4_TEXTS.tooSlow), MOST_MS);
+      limitTime();
     } catch {
       fail(C4_TEXTS.broken);
     }
@@ -62,7 +72,12 @@ export function useC4Layout({ source, partial, createWorker = createC4Worker }: 
   function started(): LayoutWorker {
     const made = createWorker();
     // One that was stopped may still have an answer under way.
-    made.onmessage = ({ data }) => void (made === worker && take(data));
+    made.onmessage = ({ data }: MessageEvent<C4Reply | C4Ready>) => {
+      if (made !== worker) return;
+      if (!("isReady" in data)) return take(data);
+      isReady = true;
+      if (running) limitTime();
+    };
     made.onerror = () => void (made === worker && fail(C4_TEXTS.broken));
     return made;
   }

@@ -66,10 +66,12 @@ export function builtPage(entry: string): { open(options?: OpenOptions): Promise
       page.setDefaultTimeout(PATIENCE_MS);
       page.on("pageerror", (error) => faults.push(error.message));
       page.on("console", (message) => {
+        if (!["error", "warning"].includes(message.type())) return;
         // Chromium asks for an icon by itself.
-        const isFault =
-          ["error", "warning"].includes(message.type()) && !message.location().url.endsWith("/favicon.ico");
-        if (isFault) faults.push(message.text());
+        if (message.location().url.endsWith("/favicon.ico")) return;
+        // A container that starts elsewhere changes the machine's networks: the page asks again for what it lost then.
+        if (message.text().includes("net::ERR_NETWORK_CHANGED")) return;
+        faults.push(message.text());
       });
       await prepare?.(page);
       await page.goto(new URL(entry, server!.resolvedUrls!.local[0]).href);

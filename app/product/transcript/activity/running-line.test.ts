@@ -16,10 +16,12 @@ test("a run that only waits for its background agents says for which", () => {
     worker("b", "Check the tax", "queued"),
     worker("c", "Count the shoes", "done"),
   ]);
-  const state = { ...INITIAL_STATE, status: "streaming" as const, workers };
+  const call = { id: "a", name: "Task" as const, args: { description: "Read the cart" }, startedAt: 0 };
+  const tools = new Map([["a", { call, result: null }]]);
+  const state = { ...INITIAL_STATE, status: "streaming" as const, workers, tools };
   expect(runningLine({ ...state, waitingOnWorkers: ["a", "b", "c"] })).toMatchObject({
     text: "Waiting for 2 background agents",
     note: "Read the cart, Check the tax",
   });
-  expect(runningLine({ ...state, waitingOnWorkers: ["c"] }).text).toBe("Working");
+  expect(runningLine(state).text).not.toContain("background");
 });

@@ -31,15 +31,16 @@ export function runningLine(state: TranscriptState | undefined): RunningLine {
     return { key: "rate-limit", text: "The provider is busy", note: rateLimit.message, retryAt: rateLimit.retryAt };
   }
   if (summarizing) return { key: "summarizing", text: "Summarizing the conversation" };
+  // The calls that started them are still open.
+  if (waitingOnWorkers.length > 0) {
+    const notice = backgroundWaitNotice(state, buildThreadWorkers(state, { runId: "", runEnded: false }));
+    if (notice) return { key: "workers", text: notice.label, note: notice.names };
+  }
   const running = [...tools.values()].findLast(({ result, call }) => result === null && !call.parentCallId);
   if (running) {
     const { call } = running;
     const command = call.name === "Bash" ? (toolPrimaryArgument(call) ?? undefined) : undefined;
     return { key: `tool:${call.id}`, text: toolSummaryLine(call, true), command };
-  }
-  if (waitingOnWorkers.length > 0) {
-    const notice = backgroundWaitNotice(state, buildThreadWorkers(state, { runId: "", runEnded: false }));
-    if (notice) return { key: "workers", text: notice.label, note: notice.names };
   }
   const last = timeline.at(-1);
   const part = last?.kind === "part" ? parts.findLast(({ id }) => id === last.id) : undefined;

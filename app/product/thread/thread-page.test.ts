@@ -394,6 +394,7 @@ describeWith("Chromium", "a thread's page", () => {
         data: { id: "ask", name: "Fallback", originalName: "AskUser", args: { prompt: "Where?" }, startedAt: 0 },
       },
       { kind: "tool.result", data: { id: "ask", ok: true, result: "At the northern pier", elapsedMs: 9 } },
+      { kind: "advisor.note", data: { severity: "nit", text: "Mind the **gangway**.", ts: 0 } },
     ];
     for (const n of later.slice(0, 12)) {
       const work = n === 16 ? [step("lead", "harbour"), step("inner", "ls lighthouse", "lead"), ...asked] : [];
@@ -415,6 +416,12 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByText("ls lighthouse").count()).toBe(0);
     await bar.getByRole("button", { name: "in tool output" }).click();
     await page.getByText("ls lighthouse").waitFor();
+    await page.keyboard.press("Control+f");
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("gangway");
+    await page.getByText("Mind the gangway.").waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("lighthouse");
     const painted = () => page.evaluate(() => [...(CSS.highlights.get("find-active") ?? [])].map(String));
     await expect.poll(painted).toEqual(["lighthouse"]);
     await page.keyboard.press("Escape");

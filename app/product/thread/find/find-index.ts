@@ -1,5 +1,6 @@
 import { isAskUserCall } from "#shared/events/tool-calls.ts";
 import type {
+  TimelineItem,
   ToolInvocation,
   TranscriptMessagePart,
   TranscriptPart,
@@ -41,7 +42,16 @@ export type SearchDocument = {
 };
 
 /** What is read of a transcript. */
-type SearchedState = Pick<TranscriptState, "timeline" | "parts" | "tools" | "injectedPrompts">;
+const READ = [
+  "timeline",
+  "parts",
+  "tools",
+  "injectedPrompts",
+  "compactions",
+  "advisorNotes",
+  "reviewGuidance",
+] as const satisfies readonly (keyof TranscriptState)[];
+type SearchedState = Pick<TranscriptState, (typeof READ)[number]>;
 
 export type SearchEntry =
   | {
@@ -103,7 +113,8 @@ export function createThreadFindIndex() {
     return documents;
   }
 
-  function* drafts(ownerId: string, { timeline, parts, tools, injectedPrompts }: SearchedState): Generator<Draft> {
+  function* drafts(ownerId: string, state: SearchedState): Generator<Draft> {
+    const { timeline, parts, tools, injectedPrompts } = state;
     const partById = new Map(parts.map((part) => [part.id, part]));
     const children = Map.groupBy(tools.values(), ({ call }) => call.parentCallId);
     const visited = new Set<string>();
@@ -172,6 +183,12 @@ export function createThreadFindIndex() {
           selectors: [promptSelector(injected.runId ?? "")],
         };
       }
+      const remark = remarkOf(entry, state);
+      if (remark) {
+        const key = `${entry.kind}:${entry.id}`;
+        const text = plainText(`${ownerId}:${key}`, remark.text);
+        yield { ...remark, text, key, selectors: [`[data-activity="${key}"]`], reveal: [key], open: [key] };
+      }
     }
     yield* thoughtsSoFar();
 
@@ -217,8 +234,14 @@ export function createThreadFindIndex() {
 
 const promptSelector = (runId: string) => `[data-message-role="prompt"][data-message-run-id="${CSS.escape(runId)}"]`;
 
-const isSame = (one: SearchedState, other: SearchedState) =>
-  one.timeline === other.timeline &&
-  one.parts === other.parts &&
-  one.tools === other.tools &&
-  one.injectedPrompts === other.injectedPrompts;
+const isSame = (one: SearchedState, other: SearchedState) => READ.every((field) => one[field] === other[field]);
+
+/** What was written to the agent on the way, or to the person about it. */
+function remarkOf({ kind, id }: TimelineItem, state: SearchedState): { kind: SearchKind; text: string } | null {
+  const place = Number(id);
+  if (kind === "review-guidance") return { kind: "text", text: state.reviewGuidance[place]?.text ?? "" };
+  if (kind === "compaction") return { kind: "reasoning", text: state.compactions[place]?.summary ?? "" };
+  if (kind !== "advisor-note") return null;
+  const { severity, text = "" } = state.advisorNotes[place] ?? {};
+  return { kind: severity === "blocker" ? "text" : "reasoning", text };
+}

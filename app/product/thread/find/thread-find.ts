@@ -239,7 +239,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     const isInBar = target.closest("search")?.getAttribute("aria-label") === FIND_LABEL;
     if (!isHere && !isInBar && target !== document.body) return;
     const key = event.key.toLowerCase();
-    if (key === "f" && !event.shiftKey && !isInBar) start();
+    if (key === "f" && !event.shiftKey && !(isInBar && target.matches("input"))) start();
     else if (key === "g" && isOpen.value) step(event.shiftKey ? -1 : 1);
     else return;
     event.preventDefault();

@@ -55,7 +55,9 @@ describeWith("Chromium", "an answer in a window", () => {
         }),
     });
     await stream(page, answer);
-    await page.getByText("Words below the picture.").waitFor({ timeout: PATIENCE_MS });
+    for (const name of Object.keys(drawings)) {
+      await page.getByText(`Words below the ${name}.`).waitFor({ timeout: PATIENCE_MS });
+    }
     expect(await moves(page)).toEqual([]);
 
     await call(page, "open", answer);
@@ -67,5 +69,25 @@ describeWith("Chromium", "an answer in a window", () => {
     const page = await open({ prepare: (opened) => opened.route("**/mermaid-block*.js", () => {}) });
     await stream(page, answer.slice(0, answer.indexOf("\n\nHere is the architecture")));
     await page.getByText("Words below the diagram.").waitFor();
+  });
+
+  test("an answer is drawn over nothing around it", async () => {
+    const page = await open();
+    await call(
+      page,
+      "open",
+      "$\\smash{\\raisebox{5em}{\\rule{9em}{3em}}}$ up, and $\\hspace{-15em}\\rule{9em}{1em}$ aside",
+    );
+    const rule = page.locator(".katex-rule").first();
+    await rule.waitFor({ state: "attached" });
+    const isSeen = await page.locator("[data-markdown]").evaluate((view) => {
+      const { top, left } = view.getBoundingClientRect();
+      const around = [...Array(15).keys()].flatMap((step) => [
+        document.elementFromPoint(left + 20 + 10 * step, top - 20 - 10 * step),
+        document.elementFromPoint(left - 20 - 10 * step, top + 10),
+      ]);
+      return around.some((element) => element && view.contains(element));
+    });
+    expect(isSeen).toBe(false);
   });
 });

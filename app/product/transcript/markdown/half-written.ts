@@ -18,7 +18,7 @@ export function withoutHalfWritten(text: string): string {
   if (/\n\s*\n$/.test(text.slice(0, lastLine)) && "references".startsWith(words.toLowerCase())) {
     return text.slice(0, lastLine);
   }
-  if (!/references/i.test(text)) return text;
+  if (!/\n[ \t#*]*references[:*]*[ \t]*\n/i.test(text)) return text;
   // The list of references stands apart from the text, and grows by whole lines.
   const complete = text.slice(0, text.lastIndexOf("\n") + 1);
   if (!/^\s*(?:[-*+]|\d{1,9}(?:[.)]|$)|$)/.test(text.slice(complete.length))) return text;

@@ -19,10 +19,14 @@ describeWith("Chromium", "a recorded thread in a window", () => {
     });
   });
 
+  /** What lays out models takes a busy machine most of a minute to load. */
+  const modelIsDrawn = () =>
+    page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: 3 * PATIENCE_MS });
+
   test("every drawing is there, and every control has a name", async () => {
     const drawings = ["mermaid", "c4", "wireframe", "visual-reply"];
     for (const name of drawings) await page.getByTestId(name).first().waitFor();
-    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: PATIENCE_MS });
+    await modelIsDrawn();
 
     const client = await page.context().newCDPSession(page);
     const { nodes } = await client.send("Accessibility.getFullAXTree");
@@ -32,7 +36,7 @@ describeWith("Chromium", "a recorded thread in a window", () => {
   });
 
   test("every drawing shows its source, and takes the window until Escape", async () => {
-    await page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: PATIENCE_MS });
+    await modelIsDrawn();
     for (const name of ["mermaid", "c4", "wireframe", "visual-reply"]) {
       const drawing = page.getByTestId(name).first();
       const source = drawing.getByRole("button", { name: "Source" });

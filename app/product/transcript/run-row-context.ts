@@ -131,7 +131,10 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
       const drawn = renderedParentRunIds.value;
       return drawn[drawn.indexOf(run.id) + 1];
     };
-    const isLatest = () => run.id === latestRunId.value;
+    // Values of their own, so that a new turn draws only those runs again for which they change.
+    const isLatest = computed(() => run.id === latestRunId.value);
+    const isStreaming = computed(() => streamingRunIds.value.has(run.id));
+    const isLast = computed(() => nextRunId() === undefined);
     const promptAnchorId = `prompt-${run.id}`;
     const responseAnchorId = `response-${run.id}`;
     return {
@@ -142,19 +145,19 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
       stateFor,
       responseLoadingFor,
       get isLatest() {
-        return isLatest();
+        return isLatest.value;
       },
       get isLast() {
-        return nextRunId() === undefined;
+        return isLast.value;
       },
       get streaming() {
-        return streamingRunIds.value.has(run.id);
+        return isStreaming.value;
       },
       get cancelling() {
-        return isLatest() && cancelling.value;
+        return isLatest.value && cancelling.value;
       },
       get canScrollToNextPrompt() {
-        return nextRunId() !== undefined;
+        return !isLast.value;
       },
       holds(at) {
         const next = runs.value.find(({ id }) => id === nextRunId());

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { QUIT_DOCKER_KILL_GRACE_MS, QUIT_DOCKER_SETTLE_MS, QUIT_SUBSYSTEMS_MS } from "#ipc/quit-budget.ts";
 import type { EngineBundle } from "#lib/desktop-agent/engine-bundle.ts";
 import type { Log } from "#lib/log.ts";
+import { DockerUnavailable } from "#sandbox/adapters/docker/docker-program.ts";
 import { DockerClosing } from "#sandbox/adapters/docker/runner.ts";
 import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
@@ -129,7 +130,8 @@ export class ContainerRuntime {
       await this.#withImage(() => this.sandboxes.reviveForRun(threadId, workspace));
       return { problem: null };
     } catch (error) {
-      if (!(error instanceof DockerClosing))
+      // The run asks again and again, and tells the person.
+      if (!(error instanceof DockerClosing || error instanceof DockerUnavailable))
         this.#log("The sandbox of a run ended, and can't be started again yet.", error);
       return { problem: sentenceOf(error, "Docker did not say why.") };
     }

@@ -74,6 +74,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
     answerPendingQuestion: answers.answerQuestionWithMessage,
     canAddToCurrentWork: computed(() => activeRunId.value !== null),
     activeRunId: () => activeRunId.value,
+    latestRunId,
     findRun,
     scroll,
     refreshThread,

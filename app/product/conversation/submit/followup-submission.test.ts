@@ -26,6 +26,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     availability: shallowRef<Availability>(READY),
     modelSelection: shallowRef<ModelSelection>({ kind: "auto" }),
     activeRunId: ref<string | null>(null),
+    latestRunId: ref<string | null>(null),
     runIds: shallowReactive(new Set<string>()),
     error: shallowRef<Error | null>(null),
     busy: ref(false),
@@ -34,6 +35,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     composer: { text: vi.fn(() => ""), submit: vi.fn(async () => {}), clear: vi.fn() },
     scroll: {
       followsOutput: ref(follows),
+      moves: ref(0),
       detach: vi.fn(),
       repinToBottom: vi.fn(),
       anchorNewTurnToTop: vi.fn(),
@@ -79,6 +81,20 @@ test("a prompt goes to the thread, and steers the run that works", async () => {
   await submitFollowup({ text: "Also the tests" }, true);
   await submitFollowup({ text: "Then this", queueIntent: "next_task" }, true);
   expect(requests().map(({ queueIntent }) => queueIntent)).toEqual(["next_task", "current_work", "next_task"]);
+});
+
+test("a prompt that waited comes to the top with its turn, unless the reader has moved on", async () => {
+  const { submitFollowup, submit, latestRunId, scroll } = open();
+  submit.mockImplementation(async ({ runId }) => ({ runId, status: "queued" }));
+  const turns = async (hasMoved: boolean) => {
+    await submitFollowup({ text: "Go" }, true);
+    if (hasMoved) scroll.moves.value++;
+    latestRunId.value = submit.mock.lastCall![0].runId;
+    await vi.advanceTimersByTimeAsync(0);
+    return scroll.anchorNewTurnToTop.mock.calls.flat();
+  };
+  expect(await turns(true)).toEqual([]);
+  expect(await turns(false)).toEqual([latestRunId.value]);
 });
 
 test("the same prompt sent again is the same request; anything else is another", async () => {

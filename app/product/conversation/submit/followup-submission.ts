@@ -52,6 +52,8 @@ type FollowupSubmissionOptions = {
   answerPendingQuestion?(text: string): Promise<true | null>;
   canAddToCurrentWork: Readonly<Ref<boolean>>;
   activeRunId(): string | null;
+  /** The newest run that no longer waits. */
+  latestRunId: Readonly<Ref<string | null>>;
   /** A run of the thread as it was loaded last. */
   findRun(runId: string): Pick<ConversationRun, "status"> | undefined;
   scroll: TranscriptScroll;
@@ -98,6 +100,19 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   onScopeDispose(() => {
     gone = true;
     cancelSettlingFollowupScroll();
+  });
+
+  /** Prompts that wait for their turn, with how often the reader had moved when they were sent. */
+  const waiting = new Map<string, number>();
+  watch(options.latestRunId, async (runId) => {
+    const moves = runId === null ? undefined : waiting.get(runId);
+    if (runId === null || moves === undefined) return;
+    waiting.delete(runId);
+    // Whoever reads something else meanwhile stays there.
+    if (moves !== scroll.moves.value || scroll.followsOutput.value) return;
+    scroll.measureLastTurnReserve();
+    await nextTick();
+    if (!gone) holdAtTop(runId);
   });
 
   async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean): Promise<boolean> {
@@ -152,6 +167,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       queryId = run.runId;
       pendingFollowup.value = { ...followup, queryId };
       const isQueued = run.status === "queued";
+      if (isQueued && !follows) waiting.set(queryId, scroll.moves.value);
       scroll.holdTranscriptHeight();
       if (!isQueued) void place(scroll.anchorPendingFollowupToTop);
       await refreshThread();

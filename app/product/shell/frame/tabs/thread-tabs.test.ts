@@ -104,6 +104,18 @@ describe("tabs of last time", () => {
     expect(tabs.selection.value).toEqual({ tabs: ["a", "b", "c"], active: "c", split: null });
   });
 
+  test("take nobody along who has asked for a new thread meanwhile", async () => {
+    stored.set(KEY, JSON.stringify(last));
+    const slow = Promise.withResolvers<null>();
+    const store = slow.promise.then(() => ({ getItem: () => stored.get(KEY), setItem() {} }) as unknown as Storage);
+    const tabs = await open("/new", {}, store);
+    await router.push("/new");
+    slow.resolve(null);
+    await settled();
+    expect(tabs.selection.value).toEqual({ ...last, active: null, split: null });
+    expect(router.currentRoute.value.path).toBe("/new");
+  });
+
   test("are none when they can't be read", async () => {
     stored.set(KEY, "{tabs:");
     expect((await open("/thread/a")).selection.value.tabs).toEqual(["a"]);

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, readonly, ref, shallowReadonly, shallowRef, watch } from "vue";
-import type { Router } from "vue-router";
+import { isNavigationFailure, NavigationFailureType, type Router } from "vue-router";
 import type { ActivityTick } from "#ipc/streams.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { joinRefreshes } from "../../base/joined-refresh.ts";
@@ -155,10 +155,16 @@ export function createThreadTabs(
   async function restore(): Promise<void> {
     await router.isReady();
     const startedAt = route.value.fullPath;
+    // Where the person already is they may have asked to be, which changes no route.
+    let staysHere = false;
+    const unwatch = router.afterEach((_to, _from, failure) => {
+      staysHere ||= isNavigationFailure(failure, NavigationFailureType.duplicated);
+    });
     store = await storage;
     if (disposed) return;
     const stored = normalizeTabSelection(readStored(store));
     const answers = await read(stored.tabs);
+    unwatch();
     if (disposed) return;
 
     remember(answers);
@@ -167,7 +173,7 @@ export function createThreadTabs(
     // What the person opened in the meantime joins the tabs of last time.
     const all = { ...restored, tabs: [...new Set([...restored.tabs, ...selection.value.tabs])] };
 
-    const resumes = route.value.name === "new-thread" && route.value.fullPath === startedAt;
+    const resumes = !staysHere && route.value.name === "new-thread" && route.value.fullPath === startedAt;
     selection.value = resumes ? all : followed(all);
     ready.value = true;
     if (resumes && all.active !== null) await router.replace(threadPath(all.active));

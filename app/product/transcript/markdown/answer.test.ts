@@ -26,9 +26,15 @@ const answer = Object.entries(drawings)
 describeWith("Chromium", "an answer in a window", () => {
   const built = builtPage("product/transcript/markdown/fixtures/answer.html");
 
-  // Main gives documents in frames a policy of their own; here they would have the page's.
+  // Main gives documents in frames a policy of their own; here they would have the page's. All of an answer is in sight:
+  // the browser lays out no frame that is not.
   const open = (options: { prepare?: (page: Page) => Promise<unknown> } = {}) =>
-    built.open({ bypassCSP: true, reducedMotion: "no-preference", ...options });
+    built.open({
+      bypassCSP: true,
+      viewport: { width: 1_000, height: 4_000 },
+      reducedMotion: "no-preference",
+      ...options,
+    });
 
   const call = (page: Page, name: "say" | "open", ...args: unknown[]) =>
     page.evaluate(
@@ -61,7 +67,7 @@ describeWith("Chromium", "an answer in a window", () => {
     expect(await moves(page)).toEqual([]);
 
     await call(page, "open", answer);
-    await page.locator("[data-drawn=false]").waitFor({ state: "detached", timeout: PATIENCE_MS });
+    await page.locator("[data-drawn=false]").first().waitFor({ state: "detached", timeout: PATIENCE_MS });
     expect(await moves(page)).toEqual([]);
   });
 

@@ -34,7 +34,8 @@ export function buildWireframeDocument(markup: string, { runtimeVersion, liveUpd
   const head = WIREFRAME_RUNTIMES[version];
   if (!head) throw new Error(`Missing twireframe runtime v${version}`);
   const mark = `data-tw-version="${version}"`;
-  const content = liveUpdates ? `<div id="${LIVE_ROOT_ID}" ${mark}>${markup}</div>` : markup;
+  // A tag that is half written would take in what follows, as an element that no update can replace.
+  const content = liveUpdates ? `<div id="${LIVE_ROOT_ID}" ${mark}>${markup.replace(/<[^>]*$/, "")}</div>` : markup;
   return [
     `<!doctype html><html ${mark}><head><meta charset="utf-8">`,
     `<meta name="viewport" content="width=device-width, initial-scale=1">${head}</head>`,

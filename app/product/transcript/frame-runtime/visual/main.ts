@@ -11,7 +11,8 @@ const tell = (message: { type: string; height?: number }) => parent.postMessage(
 applyTheme(JSON.parse(document.getElementById("tarn-visual-theme")!.textContent!));
 
 addEventListener("message", ({ source, data }) => {
-  if (source === parent && data?.type === "tarn:visual-theme") applyTheme(data.theme);
+  // The application's own window speaks past the page between them.
+  if (source === top && data?.type === "tarn:visual-theme") applyTheme(data.theme);
 });
 addEventListener("keydown", ({ key }) => key === "Escape" && tell({ type: "tarn:visual-escape" }));
 addEventListener("error", () => tell({ type: "tarn:visual-error" }));

@@ -20,7 +20,8 @@ const root = document.getElementById(LIVE_ROOT_ID);
 const annotations = new AnnotationLayer(tell);
 
 addEventListener("message", ({ source, data }: MessageEvent<ToWireframe | null>) => {
-  if (source !== parent || typeof data !== "object" || data === null) return;
+  // The application's own window speaks past the page between them.
+  if (source !== top || typeof data !== "object" || data === null) return;
   if ("__tarnWireframeAnnotations" in data) {
     annotations.show(data.__tarnWireframeAnnotations, data.picking);
   } else if ("__tarnWireframeUpdate" in data && root) {

@@ -15,13 +15,13 @@ export function useFrameHeight(isGrowing: () => boolean) {
   return {
     height,
     /** Of a part of the page nobody knows how long it stays so high. */
-    tell(value: number, { isPart = false, quietMs = QUIET_MS } = {}): void {
+    tell(value: number, { isPart = false } = {}): void {
       height.value = Math.ceil(value);
       if (isPart) return;
       clearTimeout(timer);
       timer = setTimeout(() => {
         isQuiet.value = true;
-      }, quietMs);
+      }, QUIET_MS);
     },
     /** What the page shows changes as a whole. */
     renew(): void {

@@ -43,8 +43,9 @@ export function instructEngine(
   payload: object,
   holdTools: Promise<unknown> | undefined,
 ): void {
-  // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself.
-  setImmediate(async () => {
+  // Only once the start is recorded: should this process die before, the engine finds no work and ends by itself. But
+  // not later, or all that follows the start here would hold up the agent.
+  queueMicrotask(async () => {
     stdin?.write(`${JSON.stringify(payload)}\n`);
     await Promise.allSettled([holdTools]);
     stdin?.end();

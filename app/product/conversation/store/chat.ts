@@ -18,15 +18,24 @@ export const useChatStore = defineStore("chat", () => {
   const pending = new Map<string, TarnEvent[]>();
   const hydratedTerminal = new Set<string>();
   let retained: { threadId: string; runIds: string[] }[] = [];
-  let flushScheduled = false;
+  let flushTimer: ReturnType<typeof setTimeout> | undefined;
+  let flushesAt = Number.POSITIVE_INFINITY;
   let flushedAt = 0;
 
   /** Folds what came since the last time, each run at once. */
   function flush(): void {
-    flushScheduled = false;
+    flushesAt = Number.POSITIVE_INFINITY;
     flushedAt = performance.now();
     for (const [runId, events] of pending) runs.set(runId, reduceMany(runs.get(runId) ?? INITIAL_STATE, events));
     pending.clear();
+  }
+
+  /** A frame's time apart, but by no frame: a window out of sight has none. */
+  function scheduleFlush(at: number): void {
+    if (at >= flushesAt) return;
+    clearTimeout(flushTimer);
+    flushesAt = at;
+    flushTimer = setTimeout(flush, at - performance.now());
   }
 
   function ensure(runId: string): TranscriptState {
@@ -61,10 +70,8 @@ export const useChatStore = defineStore("chat", () => {
       if (waiting) waiting.push(event);
       else pending.set(runId, [event]);
       if (seq !== undefined) lastSeq.set(runId, seq);
-      if (flushScheduled) return;
-      flushScheduled = true;
-      // A frame's time apart, but no frame: a window out of sight has none. What comes after a while does not wait.
-      setTimeout(flush, flushedAt + FLUSH_MS - performance.now());
+      // The first words after a while do not wait, and take along what came just before them.
+      scheduleFlush(event.kind === "message.part.delta" ? flushedAt + FLUSH_MS : performance.now() + FLUSH_MS);
     },
 
     /** Replaces what is known of the run, with the events that still wait. */

@@ -39,11 +39,11 @@ test("the last list of an answer counts, whatever the prose says", () => {
 test("a listed finding is written out under a heading", () => {
   const [finding] = parseFindings(
     "Tests",
-    fence(JSON.stringify([{ title: "A", body: `Why.\n${criteria}`, priority: "P0", file: "a.ts", line: 3 }])),
+    fence(JSON.stringify([{ title: "A", body: `Why.\n${criteria}\nSo what.`, priority: "P0", file: "a.ts", line: 3 }])),
   );
   expect(finding).toMatchObject({ severity: "blocker", file: "a.ts", line: 3, foundBy: ["Tests"], repair });
   expect(finding!.block).toBe(
-    "### A\na.ts:3 BLOCKER\nWhy.\nInvariant: sums match\nSibling cases: refunds; gift cards\nAcceptance check: run the tests",
+    "### A\na.ts:3 BLOCKER\nWhy.\nSo what.\nInvariant: sums match\nSibling cases: refunds; gift cards\nAcceptance check: run the tests",
   );
 });
 

@@ -9,7 +9,7 @@ export type RepairCriteria = {
 
 const LABELS = ["invariant", "sibling cases", "acceptance check"] as const;
 const LINE =
-  /^[ \t]*(?:[-*][ \t]+)?(?:\*\*)?(Invariant|Sibling cases|Acceptance check)(?:\*\*)?:[ \t]*(?:\*\*)?[ \t]*(\S.*?)[ \t]*\r?$/gim;
+  /^[ \t]*(?:[-*][ \t]+)?(?:\*\*)?(Invariant|Sibling cases|Acceptance check)(?:\*\*)?:[ \t]*(?:\*\*)?[ \t]*(\S.*?)[ \t]*\r?$\n?/gim;
 
 const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 

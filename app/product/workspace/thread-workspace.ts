@@ -1,17 +1,15 @@
 import { until, useElementSize, useLocalStorage } from "@vueuse/core";
-import { computed, provide, type Ref, ref, shallowReactive, shallowRef } from "vue";
+import { computed, type Ref, ref, shallowReactive, shallowRef } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
-import { workspaceFileContextKey } from "../transcript/markdown/contexts.ts";
 import { openAppInBrowser } from "./environment/open-app.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
 import { SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
 import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
-import { threadWorkspaceKey } from "./keys.ts";
 import { followActivity } from "./lib/workspace-activity.ts";
 import type { LogRequest } from "./logs/log-request.ts";
 import type { ToolState } from "./tabs/tool-item.ts";
@@ -25,7 +23,7 @@ const RAIL_WIDTH = 44;
 const WIDE_RAIL_WIDTH = 168;
 const VIEW_TIMEOUT = 10_000;
 
-export type ThreadWorkspace = ReturnType<typeof provideThreadWorkspace>;
+export type ThreadWorkspace = ReturnType<typeof createThreadWorkspace>;
 
 type ThreadWorkspaceOptions = {
   threadId: string;
@@ -36,10 +34,10 @@ type ThreadWorkspaceOptions = {
 };
 
 /**
- * The tools of a thread beside its talk. The thread's page makes them, draws `thread-workspace.vue` as the first thing
- * in its template, and keeps `layout.transcriptRightPaddingPx` free at its right.
+ * The tools of a thread beside its talk. The thread's page makes and provides them, draws `thread-workspace.vue` as the
+ * first thing in its template, and keeps `layout.transcriptRightPaddingPx` free at its right.
  */
-export function provideThreadWorkspace({
+export function createThreadWorkspace({
   threadId,
   streamingRunIds,
   stateFor,
@@ -137,7 +135,7 @@ export function provideThreadWorkspace({
     return isUp && preview.supported ? () => openAppInBrowser(preview.service, threadId) : null;
   }
 
-  const workspace = {
+  return {
     threadId,
     pane,
     large,
@@ -176,6 +174,11 @@ export function provideThreadWorkspace({
       openSurface("logs");
     },
     readsOnly,
+    /** For the files that messages name. */
+    fileContext: {
+      enabled: computed(() => isAvailable("files")),
+      openFile: async (text: string) => (await openFiles())?.openFileReference(text),
+    },
     /** What the palette offers of the tools. */
     forCommands: () => ({
       openSurfaces: openSurfaces.value,
@@ -185,10 +188,4 @@ export function provideThreadWorkspace({
       openApp: appOpener(),
     }),
   };
-  provide(threadWorkspaceKey, workspace);
-  provide(workspaceFileContextKey, {
-    enabled: computed(() => isAvailable("files")),
-    openFile: async (text) => (await openFiles())?.openFileReference(text),
-  });
-  return workspace;
 }

@@ -83,7 +83,7 @@ export class Execution {
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
   readonly starters: Starters;
-  readonly environment = new ThreadEnvironment(this);
+  readonly environment: ThreadEnvironment;
   readonly streams: StreamPorts;
   readonly alerts: AlertSender;
   readonly notifier: RunNotifier;
@@ -230,6 +230,7 @@ export class Execution {
       ...(terminalRetryMs && { terminalRetryMs }),
     });
     this.coordinator = coordinator;
+    this.environment = new ThreadEnvironment({ controller, runtime, activity, log });
     this.secrets = new RunSecrets({
       controller,
       answer: (...given) => coordinator.answer(...given),

@@ -1,22 +1,32 @@
 import type { TierBuild } from "#ipc/environment.ts";
 import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
+import type { Log } from "#lib/log.ts";
+import type { Controller } from "../controller.ts";
+import type { ContainerRuntime } from "../runtime/container-runtime.ts";
 import { localEnvironmentDivergence } from "../thread-mcp/environment-divergence.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
-import type { Execution } from "./execution.ts";
+import type { ActivityHub } from "./activity-hub.ts";
 
 type Status = OperationReply<"environment.status">;
 
+type ThreadEnvironmentOptions = {
+  controller: Controller;
+  runtime: ContainerRuntime;
+  activity: ActivityHub;
+  log: Log;
+};
+
 /** What a window asks of the apps and services of a thread. One that works in the person's folder has none. */
 export class ThreadEnvironment {
-  readonly #execution: Execution;
+  readonly #options: ThreadEnvironmentOptions;
 
-  constructor(execution: Execution) {
-    this.#execution = execution;
+  constructor(options: ThreadEnvironmentOptions) {
+    this.#options = options;
   }
 
   async status({ threadId, logLines }: OperationRequest<"environment.status">): Promise<Status> {
     if (this.#isDirectory(threadId)) return { state: "not-prepared", message: DIRECTORY_THREAD.environment };
-    const { controller, log, runtime } = this.#execution;
+    const { controller, log, runtime } = this.#options;
     const [status, envConfigDivergence] = await Promise.all([
       runtime.sandboxes.status(threadId, { logLines }),
       localEnvironmentDivergence(controller, threadId).catch((error) => {
@@ -30,24 +40,24 @@ export class ThreadEnvironment {
 
   summary({ threadId }: OperationRequest<"environment.summary">): OperationReply<"environment.summary"> {
     const build = this.#buildOf(threadId);
-    return { ...this.#execution.runtime.sandboxes.summary(threadId), ...(build && { build }) };
+    return { ...this.#options.runtime.sandboxes.summary(threadId), ...(build && { build }) };
   }
 
   /** The latest build of an image for the thread's project. */
   #buildOf(threadId: string): TierBuild | null {
-    const { controller, runtime } = this.#execution;
+    const { controller, runtime } = this.#options;
     return runtime.projectImages.latestBuild(controller.threads.get(threadId).projectId);
   }
 
   logs({ threadId, ...log }: OperationRequest<"environment.logs">): Promise<OperationReply<"environment.logs">> {
     this.#assertSandbox(threadId);
-    return this.#execution.runtime.sandboxes.logs(threadId, log);
+    return this.#options.runtime.sandboxes.logs(threadId, log);
   }
 
   /** Has the services and apps start in the background. */
   activate({ threadId }: OperationRequest<"environment.activate">): OperationReply<"environment.activate"> {
     this.#assertSandbox(threadId);
-    return { state: this.#execution.runtime.sandboxes.requestStart(threadId) };
+    return { state: this.#options.runtime.sandboxes.requestStart(threadId) };
   }
 
   /** One app, or all of them. */
@@ -56,7 +66,7 @@ export class ThreadEnvironment {
     { threadId, app }: OperationRequest<"environment.start">,
   ): Promise<Status> {
     this.#assertSandbox(threadId);
-    const { activity, runtime } = this.#execution;
+    const { activity, runtime } = this.#options;
     try {
       return await runtime.sandboxes[action](threadId, app);
     } finally {
@@ -65,7 +75,7 @@ export class ThreadEnvironment {
   }
 
   #isDirectory(threadId: string): boolean {
-    return this.#execution.controller.threads.get(threadId).place === "directory";
+    return this.#options.controller.threads.get(threadId).place === "directory";
   }
 
   #assertSandbox(threadId: string): void {

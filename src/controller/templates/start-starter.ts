@@ -1,8 +1,18 @@
 import { SandboxRefused } from "#sandbox/sandboxes/sandbox-refused.ts";
-import type { Execution } from "../execution/execution.ts";
+import type { ActivityHub } from "../execution/activity-hub.ts";
+import type { BackgroundWork } from "../execution/background-work.ts";
+import type { ContainerRuntime } from "../runtime/container-runtime.ts";
+
+type StarterHost = {
+  activity: ActivityHub;
+  background: BackgroundWork;
+  runtime: Pick<ContainerRuntime, "sandboxes">;
+  /** Nothing new begins any more. */
+  closed: boolean;
+};
 
 /** Makes the new thread's copy and starts its apps in the background: the person lands on it and watches it come up. */
-export function startStarter({ activity, background, closed, runtime }: Execution, threadId: string): void {
+export function startStarter({ activity, background, closed, runtime }: StarterHost, threadId: string): void {
   if (closed) return;
   const start = async () => {
     try {

@@ -3,6 +3,7 @@ import type { RunService, ServicesPlan } from "../../../definition/plan/services
 import { kindOf } from "../../../failure-text.ts";
 import type { Services } from "../../../sandboxes/dependencies.ts";
 import { DOCKER_DISK_FULL, saysDiskFull } from "../docker-program.ts";
+import type { ServiceRun } from "../workspace/service-volumes.ts";
 import type { ServiceContainers } from "./service-containers.ts";
 import type { ServiceStarts, ServiceState, ServiceTarget } from "./service-records.ts";
 import { ServiceContainerError } from "./service-records.ts";
@@ -12,6 +13,7 @@ import {
   FOREIGN_SERVICE,
   isNetworkGone,
   isNetworkStale,
+  outcomeOf,
   refusedService,
   serviceStatus,
 } from "./service-standing.ts";
@@ -38,8 +40,8 @@ export class SandboxServices implements Services {
   readonly #failures = new Map<string, string>();
   /** The services whose image is on its way. */
   readonly #pulling = new Set<string>();
-  /** The services that were started, and that nobody saw serving or failing since. */
-  readonly #untold = new Set<string>();
+  /** The services whose last start has told what it can of their data. */
+  readonly #told = new Set<string>();
 
   constructor(options: SandboxServicesOptions) {
     this.#options = options;
@@ -62,8 +64,8 @@ export class SandboxServices implements Services {
         now: this.#options.now(),
       };
       const entry = serviceStatus(service, { state, sandbox: facts.sandbox, memory });
-      const isTold = entry.status === "up" || (entry.status === "error" && !state.running);
-      if (isTold && this.#untold.delete(key)) await this.#dataIsWhole(target, state, entry.status === "up");
+      const outcome = outcomeOf(entry, state, facts.sandbox);
+      if (outcome) await this.#tell(target, service.name, { outcome, finishedAt: state.finishedAt });
       if (!logLines || !state.exists || state.foreign) return entry;
       return { ...entry, log: await this.containers.logs(target, service.name, logLines) };
     });
@@ -129,7 +131,7 @@ export class SandboxServices implements Services {
       if (Array.from(states.values()).some(({ foreign }) => foreign)) throw new ServiceContainerError(FOREIGN_SERVICE);
       await this.containers.mark(target, "set", namesOf(services));
       for (const { name } of services) this.#failures.delete(keyOf(target, name));
-      await allDone(services.map(({ name }) => this.containers.stop(target, name)));
+      await allDone(services.map(({ name }) => this.#stop(target, name)));
     });
   }
 
@@ -138,10 +140,16 @@ export class SandboxServices implements Services {
     await this.containers.serialize(target, async () => {
       const states = await this.containers.states(target, services);
       const running = services.filter(({ name }) => states.get(name)!.running && !states.get(name)!.foreign);
-      const stops = await Promise.allSettled(running.map(({ name }) => this.containers.stop(target, name)));
+      const stops = await Promise.allSettled(running.map(({ name }) => this.#stop(target, name)));
       for (const stop of stops) if (stop.status === "rejected") this.#options.log(String(stop.reason));
     });
     await this.ensure(target, plan, "all", { names });
+  }
+
+  #stop(target: ServiceTarget, name: string): Promise<void> {
+    // Some end with an error when they are asked to.
+    this.#told.add(keyOf(target, name));
+    return this.containers.stop(target, name);
   }
 
   async #facts(target: ServiceTarget, services: readonly RunService[]): Promise<Facts> {
@@ -161,21 +169,18 @@ export class SandboxServices implements Services {
     const state = states.get(name)!;
     try {
       // One that never ran may have been made while Docker was ending.
-      const isOutdated =
-        !state.running &&
-        (state.configHash !== service.configHash ||
-          !state.startedAt ||
-          !(await this.#dataIsWhole(target, state, false)));
+      const isWhole = state.running || (state.startedAt !== null && (await this.#hasWholeData(target, state)));
+      const isOutdated = !isWhole || (!state.running && state.configHash !== service.configHash);
       if (!state.exists || isNetworkGone(state, sandbox) || isOutdated) {
         await this.#fetchImage(target, service);
-        if (state.running) await containers.stop(target, name);
+        if (state.running) await this.#stop(target, name);
         if (state.exists) await containers.remove(target, name);
         await containers.create(target, service, sandbox.id);
         await containers.start(target, name);
       } else if (state.running) await containers.restart(target, name);
       else await containers.start(target, name);
       this.#failures.delete(key);
-      this.#untold.add(key);
+      this.#told.delete(key);
       return true;
     } catch (error) {
       const isTold = error instanceof ServiceContainerError;
@@ -187,14 +192,21 @@ export class SandboxServices implements Services {
     }
   }
 
-  /** Without an answer it counts as whole, and is asked for again. */
-  async #dataIsWhole(target: ServiceTarget, state: ServiceState, serves: boolean): Promise<boolean> {
+  /** What ended well has served. An error tells nothing here: whoever stopped the sandbox may have caused it. */
+  #hasWholeData(target: ServiceTarget, { exitCode, finishedAt, name }: ServiceState): Promise<boolean> {
+    return this.containers.dataIsWhole(target, name, { outcome: exitCode === 0 ? "served" : null, finishedAt });
+  }
+
+  /** Notes what a start tells of the service's data. Without an answer it is told again. */
+  async #tell(target: ServiceTarget, name: string, run: ServiceRun): Promise<void> {
+    const key = keyOf(target, name);
+    if (this.#told.has(key)) return;
+    this.#told.add(key);
     try {
-      return !state.exists || (await this.containers.dataIsWhole(target, state, serves));
+      await this.containers.dataIsWhole(target, name, run);
     } catch (error) {
-      this.#options.log(`Could not find out whether the data of ${state.name} is whole (${kindOf(error)}).`);
-      this.#untold.add(keyOf(target, state.name));
-      return true;
+      this.#options.log(`Could not note whether the data of ${name} is whole (${kindOf(error)}).`);
+      this.#told.delete(key);
     }
   }
 
@@ -217,8 +229,11 @@ export class SandboxServices implements Services {
     if (readyWaitMs <= 0) return;
     const waitMs = Math.max(readyWaitMs, ...services.map(({ healthWaitMs }) => healthWaitMs ?? 0));
     const deadline = now() + waitMs;
-    const passes = async ({ healthCommand, name }: RunService) =>
-      healthCommand !== null && (await this.containers.probe(target, name, healthCommand));
+    const passes = async ({ healthCommand, name }: RunService) => {
+      if (healthCommand === null || !(await this.containers.probe(target, name, healthCommand))) return false;
+      await this.#tell(target, name, { outcome: "served", finishedAt: null });
+      return true;
+    };
     for (;;) {
       const entries = await this.status(target, { run: [...services], notRun: [] }).catch(() => []);
       const starting = services.filter((_, index) => entries[index]?.status === "starting");

@@ -17,7 +17,7 @@ import {
 } from "../names.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../runner.ts";
 import { INEXPRESSIBLE } from "../workspace/owned-folder.ts";
-import type { ServiceVolumes, VolumeOwner } from "../workspace/service-volumes.ts";
+import type { ServiceRun, ServiceVolumes, VolumeOwner } from "../workspace/service-volumes.ts";
 import type { InspectedContainer } from "./inspected-container.ts";
 import { dockerTime, isShapedLikeService, readContainer, stateOf } from "./inspected-container.ts";
 import type { SandboxState, ServiceState, ServiceTarget } from "./service-records.ts";
@@ -143,8 +143,8 @@ export class ServiceContainers {
   }
 
   /** Whether a service's data is whole, as far as its last run tells. */
-  dataIsWhole(target: ServiceTarget, { name, exitCode, finishedAt }: ServiceState, serves: boolean): Promise<boolean> {
-    return this.#options.volumes.judge(target.endpoint, ownerOf(target, name), { serves, exitCode, finishedAt });
+  dataIsWhole(target: ServiceTarget, service: string, run: ServiceRun): Promise<boolean> {
+    return this.#options.volumes.judge(target.endpoint, ownerOf(target, service), run);
   }
 
   /** Makes the container of a service in the network of the container with that id, and does not start it. */

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { RunService } from "../../../definition/plan/services-plan.ts";
 import { readContainer, stateOf } from "./inspected-container.ts";
 import type { SandboxFacts, ServiceMemory } from "./service-standing.ts";
-import { endedWithSandbox, serviceStatus } from "./service-standing.ts";
+import { endedWithSandbox, outcomeOf, serviceStatus } from "./service-standing.ts";
 
 const service: RunService = {
   name: "db",
@@ -83,6 +83,18 @@ test.each<[string, Answer, Partial<RunService>, Partial<SandboxFacts>, string, s
 ])("a service that %s", (_, answer, planned, facts, status, note) => {
   const known = { state: state(answer), sandbox: { ...sandbox, ...facts }, memory };
   expect(serviceStatus({ ...service, ...planned }, known)).toMatchObject({ status, note });
+});
+
+test.each<[string, Answer, Partial<SandboxFacts>, string | null]>([
+  ["serves", {}, { listening: new Set([5432, 5433]) }, "served"],
+  ["still starts", {}, {}, null],
+  ["failed", { Running: false, ExitCode: 1, FinishedAt: at(1_950) }, {}, "failed"],
+  ["was killed", { Running: false, ExitCode: 137, FinishedAt: at(1_950) }, {}, null],
+  ["took the end of its sandbox for an error", { Running: false, ExitCode: 1, FinishedAt: at(990) }, {}, null],
+  ["was stopped", { Running: false, ExitCode: 1, FinishedAt: at(1_950) }, { stopped: new Set(["db"]) }, null],
+])("what a service that %s tells of its data", (_, answer, facts, outcome) => {
+  const known = { state: state(answer), sandbox: { ...sandbox, ...facts }, memory };
+  expect(outcomeOf(serviceStatus(service, known), known.state, known.sandbox)).toBe(outcome);
 });
 
 test.each<[string, Answer, Partial<SandboxFacts>, boolean]>([

@@ -7,6 +7,9 @@ import type { SandboxState, ServiceState } from "./service-records.ts";
 export const FOREIGN_SERVICE =
   "A container with this service’s name exists but is not this sandbox’s service, so it was left alone.";
 
+/** From this exit code on something else ended a program. */
+const KILLED = 128;
+
 /** The workspace's container, and what it tells of its services. */
 export type SandboxFacts = SandboxState & { id: string; startedAt: string | null };
 
@@ -41,6 +44,17 @@ export function endedWithSandbox(state: ServiceState, sandbox: SandboxFacts): bo
 
 function isBefore(time: string | null, other: string | null): boolean {
   return time !== null && other !== null && Date.parse(time) < Date.parse(other);
+}
+
+/** What the way a service stands tells of its data; null when nothing. */
+export function outcomeOf(
+  { exitCode, status }: Pick<EnvironmentService, "exitCode" | "status">,
+  state: ServiceState,
+  sandbox: SandboxFacts,
+): "served" | "failed" | null {
+  if (status === "up") return "served";
+  const isOwnError = status === "error" && exitCode !== null && exitCode < KILLED;
+  return isOwnError && !endedWithSandbox(state, sandbox) ? "failed" : null;
 }
 
 export function refusedService({ name, image, reason }: RefusedService): EnvironmentService {

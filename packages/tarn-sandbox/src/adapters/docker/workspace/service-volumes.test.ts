@@ -83,6 +83,40 @@ describeWith("a Docker engine", "the data of a service", () => {
     await death;
   });
 
+  test("is made anew after a failed first start only, and never once its service served", async () => {
+    const { docker, endpoint, nameOf, owner, volumes } = await withVolumes();
+    const paths = ["/data", "/more"];
+    const fill = async (path: string) => {
+      const name = nameOf(await volumes.ensure(endpoint, owner, { path }));
+      await volumes.filled(endpoint, owner, [path]);
+      return name;
+    };
+    /** Whether the data of each path would be made anew now. */
+    const madeAnew = (names: string[]) => {
+      const all = docker("volume", "ls", "-q").split("\n");
+      return names.map((name) => all.includes(`${name}-seeding`));
+    };
+    const after = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+    const judge = (outcome: "served" | "failed" | null, finishedAt: string | null = after(1)) =>
+      volumes.judge(endpoint, owner, { outcome, finishedAt });
+
+    const old = await fill(paths[0]!);
+    expect(await judge("failed", after(-1))).toBe(true);
+    expect(await judge(null)).toBe(true);
+    expect(madeAnew([old])).toEqual([false]);
+    expect(await judge("failed")).toBe(false);
+    expect(await judge(null)).toBe(false);
+    expect(madeAnew([old])).toEqual([true]);
+    // Somebody started it all the same, and it worked.
+    expect(await judge("served", null)).toBe(true);
+    const added = await fill(paths[1]!);
+    expect(await judge("failed")).toBe(false);
+    expect(madeAnew([old, added])).toEqual([false, true]);
+    expect(await judge("failed", after(4))).toBe(true);
+    expect(madeAnew([old, added])).toEqual([false, false]);
+    await volumes.filled(endpoint, owner, []);
+  });
+
   test("goes with its workspace, unless somebody uses it", async () => {
     const { docker, endpoint, nameOf, owner, volumes } = await withVolumes();
     const name = nameOf(await volumes.ensure(endpoint, owner, { path: "/data" }));

@@ -28,8 +28,6 @@ export const FILLING = "-seeding";
 const UNTRIED = "-untried";
 /** Who ran longer has served, whether somebody looked or not. */
 const FIRST_START_MS = 3 * 60_000;
-/** From this exit code on something else ended a program. */
-const KILLED = 128;
 
 const READ = { timeoutMs: 15_000 };
 const LIST = { timeoutMs: 20_000 };
@@ -53,7 +51,11 @@ export type KeptData = { projectId: string; key: string; service: string; path: 
 type Mount = { Type: string; Name?: string | undefined };
 
 /** How a service's container ran last. */
-type ServiceRun = { serves: boolean; exitCode: number | null; finishedAt: string | null };
+export type ServiceRun = {
+  /** Whether it served, or failed by itself; null when something cut it off, or nobody saw it. */
+  outcome: "served" | "failed" | null;
+  finishedAt: string | null;
+};
 
 type ServiceVolumesOptions = {
   docker: DockerRunner;
@@ -127,32 +129,38 @@ export class ServiceVolumes {
    * Learns from a service's last run whether its data is whole. False when it is made anew the next time: the service
    * ended its first start with an error and never served, as it does when the disk is full.
    */
-  async judge(endpoint: string, owner: VolumeOwner, run: ServiceRun): Promise<boolean> {
-    const untried = await this.#untried(endpoint, owner);
-    if (untried.length === 0) return true;
-    const { exitCode, finishedAt, serves } = run;
-    const isFirstStart = ({ CreatedAt }: (typeof untried)[number]) =>
-      finishedAt !== null && Date.parse(finishedAt) - Date.parse(CreatedAt) < FIRST_START_MS;
-    const isOpen = !serves && untried.some(isFirstStart);
-    const hasFailed = isOpen && exitCode !== null && exitCode > 0 && exitCode < KILLED;
-    for (const { Name } of untried) {
-      if (hasFailed) {
-        await this.#create(endpoint, Name.slice(0, -UNTRIED.length) + FILLING, this.#ofService(owner), owner);
-        continue;
+  async judge(endpoint: string, owner: VolumeOwner, { finishedAt, outcome }: ServiceRun): Promise<boolean> {
+    const labels = this.#ofService(owner);
+    const createdAt = await this.#createdAt(endpoint, labels);
+    let isWhole = true;
+    for (const [untried, since] of createdAt) {
+      if (!untried.endsWith(UNTRIED)) continue;
+      const filling = untried.slice(0, -UNTRIED.length) + FILLING;
+      // Below zero it ran on what lay there before.
+      const triedMs = finishedAt === null ? 0 : Date.parse(finishedAt) - since;
+      if (outcome === "served" || triedMs >= FIRST_START_MS) {
+        // An earlier start may have failed for another reason. In this order, so that nobody makes good data anew.
+        await this.#checked(endpoint, ["volume", "rm", "-f", filling, untried], CHANGE);
+      } else if (createdAt.has(filling)) {
+        isWhole = false;
+      } else if (outcome === "failed" && triedMs >= 0) {
+        await this.#create(endpoint, filling, labels, owner);
+        isWhole = false;
+      } else if (triedMs >= 0) {
+        // The next start has to show.
+        await this.#checked(endpoint, ["volume", "rm", "-f", untried], CHANGE);
+        await this.#create(endpoint, untried, labels, owner);
       }
-      await this.#checked(endpoint, ["volume", "rm", "-f", Name], CHANGE);
-      // Something cut it off, and the next start has to show.
-      if (isOpen) await this.#create(endpoint, Name, this.#ofService(owner), owner);
     }
-    return !hasFailed;
+    return isWhole;
   }
 
-  async #untried(endpoint: string, owner: VolumeOwner) {
-    const label = Object.entries(this.#ofService(owner)).map(([name, value]) => `${name}=${value}`);
-    const found = await new EngineApi(endpoint).find(
-      `/volumes?filters=${encodeURIComponent(JSON.stringify({ label }))}`,
-    );
-    return (listSchema.parse(found).Volumes ?? []).filter(({ Name }) => Name.endsWith(UNTRIED));
+  /** When each volume with these labels was made, by Docker's clock. */
+  async #createdAt(endpoint: string, labels: Labels): Promise<Map<string, number>> {
+    const label = Object.entries(labels).map(([name, value]) => `${name}=${value}`);
+    const filters = encodeURIComponent(JSON.stringify({ label }));
+    const { Volumes } = listSchema.parse(await new EngineApi(endpoint).find(`/volumes?filters=${filters}`));
+    return new Map(Volumes?.map(({ CreatedAt, Name }) => [Name, Date.parse(CreatedAt)]));
   }
 
   /** Whether a container's mount is one of the owner's volumes. */
@@ -217,7 +225,7 @@ export class ServiceVolumes {
     const owned = this.#ofTier();
     const filter = Object.entries(owned).flatMap(([label, value]) => ["--filter", `label=${label}=${value}`]);
     const { code, stdout } = await this.#docker(endpoint, ["volume", "ls", "-q", ...filter], LIST);
-    if (code !== 0 || !stdout.trim()) return [];
+    if (code !== 0) return [];
     const found = await this.#inspect(endpoint, linesOf(stdout)).catch(() => new Map<string, Labels>());
     return [...found].flatMap(([name, labels]) =>
       hasLabels(labels, owned)
@@ -257,6 +265,7 @@ export class ServiceVolumes {
 
   /** The labels of those volumes that are there. */
   async #inspect(endpoint: string, names: string[]): Promise<Map<string, Labels>> {
+    if (names.length === 0) return new Map(); // Docker's program refuses to look for none.
     const options = { ...LIST, maxBytes: INSPECT_BYTES };
     const { stdout, stderr } = await this.#docker(endpoint, ["volume", "inspect", ...names], options);
     const problem = linesOf(stderr).find((line) => !/no such volume/i.test(line));

@@ -21,6 +21,8 @@ import { ServiceVolumes } from "./service-volumes.ts";
 const STOP_ALL_MS = 4_000;
 /** Seconds that a service has to write down what it holds when the application quits. */
 const SERVICE_QUIT_S = 3;
+/** How long a quit waits for Docker to name what still runs. */
+const LIST_REST_MS = 1_000;
 const MAX_FAILURE = 2_000;
 const NAME_TAKEN = /Conflict\. The container name .* is already in use/i;
 const PORT_TAKEN = /port is already allocated|address already in use|bind for .* failed|ports are not available/i;
@@ -89,6 +91,8 @@ export class WorkspaceContainers {
   /** Docker did not run when the last controller's containers were looked for. */
   #owesReconciliation = false;
   #isClosing = false;
+  /** Services that were asked to stop at the quit. Asked twice, some databases give up what they still write down. */
+  readonly #endingServices = new Set<string>();
 
   constructor(options: WorkspaceContainersOptions) {
     this.image = options.image;
@@ -248,14 +252,22 @@ export class WorkspaceContainers {
     if (!location) return { stopped: [], skipped: "Docker was not used in this session." };
     const daemon = this.#daemon(location.endpoint);
     const running = this.#running().map(({ receipt }) => receipt);
-    for (const receipt of running) this.#journal.save(receipt, "created");
+    for (const receipt of running) {
+      try {
+        this.#journal.save(receipt, "created");
+      } catch (error) {
+        this.#options.log(`Could not note that ${receipt.name} stops.`, error);
+      }
+    }
     const ids = running.map(({ containerId, name }) => containerId ?? name);
     const stopEverything = async () => {
-      const services = daemon.serviceContainers({ running: true });
+      const listing = daemon.serviceContainers({ running: true });
       const stopping = daemon.stopForGood(ids, 1);
       // Apps end before what they need, but never at the cost of a database that must write down what it holds.
       await inTime(stopping, timeoutMs / 3, () => {});
-      await Promise.all([stopping, daemon.stopForGood(await services, SERVICE_QUIT_S)]);
+      const services = await listing;
+      for (const id of services) this.#endingServices.add(id);
+      await Promise.all([stopping, daemon.stopForGood(services, SERVICE_QUIT_S)]);
       return running.map(({ name }) => name);
     };
     return {
@@ -272,7 +284,12 @@ export class WorkspaceContainers {
     const location = this.#locator.last;
     if (!location) return;
     const daemon = this.#daemon(location.endpoint);
-    const left = await daemon.running().catch(() => []);
+    const running = await inTime(
+      daemon.running().catch(() => []),
+      LIST_REST_MS,
+      () => [],
+    );
+    const left = running.filter((id) => !this.#endingServices.has(id));
     daemon.stopForGood(left, SERVICE_QUIT_S).catch(() => {});
   }
 

@@ -13,8 +13,9 @@ const WORKSPACE = "/workspace";
 /** Of what takes a moment, unless the engine of the containers hangs. */
 const SHORT_TIMEOUT_MS = 60_000;
 
-/** What Docker's program writes when a command could not begin. */
-const NOT_BEGUN = /No such container|is not running|is paused|is restarting|Cannot connect to the Docker daemon/;
+/** What Docker's program writes when a command could not begin. Commands tell of containers and daemons as well. */
+const NOT_BEGUN =
+  /^(docker: )?(Error( response from daemon)?: .*(No such container|is not running|is paused|is restarting)|Cannot connect to the Docker daemon|failed to connect to the docker API)/m;
 /** How a command ends whose container or engine ended. The first is the engine's own failure, the last has no reason. */
 const CUT_OFF: readonly (number | null)[] = [125, 137, 255];
 
@@ -235,19 +236,22 @@ export class ContainerPlace implements Place {
           },
         }
       : options;
+    const untilRevived = (revival: Promise<void>) =>
+      signal ? unlessAborted(revival, signal, () => signal.throwIfAborted()) : revival;
+    // So whatever ends while the container is brought back was at work when it ended.
+    if (this.#reviving) await untilRevived(this.#reviving);
     const revivals = this.#revivals;
     const end = await run(watched);
     const isRefused = refusal !== "" || NOT_BEGUN.test(textOf(end.stderr));
     const mayBeLost = Boolean(end.exitCode) && (isRefused || CUT_OFF.includes(end.exitCode));
+    const isBack = () => revivals !== this.#revivals;
     // The command may have said so itself, or was killed alone, and must not run twice.
-    if (!mayBeLost || (revivals === this.#revivals && (await this.#isRunning()))) {
+    const isLost = mayBeLost && (isBack() || this.#reviving !== null || !(await this.#isRunning()));
+    if (!isLost) {
       if (refusal) onOutput!(refusal, "stderr");
       return end;
     }
-    if (revivals === this.#revivals) {
-      const revival = this.#bringBack();
-      await (signal ? unlessAborted(revival, signal, () => signal.throwIfAborted()) : revival);
-    }
+    if (!isBack()) await untilRevived(this.#bringBack());
     if (!stop || (isRefused && !(stdin instanceof Readable))) return run(options);
     // A container can outlive its engine, and the command in it.
     await stop();

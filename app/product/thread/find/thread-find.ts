@@ -8,6 +8,7 @@ import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds
 import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
 import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
+import { hasEnded } from "../thread-runs.ts";
 import { createThreadFindIndex, type SearchDocument, type SearchEntry, type SearchKind } from "./find-index.ts";
 import { findPattern } from "./plain-text.ts";
 import { elementOf, rangesIn, scanVisibleMatches } from "./visible-matches.ts";
@@ -91,9 +92,31 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     return at < 0 ? 0 : counts.value.slice(0, at).reduce((sum, { count }) => sum + count, within + 1);
   });
 
+  /** What worked for a turn beside it is otherwise read only when somebody opens it. */
+  watch(
+    () => {
+      const stages = isOpen.value && pane.visible.value ? open.renderedParentRunIds.value.flatMap(open.stagesOf) : [];
+      const missing = stages.filter((stage) => hasEnded(stage) && !open.stateFor(stage.id));
+      return missing.map(({ id }) => id).join(" ");
+    },
+    (missing) => {
+      if (missing) open.finished.load(missing.split(" "));
+    },
+  );
+
+  /** The match that has this place among all of them, or the last one. */
+  function matchAt(place: number): FindMatch | null {
+    let index = Math.min(place, total.value - 1);
+    for (const { key, count } of counts.value) {
+      if (index < count) return { key, index };
+      index -= count;
+    }
+    return null;
+  }
+
   /** Only the newest search goes on. */
   let turn = 0;
-  async function search({ isNew }: { isNew: boolean }): Promise<void> {
+  async function search(): Promise<void> {
     const mine = ++turn;
     const wanted = pattern.value;
     const found: FileMatches[] = [];
@@ -116,19 +139,21 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
       if (mine !== turn) return;
       started = performance.now();
     }
-    const before = counts.value.findIndex(({ key }) => key === current.value?.key);
+    const before = position.value - 1;
     counts.value = found;
     documents = holding;
     outsideScope.value = outside;
-    if (isNew || found.length === 0) return go(firstMatch());
+    if (before < 0) return go(firstMatch());
     const same = found.find(({ key }) => key === current.value?.key);
     if (same && same.count > current.value!.index) return draw();
-    // It has gone: the one that stands in its place now is the nearest.
-    const nearest = found[Math.min(Math.max(before, 0), found.length - 1)]!;
-    return go({ key: nearest.key, index: 0 });
+    return go(matchAt(before)); // It has gone.
   }
-  watch([pattern, scope], () => void search({ isNew: true }));
-  watchThrottled(entries, () => pattern.value && search({ isNew: false }), { throttle: REFRESH_MS });
+  watch(pattern, () => {
+    current.value = null;
+    void search();
+  });
+  watch(scope, () => void search());
+  watchThrottled(entries, () => pattern.value && search(), { throttle: REFRESH_MS });
 
   /** The first match from what is in view on, else the first of all. */
   function firstMatch(): FindMatch | null {
@@ -139,16 +164,16 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
   }
 
   const unfolding = (document: SearchDocument) => document.reveal.length + document.open.length > 0;
-  const rangeOf = (element: Element, { index: within }: FindMatch) => {
-    const ranges = rangesIn(element, pattern.value!);
-    return ranges[Math.min(within, ranges.length - 1)];
-  };
+  const rangeOf = (element: Element, { index: within }: FindMatch) =>
+    rangesIn(element, pattern.value!, within + 1).at(-1);
 
   /** Prompts that wait stand with the composer. */
   const elementFor = (document: SearchDocument) =>
     (content.value && elementOf(content.value, document)) ?? (footer.value && elementOf(footer.value, document));
 
   let jump = 0;
+  /** The match whose text was not there when it was gone to, and where the reader was then. */
+  let unseen: { match: FindMatch; moves: number } | null = null;
   async function go(match: FindMatch | null): Promise<void> {
     const mine = ++jump;
     current.value = match;
@@ -166,12 +191,13 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
       // Meanwhile the person has searched on, or scrolls by hand.
       if (mine !== jump || !pattern.value || scroll.moves.value !== moves) return;
       const element = elementFor(document);
-      const place = element && (rangeOf(element, match) ?? (frame === FRAMES_TO_APPEAR - 1 ? element : null));
-      if (!place) continue;
-      show(place);
+      const range = element && rangeOf(element, match);
+      if (!range && frame < FRAMES_TO_APPEAR - 1) continue;
+      const place = range ?? element;
+      if (place) show(place);
+      unseen = range ? null : { match, moves };
       return draw();
     }
-    draw();
   }
 
   /** Brings the place to a third of the view, unless it can be read where it is, and keeps it while the page settles. */
@@ -197,6 +223,10 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     const document = current.value && documents.get(current.value.key);
     const element = document && elementFor(document);
     const active = element ? rangeOf(element, current.value!) : undefined;
+    if (active && unseen && unseen.match === current.value) {
+      if (unseen.moves === scroll.moves.value) show(active);
+      unseen = null;
+    }
     const searched = [...documents.values()];
     const options = { root, container, documents: searched, pattern: pattern.value, limit: MAX_PAINTED };
     paint.paint(scanVisibleMatches(options), active);
@@ -260,7 +290,9 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
       return total.value > 0 ? `Match ${position.value} of ${total.value}` : "No matches in this thread";
     }),
     /** The turns of which only the prompts can be searched so far. */
-    unloadedEarlierRuns: computed(() => searchedRuns.value.filter(({ state }) => !state).length),
+    unloadedEarlierRuns: computed(
+      () => open.runsAsc.value.filter((run) => hasEnded(run) && !open.stateFor(run.id)).length,
+    ),
     loadEarlier: (): void => open.loadAllTranscripts(),
     setScope(wanted: FindScope): void {
       scope.value = wanted;

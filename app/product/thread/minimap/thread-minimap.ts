@@ -195,8 +195,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
     async select({ kind, runId, targetSelector, stageIds, queued }: MinimapItem): Promise<void> {
       if (queued) return openQueued(runId);
       scroll.detach();
-      if (stageIds) {
-        showStage(stageIds[0]!);
+      if (kind === "stage") {
+        showStage(stageIds![0]!);
         await nextTick();
       }
       const target = content.value?.querySelector(targetSelector) ?? null;

@@ -7,7 +7,8 @@ const END_PX = 40;
 export function useFollowScroll(
   container: Readonly<Ref<HTMLElement | null>>,
   content: Readonly<Ref<HTMLElement | null>>,
-  latestPost: () => string | null,
+  /** Changes with each new post; empty while there is none. */
+  latestPost: () => string,
   { alwaysFollowNewPosts = false } = {},
 ) {
   const hasNewReply = ref(false);

@@ -5,7 +5,6 @@ import type { RunService } from "../../../definition/plan/services-plan.ts";
 import { kindOf, reasonOf } from "../../../failure-text.ts";
 import { sandboxFile } from "../../../sandbox-file.ts";
 import { APP_STATUS_SCRIPT } from "../apps/scripts.ts";
-import { DOCKER_DISK_FULL, saysDiskFull } from "../docker-program.ts";
 import { EngineApi, engineFailure } from "../engine-api.ts";
 import {
   LABEL_INSTALLATION,
@@ -168,7 +167,7 @@ export class ServiceContainers {
     const { code, stderr } = await this.#docker(target, args, { ...CREATE, ...environment.options });
     if (code === 0) return this.#options.volumes.filled(target.endpoint, ownerOf(target, name), paths);
     this.#options.log(`Could not create the service container for ${name} (exit ${code}).`);
-    throw failureOf(`Could not create the container for ${name}`, stderr);
+    throw new ServiceContainerError(`Could not create the container for ${name}: ${firstLine(stderr)}`);
   }
 
   /** The folders that an image keeps its data in. */
@@ -235,7 +234,7 @@ export class ServiceContainers {
     const { code, stderr } = await this.#docker(target, [verb, ...flags, id], CHANGE);
     if (code === 0) return;
     this.#options.log(`Could not ${verb} the service container for ${service} (exit ${code}).`);
-    throw failureOf(problem, stderr);
+    throw new ServiceContainerError(`${problem}: ${firstLine(stderr)}`);
   }
 
   /** By which a service's container is changed: its name may be another's by then. Null when there is none. */
@@ -385,10 +384,6 @@ function linesOf(output: string): string[] {
     .split("\n")
     .map((line) => line.trim())
     .filter(Boolean);
-}
-
-function failureOf(problem: string, stderr: string): ServiceContainerError {
-  return new ServiceContainerError(saysDiskFull(stderr) ? DOCKER_DISK_FULL : `${problem}: ${firstLine(stderr)}`);
 }
 
 function firstLine(output: string): string {

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { DOCKER_DISK_FULL, saysDiskFull } from "../docker-program.ts";
 import { EngineApi } from "../engine-api.ts";
 import {
   keptVolumeName,
@@ -277,7 +276,6 @@ export class ServiceVolumes {
   async #create(endpoint: string, volume: string, labels: Labels, { service }: VolumeOwner): Promise<void> {
     const { code, stderr } = await this.#docker(endpoint, ["volume", "create", ...labelled(labels), volume]);
     if (code === 0) return;
-    if (saysDiskFull(stderr)) throw new Error(DOCKER_DISK_FULL);
     const reason = stderr.split("\n").find((line) => line.trim()) ?? "";
     throw new Error(`Could not create the data volume for ${service}: ${reason.trim().slice(0, MAX_REASON)}`);
   }

@@ -20,6 +20,11 @@ test("prompts and answers are pieces of their own, until there are many of them"
     { id: "prompt:run-0", excerpt: "Prompt 0" },
     { id: "response:run-0", excerpt: "Answer 0" },
   ]);
+  const endedBy = (code: string) => {
+    const state = project([{ kind: "error", data: { code, message: "Stopped." } }]);
+    return minimapItems([{ ...runs[0]!, state }], createExcerpts()).map(({ kind }) => kind);
+  };
+  expect([endedBy("LOST"), endedBy("CANCELLED")]).toEqual([["prompt", "error"], ["prompt"]]);
   expect(minimapItems([{ ...runs[0]!, producedCount: 3 }], createExcerpts())).toContainEqual(
     expect.objectContaining({ kind: "attachments", excerpt: "3 files" }),
   );

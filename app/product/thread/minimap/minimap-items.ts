@@ -4,6 +4,7 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { marked, runMark, stageMark } from "../../transcript/marks.ts";
 import { groupStages, type StageItem } from "../../transcript/stages/stage-groups.ts";
 import { groupTitle } from "../../transcript/stages/stage-status.ts";
+import { wasCancelled } from "../../transcript/was-cancelled.ts";
 import { runLabel } from "../stats/run-labels.ts";
 
 /** A piece of the transcript as the map shows it. */
@@ -98,7 +99,7 @@ function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): Minimap
   const element = marked(runMark(runId));
   const response = excerpts.response(runId, state);
   const reason = state?.error?.message ?? run.errorMessage ?? "";
-  const hasFailed = run.status === "error" || state?.status === "error";
+  const hasFailed = !wasCancelled(state) && (run.status === "error" || state?.status === "error");
   return [
     {
       ...place,

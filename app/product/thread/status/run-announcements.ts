@@ -1,5 +1,6 @@
 import { type Ref, ref, shallowReadonly, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { wasCancelled } from "../../transcript/was-cancelled.ts";
 
 /** So often at most a screen reader tells what a run is doing. */
 const MIN_INTERVAL = 10_000;
@@ -45,12 +46,13 @@ function whatItAsks({ pendingQuestion, pendingPermission }: TranscriptState): st
   return spoken(`Tarn needs your permission to run ${toolName}. ${reason}`);
 }
 
-function standing({ status, pendingQuestion, pendingPermission, error, statusLabel }: TranscriptState) {
+function standing(run: TranscriptState) {
+  const { status, pendingQuestion, pendingPermission, error, statusLabel } = run;
   const said = (text: string, urgent: boolean): Announcement => ({ text: spoken(text), urgent });
   if (pendingQuestion || pendingPermission) return null;
   if (status === "done") return said("Run finished.", true);
+  if (wasCancelled(run)) return said("Run cancelled.", true);
   if (status === "error") return said(`Run failed. ${error?.message ?? ""}`, true);
-  if (status === "cancelled") return said("Run cancelled.", true);
   return status === "streaming" ? said(`Working. ${statusLabel ?? ""}`, false) : null;
 }
 

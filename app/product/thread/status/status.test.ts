@@ -110,4 +110,6 @@ test("a screen reader hears the end at once, but not every step on the way", asy
   expect(assertive.value).toBe("Tarn is waiting for your answer. Which one?");
   expect(await become({ pendingQuestion: null, status: "done" })).toBe("Run finished.");
   expect(assertive.value).toBe("");
+  const stopped = { code: "CANCELLED", message: "Stopped." };
+  expect(await become({ status: "error", error: stopped })).toBe("Run cancelled.");
 });

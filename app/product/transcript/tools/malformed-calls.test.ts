@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { toolNameSchema } from "#shared/events/tools.ts";
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
 import { normalizeToolInvocation } from "../activity/tool-invocation.ts";
-import { detailBlockText, toolDetailBlocks } from "./tool-details.ts";
+import { toolCallText } from "./tool-details.ts";
 import { toolCallHeadline, toolPrimaryArgument } from "./tool-headline.ts";
 import { toolCallSearchLabel } from "./tool-labels.ts";
 import { toolOutcome } from "./tool-outcome.ts";
@@ -64,7 +64,7 @@ test.each(named)("whatever an agent writes for %s, something readable comes of i
             toolFamily(shown.call),
             toolOutcome(shown).text,
             toolPrimaryArgument(shown.call) ?? "",
-            ...toolDetailBlocks(shown).map(detailBlockText),
+            toolCallText(shown),
           ];
           for (const text of texts) expect(text).toBeTypeOf("string");
         }

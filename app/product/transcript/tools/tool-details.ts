@@ -11,7 +11,8 @@ import { rawToolName } from "./raw-tool-name.ts";
 import { parseReadResult, type ReadResult } from "./read-result.ts";
 import { parseSearchResult, type SearchMatch } from "./search-result.ts";
 import { argumentSummary, asJson, isRecord, textArgument, wordOf } from "./tool-arguments.ts";
-import { type AskedQuestion, askUserQuestions } from "./tool-headline.ts";
+import { type AskedQuestion, askUserQuestions, toolCallHeadline } from "./tool-headline.ts";
+import { labelToolCall } from "./tool-labels.ts";
 import { parseToolSearchResult, type ToolSearchDisplay } from "./tool-search-result.ts";
 import { type ChecklistItem, checklistItems } from "./tool-summaries.ts";
 import { webArtifactResult } from "./web-artifact-result.ts";
@@ -194,8 +195,19 @@ const rowsBlock = (rows: ResultRow[]): DetailBlock[] =>
 const textBlock = (text: string): DetailBlock[] =>
   text ? [{ kind: /^\s*[{[]/.test(text) ? "json" : "text", content: text }] : [];
 
-/** A block as plain text, for the clipboard. */
-export function detailBlockText(block: DetailBlock): string {
+/** The whole call as plain text, for the clipboard. */
+export function toolCallText(invocation: ToolInvocation): string {
+  const { name, originalName, args } = invocation.call;
+  const server = labelToolCall({ rawName: originalName || name, callArgs: args });
+  const blocks = toolDetailBlocks(invocation);
+  // What is said of a server's tool has its arguments already.
+  const others = server ? blocks.filter((block) => block.kind !== "json" || block.content !== asJson(args)) : blocks;
+  return [server?.copyText ?? toolCallHeadline(invocation), ...others.map(detailBlockText)]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+function detailBlockText(block: DetailBlock): string {
   switch (block.kind) {
     case "bash-output":
       return resultText(block.output);

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ToolCall } from "#shared/events/tools.ts";
 import { browserPreviewRequest, browserStepDetail } from "./browser-tools.ts";
+import { toolCallText } from "./tool-details.ts";
 import { toolCallHeadline } from "./tool-headline.ts";
 import { labelToolCall, toolCallSearchLabel } from "./tool-labels.ts";
 import { commandSummary, countedToolSummary, todoProgressLine, toolSummaryLine } from "./tool-summaries.ts";
@@ -88,6 +89,19 @@ test("calls of one kind are counted", () => {
     "Verify ×4",
   ]);
   expect(todoProgressLine({ items: "none" })).toBeNull();
+});
+
+test("the call of a server's tool is copied with all that it was asked and answered", () => {
+  const textOf = (args: Record<string, unknown>) =>
+    toolCallText({
+      call: { id: "1", startedAt: 0, ...call("linear__create_issue", args) },
+      result: { id: "1", ok: true, result: "Done", elapsedMs: 1 },
+    });
+  const args = { title: "Old table", team: "Shop" };
+  expect(textOf(args)).toBe(
+    `Linear: Create issue\nraw: linear__create_issue\nargs:\n${JSON.stringify(args, null, 2)}\n\nDone`,
+  );
+  expect(textOf({})).toBe("Linear: Create issue\nraw: linear__create_issue\n\nDone");
 });
 
 test("an agent that looks for tools and calls them by their ids shows what it called", () => {

@@ -116,6 +116,8 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
 
   /** Only the newest search goes on. */
   let turn = 0;
+  /** What the matches that are known match. */
+  let matched: RegExp | null = null;
   async function search(): Promise<void> {
     const mine = ++turn;
     const wanted = pattern.value;
@@ -143,16 +145,14 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     counts.value = found;
     documents = holding;
     outsideScope.value = outside;
-    if (before < 0) return go(firstMatch());
+    const isNew = wanted !== matched;
+    matched = wanted;
+    if (isNew || before < 0) return go(firstMatch());
     const same = found.find(({ key }) => key === current.value?.key);
     if (same && same.count > current.value!.index) return draw();
     return go(matchAt(before)); // It has gone.
   }
-  watch(pattern, () => {
-    current.value = null;
-    void search();
-  });
-  watch(scope, () => void search());
+  watch([pattern, scope], () => void search());
   watchThrottled(entries, () => pattern.value && search(), { throttle: REFRESH_MS });
 
   /** The first match from what is in view on, else the first of all. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { loadPart } from "./load-part.ts";
+import { isLost, loadPart } from "./load-part.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -17,4 +17,10 @@ test("a part is asked for again until it comes, but not for ever", async () => {
   const outcome = expect(loadPart(() => Promise.reject(lost))).rejects.toBe(lost);
   await vi.runAllTimersAsync();
   await outcome;
+});
+
+test("what fails by itself is told at once", async () => {
+  const load = vi.fn(() => Promise.reject(new Error("Unknown shape")));
+  await expect(loadPart(load, { mayPass: isLost })).rejects.toThrow("Unknown shape");
+  expect(load).toHaveBeenCalledOnce();
 });

@@ -1,5 +1,5 @@
 import type { Mermaid } from "mermaid";
-import { loadPart } from "#kit/load-part.ts";
+import { isLost, loadPart } from "#kit/load-part.ts";
 import type { ColourScheme } from "../colour-scheme.ts";
 import { MERMAID_FONT, mermaidTheme } from "./mermaid-theme.ts";
 
@@ -29,7 +29,8 @@ export async function renderMermaid(source: string, appearance: ColourScheme): P
     themeVariables: mermaidTheme(appearance),
     fontFamily: MERMAID_FONT,
   });
-  const { svg } = await mermaid.render(`diagram-${++count}`, source);
+  // It loads what a kind of diagram takes with the first of that kind.
+  const { svg } = await loadPart(() => mermaid.render(`diagram-${++count}`, source), { mayPass: isLost });
   return sized(svg);
 }
 

@@ -116,7 +116,9 @@ describeWith("Chromium", "a thread's page", () => {
 
     const earliest = turn(runId(17));
     const top = () => earliest.evaluate((run) => Math.round(run.getBoundingClientRect().top));
-    const showEarlier = page.getByRole("button", { name: "Show earlier" });
+    // The map offers the same in its words, which show for the keyboard too.
+    await page.getByRole("button", { name: "Keep it open" }).waitFor();
+    const showEarlier = page.getByRole("button", { name: "Show earlier" }).first();
     await showEarlier.hover();
     const before = await top();
     await showEarlier.click();
@@ -124,7 +126,7 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByText("Answer 5. Short.").waitFor({ state: "attached" });
     await expect.poll(top).toBe(before);
 
-    await page.getByRole("button", { name: "Go to the start" }).click();
+    await page.getByRole("button", { name: "Go to the start" }).first().click();
     await replayAll();
     await page.getByText("Now the line is replaced.").waitFor();
     expect(await page.getByTestId(/^run-/).count()).toBe(28);

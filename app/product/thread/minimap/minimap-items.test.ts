@@ -37,3 +37,20 @@ test("prompts and answers are pieces of their own, until there are many of them"
   plan.run = { ...plan.run, mode: "implementing" };
   expect(pieces(12).map(({ label }) => label)).toEqual(Array(12).fill("Prompt & response"));
 });
+
+test("stages of a kind are one piece, whose words tell them apart unless they are a review", () => {
+  const run = conversationRun({ id: "run" });
+  const stage = (id: string, botSlug: string) =>
+    conversationRun({ id, botSlug, parentRunId: "run", prompt: `Do ${id}` });
+  const wordsOf = (botSlug: string) => {
+    const stages = [stage("a", botSlug), stage("b", botSlug)];
+    const pieces = minimapItems([{ run, runNumber: 1, state: undefined, stages, producedCount: 0 }], createExcerpts());
+    expect(pieces.at(-1)).toMatchObject({ kind: "stage-group", stageIds: ["a", "b"] });
+    return pieces.at(-1)!.rows?.map(({ id, excerpt }) => [id, excerpt]);
+  };
+  expect(wordsOf("implementer")).toEqual([
+    ["stage:a", expect.stringMatching(/: Do a$/)],
+    ["stage:b", expect.stringMatching(/: Do b$/)],
+  ]);
+  expect(wordsOf("code_reviewer")).toBeUndefined();
+});

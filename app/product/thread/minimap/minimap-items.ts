@@ -20,6 +20,8 @@ export type MinimapItem = {
   promptOrigin?: ConversationRun["promptOrigin"];
   at?: Date;
   stageIds?: readonly string[];
+  /** What the map's words tell apart of a group. */
+  rows?: readonly MinimapItem[];
   /** It stands with the composer, and has no place in the transcript yet. */
   queued?: true;
 };
@@ -159,7 +161,7 @@ function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): Minimap
           },
         ]
       : []),
-    ...groupStages(stages).map((item) => ({ ...place, ...stagePiece(item) })),
+    ...groupStages(stages).map((item) => stagePiece(item, place)),
   ];
 }
 
@@ -171,16 +173,42 @@ export const queuedItems = (runs: readonly Pick<DrawnRun, "run" | "runNumber">[]
   }));
 
 /** Stages that stand behind one line are one piece, which leads to the first of them. */
-function stagePiece(item: StageItem<ConversationRun>): Omit<MinimapItem, "runId" | "runNumber"> {
-  const stages = item.kind === "stage" ? [item.stage] : item.stages;
-  const [first] = stages;
+function stagePiece(item: StageItem<ConversationRun>, place: Pick<MinimapItem, "runId" | "runNumber">): MinimapItem {
+  if (item.kind === "stage") return singleStage(item.stage, place, { id: `stage:${item.key}` });
+  const { key, kind, stages } = item;
   return {
-    id: `stage:${item.key}`,
-    kind: item.kind === "stage" ? "stage" : "stage-group",
-    label: item.kind === "stage" ? runLabel(item.stage) : groupTitle(item).title,
+    ...place,
+    id: `stage:${key}`,
+    kind: "stage-group",
+    label: groupTitle(item).title,
     excerpt: [...new Set(stages.map((stage) => runLabel(stage)))].join(", "),
-    targetSelector: marked(stageMark(first!.id)),
+    targetSelector: marked(stageMark(stages[0]!.id)),
     stageIds: stages.map(({ id }) => id),
+    // A review is told as a whole.
+    ...(kind !== "review" && {
+      rows: stages.map((stage) => {
+        const task = plainTextPreview(stage.prompt, EXCERPT);
+        return singleStage(stage, place, { excerpt: task ? `${runLabel(stage)}: ${task}` : runLabel(stage) });
+      }),
+    }),
+  };
+}
+
+function singleStage(
+  stage: ConversationRun,
+  place: Pick<MinimapItem, "runId" | "runNumber">,
+  own: Partial<MinimapItem>,
+): MinimapItem {
+  const label = runLabel(stage);
+  return {
+    ...place,
+    id: `stage:${stage.id}`,
+    kind: "stage",
+    label,
+    excerpt: label,
+    targetSelector: marked(stageMark(stage.id)),
+    stageIds: [stage.id],
+    ...own,
   };
 }
 

@@ -105,6 +105,7 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     await eventually(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
 
     docker("kill", receipt().name);
-    expect(await read()).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
+    // A look in the moment of its end finds it running and then not.
+    await eventually(read).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
   });
 });

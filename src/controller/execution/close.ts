@@ -18,14 +18,16 @@ export async function closeExecution(execution: Execution): Promise<void> {
   // The next start looks at the runs that end from here on.
   execution.notifier.close();
   const quits = execution.closeMode === "quit";
+  const terminalsEnd = attempt("the terminals", () => runtime.terminals.end());
   await Promise.all([
-    attempt("the terminals", () => runtime.terminals.end()),
+    terminalsEnd,
     attempt("the run coordinator", () => coordinator.close(execution.closeMode)),
     attempt("the asides", () => execution.asides.close()),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),
-    // The commands of agents, terminals and builds end with their containers.
-    quits && attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup })),
+    // The commands of agents and builds end with their containers. What runs in terminals is first told to end.
+    quits &&
+      terminalsEnd.then(() => attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup }))),
   ]);
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),

@@ -139,6 +139,9 @@ describeWith("a Docker engine", "a terminal", () => {
     await expect(refused({ ensure: async () => ({ container, endpoint: "npipe://x" }) })).rejects.toThrow(
       "unix socket",
     );
+    await expect(refused({ ensure: async () => ({ container, endpoint: "unix:///nowhere.sock" }) })).rejects.toThrow(
+      /^Docker did not answer the terminal request \(.*ENOENT.*\)\.$/,
+    );
     docker("stop", "-t", "0", container);
     await expect(refused({})).rejects.toThrow("The sandbox is not running.");
   });

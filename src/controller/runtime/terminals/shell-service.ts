@@ -23,6 +23,7 @@ const SHELL_DEFAULTS = {
 };
 const DRAIN_MS = 1_500;
 const EXIT_CODE_MS = 2_000;
+const MAX_REASON = 200;
 const HAS_ENDED = "This terminal has ended.";
 
 /** Why there is no terminal, or why one does not take what it is given. */
@@ -269,6 +270,8 @@ async function asked<Reply>(request: Promise<Reply>): Promise<Reply> {
   try {
     return await request;
   } catch (error) {
-    throw new ShellUnavailable((error as Error).message);
+    const { cause } = error as Error;
+    const reason = cause instanceof Error ? cause.message.slice(0, MAX_REASON) : "";
+    throw new ShellUnavailable(`Docker did not answer the terminal request${reason && ` (${reason})`}.`);
   }
 }

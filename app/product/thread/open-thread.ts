@@ -53,7 +53,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
 
   const runIds = () => runs.runs.value.map(({ id }) => id);
   function retain(): void {
-    if (visible.value) chat.retainThread(threadId, runIds());
+    if (visible.value) chat.retainThread(threadId, runIds(), () => visible.value);
   }
   const finished = createFinishedRuns({ feed: client.feed, chat, onLoad: retain });
   const stream = createThreadStream({

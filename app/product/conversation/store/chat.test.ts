@@ -73,3 +73,21 @@ test("the ended runs of the three threads shown last are kept", () => {
   expect([...chat.runs.keys()].filter((id) => !id.includes("live")).sort()).toEqual(["4", "5", "6", "shared"]);
   expect(["shared", "1", "one live"].map(chat.hasHydratedTerminal)).toEqual([true, false, false]);
 });
+
+test("a thread that stays on screen was shown last, however many others come and go beside it", () => {
+  let isOnScreen = true;
+  const show = (id: string, isShown?: () => boolean) => {
+    chat.hydrate(id, INITIAL_STATE);
+    chat.markHydratedTerminal(id);
+    chat.retainThread(id, [id], isShown);
+  };
+  show("left", () => isOnScreen);
+  for (const id of ["1", "2", "3"]) show(id);
+  expect([...chat.runs.keys()]).toEqual(["left", "2", "3"]);
+  isOnScreen = false;
+  show("4");
+  expect([...chat.runs.keys()]).toEqual(["left", "3", "4"]);
+  show("5");
+  show("6");
+  expect([...chat.runs.keys()]).toEqual(["4", "5", "6"]);
+});

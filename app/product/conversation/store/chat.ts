@@ -17,7 +17,7 @@ export const useChatStore = defineStore("chat", () => {
 
   const pending = new Map<string, TarnEvent[]>();
   const hydratedTerminal = new Set<string>();
-  let retained: { threadId: string; runIds: string[] }[] = [];
+  let retained: { threadId: string; runIds: string[]; isOnScreen(): boolean }[] = [];
   let flushTimer: ReturnType<typeof setTimeout> | undefined;
   let flushesAt = Number.POSITIVE_INFINITY;
   let flushedAt = 0;
@@ -94,10 +94,17 @@ export const useChatStore = defineStore("chat", () => {
     },
     hasHydratedTerminal: (runId: string): boolean => hydratedTerminal.has(runId) && runs.has(runId),
 
-    /** Notes that the thread was shown. Of threads shown longest ago the ended runs are forgotten. */
-    retainThread(threadId: string, runIds: readonly string[]): void {
-      retained = retained.filter((thread) => thread.threadId !== threadId);
-      retained.push({ threadId, runIds: runIds.filter((runId) => hydratedTerminal.has(runId)) });
+    /**
+     * Notes that the thread was shown, which it still is as long as it is on screen. Of threads shown longest ago the
+     * ended runs are forgotten.
+     */
+    retainThread(threadId: string, runIds: readonly string[], isOnScreen: () => boolean = () => false): void {
+      const others = retained.filter((thread) => thread.threadId !== threadId);
+      retained = [
+        ...others.filter((thread) => !thread.isOnScreen()),
+        ...others.filter((thread) => thread.isOnScreen()),
+        { threadId, runIds: runIds.filter((runId) => hydratedTerminal.has(runId)), isOnScreen },
+      ];
       const dropped = retained.splice(0, retained.length - MAX_RETAINED_THREADS);
       const kept = new Set(retained.flatMap((thread) => thread.runIds));
       for (const runId of dropped.flatMap((thread) => thread.runIds)) if (!kept.has(runId)) reset(runId);

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { effectScope, nextTick, ref, shallowRef } from "vue";
+import { computed, createApp, effectScope, nextTick, ref, shallowRef } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
 import { ConversationStreamError } from "../../shell/base/connection/live-stream.ts";
 import { useThreadLiveSync } from "./thread-live-sync.ts";
+import { useThreadVisible } from "./thread-visible.ts";
 
 const run = "00000000-0000-4000-8000-000000000001";
 
@@ -32,9 +33,11 @@ function open() {
     onChangeTick: vi.fn(),
   };
   const scope = effectScope();
-  scope.run(() =>
+  scope.run(() => {
+    const isOpen = createApp({}).runWithContext(useThreadVisible);
     useThreadLiveSync({
       ...page,
+      visible: computed(() => isOpen.value && page.visible.value),
       conversation: {
         threadId: "thread",
         feed: {
@@ -50,8 +53,8 @@ function open() {
           },
         },
       },
-    }),
-  );
+    });
+  });
   return { ...page, activity, leave: () => scope.stop() };
 }
 const turn = () => vi.advanceTimersByTimeAsync(0);
@@ -81,6 +84,20 @@ test("whatever brings the person back during a sync is one more sync", async () 
   await turn();
   expect(refreshThread).toHaveBeenCalledTimes(2);
   expect(reconnectChatStreams).toHaveBeenLastCalledWith({ activeOnly: true });
+  leave();
+});
+
+test.each(["hidden", "closed"])("a page that was %s while it was read again opens nothing any more", async (how) => {
+  const { visible, refreshThread, reconnectChatStreams, activity, leave } = open();
+  const reading = Promise.withResolvers<void>();
+  refreshThread.mockReturnValueOnce(reading.promise);
+  window.dispatchEvent(new Event("focus"));
+  if (how === "closed") leave();
+  else visible.value = false;
+  await turn();
+  reading.resolve();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([activity.length, reconnectChatStreams.mock.calls.length]).toEqual([1, 0]);
   leave();
 });
 

@@ -89,6 +89,8 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
   async function sync(reason: SyncReason): Promise<void> {
     if (!hasThread.value || (reason === "interval" && !runs.value.some(isLive))) return;
     await Promise.all([refreshThread(), options.refreshPlans?.()]);
+    // The person may have gone elsewhere meanwhile.
+    if (!isFollowed.value) return;
     options.reconnectChatStreams({ activeOnly: true });
     if (reason === "resume") activity.restart();
   }

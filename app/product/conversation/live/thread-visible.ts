@@ -1,10 +1,14 @@
 import { useDocumentVisibility } from "@vueuse/core";
-import { computed, type Ref } from "vue";
+import { computed, onScopeDispose, type Ref, ref } from "vue";
 import { useThreadPane } from "../../shell/base/pane-context.ts";
 
-/** Whether the person can see the thread: its pane is on screen, and its window is not hidden. */
+/** Whether the person can see the thread: its page is open, its pane on screen, and its window not hidden. */
 export function useThreadVisible(): Readonly<Ref<boolean>> {
   const pane = useThreadPane();
   const visibility = useDocumentVisibility();
-  return computed(() => visibility.value === "visible" && (pane?.visible.value ?? true));
+  const isOpen = ref(true);
+  onScopeDispose(() => {
+    isOpen.value = false;
+  });
+  return computed(() => isOpen.value && visibility.value === "visible" && (pane?.visible.value ?? true));
 }

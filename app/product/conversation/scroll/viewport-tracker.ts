@@ -86,7 +86,7 @@ function look(content: HTMLElement, top: number, focus: number): Viewport {
     promptAtTopRunId: runs.find(({ element }) => isAtTop(element))?.id ?? null,
     answerAtTopRunId: find('[data-chat-part-type="text"]'),
     errorAtTopRunId: find('[data-testid="terminal-error"]'),
-    attachmentsAtTopRunId: find("[data-prompt-attachments]"),
+    attachmentsAtTopRunId: find('[data-testid="prompt-attachment-link"]'),
   };
 }
 

@@ -121,7 +121,7 @@ function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): Minimap
             kind: "attachments" as const,
             label: "Attachments",
             excerpt: attachments.map(({ filename }) => filename).join(", "),
-            targetSelector: `${element} [data-prompt-attachments]`,
+            targetSelector: `${element} [data-testid="prompt-attachment-link"]`,
           },
         ]
       : []),

@@ -200,6 +200,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
         await nextTick();
       }
       const target = content.value?.querySelector(targetSelector) ?? null;
+      // A long prompt is cut off until something further down in it is scrolled to.
+      if (kind === "attachments") target?.scrollIntoView({ block: "nearest" });
       const isRun = kind === "prompt" || kind === "run";
       scroll.anchorTo(isRun ? scroll.runElement(runId) : target, { hold: true });
     },

@@ -1,14 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { effectScope, ref, shallowRef } from "vue";
+import { createSSRApp, effectScope, ref, shallowRef } from "vue";
+import { renderToString } from "vue/server-renderer";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { WorkerSnapshot } from "#shared/worker-management/worker-snapshot.ts";
+import { conversationRun } from "#test/conversation-snapshot.ts";
 import { streamedText } from "#test/recorded-runs.ts";
 import { awaitedBackgroundWorkers, backgroundWaitNotice } from "./background-wait.ts";
 import { buildThreadWorkers } from "./thread-workers.ts";
 import { controlReceiptText, useWorkerControls } from "./worker-controls.ts";
 import { summarizeWorkers, workerMetaItems, workerPlacementLabel } from "./worker-texts.ts";
 import { workerTranscriptItems } from "./worker-transcript.ts";
+import { provideWorkersDock, type WorkersDock } from "./workers-dock.ts";
 
 const task = (id: string, args: Record<string, unknown> = {}, parentCallId?: string): TarnEvent => ({
   kind: "tool.call",
@@ -120,6 +123,40 @@ test("a run waits on its background agents once it has answered, and not while i
   const state = project([...events, { kind: "workers.waiting", data: { waitingOn: ["t"] } }]);
   const workers = buildThreadWorkers(state, { runId: "run", runEnded: false });
   expect(backgroundWaitNotice(state, workers)?.label).toBe("Waiting for 1 background agent");
+});
+
+test("the newest run that sent any stands above the composer, but a side question hides none that work", async () => {
+  const refused = [task("t", { workstreams: [{ description: "Carts" }] }), ended("t", null, false)];
+  const [earlier, working] = [
+    [task("t"), ended("t")],
+    [task("t"), worker("t"), call("read", "t", 1)],
+  ];
+  const dockOf = async (main: TarnEvent[], status: "done" | "streaming") => {
+    const runs = [
+      conversationRun({ id: "refused" }),
+      conversationRun({ id: "aside", botSlug: "contextual-ask", status: "streaming" }),
+      conversationRun({ id: "main", status }),
+    ];
+    const states = new Map([
+      ["refused", project(refused)],
+      ["aside", project(working)],
+      ["main", project(main)],
+    ]);
+    const streamingRunIds = ref(new Set(status === "streaming" ? ["main"] : []));
+    let dock: WorkersDock;
+    const setup = () => {
+      dock = provideWorkersDock({ runs: ref(runs), streamingRunIds, stateFor: (id) => states.get(id) });
+      return () => null;
+    };
+    await renderToString(createSSRApp({ setup }));
+    return dock!.latest.value!;
+  };
+  const { runId, workers } = await dockOf(earlier, "done");
+  expect([runId, workers[0]]).toMatchObject([
+    "aside",
+    { phase: "working", canCancel: true, activity: "Reading a file" },
+  ]);
+  expect(await dockOf(working, "streaming")).toMatchObject({ runId: "main" });
 });
 
 beforeEach(() => void vi.useFakeTimers());

@@ -1,0 +1,109 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { WakeupView } from "#ipc/wakeups.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { describeWith } from "#test/machine.ts";
+import { providerStatus } from "#test/provider-records.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+const RUN = "00000000-0000-4000-8000-000000000001";
+
+describeWith("Chromium", "above a thread's composer", () => {
+  const app = builtPage("index.html");
+  let bridge: ScriptedBridge;
+  let page: Page;
+  let wakeups: WakeupView[];
+
+  beforeEach(() => {
+    wakeups = [];
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "provider.status": () => providerStatus({}),
+      "runtime.status": () => ({ state: "ready", message: "" }),
+      "threads.list": () => [],
+      "projects.list": () => [],
+      "conversation.load": () => ({
+        ok: true,
+        snapshot: conversationOf({ id: THREAD }, [conversationRun({ id: RUN, status: "streaming" })]),
+      }),
+      "wakeups.list": () => ({ wakeups }),
+      "runs.workerControls": () => [],
+    });
+  });
+  async function open(events: TarnEvent[] = []): Promise<void> {
+    page = await app.open({ prepare: (opened) => bridgePage(opened, bridge) });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await expect.poll(() => bridge.streams.some(({ spec }) => spec.kind === "thread")).toBe(true);
+    const stream = bridge.stream("thread");
+    stream.item({ type: "open", runId: RUN, fromSeq: 0 });
+    for (const [index, event] of events.entries()) stream.item({ type: "event", runId: RUN, seq: index + 1, event });
+  }
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+
+  test("what a person writes to a sub-agent stays until it is sent", async () => {
+    const controls = { canMessage: true, canPause: true, canCancel: true, humanControls: true };
+    await open([
+      { kind: "tool.call", data: { id: "t", name: "Task", args: { description: "Look at hats" }, startedAt: 1 } },
+      {
+        kind: "worker.state",
+        data: { workerId: "t", description: "", phase: "working", revision: 1, updatedAt: 1, ...controls },
+      },
+    ]);
+    bridge.answers["runs.workerControl"] = () => fail("unavailable", "The disk is full.");
+    const [dialog, message] = [page.getByRole("dialog"), page.getByRole("textbox", { name: "Message" }).last()];
+    const reopen = async () => {
+      await page.keyboard.press("Escape");
+      await dialog.waitFor({ state: "detached" });
+      await button("Workers 1").click();
+    };
+    await button("Workers 1").click();
+    await message.fill("Only brown ones");
+    await reopen();
+    expect(await message.inputValue()).toBe("Only brown ones");
+    await button("Send").last().click();
+    await dialog.getByText("The disk is full.").waitFor();
+    await reopen();
+
+    bridge.answers["runs.workerControl"] = ({ control: { id } }) => ({ id, receipt: null });
+    await button("Retry").click();
+    await dialog.getByText("Saved — waiting for worker receipt").waitFor();
+    expect(await message.inputValue()).toBe("");
+    const [first, second] = bridge.requests("runs.workerControl");
+    expect(second).toEqual(first);
+  });
+
+  test("the schedule ends that the person was asked about, whatever is due by then", async () => {
+    const schedule = (id: string, minutes: number): WakeupView => ({
+      ...{ id, threadId: THREAD, kind: "schedule", reason: `Schedule ${id.at(-1)}`, prompt: null, summary: "" },
+      nextRunAt: new Date(Date.now() + minutes * 60_000).toISOString(),
+      ...{ recurrence: "every hour", runsDone: 0, maxRuns: 9, until: null },
+    });
+    const [asked, sooner] = [schedule(RUN, 9), schedule(THREAD.replace(/1$/, "2"), 1)];
+    wakeups = [asked];
+    bridge.answers["wakeups.cancel"] = () => ({ cancelled: true });
+    await open();
+    await button("Cancel the schedule: Schedule 1").click();
+    wakeups = [sooner, asked];
+    bridge.stream("thread").item({ type: "open", runId: THREAD, fromSeq: 0 });
+    await page.getByText("Schedule 2").waitFor();
+    await button("Cancel schedule").click();
+    await expect.poll(() => bridge.requests("wakeups.cancel")).toEqual([{ id: asked.id }]);
+  });
+
+  test("a secret can be saved once it is known what it is for", async () => {
+    bridge.answers["runs.sandboxSecretContext"] = () => fail("unavailable", "It is busy.");
+    const sandboxSecret = { app: "web", name: "PAY_KEY" };
+    await open([{ kind: "question.ask", data: { token: "q", prompt: "The shop needs it.", sandboxSecret } }]);
+    await page.getByLabel("Value of PAY_KEY").fill("made-up");
+    await page.getByText("It is busy.").waitFor();
+    expect(await button("Save").isDisabled()).toBe(true);
+    bridge.answers["runs.sandboxSecretContext"] = () => ({ projectRepoCount: 1, repos: [], canSaveForProject: true });
+    await button("Try again").click();
+    await expect.poll(() => button("Save").isEnabled()).toBe(true);
+  });
+});

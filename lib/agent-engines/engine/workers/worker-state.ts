@@ -30,6 +30,11 @@ export class WorkerState {
     this.#tell();
   }
 
+  /** What it said of a delay holds no more. */
+  goOn(): void {
+    if (this.#snapshot.activity !== undefined) this.change({ activity: undefined });
+  }
+
   noteUsage(usage: WorkerSnapshot["usage"]): void {
     this.#set({ usage });
     if (Date.now() - this.#toldAt >= TELL_USAGE_EVERY_MS) this.#tell();

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import { runEngineFamily, supportsDirectWorkerControls } from "#shared/engines/engine-id.ts";
+import { CONTENT_EVENT_KINDS } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import { workerReportTrailer } from "#shared/worker-management/worker-report.ts";
@@ -264,6 +265,7 @@ export class Worker {
     const parentCallId = this.task.id;
     this.#watchdog?.bump();
     this.#evidence.take(event);
+    if (CONTENT_EVENT_KINDS.has(event.kind)) this.#state.goOn();
     switch (event.kind) {
       case "message.part":
         return this.#output.take(event.data);

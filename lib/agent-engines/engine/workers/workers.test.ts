@@ -1,5 +1,6 @@
 import { readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import { parseWorkerReportTrailer } from "#shared/worker-management/worker-report.ts";
 import { agentRuns, transcriptOf } from "#test/agent-runs.ts";
 import { resumeAfter } from "#test/engine-runs.ts";
@@ -89,6 +90,23 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
       result: { backgroundJobId: "bg-1" },
     });
     expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("[Background Task bg-1 has ended]");
+  });
+
+  test("tell what holds them up only until they go on", async () => {
+    const { start } = await agentRuns(
+      "claude-code",
+      scripts([{ tools: [{ tool: "Task", input: look }] }, { text: "Red, then." }], {
+        ALPHA: [
+          { error: { status: 429, message: "Too many requests" }, headers: { "retry-after": "0" } },
+          { text: "Alpha is red." },
+        ],
+      }),
+    );
+    const engineId = `${LOCAL_MODEL_ENGINE_PREFIX}scripted`;
+    const run = await start({ input: { subagent: { kind: "api", engineId, model: "scripted" } } });
+    const { events } = await run.end();
+    const told = events.flatMap(({ kind, data }) => (kind === "worker.state" ? [data.activity] : []));
+    expect(told).toEqual([undefined, undefined, expect.stringContaining("Too many requests"), undefined, undefined]);
   });
 
   test("do what the person tells them", async () => {

@@ -1,4 +1,5 @@
 import type { RunContextManifest as Manifest } from "#shared/product/run-context.ts";
+import { counted, numberText } from "../stats/figure-texts.ts";
 
 type Entry = Manifest["entries"][number];
 
@@ -48,8 +49,8 @@ export function compactionText({ compaction }: Manifest): string | null {
   if (!compaction || compaction.droppedCount === 0) return null;
   const { droppedCount, forcedCount, summarized, dropReason, folded } = compaction;
   const count = distinctRuns(folded);
-  const turns = `${count} earlier ${count === 1 ? "turn" : "turns"}`;
-  const messages = `${droppedCount} ${droppedCount === 1 ? "message" : "messages"}`;
+  const turns = counted(count, "earlier turn");
+  const messages = counted(droppedCount, "message");
   const previous = folded.some(({ source }) => source === SUMMARY) ? ", together with the previous summary," : "";
   if (!summarized) {
     return `${messages} (${turns}) had to be left out and could not be summarized${dropReason ? ` (${dropReason})` : ""}.`;
@@ -60,5 +61,5 @@ export function compactionText({ compaction }: Manifest): string | null {
   if (forcedCount === 0) {
     return `The history was over the model's input budget, so the oldest ${messages} (${turns})${previous} were folded into a rewritten rolling summary.`;
   }
-  return `${messages} (${turns})${previous} were folded into a rewritten rolling summary: ${forcedCount} because they slid past the replay window, the rest to fit the model's input budget.`;
+  return `${messages} (${turns})${previous} were folded into a rewritten rolling summary: ${numberText(forcedCount)} because they slid past the replay window, the rest to fit the model's input budget.`;
 }

@@ -34,7 +34,10 @@ test.each([
     "6 messages (3 earlier turns) were folded into a rewritten rolling summary: 2 because they slid past the replay window, the rest to fit the model's input budget.",
   ],
   [{ forcedCount: 6, summarized: true }, /^3 earlier turns slid past the replay window .* and were folded/],
-  [{ forcedCount: 0, summarized: true }, /^The history was over the model's input budget, so the oldest 6 messages/],
+  [
+    { droppedCount: 1_200, forcedCount: 0, summarized: true },
+    /^The history was over the model's input budget, so the oldest 1,200 messages/,
+  ],
   [
     { forcedCount: 0, summarized: false, dropReason: "no model" },
     "6 messages (3 earlier turns) had to be left out and could not be summarized (no model).",

@@ -52,9 +52,13 @@ test("one prompt with a review of three counts all tokens, but only the prompt's
   expect(threadStatsData.value.rows[0]!.prompt).toBe("Fix it");
 });
 
-test("a prompt at work counts the time since it began", () => {
-  const { threadStats } = statsOf([conversationRun({ id: "1", status: "streaming", submittedAt: at(8) })]);
-  expect(threadStats.value).toMatchObject({ totalDurationMs: 120_000, totalCost: null });
+test("a prompt at work counts the time since it began, and one that waits is a prompt too", () => {
+  const { threadStats, threadStatsData } = statsOf([
+    conversationRun({ id: "2", status: "queued", submittedAt: at(9) }),
+    conversationRun({ id: "1", status: "streaming", submittedAt: at(8) }),
+  ]);
+  expect(threadStats.value).toMatchObject({ promptCount: 2, totalDurationMs: 120_000, totalCost: null });
+  expect(threadStatsData.value.overall.promptCount).toBe(2);
 });
 
 test("what is left of the context ignores figures that cannot be", () => {

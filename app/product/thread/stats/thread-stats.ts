@@ -55,7 +55,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
   }
 
   const threadStats = computed(() => {
-    const prompts = runs.value.filter((run) => isPrompt(run) && run.status !== "queued");
+    const prompts = runs.value.filter(isPrompt);
     return {
       promptCount: prompts.length,
       totalTokens: runs.value.reduce((sum, run) => sum + runTokens(run, stateFor(run.id)), 0),

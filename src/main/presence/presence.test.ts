@@ -82,23 +82,27 @@ describe("following the threads", () => {
     expect(reads()).toBe(6);
   });
 
-  test("subscribes again when the stream ends, and never after a stop", async () => {
-    const { watch, ports, reads } = await watched();
+  test("subscribes and reads again when the stream ends or does not open, and never after a stop", async () => {
+    const { watch, openStream, ports, reads } = await watched();
+    openStream.mockRejectedValueOnce(new Error("away"));
     ports[0]!.close();
     await vi.advanceTimersByTimeAsync(2_000);
-    expect([ports.length, reads()]).toEqual([2, 2]);
+    expect([ports.length, reads()]).toEqual([1, 2]);
+    await vi.advanceTimersByTimeAsync(2_000);
+    expect([ports.length, reads()]).toEqual([2, 3]);
     watch.stop();
     ports[1]!.close();
     await vi.advanceTimersByTimeAsync(60_000);
-    expect([ports.length, reads()]).toEqual([2, 2]);
+    expect([ports.length, reads()]).toEqual([2, 3]);
   });
 
   async function watched() {
     const ports: Port[] = [];
     const states: AppState[] = [];
     const read = vi.fn(async (): Promise<LocalThreadSummary[]> => [listedThread(1)]);
+    const openStream = vi.fn(async (_id: string, _spec: unknown, port: Port) => void ports.push(port));
     const watch = new ThreadWatch({
-      controller: { "threads.list": read, openStream: async (_id, _spec, port) => void ports.push(port) },
+      controller: { "threads.list": read, openStream },
       channel: createChannel,
       apply: (state) => void states.push(state),
       log() {},
@@ -107,6 +111,7 @@ describe("following the threads", () => {
     await vi.advanceTimersByTimeAsync(0);
     return {
       watch,
+      openStream,
       ports,
       states,
       reads: () => read.mock.calls.length,

@@ -55,7 +55,7 @@ export class ThreadWatch {
     const ended = () => {
       if (this.#subscription !== subscription) return;
       this.#subscription = null;
-      this.#subscribeLater(() => void this.#read());
+      this.#subscribeLater();
     };
     const subscription = readStreamPort(ours, "directory", {
       onItem: () => this.#moved(),
@@ -72,12 +72,12 @@ export class ThreadWatch {
     });
   }
 
-  #subscribeLater(then: () => void = () => {}): void {
+  #subscribeLater(): void {
     if (!this.#running) return;
     clearTimeout(this.#resubscribeTimer);
     this.#resubscribeTimer = setTimeout(() => {
       this.#subscribe();
-      then();
+      void this.#read(); // Nobody told of what moved meanwhile.
     }, RESUBSCRIBE_MS).unref();
   }
 

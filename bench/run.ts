@@ -1,4 +1,5 @@
 // Measures what must be fast. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
+import { spawnSync } from "node:child_process";
 import type { Benchmark } from "./benchmark.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
@@ -35,12 +36,17 @@ const chosen = benchmarks.filter(({ name }) => words.length === 0 || words.some(
 if (chosen.length === 0)
   throw new Error(`No benchmark is called so. There are: ${benchmarks.map(({ name }) => `\n- ${name}`).join("")}`);
 
-for (const { name, limit, lacks, run } of chosen) {
+if (chosen.length === 1) await judge(chosen[0]!);
+// A process of its own for each: one that has grown starts programs more slowly.
+else process.exitCode = Math.max(...chosen.map(({ name }) => startOwn(name)));
+
+function startOwn(name: string): number {
+  return spawnSync(process.execPath, [import.meta.filename, name], { stdio: "inherit" }).status ?? 1;
+}
+
+async function judge({ name, limit, lacks, run }: Benchmark): Promise<void> {
   const lacking = lacks?.();
-  if (lacking) {
-    console.log(`skipped  ${name}: this machine has no ${lacking}`);
-    continue;
-  }
+  if (lacking) return console.log(`skipped  ${name}: this machine has no ${lacking}`);
   const { measured, floor } = await run();
   const ratio = measured / floor;
   const verdict = ratio <= limit ? "ok" : "TOO SLOW";

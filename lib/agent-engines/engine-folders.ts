@@ -1,9 +1,11 @@
 import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 
+export const engineScratchDir = (dataDir: string): string => join(dataDir, "engine-scratch");
+
 /** Makes the folder for what engines put down while they work. Only the person can read it. */
 export function ensureEngineScratchDir(dataDir: string): string {
-  const folder = join(dataDir, "engine-scratch");
+  const folder = engineScratchDir(dataDir);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   chmodSync(folder, 0o700);
   return folder;

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { SourceEnvironment } from "../account-environment.ts";
 import { parseFields, textOf } from "../loose-json.ts";
+import { takeNewDatabases } from "./new-databases.ts";
 
 const MODELS_CACHE_FILE = "models_cache.json";
 const CODEX_MODELS_CACHE_SEED_MAX_AGE_MS = 240_000;
@@ -15,7 +16,7 @@ const sharedModelsCache = () => join(tmpdir(), "tarn-codex-models", MODELS_CACHE
 export async function prepareIsolatedCodexHome(
   runtimeRoot: string,
   source: SourceEnvironment,
-  options: { modelsCachePath?: string } = {},
+  options: { modelsCachePath?: string; newDatabases?: string | undefined } = {},
 ): Promise<string> {
   const home = join(runtimeRoot, "codex-home");
   await mkdir(home, { recursive: true, mode: 0o700 });
@@ -24,6 +25,7 @@ export async function prepareIsolatedCodexHome(
   if (await exists(signIn)) await symlink(signIn, join(home, "auth.json")).catch(unless("EEXIST"));
   // Without the cache Codex fetches the list of models itself.
   await seedCodexModelsCache(home, { cachePath: options.modelsCachePath }).catch(() => false);
+  if (options.newDatabases) await takeNewDatabases(home, options.newDatabases).catch(() => {}); // Codex makes them.
   return home;
 }
 

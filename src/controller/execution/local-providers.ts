@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { newDatabasesIn } from "#lib/agent-engines/codex/new-databases.ts";
+import { engineScratchDir } from "#lib/agent-engines/engine-folders.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { readOwnServer } from "../providers/api/own-server.ts";
@@ -52,7 +54,11 @@ export function localProviders(options: LocalProvidersOptions) {
     price: (option) => prices.price(option),
     log,
     modules: {
-      codex: createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "codex") }),
+      codex: createCodexProvider({
+        env,
+        apiKeyAllowed: () => apiKeyAllowed(settings, "codex"),
+        newDatabases: newDatabasesIn(engineScratchDir(dataDir)),
+      }),
       claude: createClaudeProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "claude") }),
       ollama: ollama ?? modules.ollama!,
       marlow: createMarlowProvider(),

@@ -4,6 +4,7 @@ import { buildCodexAppServerArgs } from "../../codex/app-server-arguments.ts";
 import { CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "../../codex/environment.ts";
 import { prepareIsolatedCodexHome } from "../../codex/isolated-home.ts";
+import { newDatabasesIn } from "../../codex/new-databases.ts";
 import type { ProgramStart } from "../agents/program-start.ts";
 import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
 import { ToolServer } from "../agents/tool-server.ts";
@@ -32,7 +33,10 @@ export class CodexProgram implements AsyncDisposable {
   static async start({ binary, environment, payload, turn, signal }: ProgramStart): Promise<CodexProgram> {
     const root = environment["TARN_CODEX_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
     const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
-    const home = await prepareIsolatedCodexHome(folder.path, environment);
+    const scratch = environment["TARN_ENGINE_SCRATCH_DIR"];
+    const home = await prepareIsolatedCodexHome(folder.path, environment, {
+      newDatabases: scratch && newDatabasesIn(scratch),
+    });
     const agent = startAgentProcess({
       binary,
       args: buildCodexAppServerArgs(),

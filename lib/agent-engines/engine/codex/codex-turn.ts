@@ -53,8 +53,9 @@ export class CodexTurn implements Disposable {
   async lead(): Promise<TurnEnd> {
     const { program, turn, taskModels } = this.#options;
     const state = createCodexTranslateState(turn.model, Date.now(), taskModels);
+    const start = this.#threadStart();
     await program.opened;
-    const isResumed = await this.#openThread();
+    const isResumed = await this.#openThread(start);
     const text = isResumed && turn.resume ? answerText(turn.resume) : openingText(turn);
     await this.#send({ text, images: isResumed ? [] : turn.prompt.images });
     for await (const message of this.#server.messages()) {
@@ -78,12 +79,10 @@ export class CodexTurn implements Disposable {
     this.#shared[Symbol.dispose]();
   }
 
-  /** Takes up the thread of a run that had paused, or begins one. Tells whether it was there. */
-  async #openThread(): Promise<boolean> {
+  #threadStart(): object {
     const { turn, program } = this.#options;
     const { folder, tools } = program;
-    const sessionFile = join(folder, "session.json");
-    const start = codexThreadStart({
+    return codexThreadStart({
       model: turn.model,
       cwd: folder,
       systemPrompt: instructionsOf(turn),
@@ -92,6 +91,12 @@ export class CodexTurn implements Disposable {
       }),
       mcpServers: Object.fromEntries(Object.keys(turn.mcpServers).map((name) => [name, addressOf(name, tools)])),
     });
+  }
+
+  /** Takes up the thread of a run that had paused, or begins one. Tells whether it was there. */
+  async #openThread(start: object): Promise<boolean> {
+    const { turn, program } = this.#options;
+    const sessionFile = join(program.folder, "session.json");
     const known = turn.resume ? await readSession(sessionFile) : null;
     if (known && (await this.#resumeThread(known, start))) return true;
     const { thread } = fieldsOf(await this.#server.request("thread/start", start));

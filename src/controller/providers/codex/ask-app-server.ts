@@ -3,6 +3,7 @@ import { startAgentProcess } from "#lib/agent-engines/agent-process.ts";
 import { CodexAppServerRpc } from "#lib/agent-engines/codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
 import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
+import { keepNewDatabases } from "#lib/agent-engines/codex/new-databases.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
 
 const TIMEOUT_MS = 8_000;
@@ -16,6 +17,8 @@ export type AppServerQuestion = {
   params: object;
   maxOutput?: number;
   signal?: AbortSignal | undefined;
+  /** Where the databases that Codex makes in its new home are kept for others. */
+  newDatabases?: string | undefined;
 };
 
 /**
@@ -47,6 +50,7 @@ export function askAppServer(question: AppServerQuestion): Promise<unknown> {
       return await server.request(method, params);
     } finally {
       await agent.end();
+      if (question.newDatabases) await keepNewDatabases(home, question.newDatabases).catch(() => {}); // Others make theirs.
     }
   });
 }

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { codexUsageSchema, providerDetailSchema, providerUsageSchema } from "#ipc/provider.ts";
@@ -28,7 +28,9 @@ async function withCodex(login: string | null = "Logged in using ChatGPT", apiKe
   const server = await modelServer([], { "/backend-api/wham/usage": PLAN });
   const { codex, home } = await realAgents(server.url, { codex: login });
   const env = { TARN_CODEX_BIN: codex, HOME: home };
-  return { home, codex, provider: createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed }) };
+  const newDatabases = join(home, "new-databases");
+  const provider = createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed, newDatabases });
+  return { home, codex, provider, newDatabases };
 }
 
 /** Signs the home in to a ChatGPT account, as `codex login` does. */
@@ -65,6 +67,14 @@ describeWith("Codex and Claude Code", "the Codex provider", () => {
     const models = status.models.map(({ value, order }) => [value, order]);
     if (login) expect(models).toContainEqual(["codex:gpt-5.5", 99 + models.length]);
     else expect(models).toEqual([]);
+  });
+
+  test("keeps what runs would wait for in their new homes", async () => {
+    const { provider, newDatabases } = await withCodex();
+    await provider.check();
+    const names = await readdir(newDatabases);
+    expect(names).toContainEqual(expect.stringMatching(/^state.*\.sqlite$/));
+    expect(names).not.toContainEqual(expect.stringMatching(/^logs/));
   });
 
   test("tells how much of the plan is used", async () => {

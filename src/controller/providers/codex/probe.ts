@@ -17,7 +17,11 @@ export type CodexProbe = {
 );
 
 /** Finds out whether a Codex program can serve runs, how it is signed in, and its models. Never fails. */
-export async function probeCodex(binary: string | null, source: SourceEnvironment): Promise<CodexProbe> {
+export async function probeCodex(
+  binary: string | null,
+  source: SourceEnvironment,
+  options: { newDatabases?: string | undefined } = {},
+): Promise<CodexProbe> {
   if (binary === null) {
     return { state: "not-found", message: "Codex was not found. Install the Codex CLI, then check again." };
   }
@@ -38,7 +42,7 @@ export async function probeCodex(binary: string | null, source: SourceEnvironmen
     return { state: "not-authenticated", message, ...version };
   }
   // One that lists none is no more use than one that doesn't answer.
-  const models = await listCodexModels(binary, source).catch(() => []);
+  const models = await listCodexModels(binary, source, options).catch(() => []);
   if (models.length === 0) {
     const message = "Codex is signed in, but its available models could not be loaded. Try again.";
     return { state: "error", message, ...version };
@@ -59,13 +63,18 @@ const modelListSchema = z.object({
 });
 
 /** The models that Codex offers to the person's account, once each. */
-export async function listCodexModels(binary: string, env: SourceEnvironment): Promise<string[]> {
+export async function listCodexModels(
+  binary: string,
+  env: SourceEnvironment,
+  options: { newDatabases?: string | undefined } = {},
+): Promise<string[]> {
   const answer = await askAppServer({
     binary,
     env,
     client: "tarnwick_desktop_probe",
     method: "model/list",
     params: { limit: MODELS_PER_PAGE, includeHidden: false },
+    ...options,
   });
   const ids = modelListSchema.parse(answer).data.map(({ model, id }) => model ?? id ?? "");
   return [...new Set(ids.filter((id) => MODEL_ID.test(id)))];

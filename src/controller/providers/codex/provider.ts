@@ -20,16 +20,18 @@ export type CodexProviderOptions = {
   env: SourceEnvironment;
   /** Whether the person lets Codex run on an API key. */
   apiKeyAllowed(): boolean;
+  /** Where runs find what Codex first makes in a new home. */
+  newDatabases?: string;
 };
 
 /** The models of the Codex program on this machine. */
-export function createCodexProvider({ env, apiKeyAllowed }: CodexProviderOptions): ProviderModule {
+export function createCodexProvider({ env, apiKeyAllowed, newDatabases }: CodexProviderOptions): ProviderModule {
   return {
     id: "codex",
     async check() {
       const named = findCodexBinary(env);
       const binary = named !== null && existsSync(named) ? named : null;
-      return resultOf(binary, await probeCodex(binary, env), apiKeyAllowed);
+      return resultOf(binary, await probeCodex(binary, env, { newDatabases }), apiKeyAllowed);
     },
     async usage({ binary, billing }, signal) {
       if (!binary) throw new Error("Codex is not ready.");

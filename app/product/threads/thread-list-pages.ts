@@ -87,7 +87,9 @@ export function useThreadListPages(service: ThreadPages, request: Readonly<Ref<T
     }
     if (current !== generation) return;
     const isPart = cursor !== null || (place !== null && fresh.size < listed);
-    threads.value = isPart ? merged([...fresh.values()], threads.value.slice(fresh.size)) : [...fresh.values()];
+    // What was listed and did not come again is gone, unless the reading ended before it.
+    const rest = threads.value.slice(place === null ? listed : fresh.size);
+    threads.value = isPart ? merged([...fresh.values()], rest) : [...fresh.values()];
     if (!isPart) nextThreadsCursor.value = place ?? null;
     threadsError.value = null;
   }

@@ -30,8 +30,13 @@ export function useThreadSelection(
     if (gone.length > 0) choose(gone, false);
   });
 
-  async function archiveMany(ids: readonly string[], { confirmed = false } = {}): Promise<void> {
-    if (!service || archivingMany.value || ids.length === 0) return;
+  async function archiveMany(chosen: readonly string[], { confirmed = false } = {}): Promise<void> {
+    // To undo it must not bring back what was archived long ago.
+    const archivedBefore = new Set(threads.value.filter(({ archivedAt }) => archivedAt).map(({ id }) => id));
+    const ids = chosen.filter((id) => !archivedBefore.has(id));
+    if (!service || archivingMany.value) return;
+    choose([...archivedBefore], false);
+    if (ids.length === 0) return;
     archivingMany.value = true;
     try {
       const { archivedIds, requiresConfirmation, liveRunCount } = await service.archiveMany(ids, {

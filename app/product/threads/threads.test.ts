@@ -4,11 +4,13 @@ import { createMemoryHistory, createRouter } from "vue-router";
 import { listedThread, projectId } from "#test/listed-threads.ts";
 import { createNavigation } from "../shell/base/navigation/navigation.ts";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
+import type { ArchiveService } from "../shell/services/threads/archive-service.ts";
 import { listThreads, type ThreadListQuery } from "../shell/services/threads/list-threads.ts";
 import { toThreadSummary } from "../shell/services/threads/to-thread-summary.ts";
 import { buildSwimLanes } from "./board/swim-lanes.ts";
 import { useThreadListFilters } from "./thread-list-filters.ts";
 import { useThreadListPages } from "./thread-list-pages.ts";
+import { useThreadSelection } from "./thread-selection.ts";
 
 test("the filters stand in the address, changed together in one step, and their usual values do not", async () => {
   const router = createRouter({
@@ -74,6 +76,40 @@ test("a list grows page by page, each thread once, and is read again as far as i
   replace(listed(3));
   await revalidateLoaded();
   expect(threads.value).toHaveLength(3);
+});
+
+test("what left the listed part of a list leaves the screen, and what came on meanwhile stays", async () => {
+  const { threads, loadMoreThreads, revalidateLoaded, replace, list } = openPages(60);
+  await vi.waitFor(() => expect(threads.value).toHaveLength(25));
+  replace(listed(60).toSpliced(24, 1));
+  const slow = Promise.withResolvers<void>();
+  const answer = list.getMockImplementation()!;
+  list.mockImplementationOnce((query) => slow.promise.then(() => answer(query)));
+  const reading = revalidateLoaded();
+  await loadMoreThreads();
+  slow.resolve();
+  await reading;
+  const titles = threads.value.map(({ title }) => title);
+  expect(titles).not.toContain("Thread 25");
+  expect([titles.length, titles.at(-1)]).toEqual([50, "Thread 51"]);
+});
+
+test("threads that were archived before are not archived again with others, nor brought back with them", async () => {
+  const rows = shallowRef([
+    toThreadSummary(listedThread(1)),
+    { ...toThreadSummary(listedThread(2)), archivedAt: new Date() },
+  ]);
+  const archiveMany = vi.fn(async (ids: readonly string[]) => ({
+    ...{ archivedIds: [...ids], requiresConfirmation: false, liveRunCount: 1 },
+    ...{ openPullRequestCount: 0, closedPullRequestCount: 0 },
+  }));
+  const service = { archiveMany } as unknown as ArchiveService;
+  const selection = effectScope().run(() => useThreadSelection(rows, service, async () => {}))!;
+  const ids = rows.value.map(({ id }) => id);
+  selection.choose(ids, true);
+  await selection.archiveMany(ids);
+  expect(archiveMany).toHaveBeenCalledWith([ids[0]], expect.anything());
+  expect(selection.selectedIds.value.size).toBe(0);
 });
 
 test("the board is cut into lanes, in their order", () => {

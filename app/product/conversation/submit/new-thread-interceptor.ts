@@ -29,7 +29,8 @@ export function createNewThreadInterceptor(options: NewThreadInterceptorOptions)
       ...pending,
       ...options.choices(),
       prompt: { text, attachments: [...attachments] },
-      runSettings: parseThreadRunSettings(runSettings),
+      // Absent, they are those with which the thread was to start.
+      runSettings: runSettings === undefined ? pending.runSettings : parseThreadRunSettings(runSettings),
     });
     await options.materializePendingNewThread();
     return { handled: true, result: newThreadStartError.value === null };

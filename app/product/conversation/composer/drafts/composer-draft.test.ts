@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { effectScope, nextTick, ref } from "vue";
 import { attachmentMarker } from "../input/prompt-files.ts";
 import { createPromptInputContext } from "../input/prompt-input-context.ts";
+import { createRecallNavigator } from "../recall/recall-navigator.ts";
 import { useComposerDraft } from "./composer-draft.ts";
 
 vi.mock("./draft-journal.ts", async (actual) => ({
@@ -28,11 +29,16 @@ beforeEach(() => {
 /** A window that shows the thread. */
 function open(
   thread: string,
-  { scopeKey = ref<string | null>("me"), onSubmit = (): unknown => null, hasArrived = (): boolean => false } = {},
+  {
+    scopeKey = ref<string | null>("me"),
+    onSubmit = (): unknown => null,
+    hasArrived = (): boolean => false,
+    isRecalled = (_text: string): boolean => false,
+  } = {},
 ) {
   return effectScope().run(() => {
     const composer = createPromptInputContext({ onSubmit });
-    const draft = useComposerDraft(composer, { scopeKey, slotKey: thread, hasArrived });
+    const draft = useComposerDraft(composer, { scopeKey, slotKey: thread, hasArrived, isRecalled });
     return { ...composer, draft };
   })!;
 }
@@ -81,6 +87,29 @@ test("files stay out of a draft, and leave no trace in its text", () => {
   const marker = attachmentMarker("a");
   open("a").setTextInput(`${marker} The total on ${marker} is wrong`);
   expect(open("a").textInput.value).toBe("The total on is wrong");
+});
+
+test("an earlier prompt is no draft, and what is deleted after a look at one does not come back", () => {
+  const recall = createRecallNavigator(() => [{ id: "1", text: "Earlier" }]);
+  const { textInput, setTextInput } = open("a", { isRecalled: recall.ownsText });
+  const press = (key: string) => {
+    const text = textInput.value;
+    const modifiers = { altKey: false, ctrlKey: false, metaKey: false, shiftKey: false };
+    const state = { composing: false, handled: false, menuOpen: false, attachmentCount: 0, visualLine: {} };
+    const selection = { start: text.length, end: text.length };
+    setTextInput(recall.keydown({ key, text, selection, ...modifiers, ...state })!.text);
+  };
+  const kept = () => open("a").textInput.value;
+  press("ArrowUp");
+  expect([textInput.value, kept()]).toEqual(["Earlier", ""]);
+  setTextInput("Earlier!");
+  expect(kept()).toBe("Earlier!");
+  setTextInput("Earlier");
+  expect(kept()).toBe("");
+  press("Escape");
+  setTextInput("Typed");
+  setTextInput("");
+  expect(kept()).toBe("");
 });
 
 test("what was put back can be discarded or put aside, and taken up again anywhere", () => {

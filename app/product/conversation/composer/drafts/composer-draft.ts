@@ -19,8 +19,12 @@ type ComposerDraftOptions = {
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
-/** The composers whose place has been read: from then on it holds what was written in them. */
-const settled = new WeakSet<PromptInputContext>();
+/** The composers whose place has been read, with what was put back: from then on it holds what was written in them. */
+const settled = new WeakMap<PromptInputContext, Readonly<Ref<DraftRecord | null>>>();
+
+/** Whether a composer goes on with a draft that had files, which are not kept with it. */
+export const lacksDraftFiles = (composer: PromptInputContext): boolean =>
+  composer.files.value.length === 0 && (settled.get(composer)?.value?.attachmentCount ?? 0) > 0;
 
 /**
  * Keeps the text of a composer from its first letter until it is sent, so that it is there again in the next window
@@ -43,12 +47,16 @@ export function useComposerDraft(
     editedAt: Date.now(),
   });
   let isRestoring = false;
+  let isTyped = false;
   function keep(): void {
     const text = textInput.value;
     if (isRestoring) return;
     if (text.trim() === "") restored.value = null;
-    if (scopeKey.value === null || isRecalled(text) || (text !== "" && text === inFlightSubmitText.value)) return;
-    draftRecords.write(scopeKey.value, slotKey, record(text));
+    if (scopeKey.value === null || (text !== "" && text === inFlightSubmitText.value)) return;
+    const wasTyped = isTyped;
+    isTyped = !isRecalled(text);
+    // A recalled text is no draft, and what was typed before it is none any more.
+    if (isTyped || wasTyped) draftRecords.write(scopeKey.value, slotKey, record(isTyped ? text : ""));
   }
   watch(textInput, keep, { flush: "sync" });
 
@@ -62,7 +70,7 @@ export function useComposerDraft(
     if (scope === null) return;
     const earlier = draftRecords.read(scope, slotKey);
     const isFirst = !settled.has(composer);
-    settled.add(composer);
+    settled.set(composer, restored);
     if (textInput.value.trim() !== "") {
       // The person was faster, or came with a prompt.
       const isOther = earlier && earlier.text !== withoutMarkers(textInput.value);

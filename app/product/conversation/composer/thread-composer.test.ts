@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { describeWith } from "#test/machine.ts";
+import { model, providerStatus } from "#test/provider-records.ts";
+import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+const SHOT = { filename: "shot.png", mediaType: "image/png", byteSize: 1, url: "data:image/png;base64,AA==" };
+
+describeWith("Chromium", "a thread's composer", () => {
+  const app = builtPage("index.html");
+
+  test.each([
+    ["as it was", "", "Look at [Image 1: shot.png] again"],
+    ["as it was changed since", "Now l", "Now look at again [Image 1: shot.png]"],
+  ])(
+    "sends a prompt whose thread did not start with its files and settings after a restart, %s",
+    async (_, typed, sent) => {
+      const bridge = scriptedBridge({
+        "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+        "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+        "runQueue.status": () => ({ active: [], waiting: [] }),
+        "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
+        "runtime.status": () => ({ state: "ready", message: "" }),
+        "threads.list": () => [],
+        "projects.list": () => [],
+        "threads.findStart": () => null,
+        "threads.start": () => fail("rejected", "The folder is gone.", "rejected"),
+        "conversation.load": () => ({ ok: false, error: { kind: "not-found", message: "There is no such thread." } }),
+      });
+      const page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+      await page.evaluate(keepSubmission, {
+        ...{ threadId: THREAD, projectId: "3f2504e0-4f89-41d3-9a0c-0305e82c3302" },
+        prompt: { text: "Look at [Image 1: shot.png] again", attachments: [SHOT] },
+        ...{ modelSelection: { kind: "auto" }, modeSetting: "auto", runSettings: { brevity: "terse" } },
+      });
+      const box = page.getByRole("textbox", { name: "Message" });
+      const file = box.getByRole("group", { name: "Image 1: shot.png" });
+      await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+      await file.waitFor();
+      if (typed) {
+        await box.press("Home");
+        await box.press("Delete");
+        await page.keyboard.type(typed);
+      }
+      await page.reload();
+      await page.getByText("Submission interrupted.").waitFor();
+      await page.getByText("Draft restored").waitFor();
+      await file.waitFor();
+      await page.getByRole("button", { name: "Send" }).click();
+      await expect.poll(() => bridge.requests("threads.start").length).toBe(2);
+      expect(bridge.requests("threads.start")[1]).toMatchObject({
+        intent: { prompt: sent },
+        attachments: [SHOT],
+        runSettings: { brevity: "terse" },
+      });
+    },
+  );
+});
+
+/** Runs in the page: leaves a first prompt as a window does that went before its thread began. */
+function keepSubmission(submission: { threadId: string }): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const opening = indexedDB.open("tarn-local-prompts", 1);
+    opening.onupgradeneeded = () => opening.result.createObjectStore("submissions");
+    opening.onerror = () => reject(opening.error);
+    opening.onsuccess = () => {
+      const writing = opening.result.transaction("submissions", "readwrite");
+      writing.objectStore("submissions").put(submission, `me:${submission.threadId}`);
+      writing.oncomplete = () => {
+        opening.result.close();
+        resolve();
+      };
+    };
+  });
+}

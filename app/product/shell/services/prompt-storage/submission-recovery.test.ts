@@ -134,16 +134,22 @@ test("a page that opens while the start is under way waits for it", async () => 
 });
 
 test.each([
-  ["shows the thread that was started all the same", "Go", null],
-  ["tells of a prompt that the thread did not begin with", "Other", expect.stringMatching(/^This thread began with/)],
-])("after a lost answer the page %s", async (_, prompt, error) => {
+  ["shows the thread that was started all the same", "Go", "Go", null],
+  ["knows a command that ends with a blank", "/deep-test ", "/deep-test ", null],
+  [
+    "tells of a prompt that the thread did not begin with",
+    "Go",
+    "Other",
+    expect.stringMatching(/^This thread began with/),
+  ],
+])("after a lost answer the page %s", async (_, text, prompt, error) => {
   const { disk, known, threads, open } = device();
   threads.start.mockImplementation(async () => {
     known.set(threadId, [{ status: "running", prompt }]);
     return unknown;
   });
   const page = open();
-  await page.storage.begin(submission);
+  await page.storage.begin({ ...submission, prompt: { text, attachments: [] } });
   await page.materializePendingNewThread();
   expect([page.shown, page.newThreadStartError.value, disk.size]).toEqual([["running"], error, 0]);
 });

@@ -143,7 +143,7 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
       const conversation = await startedConversation(record, recovering, isCurrent);
       if (!conversation || !isCurrent()) return;
       // A start whose answer was lost, and then the person changed the prompt: it is still to be sent.
-      const hasPrompt = conversation.runs.some(({ prompt }) => prompt === record.prompt.text.trim());
+      const hasPrompt = conversation.runs.some(({ prompt }) => prompt.trim() === record.prompt.text.trim());
       if (!hasPrompt) startError.value = BEGAN_OTHERWISE;
       await reveal(conversation, isCurrent);
     } catch (error) {

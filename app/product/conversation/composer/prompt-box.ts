@@ -1,5 +1,6 @@
 import { type Ref, shallowRef, watch } from "vue";
 import { MAX_RUN_ATTACHMENT_BYTES, MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { markersIn, withoutMarkers } from "./input/prompt-files.ts";
 import {
   createPromptInputContext,
   type PromptInputContext,
@@ -36,8 +37,8 @@ export function createPromptBox(error: Ref<Error | null> = shallowRef(null)): Pr
       else refuse(message);
     },
   });
-  watch(prompt.textInput, () => {
-    if (refusal && error.value === refusal) error.value = null;
+  watch(prompt.textInput, (text, before) => {
+    if (refusal && error.value === refusal && !hasOnlyMoreFiles(text, before)) error.value = null;
   });
 
   return {
@@ -48,4 +49,10 @@ export function createPromptBox(error: Ref<Error | null> = shallowRef(null)): Pr
       submit = handler;
     },
   };
+}
+
+/** The editor writes a chip for each file that was let in, with blanks around it. */
+function hasOnlyMoreFiles(text: string, before: string): boolean {
+  const words = (written: string) => withoutMarkers(written).replace(/\s/g, "");
+  return markersIn(text).size > markersIn(before).size && words(text) === words(before);
 }

@@ -28,6 +28,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     activeRunId: ref<string | null>(null),
     latestRunId: ref<string | null>(null),
     runIds: shallowReactive(new Set<string>()),
+    cancelledRunIds: new Set<string>(),
     error: shallowRef<Error | null>(null),
     busy: ref(false),
     refreshThread: vi.fn(async () => {}),
@@ -60,7 +61,10 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
       answerPendingQuestion: page.answer,
       canAddToCurrentWork: computed(() => page.activeRunId.value !== null),
       activeRunId: () => page.activeRunId.value,
-      findRun: (runId) => (page.runIds.has(runId) ? { status: "queued" } : undefined),
+      findRun(runId) {
+        if (page.cancelledRunIds.has(runId)) return { status: "cancelled" };
+        return page.runIds.has(runId) ? { status: "queued" } : undefined;
+      },
       ...(host && { host }),
     }),
   )!;
@@ -83,18 +87,20 @@ test("a prompt goes to the thread, and steers the run that works", async () => {
   expect(requests().map(({ queueIntent }) => queueIntent)).toEqual(["next_task", "current_work", "next_task"]);
 });
 
-test("a prompt that waited comes to the top with its turn, unless the reader has moved on", async () => {
-  const { submitFollowup, submit, latestRunId, scroll } = open();
+test("a prompt that waited comes to the top with its turn, unless it was cancelled or the reader has moved on", async () => {
+  const { submitFollowup, submit, latestRunId, cancelledRunIds, scroll } = open();
   submit.mockImplementation(async ({ runId }) => ({ runId, status: "queued" }));
-  const turns = async (hasMoved: boolean) => {
+  const turns = async (meanwhile?: "moved" | "cancelled") => {
     await submitFollowup({ text: "Go" }, true);
-    if (hasMoved) scroll.moves.value++;
+    if (meanwhile === "moved") scroll.moves.value++;
+    if (meanwhile === "cancelled") cancelledRunIds.add(submit.mock.lastCall![0].runId);
     latestRunId.value = submit.mock.lastCall![0].runId;
     await vi.advanceTimersByTimeAsync(0);
     return scroll.anchorNewTurnToTop.mock.calls.flat();
   };
-  expect(await turns(true)).toEqual([]);
-  expect(await turns(false)).toEqual([latestRunId.value]);
+  expect(await turns("moved")).toEqual([]);
+  expect(await turns("cancelled")).toEqual([]);
+  expect(await turns()).toEqual([latestRunId.value]);
 });
 
 test("the same prompt sent again is the same request; anything else is another", async () => {

@@ -108,6 +108,8 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     const moves = runId === null ? undefined : waiting.get(runId);
     if (runId === null || moves === undefined) return;
     waiting.delete(runId);
+    // One that was cancelled did not get its turn.
+    if (options.findRun(runId)?.status === "cancelled") return;
     // Whoever reads something else meanwhile stays there.
     if (moves !== scroll.moves.value || scroll.followsOutput.value) return;
     scroll.measureLastTurnReserve();

@@ -1,10 +1,12 @@
+import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import type { OsNotification } from "#ipc/host-messages.ts";
 import type { RunStatus } from "#ipc/runs.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
-import { temporaryRuns } from "#test/runs.ts";
+import { task, temporaryRuns } from "#test/runs.ts";
 import { Notifications } from "../../storage/notifications.ts";
 import type { Run } from "../../storage/runs/run.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG } from "../../storage/runs/run-kinds.ts";
 import { Settings } from "../../storage/settings.ts";
 import { ActivityHub } from "../activity-hub.ts";
 import { AlertSender } from "./alert-sender.ts";
@@ -104,6 +106,15 @@ test("the end waits for its classification and for what follows it, and gives wa
   expect(inbox()).toHaveLength(1);
   notifier.look(end(second).id);
   expect(inbox()).toHaveLength(2);
+});
+
+test("an answered question beside the work is told at once: nobody classifies its answer", async () => {
+  const { runs, bring, threadId, notifier, shown } = await open();
+  const aside = runs.insertAside({ id: randomUUID(), threadId, botSlug: CONTEXTUAL_ASK_BOT_SLUG, ...task });
+  notifier.look(bring(aside, "done").id);
+  expect(shown).toMatchObject([
+    { title: "Tarn — answer ready", body: 'Your question in "Cart" (Project) has an answer.' },
+  ]);
 });
 
 test("looks at what changes, and after a start at the newest end of the last day", async () => {

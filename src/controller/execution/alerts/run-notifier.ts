@@ -168,11 +168,12 @@ export class RunNotifier {
       return "never";
     if (!thread) return "again";
     if (run.parentRunId !== null) return "never";
-    const answer = run.status === "done" ? this.#options.finalMessage(run) : undefined;
+    const aside = isAside(run);
+    // Nobody classifies the answer of an aside.
+    const answer = run.status === "done" && !aside ? this.#options.finalMessage(run) : undefined;
     if (responseClassificationPending(run.responseClassification, answer ?? null)) return "again";
     // Its stages publish their own ends.
     if (this.#exists(`parent_run_id = :id AND ${IS_LIVE}`, run)) return "again";
-    const aside = isAside(run);
     // The newer run tells when it ends.
     if (!aside && this.#sqlite.prepare(`SELECT 1 FROM runs WHERE id = ? AND EXISTS (${NEWER_MAIN_RUN})`).get(run.id)) {
       return "never";

@@ -6,6 +6,7 @@ test.each([
   ["Keep _this_ and snake_case_names, 2 * 3 * 4 and *that*", "Keep _this_ and snake_case_names, 2 * 3 * 4 and that"],
   ["# Title\n\n> > quoted\n\n- [x] done\n  2. next\n---\n", "Title quoted done next"],
   ["```ts\nconst a = 1;\n```\n~~~\nb\n~~~", "const a = 1; b"],
+  ["````md\n# Plan\n````", "Plan"],
   ["**Call `__init__` twice**, ~~not~~ `a[0](b)`", "Call __init__ twice, not a[0](b)"],
   ["[![Build](b.svg)](https://ci.example/a_(b)) <https://example.com/x>", "Build https://example.com/x"],
 ])("%j", (markdown, preview) => {

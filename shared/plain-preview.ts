@@ -1,6 +1,6 @@
 import { cutText } from "./cut-text.ts";
 
-const FENCE = /^[ \t]*(?:`{3}[^`\n]*|~{3}.*)$/gm;
+const FENCE = /^[ \t]*(?:`{3,}[^`\n]*|~{3}.*)$/gm;
 const THEMATIC_BREAK = /^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm;
 const LINE_MARKS = /^(?:[ \t]*(?:#{1,6}[ \t]|>[ \t>]*|(?:[-*+]|\d{1,9}[.)])[ \t](?:\[[ xX]\][ \t])?))+/gm;
 const CODE = /(`+)([^`]|[^`][\s\S]*?[^`])\1(?!`)/g;

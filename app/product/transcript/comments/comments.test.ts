@@ -69,6 +69,39 @@ describeWith("Chromium", "comments on a thread", () => {
     await expect.poll(painted).toEqual(["It is"]);
   });
 
+  test("who is to answer a comment is chosen from a list, and a comment that nobody answers says so", async () => {
+    await open();
+    await select("Silk", "says so");
+    await actions().getByRole("button", { name: "Comment" }).click();
+    const field = page.getByRole("textbox", { name: "Comment" });
+    await field.pressSequentially("@on");
+    const list = page.getByRole("listbox", { name: "Model mentions" });
+    await list.getByRole("option").first().waitFor();
+    await page.keyboard.press("Escape");
+    await list.waitFor({ state: "hidden" });
+    await field.pressSequentially("e");
+    await list.getByRole("option").first().waitFor();
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("is it?");
+    expect(await field.inputValue()).toBe("@one is it?");
+    await page.keyboard.press("ControlOrMeta+Enter");
+    const asked = () => bridge.requests("threads.comment").map(({ mentionedModel }) => mentionedModel);
+    await expect.poll(asked).toEqual([{ engineId: "codex:one", handle: "one" }]);
+
+    const comment = page.getByTestId(/^thread-message-/);
+    const reply = async (text: string) => {
+      await comment.hover();
+      await comment.getByRole("button", { name: "Reply" }).click();
+      await comment.getByRole("textbox", { name: "Reply" }).fill(text);
+      await page.keyboard.press("ControlOrMeta+Enter");
+    };
+    await reply("And you, @won?");
+    await page.getByText("no model or specialist here is called @won.").waitFor();
+    await reply("Then @one and @two.");
+    await comment.getByText("Mention just one model or specialist.").waitFor();
+    expect(asked()).toHaveLength(2);
+  });
+
   test("what spans a prompt and its answer can't be commented on; a prompt's words go on into the next one", async () => {
     await open();
     await select("hats do", "sell");

@@ -23,7 +23,12 @@ const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"]
 /** By the folders that they fill. */
 const parts: Record<string, Part> = {
   main: {
-    sources: ["src/{main,platform,shared}/**/*.ts", "lib/**/*.ts", "shared/**/*.ts", "app/{icon,tray}.svg"],
+    sources: [
+      "src/{main,platform,shared}/**/*.ts",
+      "lib/**/*.{ts,json}",
+      "shared/**/*.{ts,json}",
+      "app/{icon,tray}.svg",
+    ],
     async build() {
       await bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" });
       // Neither the Dock nor the menu bar takes a drawing.
@@ -39,7 +44,7 @@ const parts: Record<string, Part> = {
   controller: {
     sources: [
       "src/{controller,platform,shared}/**/*.ts",
-      "{lib,shared,packages,services}/**/*.ts",
+      "{lib,shared,packages,services}/**/*.{ts,json}",
       promptTexts,
       sandboxFiles,
     ],

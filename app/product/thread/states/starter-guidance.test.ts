@@ -9,13 +9,15 @@ const web = (fields: Partial<PreviewApp>): PreviewState => ({
 
 test.each<[string, PreviewState | null, string, string[]]>([
   ["nothing is known yet", null, "Preparing Shop", ["done", "active", "waiting"]],
-  ["its app starts", web({ status: "starting" }), "Preparing Shop", ["done", "active", "waiting"]],
+  ["its sandbox starts", { status: "starting", message: "…" }, "Preparing Shop", ["done", "active", "waiting"]],
+  ["its app starts", web({ status: "starting" }), "Preparing Shop", ["done", "done", "active"]],
   ["its app is up", web({}), "Shop is running", ["done", "done", "done"]],
+  ["its app has no address", web({ url: null }), "Shop is running", ["done", "done"]],
   ["its app ended", web({ status: "exited", exitCode: 1 }), "Preparing Shop", ["done", "failed", "waiting"]],
   ["Docker is off", { status: "unavailable", message: "Off." }, "Preparing Shop", ["done", "failed", "waiting"]],
   ["it has no app", { status: "none" }, "Shop is ready", ["done"]],
 ])("a new project says how it stands when %s", (_, preview, heading, states) => {
-  const guidance = starterGuidance({ kind: "template", projectName: "Shop", app: starterAppOf(preview) });
+  const guidance = starterGuidance({ kind: "template", projectName: "Shop", ...starterAppOf(preview) });
   expect(guidance.heading).toBe(heading);
   expect(guidance.steps.map(({ state }) => state)).toEqual(states);
 });

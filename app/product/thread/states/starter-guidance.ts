@@ -1,17 +1,19 @@
 import type { PreviewState } from "../../shell/services/environment/preview-service.ts";
 
 /** How the app of a project that was just made comes up. */
-export type StarterApp =
-  | { state: "starting" | "ready" }
+export type StarterApp = {
+  /** The sandbox runs, and the app has an address there. */
+  hasPreview: boolean;
+  /** It does not answer yet. */
+  appStarting: boolean;
   /** Nothing comes up: there is no app yet, or it failed for the reason. */
-  | { state: "none" }
-  | { state: "failed"; title: string; reason: string };
+  obstacle?: "no-apps" | { title: string; reason: string } | undefined;
+};
 
-export type StarterProject = {
+export type StarterProject = StarterApp & {
   /** How the project came about: on a fresh sandbox, or from a template. */
   kind: "sandbox" | "template";
   projectName: string;
-  app: StarterApp;
 };
 
 type StarterStep = {
@@ -24,30 +26,30 @@ type StarterStep = {
 export function starterAppOf(preview: PreviewState | null): StarterApp {
   switch (preview?.status) {
     case "none":
-      return { state: "none" };
+      return stuck("no-apps");
     case "invalid":
-      return { state: "failed", title: "The app did not start", reason: preview.message };
+      return stuck({ title: "The app did not start", reason: preview.message });
     case "unavailable":
-      return { state: "failed", title: "Sandbox not available", reason: preview.message };
+      return stuck({ title: "Sandbox not available", reason: preview.message });
     case "ready": {
       const app = preview.apps.find(({ primary }) => primary);
-      if (!app) return { state: "none" };
-      if (app.status === "up" && app.url) return { state: "ready" };
-      if (app.status !== "error" && app.status !== "exited") return { state: "starting" };
+      if (!app) return stuck("no-apps");
+      if (app.status !== "error" && app.status !== "exited")
+        return { hasPreview: app.url !== null && app.status !== "stopped", appStarting: app.status !== "up" };
       const ended = app.exitCode === null ? "ended" : `ended with exit ${app.exitCode}`;
-      return {
-        state: "failed",
-        title: "The app did not start",
-        reason: app.note ?? `${app.name} ${ended}. Its log says more.`,
-      };
+      return stuck({ title: "The app did not start", reason: app.note ?? `${app.name} ${ended}. Its log says more.` });
     }
     default:
-      return { state: "starting" };
+      return { hasPreview: false, appStarting: true };
   }
 }
 
+function stuck(obstacle: NonNullable<StarterApp["obstacle"]>): StarterApp {
+  return { hasPreview: false, appStarting: false, obstacle };
+}
+
 /** What the person reads while a project that was just made comes up. */
-export function starterGuidance({ kind, projectName, app }: StarterProject) {
+export function starterGuidance({ kind, projectName, hasPreview, appStarting, obstacle }: StarterProject) {
   const fresh = kind === "sandbox";
   const hint = fresh
     ? "Look around first. When you know what you want to change, use the composer below — your first message names this thread."
@@ -60,44 +62,58 @@ export function starterGuidance({ kind, projectName, app }: StarterProject) {
       ? "The code for this project is checked out on a branch of its own."
       : "Your starter project is now attached to this thread.",
   };
-  if (app.state === "none") {
+  if (obstacle === "no-apps") {
     const text = "It has no apps yet, so there is nothing to start.";
     return { heading: `${projectName} is ready`, text, steps: [code], hint };
   }
   const begun = fresh
     ? "We started a fresh sandbox for this project."
     : "We created this project from the template and started its sandbox.";
+  const running = !appStarting && !obstacle;
+  const steps = [code, sandboxStep({ hasPreview, running, obstacle })];
+  // An app without a port has nothing to look at.
+  if (hasPreview || !running) steps.push(previewStep({ hasPreview, running }));
   return {
-    heading: app.state === "ready" ? `${projectName} is running` : `${fresh ? "Starting" : "Preparing"} ${projectName}`,
-    text: app.state === "ready" ? begun : `${begun} You can open the app from here as soon as it is ready.`,
-    steps: [code, sandboxStep(app), previewStep(app)],
+    heading: running ? `${projectName} is running` : `${fresh ? "Starting" : "Preparing"} ${projectName}`,
+    text: running ? begun : `${begun} You can open the app from here as soon as it is ready.`,
+    steps,
     hint,
   };
 }
 
-function sandboxStep(app: StarterApp): StarterStep {
-  if (app.state === "failed") return { id: "sandbox", state: "failed", title: app.title, text: app.reason };
-  return app.state === "ready"
-    ? {
-        id: "sandbox",
-        state: "done",
-        title: "Sandbox running",
-        text: "The app is running in this thread’s own sandbox.",
-      }
-    : {
-        id: "sandbox",
-        state: "active",
-        title: "Sandbox starting",
-        text: "Tarn is setting up the code and launching the app.",
-      };
+type Progress = Pick<StarterApp, "hasPreview"> & { running: boolean };
+
+function sandboxStep({
+  hasPreview,
+  running,
+  obstacle,
+}: Progress & { obstacle: Exclude<StarterApp["obstacle"], "no-apps"> }): StarterStep {
+  if (obstacle) return { id: "sandbox", state: "failed", title: obstacle.title, text: obstacle.reason };
+  if (!hasPreview && !running)
+    return {
+      id: "sandbox",
+      state: "active",
+      title: "Sandbox starting",
+      text: "Tarn is setting up the code and launching the app.",
+    };
+  const text = running ? "The app is running in this thread’s own sandbox." : "This thread’s own sandbox is up.";
+  return { id: "sandbox", state: "done", title: "Sandbox running", text };
 }
 
-const previewStep = ({ state }: StarterApp): StarterStep =>
-  state === "ready"
-    ? { id: "preview", state: "done", title: "Preview ready", text: "Open the live preview to see the app." }
+function previewStep({ hasPreview, running }: Progress): StarterStep {
+  if (running)
+    return { id: "preview", state: "done", title: "Preview ready", text: "Open the live preview to see the app." };
+  return hasPreview
+    ? {
+        id: "preview",
+        state: "active",
+        title: "Preview starting",
+        text: "The app and its services are starting. The preview shows the app once it responds.",
+      }
     : {
         id: "preview",
         state: "waiting",
         title: "Preview waiting",
         text: "The preview can be opened when the app becomes available.",
       };
+}

@@ -55,7 +55,7 @@ describeWith("Chromium", "the new-thread page", () => {
       [type, name],
     );
 
-  test("greets with what this Mac has, and with nothing that is not there", async () => {
+  test("greets with what this Mac has, and loads templates again when that failed", async () => {
     bridge.answers["projects.list"] = () => [];
     bridge.answers["provider.status"] = () =>
       providerStatus({ codex: { state: "ready" }, claude: { state: "signed-out" } });
@@ -72,14 +72,14 @@ describeWith("Chromium", "the new-thread page", () => {
         "Quick helperMini",
         "SandboxReady",
       ]);
-    expect(await button("Explore a starter template").count()).toBe(0);
+    await button("Explore a starter template").click();
+    await page.getByText("Templates could not be loaded.").waitFor();
 
     bridge.answers["templates.list"] = () => [
       { id: "shop", slug: "shop", name: "A shop", description: null, examplePrompts: [], repos: [] },
     ];
     bridge.answers["templates.use"] = () => ({ project: project(3, "shop"), threadId: id(30) });
-    await page.reload();
-    await button("Explore a starter template").click();
+    await button("Retry").click();
     await button("A shop A prebuilt starting point you can explore and customize.").click();
     await expect.poll(() => page.url()).toContain(`#/thread/${id(30)}`);
   });
@@ -194,15 +194,24 @@ describeWith("Chromium", "the new-thread page", () => {
     await open();
     await page.getByRole("combobox", { name: "Project" }).click();
     await page.getByRole("option", { name: "ledger" }).click();
+    // Whoever goes elsewhere with the question open can start later.
+    const question = page.getByText("plus 3 uncommitted changes in your folder:");
+    await prompt().fill("Add the fees");
+    await prompt().press("Enter");
+    await question.waitFor();
+    await page.evaluate(() => (location.hash = "/nowhere"));
+    await page.getByRole("heading", { name: "Page not found" }).waitFor();
+    await page.goBack();
+    await button("Start thread").waitFor();
+
     await button("Start from Current working tree").click();
     await page.getByRole("option", { name: "fees" }).click();
-    await prompt().fill("Add the fees");
     await hand("paste", "fees.csv");
     await page.getByText("main is 1 ahead of and 2 behind origin/main").waitFor();
 
     // Neither side: the prompt stays where it is.
     await prompt().press("Enter");
-    await page.getByText("plus 3 uncommitted changes in your folder:").waitFor();
+    await question.waitFor();
     await expect.poll(() => page.locator(":focus").textContent()).toContain("Use my folder as it is");
     await page.keyboard.press("Escape");
     expect(await prompt().textContent()).toMatch(/^Add the fees /);

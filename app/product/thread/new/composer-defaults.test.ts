@@ -95,13 +95,20 @@ test("a linked selection is the caller's, and nothing is kept that should not be
   expect(patches).toEqual([]);
 });
 
-test("an AI that answers later and comes first takes the place of the one that stood in", async () => {
-  const { answered, models, ready, selection } = open();
+test("an AI that answers later and comes first takes the place of what stood in, not of what was chosen", async () => {
+  const { answered, change, models, ready, selection } = open();
   ready.resolve(model("claude-code:quick"));
   await expect.poll(() => selection.value).toEqual(model("claude-code:quick"));
   models.defaultManualSelection.mockResolvedValue(model("codex:slow"));
   answered.value = [null];
   await expect.poll(() => selection.value).toEqual(model("codex:slow"));
+
+  await change({ defaultModelSelection: model("codex:slow") });
+  models.defaultManualSelection.mockResolvedValue(model("codex:slower"));
+  answered.value = [null, null, null];
+  await nextTick();
+  await nextTick();
+  expect(selection.value).toEqual(model("codex:slow"));
 
   selection.value = model("claude-code:quick");
   answered.value = [null, null];

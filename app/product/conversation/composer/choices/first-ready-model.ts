@@ -7,16 +7,17 @@ export type ReadyModels = Pick<ProductServices["models"], "automatic" | "options
 
 /** Where nothing picks a model for each prompt, the first that is ready stands in until the person chooses one. */
 export function useFirstReadyModel(
-  selection: Pick<PersonalChoice<ModelSelection>, "isOwn" | "set" | "value">,
+  selection: Pick<PersonalChoice<ModelSelection>, "set" | "value">,
   models: ReadyModels,
 ): void {
   const options = models.options();
   const ready = computed(() => options.value.filter(({ availability }) => availability.state === "ready").length);
-  let standIn = "";
+  let standIn: ModelSelection | null = null;
   /** An AI that answers later may come before the one that stands in. */
   const isMissing = () => {
     const current = selection.value.value;
-    return !models.automatic && (current.kind !== "model" || (current.engineId === standIn && !selection.isOwn()));
+    // The same model, chosen by the person or by the thread's last run, is another selection.
+    return !models.automatic && (current.kind !== "model" || current === standIn);
   };
 
   watch(
@@ -30,8 +31,8 @@ export function useFirstReadyModel(
       const current = selection.value.value;
       const isThere = current.kind === "model" && current.engineId === first?.engineId;
       if (!first || isThere || asking.signal.aborted || !isMissing()) return;
-      standIn = first.engineId;
       selection.set(first);
+      standIn = selection.value.value;
     },
     { immediate: true },
   );

@@ -23,8 +23,6 @@ export function personalChoice<Value>(value: Ref<Value>, onChange: (value: Value
   }
   return {
     value,
-    /** Whether the person changed it. */
-    isOwn: () => isOwn,
     /** Changes it without the person. */
     set,
     follow: (next: Value) => void (isOwn || set(next)),

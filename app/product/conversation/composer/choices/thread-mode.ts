@@ -35,18 +35,19 @@ export function useThreadMode({ stored, initial, modes, preferences, runs }: Thr
     const mode = waiting;
     waiting = null;
     if (!mode) return;
-    sending = sending
-      .catch(() => {})
-      .then(async () => {
-        try {
-          await runs.setMode(mode);
-        } catch (error) {
-          console.error("[thread] updateModeSetting failed", error);
-          if (!waiting) chosen.value = null;
-          throw new Error("The mode could not be changed, so the prompt was not sent. Try again.", { cause: error });
-        }
-      });
+    // At once: a page that closes ends its client in the same moment.
+    sending = store(mode);
     sending.catch(() => {}); // whoever sends a prompt hears of it
+  }
+  async function store(mode: ThreadModeSetting): Promise<void> {
+    try {
+      await runs.setMode(mode);
+    } catch (error) {
+      if (error instanceof DOMException && error.name === "AbortError") return; // the answer has no page to come to
+      console.error("[thread] updateModeSetting failed", error);
+      if (!waiting) chosen.value = null;
+      throw new Error("The mode could not be changed, so the prompt was not sent. Try again.", { cause: error });
+    }
   }
   onBeforeUnmount(send);
   useEventListener(window, "pagehide", send);

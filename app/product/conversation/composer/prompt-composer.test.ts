@@ -108,6 +108,44 @@ describeWith("Chromium", "a composer", () => {
     await expect.poll(written).toBe("Compare new $& total with");
   });
 
+  test("deletes one chip of a file that stands in two places, and gives it back", async () => {
+    await open();
+    await paste({ name: "a.txt", type: "text/plain", content: "a" });
+    const chips = page.getByRole("group", { name: "Text 1: a.txt" });
+    await chips.waitFor();
+    await press("Control+a", "Control+c", "ArrowRight", "Control+v");
+    await expect.poll(() => chips.count()).toBe(2);
+    await press("Backspace");
+    await expect.poll(() => chips.count()).toBe(1);
+    await press("Control+z");
+    await expect.poll(() => chips.count()).toBe(2);
+    await chips.last().getByRole("button", { name: "Delete" }).click();
+    await expect.poll(() => chips.count()).toBe(0);
+    await press("Control+z");
+    await expect.poll(() => chips.count()).toBe(2);
+  });
+
+  test("leaves the arrows to the lines behind a command, and does beside the larger editor what was named in it", async () => {
+    await open();
+    await page.keyboard.type("/plan Buy");
+    await press("Shift+Enter");
+    await page.keyboard.type("milk");
+    await press("ArrowUp", "End");
+    await page.keyboard.type(" today");
+    await expect.poll(() => box().innerText()).toBe("/plan Buy today\nmilk");
+
+    await button("Expand prompt editor").click();
+    const larger = page.getByRole("dialog", { name: "Expanded prompt editor" });
+    await larger.waitFor();
+    await press("Control+a");
+    await page.keyboard.type("/mode");
+    await press("Enter");
+    await larger.waitFor({ state: "detached" });
+    await expect.poll(() => page.locator(":focus").textContent()).toBe("Auto");
+    await press("ArrowRight");
+    await page.getByRole("radio", { name: "Ask", checked: true }).waitFor();
+  });
+
   test("completes commands, does at once what is no prompt, and sends nothing that it does not know", async () => {
     bridge.answers["threads.start"] = () => fail("rejected", "Enough.", "rejected");
     await open();
@@ -172,6 +210,18 @@ describeWith("Chromium", "a composer", () => {
     await expect.poll(written).toBe("");
     await button("View").click();
     await page.getByRole("dialog", { name: "Todos" }).getByText("Check the fees").waitFor();
+    await press("Escape");
+
+    // A file says enough.
+    await box().focus();
+    await paste({ name: "fees.txt", type: "text/plain", content: "5 %" });
+    await page.getByRole("group", { name: "Text 1: fees.txt" }).waitFor();
+    await press("Home");
+    await page.keyboard.type("/todo ");
+    await press("Enter");
+    await expect.poll(() => bridge.requests("todos.add").length).toBe(2);
+    expect(bridge.requests("todos.add")[1]).toMatchObject({ text: "", attachments: [{ filename: "fees.txt" }] });
+    await expect.poll(written).toBe("");
   });
 
   test("all that is chosen by keyboard goes along with the prompt, also from the larger editor", async () => {
@@ -229,18 +279,56 @@ describeWith("Chromium", "a composer", () => {
     await expect.poll(written).toBe("");
   });
 
+  test("a mode that was chosen just before the thread's tab closes is kept", async () => {
+    await openThread();
+    await page.getByRole("radio", { name: "Plan" }).evaluate((radio: HTMLElement, thread) => {
+      radio.click();
+      const tab = document.getElementById(`thread-tab-${thread}`)!;
+      tab.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
+    }, THREAD);
+    await expect.poll(() => bridge.requests("runs.setMode")).toEqual([{ threadId: THREAD, mode: "planning" }]);
+  });
+
+  test("words of a comment go where the caret is, also after the larger editor was open", async () => {
+    runs = [conversationRun({ id: id(4), prompt: "Hello" })];
+    const comment = {
+      ...{ id: id(8), threadId: THREAD, source: "comment" as const, authorExternalId: null, authorName: "Ada" },
+      ...{
+        authorAvatarUrl: null,
+        body: "kind ",
+        occurredAt: new Date().toISOString(),
+        attachments: [] as [],
+        metadata: {},
+      },
+    };
+    bridge.answers["threads.comments"] = () => ({ comments: [comment] });
+    await openThread();
+    await page.keyboard.type("Be to hats");
+    await button("Expand prompt editor").click();
+    await button("Done").click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await box().focus();
+    await press("Home", ...Array(3).fill("ArrowRight"));
+    await page.getByText("kind").hover();
+    await button("Use in prompt").click();
+    await expect.poll(written).toBe("Be kind to hats");
+  });
+
   test("brings earlier prompts back with the arrows, and sends the last one again on a word", async () => {
     runs = [
       conversationRun({ id: id(4), prompt: "Second" }),
+      conversationRun({ id: id(6), prompt: "/goal status", submittedAt: new Date(1) }),
       conversationRun({ id: id(3), prompt: "/help me", submittedAt: new Date(0) }),
     ];
     await openThread();
     await press("ArrowUp");
     expect(await written()).toBe("Second");
     await press("ArrowUp");
+    expect(await written()).toBe("/goal status");
+    await press("ArrowUp");
     // As it has to be written to be sent like that.
     expect(await written()).toBe("//help me");
-    await press("ArrowDown", "Escape");
+    await press("ArrowDown", "ArrowDown", "Escape");
     expect(await written()).toBe("");
     await page.keyboard.type("/retry");
     await press("Escape", "Enter");

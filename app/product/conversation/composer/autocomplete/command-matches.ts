@@ -35,12 +35,18 @@ export function matchingItems(
 
 const EXACT = 5;
 
+/** Whether the name of the command or action is written in full. */
+export const isNamed = (item: SlashItem, query: string): boolean =>
+  item.kind === "command"
+    ? item.command.slug === query
+    : item.action.slug === query || (item.action.aliases?.includes(query) ?? false);
+
 function rankOf(query: string, item: SlashItem): number {
   const { slug, title } = item.kind === "command" ? item.command : item.action;
   const aliases = item.kind === "action" ? (item.action.aliases ?? []) : [];
   const name = title.toLowerCase();
   if (query === "") return 1;
-  if (slug === query || aliases.includes(query)) return EXACT;
+  if (isNamed(item, query)) return EXACT;
   if (slug.startsWith(query)) return 4;
   if (aliases.some((alias) => alias.startsWith(query))) return 3;
   if (name.startsWith(query)) return 2;

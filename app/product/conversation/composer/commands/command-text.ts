@@ -5,14 +5,18 @@ const FILES_FIRST = /^(?:\s*\{\{attachment:[^}]+\}\}\s*)+/;
 /** A prompt with the files that it begins with behind everything else, so that a command after them is one. */
 function filesLast(text: string): string {
   const [files = ""] = FILES_FIRST.exec(text) ?? [];
-  return files ? `${text.slice(files.length)} ${files.trim()}` : text;
+  return files ? `${text.slice(files.length)} ${files.trimStart()}` : text;
 }
 
 /** What a composer's text says to a reader of commands: without its files, and without blanks at its end. */
 export const commandText = (text: string): string => withoutMarkers(filesLast(text)).trimEnd();
 
+/** What follows the name of a command, with its files where they stand. */
+export const behindCommand = (text: string): string =>
+  filesLast(text)
+    .replace(/^\/[^\s{]*/, "")
+    .trimStart();
+
 /** What follows a command, with the files named. */
 export const commandArguments = (text: string, files: readonly PromptFile[]): string =>
-  textToSend(filesLast(text), files)
-    .replace(/^\/\S*/, "")
-    .trim();
+  textToSend(behindCommand(text), files).trim();

@@ -59,14 +59,15 @@ type ActionContext = {
   picker: PickerCommands | null;
   modes: Readonly<Ref<readonly ModeOption[]>>;
   setMode(mode: ThreadModeSetting): void;
-  openSettings(): void;
+  /** Leads to where the mode is chosen. */
+  openModes(): void;
   page: ThreadPageActions | null;
   paletteCommands: Readonly<Ref<readonly PaletteCommand[]>>;
 };
 
 /** The actions that can be written in one composer now. */
 export function useComposerSlashActions(context: ActionContext): ComputedRef<SlashAction[]> {
-  const { picker, modes, setMode, openSettings, page, paletteCommands } = context;
+  const { picker, modes, setMode, openModes, page, paletteCommands } = context;
 
   const model: SlashAction = {
     slug: "model",
@@ -102,7 +103,7 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     description: "Ask, plan, implement, or let Tarn decide per prompt.",
     run(args) {
       const option = matchCommandArgument(args, usable, (candidate) => candidate);
-      if (!option) return openSettings();
+      if (!option) return openModes();
       setMode(option.value);
       toast.success(`${option.label} mode`);
     },

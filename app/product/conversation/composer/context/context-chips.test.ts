@@ -5,13 +5,17 @@ import { formatRelativeTime } from "./relative-time.ts";
 test.each([
   ["see @src/app/main.ts and @src/app/main.ts", ["main.ts file mention"]],
   ["@opus why? Mail a@b.c", ["opus model opinion"]],
+  ["@designer why?", ["designer specialist opinion"]],
   ["https://github.com/a/shop/pull/42 (https://github.com/a/shop/issues/7)", ["PR #42 link", "Issue #7 link"]],
   ["https://github.com/a/shop, https://github.com", ["a/shop link", "github.com link"]],
   ["https://team.slack.com/archives/C1 https://www.example.com/x https://", ["Slack link link", "example.com link"]],
   ["https://notgithub.com/a/b @ada", ["ada file mention", "notgithub.com link"]],
   [Array.from({ length: 12 }, (_, index) => `@f${index}`).join(" "), expect.objectContaining({ length: 8 })],
 ])("%j refers to %j", (text, expected) => {
-  const chips = contextChips(text, { modelMention: { handle: "opus", costLabel: null } });
+  const chips = contextChips(text, {
+    specialistHandle: "designer",
+    modelMention: { handle: "opus", costLabel: null },
+  });
   expect(chips.map(({ label, detail }) => `${label} ${detail}`)).toEqual(expected);
 });
 

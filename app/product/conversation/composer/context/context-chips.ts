@@ -10,6 +10,7 @@ export type ContextChip = {
 
 type Mentions = {
   humanMentionHandle?: string | null | undefined;
+  specialistHandle?: string | null | undefined;
   modelMention?: { handle: string; costLabel: string | null } | null | undefined;
 };
 
@@ -24,9 +25,10 @@ export function contextChips(text: string, asked: Mentions = {}): ContextChip[] 
   return [...[...handles].map((handle) => mentionChip(handle, asked)), ...[...links].map(linkChip)].slice(0, MAX_CHIPS);
 }
 
-function mentionChip(handle: string, { humanMentionHandle, modelMention }: Mentions): ContextChip {
+function mentionChip(handle: string, { humanMentionHandle, specialistHandle, modelMention }: Mentions): ContextChip {
   const chip = { key: `mention:${handle}`, label: handle.split("/").at(-1) || handle, removeText: `@${handle}` };
   if (handle === humanMentionHandle) return { ...chip, detail: "human comment", icon: "person" };
+  if (handle === specialistHandle) return { ...chip, detail: "specialist opinion", icon: "person" };
   if (handle !== modelMention?.handle) return { ...chip, detail: "file mention", icon: "file" };
   const { costLabel } = modelMention;
   return { ...chip, detail: costLabel ? `model opinion · ${costLabel}` : "model opinion", icon: "model" };

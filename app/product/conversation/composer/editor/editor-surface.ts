@@ -118,14 +118,13 @@ export function useEditorSurface(
     void insert(before + files.map(({ id }) => attachmentMarker(id)).join(" ") + after);
   }
 
-  /** Takes a part of the text out together with the file whose marker is in it. */
-  function cut(id: string, start: number, end: number): void {
+  /** Takes a chip out, and its file unless the text names it elsewhere as well. */
+  function cut(id: string, textAfter: string, caret: number): void {
     const index = prompt.files.value.findIndex((file) => file.id === id);
     const textBefore = prompt.textInput.value;
-    const textAfter = textBefore.slice(0, start) + textBefore.slice(end);
     removals.push({ file: prompt.files.value[index]!, index, textBefore, caretBefore: place().start, textAfter });
-    removeFile(id);
-    write(textAfter, start);
+    if (!markersIn(textAfter).has(id)) removeFile(id);
+    write(textAfter, caret);
   }
 
   /** Files go along with the words around them, as far as another place in this editor. */
@@ -204,28 +203,32 @@ export function useEditorSurface(
     },
     placeFiles,
 
-    /** Deletes a chip; the blanks around it become one. */
+    /** Deletes a file wherever the text names it; the blanks around its first chip become one. */
     deleteChip(id: string): void {
       const text = prompt.textInput.value;
       const start = text.indexOf(attachmentMarker(id));
       if (start < 0) return prompt.removeFile(id);
       const end = start + attachmentMarker(id).length;
       const isGap = /(?:^|\s)$/.test(text.slice(0, start)) && text[end] === " ";
-      cut(id, start, isGap ? end + 1 : end);
+      const rest = withoutMarkers(text.slice(isGap ? end + 1 : end), (other) => other === id);
+      cut(id, text.slice(0, start) + rest, start);
     },
 
     /** Deletes the chip before the caret, with the blanks between; false when there is none. */
     deleteChipBefore(caret: number): boolean {
-      const found = /\{\{attachment:([^}]+)\}\}[ \t]*$/.exec(prompt.textInput.value.slice(0, caret));
+      const text = prompt.textInput.value;
+      const found = /\{\{attachment:([^}]+)\}\}[ \t]*$/.exec(text.slice(0, caret));
       if (!found || !prompt.files.value.some(({ id }) => id === found[1])) return false;
-      cut(found[1]!, found.index, caret);
+      cut(found[1]!, text.slice(0, found.index) + text.slice(caret), found.index);
       return true;
     },
 
     /** Brings the chip back that was deleted last, unless the text has changed since. */
     undoDeletion(): boolean {
       const last = removals.at(-1);
-      if (last?.textAfter !== prompt.textInput.value || !prompt.restoreFile(last.file, last.index)) return false;
+      if (last?.textAfter !== prompt.textInput.value) return false;
+      const isThere = prompt.files.value.some(({ id }) => id === last.file.id);
+      if (!isThere && !prompt.restoreFile(last.file, last.index)) return false;
       removals.pop();
       write(last.textBefore, last.caretBefore);
       return true;

@@ -8,6 +8,9 @@ const IN_COMPOSITION = 229;
 export const isComposing = ({ isComposing, keyCode }: KeyboardEvent): boolean =>
   isComposing || keyCode === IN_COMPOSITION;
 
+/** Tells the lists of an editor which text came back into it: they would take the next arrow. */
+export const RECALLED = "prompt-recalled";
+
 /** Lets the arrows bring earlier prompts into the editor; answers whether the key was one for that. */
 export function recallOnKey(
   event: KeyboardEvent,
@@ -32,5 +35,6 @@ export function recallOnKey(
   if (!replaceEditorContent(editor, answer.text)) surface.write(answer.text, answer.caret);
   recall.confirmWrite(prompt.textInput.value);
   placeCaretAtOffset(editor, Math.min(answer.caret, prompt.textInput.value.length));
+  editor.dispatchEvent(new CustomEvent(RECALLED, { detail: prompt.textInput.value }));
   return true;
 }

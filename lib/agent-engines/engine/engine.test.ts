@@ -170,13 +170,13 @@ test("a request that the provider refuses ends the run with its reason", async (
 });
 
 test.each([
-  [{ text: "It says", stop: "length" }, "The answer became too long and was cut off."],
-  [{ text: "I", stop: "content_filter" }, "The provider's content filter stopped the answer."],
-  [{ reasoning: "Hm." }, "The model gave no answer."],
-])("a run whose model ends with %j has failed, and says why", async (step, reason) => {
+  [{ text: "It says", stop: "length" }, "MODEL_STOPPED", "The answer became too long and was cut off."],
+  [{ text: "I", stop: "content_filter" }, "MODEL_STOPPED", "The provider's content filter stopped the answer."],
+  [{ reasoning: "Hm." }, "EMPTY_MODEL_RESPONSE", "The model gave no answer."],
+])("a run whose model ends with %j has failed, and says why", async (step, code, reason) => {
   const { start } = await engineRuns(await modelServer([step]));
   expect((await (await start()).end()).last).toMatchObject({
-    data: { result: { outcome: "error", error: { message: expect.stringContaining(`Ollama: ${reason}`) } } },
+    data: { result: { outcome: "error", error: { code, message: expect.stringContaining(`Ollama: ${reason}`) } } },
   });
 });
 

@@ -1,3 +1,4 @@
+import { PROVIDER_HEADERS_TIMEOUT, ProviderHeadersTimeout } from "#lib/ai-models/model-fetch.ts";
 import type { Environment } from "../account-environment.ts";
 import { runPayloadSchema } from "../run-payload.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
@@ -27,6 +28,8 @@ export async function leadRun({ payload, stopped, ...start }: RunStart): Promise
     await run.lead();
   } catch (error) {
     engineLog("The run failed.", error);
-    frames.fail("ENGINE_FAILED", error instanceof Error ? error.message : String(error));
+    const isUnanswered = error instanceof Error && error.cause instanceof ProviderHeadersTimeout;
+    const code = isUnanswered ? PROVIDER_HEADERS_TIMEOUT : "ENGINE_FAILED";
+    frames.fail(code, error instanceof Error ? error.message : String(error));
   }
 }

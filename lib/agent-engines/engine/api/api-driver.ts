@@ -1,5 +1,5 @@
 import { generateText, type ModelMessage } from "ai";
-import { type RunResult, runResultSchema } from "#shared/events/run-result.ts";
+import { type RunError, type RunResult, runResultSchema } from "#shared/events/run-result.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import { ControllerChannel } from "../controller-channel.ts";
@@ -201,7 +201,7 @@ class ApiTurn {
     const shortfall = shortfallOf(answer, steps === 1 && !this.#turn.resume);
     const result: RunResult = {
       outcome: shortfall ? "error" : "done",
-      ...(shortfall && { error: { code: "MODEL_STOPPED", message: `${this.#model.label}: ${shortfall}` } }),
+      ...(shortfall && { error: { ...shortfall, message: `${this.#model.label}: ${shortfall.message}` } }),
       stopReason: runResultSchema.shape.stopReason.safeParse(finishReason).data ?? "other",
       finalMessage: text,
       usage,
@@ -226,18 +226,21 @@ class ApiTurn {
 }
 
 /** What keeps the model's last words from being the end of its work; null when they are that. */
-function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, isFirst: boolean): string | null {
+function shortfallOf({ text, finishReason, providerReason }: ModelAnswer, isFirst: boolean): RunError | null {
+  const stopped = (message: string): RunError => ({ code: "MODEL_STOPPED", message });
   switch (finishReason) {
     case "length":
-      return "The answer became too long and was cut off. Ask the model to go on.";
+      return stopped("The answer became too long and was cut off. Ask the model to go on.");
     case "content-filter":
-      return "The provider's content filter stopped the answer.";
+      return stopped("The provider's content filter stopped the answer.");
     case "step-cap":
-      return `The model took ${MAX_STEPS} steps without coming to an end. Ask it to go on if it is on its way.`;
+      return stopped(
+        `The model took ${MAX_STEPS} steps without coming to an end. Ask it to go on if it is on its way.`,
+      );
     case "error":
-      return `The provider broke the answer off${providerReason ? ` (${providerReason})` : ""}.`;
+      return stopped(`The provider broke the answer off${providerReason ? ` (${providerReason})` : ""}.`);
     default:
       // After work with tools a model may have nothing to add.
-      return isFirst && !text.trim() ? "The model gave no answer. Try again, or choose another model." : null;
+      return isFirst && !text.trim() ? { code: "EMPTY_MODEL_RESPONSE", message: "The model gave no answer." } : null;
   }
 }

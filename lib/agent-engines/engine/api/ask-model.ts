@@ -58,7 +58,7 @@ export async function askModel(question: ModelQuestion): Promise<ModelAnswer> {
       const delay = retryDelay(error, failures);
       if (delay === null) {
         usage.end(call, "failed");
-        throw new Error(failureOf(error, model));
+        throw new Error(failureOf(error, model), { cause: error });
       }
       if (writer.retract("The connection to the model broke, so it begins this answer again.")) {
         // What was sent so far is paid for, but nobody told how much it was.

@@ -11,21 +11,21 @@ import type { MenuAction, MenuEntry } from "#kit/menu.ts";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { usePinToggle, useStarToggle } from "./mark-toggles.ts";
-import { type LeaveArchived, useThreadArchive } from "./thread-archive.ts";
+import { type ArchivePage, useThreadArchive } from "./thread-archive.ts";
 
 export type ThreadActions = ReturnType<typeof useThreadActions>;
 
 type ThreadActionOptions = {
   /** The marks are not in view. */
   tellsSet?: boolean;
-  leave?: LeaveArchived;
+  page?: ArchivePage;
 };
 
 /** What the person can do with a thread as a whole: whatever this host has a service for. */
 export function useThreadActions(
   rows: Ref<readonly ThreadSummary[]>,
   refresh: () => Promise<unknown>,
-  { tellsSet, leave }: ThreadActionOptions = {},
+  { tellsSet, page }: ThreadActionOptions = {},
 ) {
   const starring = useAppService("threads.star");
   const pinning = useAppService("threads.pin");
@@ -33,7 +33,7 @@ export function useThreadActions(
   const archiving = useAppService("threads.archive");
   const { starringIds, toggleStar } = useStarToggle(rows, refresh, { service: starring, tellsSet });
   const { pinningIds, togglePin } = usePinToggle(rows, refresh, { service: pinning, tellsSet });
-  const { archivingIds, asking, archive, restore } = useThreadArchive(archiving, refresh, { leave });
+  const { archivingIds, asking, archive, restore } = useThreadArchive(archiving, refresh, page);
   /** The thread whose title the person writes. */
   const renamingId = ref<string | null>(null);
 

@@ -1,4 +1,4 @@
-import { ref, shallowRef } from "vue";
+import { type Ref, ref, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { failureMessage } from "../shell/base/status/failure-message.ts";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
@@ -10,15 +10,27 @@ type ArchivedThread = Pick<ThreadSummary, "id" | "title">;
 /** Leaves a page that shows what was archived. What it answers comes back there with the thread. */
 export type LeaveArchived = () => Promise<() => Promise<unknown>>;
 
+export type ArchivePage = {
+  /** False once the person has turned to another page, where nothing of this reaches them. */
+  shown: Readonly<Ref<boolean>>;
+  leave: LeaveArchived;
+};
+
 /** Archives listed threads, after a question where that stops a run, and restores them. Without a service nothing happens. */
 export function useThreadArchive(
   service: ArchiveService | undefined,
   refresh: () => Promise<unknown>,
-  { leave }: { leave?: LeaveArchived | undefined } = {},
+  /** The page of the one thread that is archived here, if it is no list. */
+  page?: ArchivePage,
 ) {
   const archivingIds = ref(new Set<string>());
   /** The thread whose runs the person has to give up first. */
   const asking = shallowRef<(ArchivedThread & { liveRunCount: number }) | null>(null);
+  if (page) {
+    watch(page.shown, (isShown) => {
+      if (!isShown) asking.value = null;
+    });
+  }
 
   async function change(
     thread: ArchivedThread,
@@ -43,10 +55,11 @@ export function useThreadArchive(
       const { requiresConfirmation, liveRunCount } = await service.archive(thread.id, {
         confirmRunCancellation: confirmed,
       });
+      if (page?.shown.value === false && !stays) return;
       asking.value = requiresConfirmation ? { ...thread, liveRunCount } : null;
       if (requiresConfirmation) return;
       // Stopped runs don't come back, so there is nothing to undo.
-      const comeBack = stays ? undefined : leave?.();
+      const comeBack = stays ? undefined : page?.leave();
       if (liveRunCount > 0) {
         toast.success("Thread archived", { description: thread.title });
         return;

@@ -1,4 +1,5 @@
 import { onScopeDispose, shallowRef } from "vue";
+import { useThreadPane } from "../../shell/base/pane-context.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 import { useThreadActions } from "../../undo/thread-actions.ts";
@@ -20,7 +21,7 @@ export function useThreadLifecycle(threadId: string) {
   void load();
   onScopeDispose(
     threads.changes((tick) => {
-      if (tick.kind === "change" && tick.threadId === threadId) void load();
+      if (tick.kind === "change" && (tick.threadId ?? threadId) === threadId) void load();
     }),
   );
 
@@ -33,5 +34,7 @@ export function useThreadLifecycle(threadId: string) {
     };
   }
 
-  return { rows, ...useThreadActions(rows, load, { tellsSet: true, leave }) };
+  // A tab that closes because its thread is archived stays shown to its end, so that this is told.
+  const shown = useThreadPane()!.visible;
+  return { rows, ...useThreadActions(rows, load, { tellsSet: true, page: { shown, leave } }) };
 }

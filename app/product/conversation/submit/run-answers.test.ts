@@ -1,6 +1,6 @@
 import { createPinia } from "pinia";
 import { beforeEach, expect, test, vi } from "vitest";
-import { computed, ref } from "vue";
+import { computed, type EffectScope, effectScope, ref } from "vue";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import { READY } from "../../shell/base/status/availability.ts";
 import { type ChatStore, useChatStore } from "../store/chat.ts";
@@ -11,18 +11,16 @@ const send = vi.fn(async (_runId: string, _answer: object) => null);
 const restreamRun = vi.fn();
 const latestRunId = ref<string | null>("run");
 let answers: ReturnType<typeof useRunAnswers>;
+let page: EffectScope;
 
 beforeEach(() => {
   vi.useFakeTimers();
   chat = useChatStore(createPinia());
   latestRunId.value = "run";
   const availability = { answer: () => computed(() => READY) };
-  answers = useRunAnswers({
-    conversation: { runs: { answer: send, availability } as never },
-    chat,
-    latestRunId,
-    restreamRun,
-  });
+  const conversation = { runs: { answer: send, availability } as never };
+  page = effectScope();
+  answers = page.run(() => useRunAnswers({ conversation, chat, latestRunId, restreamRun }))!;
   return () => {
     vi.useRealTimers();
     vi.clearAllMocks();
@@ -30,7 +28,7 @@ beforeEach(() => {
 });
 
 const ask = (question: Partial<QuestionAsk> = {}) => {
-  chat.apply("run", { kind: "question.ask", data: { token: "q", prompt: "Which?", ...question } }, 1);
+  chat.apply("run", { kind: "question.ask", data: { token: "q", prompt: "Which?", ...question } });
   vi.runAllTimers();
 };
 
@@ -45,7 +43,16 @@ test("a decision shows at once, and is taken back when it did not arrive", async
   expect(restreamRun).not.toHaveBeenCalled();
   sent.reject(new Error("Away."));
   await answered;
-  expect(restreamRun).toHaveBeenCalledWith("run");
+  expect(restreamRun).toHaveBeenCalledExactlyOnceWith("run");
+
+  chat.apply("run", { kind: "permission.ask", data: { token: "p", toolName: "Bash", reason: "It deletes files" } }, 2);
+  vi.runAllTimers();
+  send.mockImplementationOnce(async () => {
+    page.stop();
+    throw new DOMException("The page was closed.", "AbortError");
+  });
+  await answers.answerPermission("approve");
+  expect(restreamRun).toHaveBeenCalledOnce();
 });
 
 test("the composer's text answers the question that waits", async () => {
@@ -67,13 +74,14 @@ test("an answer has a length, and no images", async () => {
   expect(send).not.toHaveBeenCalled();
 });
 
-test.each<Partial<QuestionAsk>>([{ sandboxSecret: { app: "shop", name: "API_KEY" } }, { goalCriteria: ["It works"] }])(
-  "a question with a form of its own is never answered in plain words: %o",
-  async (question) => {
-    ask(question);
-    expect(await answers.answerQuestionWithMessage("sk-123")).toBeNull();
-    await expect(answers.answerQuestion("sk-123", "q")).rejects.toThrow("its own form");
-    await expect(answers.answerRunQuestion("run", "sk-123", "q")).rejects.toThrow("its own form");
-    expect(send).not.toHaveBeenCalled();
-  },
-);
+test("a secret is never given in plain words, and criteria only where the question stands", async () => {
+  ask({ sandboxSecret: { app: "shop", name: "API_KEY" } });
+  expect(await answers.answerQuestionWithMessage("sk-123")).toBeNull();
+  await expect(answers.answerQuestion("sk-123", "q")).rejects.toThrow("its own form");
+  await expect(answers.answerRunQuestion("run", "sk-123", "q")).rejects.toThrow("its own form");
+  ask({ token: "criteria", goalCriteria: ["It works"] });
+  expect(await answers.answerQuestionWithMessage("Yes")).toBeNull();
+  expect(send).not.toHaveBeenCalled();
+  await answers.answerQuestion("Yes", "criteria");
+  expect(send).toHaveBeenCalledOnce();
+});

@@ -1,4 +1,4 @@
-import { computed, type Ref } from "vue";
+import { computed, onScopeDispose, type Ref } from "vue";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import { type Availability, READY } from "../../shell/base/status/availability.ts";
@@ -18,7 +18,7 @@ type RunAnswersOptions = {
 
 const MAX_ANSWER = 32_000;
 
-/** A secret must reach neither the model nor the transcript, and a goal's criteria are approved as a list. */
+/** The composer's text is neither a secret nor a list of criteria that the person approves. */
 const hasOwnForm = ({ sandboxSecret, goalCriteria }: QuestionAsk) => Boolean(sandboxSecret || goalCriteria);
 
 /** Answers what the thread's latest run asks of the person. Failures are for the caller to tell. */
@@ -26,6 +26,10 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
   const latest = computed(() => (latestRunId.value === null ? null : (chat.runs.get(latestRunId.value) ?? null)));
   const pendingQuestion = computed(() => latest.value?.pendingQuestion ?? null);
   const pendingPermission = computed(() => latest.value?.pendingPermission ?? null);
+  let gone = false;
+  onScopeDispose(() => {
+    gone = true;
+  });
 
   async function answerPermission(decision: "approve" | "deny"): Promise<void> {
     const runId = latestRunId.value;
@@ -36,6 +40,8 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
     try {
       await conversation.runs.answer(runId, { token: ask.token, decision });
     } catch (error) {
+      // It was sent, and only its reply finds no page any more.
+      if (gone) return;
       // The run still waits, and has to say so.
       restreamRun(runId);
       throw error;
@@ -44,7 +50,8 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
 
   async function sendAnswer(runId: string, text: string, token: string): Promise<void> {
     const question = chat.runs.get(runId)?.pendingQuestion;
-    if (question?.token === token && hasOwnForm(question))
+    // It must reach neither the model nor the transcript.
+    if (question?.token === token && question.sandboxSecret)
       throw new Error("This question is answered in its own form.");
     await conversation.runs.answer(runId, { token, decision: "answer", text });
   }

@@ -85,17 +85,25 @@ test("a look at the progress keeps what was spent, and a dismissal that failed b
 });
 
 test("what is typed about a goal is asked of it, and a refusal stands in the composer; a new goal is a prompt", async () => {
-  const { followupHost, service, followupError } = open();
+  const { followupHost, service, followupError, refreshThreadGoal } = open();
   service.command.mockResolvedValue({ kind: "error", message: "No live goal to clear.", goal: null });
   const next = vi.fn(async () => ({ handled: false }) as const);
   const take = followupHost(next);
   expect(await take({ text: "/goal clear" })).toEqual({ handled: true, result: false });
   expect(service.command.mock.calls).toEqual([["thread", "clear"]]);
   expect(followupError.value?.message).toBe("No live goal to clear.");
-  await take({ text: "/goal clear the old carts" });
   await take({ text: "/goal resume" });
+  await take({ text: "/goal clear the old carts" });
   expect(next).toHaveBeenCalledTimes(2);
   expect(service.command).toHaveBeenCalledOnce();
+
+  const told = vi.spyOn(toast, "success");
+  await refreshThreadGoal();
+  expect(told).not.toHaveBeenCalled();
+  service.get.mockResolvedValue({ goal: { ...goal, id: "new", criteria: [] } });
+  await refreshThreadGoal();
+  await refreshThreadGoal();
+  expect(told.mock.calls).toEqual([["Goal set — the agent will propose acceptance criteria to agree on."]]);
 });
 
 test("criteria are approved for the question that proposed them, and for no other", async () => {

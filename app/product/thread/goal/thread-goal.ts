@@ -3,6 +3,8 @@ import { computed, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue
 import type { GoalCommandReply, GoalView } from "#ipc/goals.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
 import { toast } from "#kit/toast.ts";
+import { parseGoalCommand } from "#lib/goals/goal-command.ts";
+import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { ChatStore } from "../../conversation/store/chat.ts";
 import type { SubmitInterceptor } from "../../conversation/submit/followup-submission.ts";
@@ -46,6 +48,8 @@ export function useThreadGoal(options: ThreadGoalOptions) {
   const goalActionBusy = ref(false);
   const goalSettingsOpen = ref(false);
   let newest = 0;
+  /** The last prompt sets a goal, which is told once it is there. */
+  let isSetting = false;
 
   /** Its failure is not told: the goal that is shown stays. */
   async function refreshThreadGoal(progressOnly = false): Promise<void> {
@@ -58,6 +62,9 @@ export function useThreadGoal(options: ThreadGoalOptions) {
       // A look at the progress leaves out what was spent.
       const isSame = progressOnly && goal !== null && shown?.id === goal.id && shown.spentUsd !== undefined;
       threadGoal.value = isSame ? { ...goal, spentUsd: shown.spentUsd! } : goal;
+      if (!isSetting || !goal || goal.id === shown?.id) return;
+      isSetting = false;
+      tell({ kind: "set", goal, message: null });
     } catch {}
   }
 
@@ -122,6 +129,8 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     followupHost:
       (next: SubmitInterceptor): SubmitInterceptor =>
       async (prompt) => {
+        const args = parseGoalSlashCommand(prompt.text)?.args ?? "";
+        isSetting = parseGoalCommand(args).kind === "set";
         const [, command] = /^\/goal\s+(status|pause|clear)\s*$/i.exec(prompt.text) ?? [];
         if (!command) return next(prompt);
         const reply = await runGoalCommand(command);

@@ -1,4 +1,5 @@
-import { type Ref, watch } from "vue";
+import { onScopeDispose, type Ref, watch } from "vue";
+import { useRouter } from "vue-router";
 import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import type { ThreadCollaboration } from "../transcript/collaboration/thread-collaboration.ts";
@@ -61,5 +62,12 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
       if (isReady && anchor) void goTo(anchor);
     },
     { immediate: true },
+  );
+  // The same link once more changes no location, but the reader may have gone on from there.
+  onScopeDispose(
+    useRouter().afterEach((to, from) => {
+      const anchor = to.params["threadId"] === open.client.threadId && to.fullPath === from.fullPath && named();
+      if (ready.value && anchor) void goTo(anchor);
+    }),
   );
 }

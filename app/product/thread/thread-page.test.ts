@@ -91,6 +91,11 @@ describeWith("Chromium", "a thread's page", () => {
     for (const [index, event] of events.entries())
       stream.item({ type: "event", runId: live, seq: from + index, event });
   }
+  /** Tells the page what the lists know of its thread. */
+  async function know(fields: Parameters<typeof listedThread>[1]): Promise<void> {
+    bridge.answers["threads.get"] = ({ threadId }) => listedThread(1, { id: threadId, title, ...fields });
+    (await streamOf("directory")).item({ at: 0, kind: "change", threadId: THREAD });
+  }
   const turn = (id = live) => page.getByTestId(`run-${id}`);
   const composer = () => page.getByRole("textbox", { name: "Message" });
   const requests = () => bridge.requests("runs.submit");
@@ -238,6 +243,52 @@ describeWith("Chromium", "a thread's page", () => {
       { token: "q", decision: "answer", text: "Those of June" },
     ]);
     expect(requests()).toEqual([]);
+
+    // There is no goal to which these could be given.
+    const goalCriteria = ["No order is charged twice"];
+    await play([ask, { kind: "status", data: { label: "running" } }]);
+    await play([{ kind: "question.ask", data: { token: "g", prompt: "Is that all?", goalCriteria } }], 3);
+    await page.getByRole("region", { name: "Is that all?" }).getByText(goalCriteria[0]!).waitFor();
+    await page.getByRole("textbox", { name: "Your answer" }).fill("Yes");
+    await page.getByRole("button", { name: "Send answer" }).click();
+    await turn().getByText("Yes", { exact: true }).waitFor();
+  });
+
+  test("a goal is edited, and its criteria accepted, once it is paused", async () => {
+    const criterion = {
+      ordinal: 1,
+      text: "It reads well",
+      checkKind: "human" as const,
+      agentDone: true,
+      evidence: null,
+    };
+    const goal = {
+      id: runId(60),
+      objective: "Write the help",
+      stopReason: null,
+      budgetUsd: null,
+      maxTurns: 20,
+      turnsUsed: 4,
+    };
+    let state: "pursuing" | "paused" = "pursuing";
+    await open();
+    bridge.answers["goals.get"] = () => ({
+      goal: { ...goal, state, criteria: [{ ...criterion, id: runId(61), status: "not_checkable" }] },
+    });
+    bridge.answers["goals.command"] = () => {
+      state = "paused";
+      return { kind: "pause", message: "Goal paused.", goal: null };
+    };
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    const strip = page.getByRole("region", { name: "Goal" });
+    await strip.getByRole("button", { name: "Write the help" }).click();
+    const edit = strip.getByRole("button", { name: "Edit" });
+    const accept = strip.getByRole("button", { name: "Accept: It reads well" });
+    expect([await edit.isEnabled(), await accept.count()]).toEqual([false, 0]);
+    await strip.getByRole("button", { name: "Pause" }).click();
+    await accept.waitFor();
+    await edit.click();
+    await page.getByRole("dialog", { name: "Goal" }).waitFor();
   });
 
   test("two presses of Escape cancel the run; one in a menu or a field of its own does not", async () => {
@@ -442,9 +493,14 @@ describeWith("Chromium", "a thread's page", () => {
       ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(24 - n / 2) })),
     );
     await open();
-    await play(streamedText("a", "I look."));
+    await play(streamedText("a", `I look at the [first prompt](/app/thread/${THREAD}#prompt-${runId(1)}).`));
     await page.evaluate((anchor) => (location.hash += `#prompt-${anchor}`), runId(1));
     const top = () => turn(runId(1)).evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    await expect.poll(top).toBeCloseTo(80, -2);
+    // The link leads there again when the reader has gone on.
+    await turn().scrollIntoViewIfNeeded();
+    await expect.poll(top).toBeLessThan(-100);
+    await turn().getByRole("link", { name: "first prompt" }).click();
     await expect.poll(top).toBeCloseTo(80, -2);
 
     await page.keyboard.press("Control+f");
@@ -466,12 +522,17 @@ describeWith("Chromium", "a thread's page", () => {
       const { prompt, queueIntent } = runs.find(({ id }) => id === queryId)!;
       return { holdToken: runId(50), prompt, queueIntent };
     };
+    const opened = page.getByRole("dialog", { name: "Queued prompt" });
+    await turn().getByRole("button", { name: "Edit", exact: true }).click();
+    await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Mind the lighthouse");
+    await opened.getByRole("button", { name: "Cancel" }).click();
+    await opened.waitFor({ state: "detached" });
     await page
       .getByRole("button", { name: /^Jump to/ })
       .first()
       .hover();
     await page.getByRole("button", { name: "Queued: Then the lighthouse" }).click();
-    await expect.poll(() => page.getByRole("dialog").getByRole("textbox").inputValue()).toBe("Then the lighthouse");
+    await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Then the lighthouse");
   });
 
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {
@@ -553,10 +614,46 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("heading", { name: "Double shipping" }).waitFor();
     await expect.poll(() => page.title()).toBe("Double shipping");
 
+    await know({});
+    await page.getByRole("button", { name: "Thread tools" }).click();
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+    await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await page.keyboard.type("Shipping");
+    await page.keyboard.press("Enter");
+    await page.getByRole("heading", { name: "Shipping", exact: true }).waitFor();
+
     title = "";
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     await page.getByText("Where is the price for shipping worked out").first().waitFor();
     await expect.poll(() => page.title()).toBe("Where is the price for shipping worked");
+  });
+
+  test("a thread is restored at once, and archived with a word although its tab closes first", async () => {
+    await open();
+    await know({ archivedAt: at(1).toISOString() });
+    const archived = page.getByText("This thread is archived.");
+    await archived.waitFor();
+    bridge.answers["threads.setArchived"] = ({ threadId }) => {
+      bridge.answers["threads.get"] = () => listedThread(1, { id: threadId });
+      return null;
+    };
+    const loads = bridge.requests("conversation.load").length;
+    await page.getByRole("button", { name: "Restore" }).click();
+    await archived.waitFor({ state: "detached" });
+    expect(bridge.requests("conversation.load")).toHaveLength(loads);
+
+    await know({});
+    await page.locator(`#thread-tab-${THREAD}`).waitFor();
+    const stored = Promise.withResolvers<null>();
+    bridge.answers["threads.setArchived"] = () => stored.promise;
+    await page.getByRole("button", { name: "Thread tools" }).click();
+    await page.getByRole("menuitem", { name: "Archive" }).click();
+    await expect.poll(() => bridge.requests("threads.setArchived")).toHaveLength(2);
+    await know({ archivedAt: at(0).toISOString() });
+    await page.locator(`[data-thread-pane="${THREAD}"]`).waitFor({ state: "detached" });
+    stored.resolve(null);
+    await page.getByText("Thread archived").waitFor();
+    await expect.poll(() => page.evaluate(() => location.hash)).toBe("#/threads");
   });
 
   test("a recap that was saved since is at hand, and an open dialog goes and comes with its thread", async () => {

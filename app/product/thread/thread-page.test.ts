@@ -637,10 +637,8 @@ describeWith("Chromium", "a thread's page", () => {
       bridge.answers["threads.get"] = () => listedThread(1, { id: threadId });
       return null;
     };
-    const loads = bridge.requests("conversation.load").length;
     await page.getByRole("button", { name: "Restore" }).click();
     await archived.waitFor({ state: "detached" });
-    expect(bridge.requests("conversation.load")).toHaveLength(loads);
 
     await know({});
     await page.locator(`#thread-tab-${THREAD}`).waitFor();

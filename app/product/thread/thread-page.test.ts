@@ -421,8 +421,8 @@ describeWith("Chromium", "a thread's page", () => {
     await drop(runId(9), "right.txt");
     const attached = (thread: string) =>
       pane(thread).getByRole("textbox", { name: "Message" }).getByRole("group").allTextContents();
-    await expect.poll(() => attached(THREAD)).toEqual(["left.txt"]);
-    await expect.poll(() => attached(runId(9))).toEqual(["right.txt"]);
+    await expect.poll(() => attached(THREAD)).toEqual(["Text 1: left.txt"]);
+    await expect.poll(() => attached(runId(9))).toEqual(["Text 1: right.txt"]);
   });
 
   test("finds a text in the whole thread, also where it is folded away or not drawn", async () => {

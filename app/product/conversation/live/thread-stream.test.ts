@@ -100,6 +100,14 @@ test("a run that is read again shows as it was until the new reading has caught 
   expect(chat.lastSeq.get(run)).toBe(words.length + 1);
 });
 
+test("a page that was closed has nothing read again", async () => {
+  stream.disconnect();
+  const opened = bridge.streams.length;
+  stream.restreamRun(run);
+  await settle();
+  expect(bridge.streams).toHaveLength(opened);
+});
+
 test("a reading that breaks before it has caught up begins anew", async () => {
   openFrom(0);
   play(words);

@@ -28,6 +28,7 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
   /** The runs whose events come, or are asked for, on the open stream. */
   const followed = new Set<string>();
   const failure = shallowRef<unknown>(null);
+  let isWanted = false;
 
   const reader = new LiveReader<ThreadFeedItem>({
     open(signal) {
@@ -106,15 +107,19 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
 
   return {
     /** Opens the stream unless it is open. */
-    connect: () => reader.start(),
+    connect(): void {
+      isWanted = true;
+      reader.start();
+    },
     disconnect(): void {
+      isWanted = false;
       reader.stop();
       followed.clear();
     },
     /** Reads a run again from its beginning, when the window changed its transcript ahead of the run. */
     restreamRun(runId: string): void {
       rereadings.set(runId, { until: 0, events: [] });
-      reader.restart();
+      if (isWanted) reader.restart();
     },
     /** Whether the run's events come from here. */
     follows: (runId: string): boolean => followed.has(runId),

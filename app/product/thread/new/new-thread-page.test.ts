@@ -92,7 +92,7 @@ describeWith("Chromium", "the new-thread page", () => {
     const choosing = page.waitForEvent("filechooser");
     await button("Attach files").click();
     await (await choosing).setFiles({ name: "chosen.txt", mimeType: "text/plain", buffer: Buffer.from("content") });
-    const all = ["dropped.txt", "pasted.txt", "chosen.txt"];
+    const all = ["Text 1: dropped.txt", "Text 2: pasted.txt", "Text 3: chosen.txt"];
     await expect.poll(attached).toEqual(all);
     await page.evaluate(() => (location.hash = "/nowhere"));
     await page.getByRole("heading", { name: "Page not found" }).waitFor();

@@ -59,7 +59,7 @@ describeWith("Chromium", "a composer with limits of its own", () => {
     // The others stand behind the text.
     await page.getByRole("button", { name: "Delete Image 1: a.png" }).click();
     await call(page, `removeFiles(["${attachmentIds[2]}"])`);
-    await expect.poll(() => page.getByRole("textbox").getByRole("group").allTextContents()).toEqual(["b.png"]);
+    await expect.poll(() => page.getByRole("textbox").getByRole("group").allTextContents()).toEqual(["Image 1: b.png"]);
   });
 
   test("on a phone, Enter breaks the line, and a keyboard that was put away stays away", async () => {

@@ -74,7 +74,7 @@ describeWith("Chromium", "comments on a thread", () => {
     await select("Silk", "says so");
     await actions().getByRole("button", { name: "Comment" }).click();
     const field = page.getByRole("textbox", { name: "Comment" });
-    await field.pressSequentially("@on");
+    await field.pressSequentially("Say @on");
     const list = page.getByRole("listbox", { name: "Model mentions" });
     await list.getByRole("option").first().waitFor();
     await page.keyboard.press("Escape");
@@ -83,7 +83,7 @@ describeWith("Chromium", "comments on a thread", () => {
     await list.getByRole("option").first().waitFor();
     await page.keyboard.press("Enter");
     await page.keyboard.type("is it?");
-    expect(await field.inputValue()).toBe("@one is it?");
+    expect(await field.inputValue()).toBe("Say @one is it?");
     await page.keyboard.press("ControlOrMeta+Enter");
     const asked = () => bridge.requests("threads.comment").map(({ mentionedModel }) => mentionedModel);
     await expect.poll(asked).toEqual([{ engineId: "codex:one", handle: "one" }]);

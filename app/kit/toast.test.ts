@@ -29,3 +29,17 @@ test("an id keeps its place while it is shown, and begins anew after it was clos
   toast.show("Applying…", { id: "apply" });
   expect(newest().id).not.toBe(first.id);
 });
+
+test("what is shown after a toast was withdrawn does not leave with it", () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0); // as in a hidden window
+  toast.show("The agent asks", { id: "thread" });
+  const first = newest();
+  toast.dismiss("thread");
+  toast.show("The agent is done", { id: "thread" });
+  expect(newest().id).not.toBe(first.id);
+  first.onDismiss?.(first);
+  toast.show("The agent asks again", { id: "thread" });
+  expect(stack.getToasts().filter(({ id }) => id === newest().id)).toHaveLength(1);
+  expect((newest() as ToastT).componentProps.content.title).toBe("The agent asks again");
+  vi.unstubAllGlobals();
+});

@@ -89,6 +89,9 @@ export const toast = {
     open(component, id, { duration: LIFETIME, ...options } as Parameters<typeof stack.custom>[1]),
   dismiss(id: string): void {
     const entry = shown.get(id);
-    if (entry !== undefined) stack.dismiss(entry);
+    if (entry === undefined) return;
+    // It leaves later, in a hidden window much later: what is shown under the id until then is another toast.
+    shown.delete(id);
+    stack.dismiss(entry);
   },
 };

@@ -1,6 +1,7 @@
 import { computed, type Ref, ref, shallowRef, watch } from "vue";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
 import type { ThreadListQuery } from "../shell/services/threads/list-threads.ts";
+import { keepActivity } from "../shell/services/threads/thread-activity.ts";
 
 export type ThreadListRequest = Omit<ThreadListQuery, "limit" | "page">;
 
@@ -14,6 +15,10 @@ const MAX_REVALIDATED_PAGES = 20;
 /** A list of threads that grows page by page, and can be read again without losing its place. */
 export function useThreadListPages(service: ThreadPages, request: Readonly<Ref<ThreadListRequest>>) {
   const threads = shallowRef<readonly ThreadSummary[]>([]);
+  async function list(query: ThreadListQuery): Promise<ThreadPage> {
+    const page = await service.list(query);
+    return { ...page, threads: keepActivity(page.threads, threads.value) };
+  }
   const threadsPending = ref(false);
   const threadsError = shallowRef<unknown>(null);
   const nextThreadsCursor = ref<string | null>(null);
@@ -30,7 +35,7 @@ export function useThreadListPages(service: ThreadPages, request: Readonly<Ref<T
     threadsError.value = null;
     threadsPending.value = true;
     try {
-      const page = await service.list({ ...request.value, limit: PAGE, page: {} });
+      const page = await list({ ...request.value, limit: PAGE, page: {} });
       if (current !== generation) return;
       threads.value = page.threads;
       nextThreadsCursor.value = page.nextCursor ?? null;
@@ -50,7 +55,7 @@ export function useThreadListPages(service: ThreadPages, request: Readonly<Ref<T
     loadingMoreThreads.value = true;
     loadMoreThreadsFailed.value = false;
     try {
-      const page = await service.list({ ...request.value, limit: PAGE, page: { cursor } });
+      const page = await list({ ...request.value, limit: PAGE, page: { cursor } });
       if (!isCurrent()) return;
       threads.value = merged(threads.value, page.threads);
       nextThreadsCursor.value = page.nextCursor ?? null;
@@ -73,7 +78,7 @@ export function useThreadListPages(service: ThreadPages, request: Readonly<Ref<T
     try {
       for (let pages = 0; pages < MAX_REVALIDATED_PAGES && place !== null; pages++) {
         const rest = Math.min(REVALIDATION_PAGE, Math.max(PAGE, target - fresh.size));
-        const page: ThreadPage = await service.list({
+        const page = await list({
           ...request.value,
           limit: cursor === null ? rest : REVALIDATION_PAGE,
           page: { ...(place && { cursor: place }), ...(cursor !== null && { until: cursor }) },

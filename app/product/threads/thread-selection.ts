@@ -38,27 +38,35 @@ export function useThreadSelection(
     choose([...archivedBefore], false);
     if (ids.length === 0) return;
     archivingMany.value = true;
+    const gone: string[] = [];
     try {
       const { archivedIds, requiresConfirmation, liveRunCount } = await service.archiveMany(ids, {
         confirmRunCancellation: confirmed,
+        onArchived: (id) => gone.push(id),
       });
       askingMany.value = requiresConfirmation ? { ids, liveRunCount } : null;
-      if (requiresConfirmation) return;
-      choose(archivedIds, false);
-      const title = archivedIds.length === 1 ? "Thread archived" : `${archivedIds.length} threads archived`;
-      // Stopped runs don't come back, so there is nothing to undo.
-      if (liveRunCount > 0) toast.success(title);
-      else {
-        showUndoToast(title, async () => {
-          await service.unarchiveMany(archivedIds);
-          await refresh();
-        });
-      }
+      if (!requiresConfirmation) tellArchived(service, archivedIds, liveRunCount > 0);
     } catch (error) {
-      toast.error("Could not archive these threads", { description: failureMessage(error, "") });
+      if (gone.length > 0) tellArchived(service, gone, confirmed);
+      toast.error(`Could not archive ${gone.length > 0 ? "the rest" : "these threads"}`, {
+        description: failureMessage(error, ""),
+      });
     } finally {
       archivingMany.value = false;
       await refresh();
+    }
+  }
+
+  function tellArchived(service: ArchiveService, ids: readonly string[], stoppedRuns: boolean): void {
+    choose(ids, false);
+    const title = ids.length === 1 ? "Thread archived" : `${ids.length} threads archived`;
+    // Stopped runs don't come back, so there is nothing to undo.
+    if (stoppedRuns) toast.success(title);
+    else {
+      showUndoToast(title, async () => {
+        await service.unarchiveMany(ids);
+        await refresh();
+      });
     }
   }
 

@@ -1,10 +1,12 @@
 import { expect, test, vi } from "vitest";
 import { effectScope, nextTick, shallowRef } from "vue";
 import { createMemoryHistory, createRouter } from "vue-router";
+import { toast } from "#kit/toast.ts";
 import { listedThread, projectId } from "#test/listed-threads.ts";
+import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
 import { createNavigation } from "../shell/base/navigation/navigation.ts";
 import type { ThreadSummary } from "../shell/base/thread-summary.ts";
-import type { ArchiveService } from "../shell/services/threads/archive-service.ts";
+import { type ArchiveService, createArchiveService } from "../shell/services/threads/archive-service.ts";
 import { listThreads, type ThreadListQuery } from "../shell/services/threads/list-threads.ts";
 import { toThreadSummary } from "../shell/services/threads/to-thread-summary.ts";
 import { buildSwimLanes } from "./board/swim-lanes.ts";
@@ -110,6 +112,27 @@ test("threads that were archived before are not archived again with others, nor 
   await selection.archiveMany(ids);
   expect(archiveMany).toHaveBeenCalledWith([ids[0]], expect.anything());
   expect(selection.selectedIds.value.size).toBe(0);
+});
+
+test("threads that went before one could not be archived are told, and can come back", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  const toasts = [vi.spyOn(toast, "custom"), vi.spyOn(toast, "error")] as const;
+  const rows = shallowRef([1, 2, 3].map((number) => toThreadSummary(listedThread(number))));
+  const ids = rows.value.map(({ id }) => id);
+  const bridge = scriptedBridge({
+    "threads.get": ({ threadId }) => listedThread(ids.indexOf(threadId) + 1),
+    "threads.setArchived": ({ threadId }) => (threadId === ids[2] ? fail("failed", "The disk is full.") : null),
+  });
+  const selection = effectScope().run(() => useThreadSelection(rows, createArchiveService(bridge), async () => {}))!;
+  selection.choose(ids, true);
+  await selection.archiveMany(ids);
+  expect([...selection.selectedIds.value]).toEqual([ids[2]]);
+  expect(toasts[1]).toHaveBeenCalledExactlyOnceWith("Could not archive the rest", { description: "The disk is full." });
+  const { title, onUndo } = toasts[0].mock.lastCall![1]!.componentProps as { title: string; onUndo(): Promise<void> };
+  expect(title).toBe("2 threads archived");
+  await onUndo();
+  const broughtBack = bridge.requests("threads.setArchived").filter(({ value }) => !value);
+  expect(broughtBack.map(({ threadId }) => threadId)).toEqual(ids.slice(0, 2));
 });
 
 test("the board is cut into lanes, in their order", () => {

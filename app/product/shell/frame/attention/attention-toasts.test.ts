@@ -57,6 +57,13 @@ test("tells what has come since the first list, until the thread is looked at", 
 
   const again = thread(1, "running", { pendingAsk: "permission", pendingAskRunId: threadId(9) });
   expect(await list(again, thread(2, "error"))).toEqual(['"Thread 1" needs your approval']);
+  const { onDismiss } = [...shown.values()][0]!;
   expect(await list(thread(1, "running"))).toEqual([]);
+  expect(await list(thread(1, "done"))).toEqual(['"Thread 1" finished']);
+  // In a hidden window the one that was withdrawn leaves only now.
+  onDismiss!();
+  threadsInView.value = [threadId(1)];
+  await nextTick();
+  expect(shown.size).toBe(0);
   scope.stop();
 });

@@ -42,19 +42,22 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
 
   function draw(): void {
     const newest = [...shown.keys()].at(-1);
-    for (const [threadId, { text, tone }] of shown) {
+    for (const [threadId, notice] of shown) {
       const open = () => {
         withdraw(threadId);
         openThread(threadId);
       };
-      toast.info(text, {
+      toast.info(notice.text, {
         id: toastId(threadId),
         duration: Number.POSITIVE_INFINITY,
-        tone,
+        tone: notice.tone,
         action: { label: "Open", onClick: open },
         ...(shown.size > 1 && threadId === newest && { cancel: { label: "Dismiss all", onClick: withdrawAll } }),
         onDismiss: () => {
-          if (shown.delete(threadId)) draw();
+          // One that was withdrawn may leave only after the thread's next has come.
+          if (shown.get(threadId) !== notice) return;
+          shown.delete(threadId);
+          draw();
         },
       });
     }

@@ -1,6 +1,7 @@
 import { onScopeDispose, type Ref, watch } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
+import { showActivity } from "../../services/threads/thread-activity.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 
 type FollowerOptions = {
@@ -17,15 +18,8 @@ export function followDirectory({ directory, threads, hidden, refresh, emit }: F
   /** Of each kind and thread the last tick says all. */
   const waiting = new Map<string, ActivityTick>();
 
-  function showActivity({ kind, threadId, label = null }: ActivityTick): void {
-    if (kind !== "activity" || !threads.value.some(({ id }) => id === threadId)) return;
-    threads.value = threads.value.map((thread) =>
-      thread.id === threadId ? { ...thread, latestActivity: label } : thread,
-    );
-  }
-
   function deliver(tick: ActivityTick): void {
-    if (tick.kind === "activity") showActivity(tick);
+    if (tick.kind === "activity") showActivity(threads, tick);
     else refresh();
     emit(tick);
   }
@@ -33,7 +27,7 @@ export function followDirectory({ directory, threads, hidden, refresh, emit }: F
   onScopeDispose(
     directory.changes((tick) => {
       if (!hidden.value) return deliver(tick);
-      showActivity(tick);
+      showActivity(threads, tick);
       waiting.set(`${tick.kind} ${tick.threadId}`, tick);
     }),
   );

@@ -133,6 +133,20 @@ test("the projects of the newest threads come first, and only a whole list that 
   expect(JSON.parse(storage.items.get(RECENT) ?? "")).toEqual(recent);
 });
 
+test("threads that can't be listed now are not gone for the rest of the window", async () => {
+  const { state, bridge, sidebar, layout } = await open([listedThread(1)]);
+  const { "threads.list": list } = bridge.answers;
+  bridge.answers["threads.list"] = () => fail("failed", "The local controller stopped.");
+  await sidebar.refresh();
+  await tick();
+  expect([sidebar.recentThreads.value.length, layout.sidebarThreads.value.length]).toEqual([0, 1]);
+  bridge.answers["threads.list"] = list!;
+  state.threads = [];
+  await sidebar.refresh();
+  await tick();
+  expect(layout.sidebarThreads.value).toEqual([]);
+});
+
 test("what is stored in another form is no project", async () => {
   const { sidebar } = await open([], { [RECENT]: '{"a":1}' });
   expect(sidebar.projectChoices.value.map(({ label }) => label)).toEqual(["ant", "bee", "zebra"]);

@@ -1,12 +1,14 @@
-import { tryOnMounted, useDocumentVisibility, useIntervalFn, useStorage, useWindowFocus } from "@vueuse/core";
+import { tryOnMounted, useDocumentVisibility, useIntervalFn, useStorage } from "@vueuse/core";
 import { computed, onScopeDispose, type Ref, ref, watch } from "vue";
 import type { AppChrome } from "../../base/app-chrome.ts";
 import { joinRefreshes } from "../../base/joined-refresh.ts";
 import type { Navigation } from "../../base/navigation/navigation.ts";
+import { useWindowFocus } from "../../services/host/window-focus.ts";
+import { isWorking } from "../../services/threads/thread-activity.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 import { followDirectory } from "./directory-follower.ts";
 import { useProjectChoices } from "./project-choices.ts";
-import { isWorking, useThreadList } from "./thread-list.ts";
+import { useThreadList } from "./thread-list.ts";
 import { useThreadOnScreen } from "./thread-on-screen.ts";
 import { useSidebarThreadQuery } from "./thread-query.ts";
 
@@ -71,7 +73,8 @@ export function useSidebarThreads({
   const pending = computed(() => status.value === "pending");
   const refresh = joinRefreshes(load);
 
-  watch(threads, shell.publishSidebarThreads, { immediate: true });
+  // That the list is empty while it can't be read says nothing of the threads.
+  watch(threads, (listed) => error.value || shell.publishSidebarThreads(listed), { immediate: true });
   watch(status, (now) => (now === "success" || now === "error") && shell.markSidebarThreadsSettled());
   tryOnMounted(() => shell.setSidebarRefresh(refresh));
   onScopeDispose(() => shell.setSidebarRefresh(null));

@@ -1,5 +1,6 @@
 import { computed, type Ref, ref, shallowRef, watch } from "vue";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
+import { keepActivity } from "../../services/threads/thread-activity.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
 import type { SidebarThreadRequest } from "./thread-query.ts";
 
@@ -43,7 +44,7 @@ export function useThreadList(
       const { threads, archivedMatchCount, nextCursor } = await directory.list(query);
       if (load !== newest) return;
       result.value = {
-        threads: withActivity(threads, result.value.threads),
+        threads: keepActivity(threads, result.value.threads),
         hasMore: Boolean(nextCursor),
         archivedMatchCount: archivedMatchCount ?? 0,
         appliedQuery: search,
@@ -84,17 +85,4 @@ export function useThreadList(
       },
     }),
   };
-}
-
-export function isWorking({ latestStatus }: Pick<ThreadSummary, "latestStatus">): boolean {
-  return latestStatus === "queued" || latestStatus === "preparing" || latestStatus === "streaming";
-}
-
-/** What a run is doing comes with the stream of changes alone, so it is kept while a list is read anew. */
-function withActivity(threads: readonly ThreadSummary[], before: readonly ThreadSummary[]): readonly ThreadSummary[] {
-  const activities = new Map(before.map(({ id, latestActivity }) => [id, latestActivity]));
-  return threads.map((thread) => {
-    const latestActivity = thread.latestActivity ?? (isWorking(thread) && activities.get(thread.id));
-    return latestActivity ? { ...thread, latestActivity } : thread;
-  });
 }

@@ -1,8 +1,9 @@
-import { useDocumentVisibility, useEventListener, useWindowFocus } from "@vueuse/core";
+import { useDocumentVisibility, useEventListener } from "@vueuse/core";
 import { computed, type MaybeRefOrGetter, type Ref, toValue, watch } from "vue";
 import type { Capability } from "../capabilities/registry.ts";
 import type { NotificationsService } from "../notifications/notifications-service.ts";
 import { useProductServices } from "./product-services.ts";
+import { useWindowFocus } from "./window-focus.ts";
 
 /** The controller forgets a subject that was not reported for 30 seconds. */
 const HEARTBEAT_MS = 10_000;

@@ -5,6 +5,10 @@ type ArchiveOptions = {
   /** The person agreed that live runs are stopped. */
   confirmRunCancellation?: boolean | undefined;
 };
+type ArchiveManyOptions = ArchiveOptions & {
+  /** Hears of each thread that went, also when a later one fails. */
+  onArchived?: (threadId: string) => void;
+};
 
 const NO_PULL_REQUESTS = { openPullRequestCount: 0, closedPullRequestCount: 0 };
 
@@ -41,13 +45,19 @@ export function createArchiveService(bridge: WindowBridge) {
     },
 
     /** Archives one thread after another. A failure ends it; what was archived before stays so. */
-    async archiveMany(threadIds: readonly string[], { confirmRunCancellation = false }: ArchiveOptions = {}) {
+    async archiveMany(
+      threadIds: readonly string[],
+      { confirmRunCancellation = false, onArchived }: ArchiveManyOptions = {},
+    ) {
       const liveRunCount = await countLiveRuns(threadIds);
       const counts = { liveRunCount, ...NO_PULL_REQUESTS };
       if (liveRunCount > 0 && !confirmRunCancellation) {
         return { archivedIds: [], requiresConfirmation: true, ...counts };
       }
-      for (const threadId of threadIds) await setArchived(threadId, true);
+      for (const threadId of threadIds) {
+        await setArchived(threadId, true);
+        onArchived?.(threadId);
+      }
       return { archivedIds: [...threadIds], requiresConfirmation: false, ...counts };
     },
     async unarchiveMany(threadIds: readonly string[]): Promise<void> {

@@ -1,0 +1,76 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { LocalThreadSummary } from "#ipc/threads.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { listedRun, listedThread, projectId, threadId } from "#test/listed-threads.ts";
+import { describeWith } from "#test/machine.ts";
+import { type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+describeWith("Chromium", "the threads page", () => {
+  const app = builtPage("index.html");
+  let page: Page;
+  let bridge: ScriptedBridge;
+  let threads: LocalThreadSummary[];
+
+  beforeEach(async () => {
+    threads = [
+      listedThread(1, { title: "Export orders" }),
+      listedThread(2, { title: "Fix the map", projectId: projectId(2), projectName: "Blog" }),
+    ];
+    bridge = scriptedBridge({
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "projects.list": () => [],
+      "threads.list": () => threads,
+      "threads.rename": ({ title }) => ({ title }),
+    });
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+  });
+  const list = () => page.getByRole("main");
+  const change = () => bridge.stream("directory").item({ at: 1, kind: "change" });
+
+  test("a title that the person writes stays, also when its thread leaves the list meanwhile", async () => {
+    await page.evaluate(() => (location.hash = "/threads"));
+    const row = list().getByRole("listitem").filter({ hasText: "Export orders" });
+    await row.hover();
+    await row.getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "Rename" }).click();
+    const field = list().getByRole("textbox", { name: "Edit thread title" });
+    await expect.poll(() => field.evaluate((input) => input === document.activeElement)).toBe(true);
+    await page.keyboard.type("Export ");
+    threads = [];
+    change();
+    await list().getByText("2 in the last 2 weeks").waitFor({ state: "detached" });
+    await page.keyboard.type("invoices");
+    await page.keyboard.press("Enter");
+    await list().getByText("No threads in the last 2 weeks.").waitFor();
+    expect(bridge.requests("threads.rename")).toEqual([{ threadId: threadId(1), title: "Export invoices" }]);
+  });
+
+  test("the board tells what a run is doing, and offers to choose only where there are threads", async () => {
+    threads[0]!.latestRun = listedRun("running");
+    await page.evaluate(() => {
+      localStorage.setItem("tarn-local:board-lanes", "project");
+      location.hash = "/threads?view=kanban";
+    });
+    const card = list().getByRole("listitem").filter({ hasText: "Export orders" });
+    await card.waitFor();
+    bridge.stream("directory").item({ at: 1, kind: "activity", threadId: threadId(1), label: "Running tests" });
+    await card.getByText("Running tests").waitFor();
+    threads.push(listedThread(3));
+    change();
+    await list().getByText("Thread 3").waitFor();
+    expect(await card.textContent()).toContain("Running tests");
+
+    await card.hover();
+    await card.getByRole("checkbox").click();
+    await list().getByText("1 selected").waitFor();
+    // Two lanes of two columns, one of them empty.
+    expect(
+      await list()
+        .getByRole("checkbox", { name: /^Select all in/ })
+        .count(),
+    ).toBe(3);
+  });
+});

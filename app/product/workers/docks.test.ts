@@ -45,13 +45,20 @@ describeWith("Chromium", "above a thread's composer", () => {
   }
   const button = (name: string) => page.getByRole("button", { name, exact: true });
 
-  test("what a person writes to a sub-agent stays until it is sent", async () => {
+  test("what a person writes to a sub-agent stays until it has arrived, and is sent once", async () => {
     const controls = { canMessage: true, canPause: true, canCancel: true, humanControls: true };
     await open([
       { kind: "tool.call", data: { id: "t", name: "Task", args: { description: "Look at hats" }, startedAt: 1 } },
       {
         kind: "worker.state",
         data: { workerId: "t", description: "", phase: "working", revision: 1, updatedAt: 1, ...controls },
+      },
+      {
+        kind: "worker.message",
+        data: {
+          ...{ id: "m", workerId: "t", author: "lead", text: "Leave the caps", sequence: 1 },
+          ...{ delivery: "included", updatedAt: 1 },
+        },
       },
     ]);
     bridge.answers["runs.workerControl"] = () => fail("unavailable", "The disk is full.");
@@ -62,6 +69,7 @@ describeWith("Chromium", "above a thread's composer", () => {
       await button("Workers 1").click();
     };
     await button("Workers 1").click();
+    await dialog.getByText("Leave the caps").waitFor();
     await message.fill("Only brown ones");
     await reopen();
     expect(await message.inputValue()).toBe("Only brown ones");
@@ -75,6 +83,17 @@ describeWith("Chromium", "above a thread's composer", () => {
     expect(await message.inputValue()).toBe("");
     const [first, second] = bridge.requests("runs.workerControl");
     expect(second).toEqual(first);
+
+    bridge.answers["runs.workerControl"] = () => new Promise(() => {});
+    await message.fill("And caps");
+    await message.press("Enter");
+    await dialog.getByText("Sending…").waitFor();
+    await message.press("Enter");
+    const kept = { authorId: "local", createdAt: 1 };
+    bridge.answers["runs.workerControls"] = () =>
+      bridge.requests("runs.workerControl").map(({ control }) => ({ control: { ...control, ...kept }, receipt: null }));
+    await expect.poll(() => message.inputValue()).toBe("");
+    expect(bridge.requests("runs.workerControl")).toHaveLength(3);
   });
 
   test("the schedule ends that the person was asked about, whatever is due by then", async () => {

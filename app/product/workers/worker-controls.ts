@@ -25,12 +25,17 @@ type WorkerControlsOptions = {
   runId: Readonly<Ref<string>>;
   /** What the run's events say of controls: newer than any answer. */
   receipts: Readonly<Ref<ReadonlyMap<string, WorkerControlReceipt>>>;
+  /** What was sent from here has arrived, which may show only later when the answer was lost. */
+  onArrived(control: WorkerControlInput): void;
 };
 
 const POLL_MS = 1_500;
 
+/** Whether nobody knows yet that a control has arrived. */
+export const isUnconfirmed = ({ sending, error }: ControlEntry): boolean => sending === true || error !== undefined;
+
 /** Sends the person's controls to the workers of a run, and follows what becomes of them. */
-export function useWorkerControls({ service, active, runId, receipts }: WorkerControlsOptions) {
+export function useWorkerControls({ service, active, runId, receipts, onArrived }: WorkerControlsOptions) {
   const known = shallowRef<ReadonlyMap<string, ControlEntry>>(new Map());
   const loadError = ref<string | null>(null);
   let generation = 0;
@@ -45,7 +50,11 @@ export function useWorkerControls({ service, active, runId, receipts }: WorkerCo
       const listed = await service!.list(runId.value);
       if (current !== generation) return;
       const next = new Map(known.value);
-      for (const entry of listed) next.set(entry.control.id, entry);
+      for (const entry of listed) {
+        const before = next.get(entry.control.id);
+        if (before && isUnconfirmed(before)) onArrived(entry.control);
+        next.set(entry.control.id, entry);
+      }
       known.value = next;
       loadError.value = null;
     } catch (error) {
@@ -80,24 +89,23 @@ export function useWorkerControls({ service, active, runId, receipts }: WorkerCo
     ),
     loadError,
     /** Sent again, a control keeps its id, and the worker takes it once. */
-    async send(control: WorkerControlInput): Promise<boolean> {
-      if (!service) return false;
+    async send(control: WorkerControlInput): Promise<void> {
+      if (!service) return;
       const id = runId.value;
       put({ control, receipt: null, sending: true });
       try {
         const { receipt } = await service.send(id, control);
         if (runId.value === id) put({ control, receipt });
-        return true;
+        onArrived(control);
       } catch (error) {
         const reason = failureMessage(error, "Could not send this control.");
         if (runId.value === id) put({ control, receipt: null, error: reason });
-        return false;
       }
     },
   };
 }
 
-const deliveries: Record<WorkerMessageReceipt["delivery"], string> = {
+export const deliveries: Record<WorkerMessageReceipt["delivery"], string> = {
   queued: "Queued for next step",
   included: "Received at next step",
   reply: "Checkpoint reply delivered",

@@ -24,3 +24,11 @@ export function workerTranscriptItems({
   });
   return [...told, ...[...open.values()].map(tool)];
 }
+
+/** What a worker's report says beyond its last words, which mostly begin it and stand in the transcript already. */
+export function untoldReport(items: readonly WorkerTranscriptItem[], report: string | null): string {
+  const whole = report?.trim() ?? "";
+  const last = items.at(-1);
+  const said = last?.kind === "text" ? last.text.trim() : "";
+  return `${whole}\n\n`.startsWith(`${said}\n\n`) ? whole.slice(said.length).trim() : whole;
+}

@@ -10,7 +10,7 @@ import { awaitedBackgroundWorkers, backgroundWaitNotice } from "./background-wai
 import { buildThreadWorkers } from "./thread-workers.ts";
 import { controlReceiptText, useWorkerControls } from "./worker-controls.ts";
 import { summarizeWorkers, workerMetaItems, workerPlacementLabel } from "./worker-texts.ts";
-import { workerTranscriptItems } from "./worker-transcript.ts";
+import { untoldReport, workerTranscriptItems } from "./worker-transcript.ts";
 import { provideWorkersDock, type WorkersDock } from "./workers-dock.ts";
 
 const task = (id: string, args: Record<string, unknown> = {}, parentCallId?: string): TarnEvent => ({
@@ -72,6 +72,14 @@ test("a worker is listed once, with the calls that it made in their order", () =
   });
   expect(found!.calls.map(({ call: { id } }) => id)).toEqual(["1", "2"]);
   expect(workerTranscriptItems(found!).map(({ key }) => key)).toEqual(["tool:1", "tool:2"]);
+});
+
+test.each([
+  ["All found.", ""],
+  ["All found.\n\n[Applied to the workspace: a.ts]", "[Applied to the workspace: a.ts]"],
+  ["All found. Nearly.", "All found. Nearly."],
+])("of the report %j, what the worker did not say last is %j", (report, rest) => {
+  expect(untoldReport([{ key: "a", kind: "text", text: "All found.\n" }], report)).toBe(rest);
 });
 
 test("what still worked when its run ended was stopped, and takes no controls", () => {
@@ -170,10 +178,10 @@ test("a control that was not sent can be sent again under its id, and the run's 
   const active = ref(true);
   const scope = effectScope();
   const controls = scope.run(() =>
-    useWorkerControls({ service: { send, list }, active, runId: ref("run"), receipts }),
+    useWorkerControls({ service: { send, list }, active, runId: ref("run"), receipts, onArrived() {} }),
   )!;
   const text = () => controlReceiptText(controls.entries.value[0]!);
-  expect(await controls.send(control)).toBe(false);
+  await controls.send(control);
   expect(text()).toBe("Send failed — retry uses the same request");
   await controls.send(control);
   expect([text(), controls.entries.value.length]).toEqual(["Saved — waiting for worker receipt", 1]);

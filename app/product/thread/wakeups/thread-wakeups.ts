@@ -51,7 +51,8 @@ export function useThreadWakeups({ service, threadId, version, enabled }: Thread
       pending.value = wakeups;
       lookAgainWhenDue(wakeups);
     } catch {
-      // The next change asks again.
+      // What was due must not stay because of one failure.
+      if (!current.signal.aborted) lookAgainWhenDue(pending.value);
     }
   }
 

@@ -45,7 +45,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("is listed again when one was due, but never in haste, and one due in a month lists nothing without pause", async () => {
+test("is listed again when one was due, also after a failure, but never in haste, and one due in a month lists nothing without pause", async () => {
   const list = vi.fn(async () => [wakeup(2)]);
   const cancel = vi.fn(async () => false);
   const scope = effectScope();
@@ -59,15 +59,15 @@ test("is listed again when one was due, but never in haste, and one due in a mon
   )!;
   await vi.advanceTimersByTimeAsync(4_900);
   expect(list).toHaveBeenCalledTimes(1);
-  list.mockResolvedValue([wakeup(40 * 86_400)]);
+  list.mockRejectedValueOnce(new Error("Away.")).mockResolvedValue([wakeup(40 * 86_400)]);
   await vi.advanceTimersByTimeAsync(200);
   expect(list).toHaveBeenCalledTimes(2);
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(list).toHaveBeenCalledTimes(2);
+  expect(list).toHaveBeenCalledTimes(3);
 
   const told = vi.spyOn(toast, "info").mockReturnValue("");
   await wakeups.cancel("gone");
-  expect([told.mock.lastCall, list.mock.calls.length]).toEqual([["It already ran or ended."], 3]);
+  expect([told.mock.lastCall, list.mock.calls.length]).toEqual([["It already ran or ended."], 4]);
   scope.stop();
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -23,6 +23,9 @@ export const goalStates: Readonly<Record<GoalState, { label: string; tone: Tone;
   budget_limited: { label: "Limit reached", tone: "attention", sentence: "This goal reached one of its limits." },
 };
 
+/** Whether nothing more becomes of a goal, although it is shown until the person dismisses it. */
+export const isGoalOver = ({ state }: Pick<GoalView, "state">): boolean => state === "achieved" || state === "unmet";
+
 const reasons: Readonly<Record<string, string>> = {
   user_paused: "Automatic continuation is paused. Current work may still finish.",
   user_cleared: "You ended this goal. Its criteria and evidence are kept here.",

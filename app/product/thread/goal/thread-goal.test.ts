@@ -106,8 +106,9 @@ test("what is typed about a goal is asked of it, and a refusal stands in the com
   expect(told.mock.calls).toEqual([["Goal set — the agent will propose acceptance criteria to agree on."]]);
 });
 
-test("criteria are approved for the question that proposed them, and for no other", async () => {
-  const { threadGoal, approveGoalCriteria, latestPendingQuestion, chat, service } = open();
+test("criteria are approved for the question that proposed them, and for no other, while the goal lives", async () => {
+  const { threadGoal, pendingGoalApproval, refreshThreadGoal, approveGoalCriteria, ...rest } = open();
+  const { latestPendingQuestion, chat, service } = rest;
   await vi.waitFor(() => expect(threadGoal.value).not.toBeNull());
   await expect(approveGoalCriteria(["It works"])).rejects.toThrow("no longer available");
   latestPendingQuestion.value = { token: "t", prompt: "Agreed?", goalCriteria: ["It works"] };
@@ -117,4 +118,9 @@ test("criteria are approved for the question that proposed them, and for no othe
     { threadId: "thread", goalId: "goal", queryId: "run", token: "t", criteria: ["It works", "It is fast"] },
   ]);
   expect(chat.apply.mock.lastCall?.[1]).toMatchObject({ kind: "question.answered", data: { token: "t" } });
+
+  expect(pendingGoalApproval.value).not.toBeNull();
+  service.get.mockResolvedValue({ goal: { ...goal, state: "unmet" } });
+  await refreshThreadGoal();
+  expect(pendingGoalApproval.value).toBeNull();
 });

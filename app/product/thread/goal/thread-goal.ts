@@ -9,6 +9,7 @@ import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { ChatStore } from "../../conversation/store/chat.ts";
 import type { SubmitInterceptor } from "../../conversation/submit/followup-submission.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import { isGoalOver } from "./goal-texts.ts";
 
 type GoalService = {
   get(threadId: string, options: { progressOnly?: boolean; signal?: AbortSignal }): Promise<{ goal: GoalView | null }>;
@@ -79,9 +80,11 @@ export function useThreadGoal(options: ThreadGoalOptions) {
   });
   watch(thread, () => void refreshThreadGoal(), { immediate: true });
 
+  /** A goal that is over takes no criteria; the question is then answered like any other. */
   const pendingGoalApproval = computed(() => {
     const [question, goal, queryId] = [latestPendingQuestion.value, threadGoal.value, latestRunId.value];
-    return question?.goalCriteria?.length && goal && queryId ? { question, goal, queryId } : null;
+    if (!question?.goalCriteria?.length || !goal || isGoalOver(goal) || !queryId) return null;
+    return { question, goal, queryId };
   });
 
   async function runGoalCommand(args: string): Promise<GoalCommandReply | null> {

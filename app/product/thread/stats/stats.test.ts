@@ -61,6 +61,16 @@ test("a prompt at work counts the time since it began, and one that waits is a p
   expect(threadStatsData.value.overall.promptCount).toBe(2);
 });
 
+test("a prompt that the run at work took in stays a prompt, with its words", () => {
+  const { threadStats, threadStatsData } = statsOf([
+    conversationRun({ id: "2", status: "merged", parentRunId: "1", prompt: "In blue", submittedAt: at(9) }),
+    conversationRun({ id: "1", status: "streaming", submittedAt: at(8) }),
+  ]);
+  expect(threadStats.value).toMatchObject({ promptCount: 2, totalDurationMs: 120_000 });
+  expect(threadStatsData.value.overall).toMatchObject({ promptCount: 2, supportingRunCount: 0 });
+  expect(threadStatsData.value.rows[1]).toMatchObject({ depth: 1, label: "Prompt 2", prompt: "In blue" });
+});
+
 test("what is left of the context ignores figures that cannot be", () => {
   const run = conversationRun({ id: "1", contextWindow: 1_000, contextTokens: 300 });
   expect(contextPercent(run, { ...INITIAL_STATE, contextTokens: 5_000 })).toBe(30);

@@ -18,6 +18,7 @@ import { type StatsCommit, type StatsRepository, workspaceChanges } from "./work
 type ThreadStatsOptions = {
   /** All runs of the thread, newest first. */
   runs: Readonly<Ref<readonly ConversationRun[]>>;
+  /** Whether a run answers a prompt in a turn of its own. */
   isPrompt(run: ConversationRun): boolean;
   stateFor(runId: string): TranscriptState | undefined;
   latestRun: Readonly<Ref<ConversationRun | null>>;
@@ -31,7 +32,9 @@ const PREVIEW = 120;
 
 /** What a thread cost and produced, worked out from its runs whenever they change. */
 export function useThreadStats(options: ThreadStatsOptions) {
-  const { runs, isPrompt, stateFor, latestRun, commits, repos, now = Date.now } = options;
+  const { runs, stateFor, latestRun, commits, repos, now = Date.now } = options;
+  // What the person wrote to the run at work stays their prompt once that run has taken it in.
+  const isPrompt = (run: ConversationRun) => run.status === "merged" || options.isPrompt(run);
 
   const clock = ref(now());
   const isStreaming = computed(() => runs.value.some(({ status }) => status === "streaming"));

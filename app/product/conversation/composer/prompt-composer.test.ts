@@ -170,6 +170,8 @@ describeWith("Chromium", "a composer", () => {
     await press("Escape");
 
     await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Prompt");
+    expect(await written()).toBe("nonsense");
+    await press("Control+a");
     await page.keyboard.type("/nothing");
     await press("Enter");
     await page.getByText("There is no command “/nothing”.").waitFor();
@@ -184,6 +186,77 @@ describeWith("Chromium", "a composer", () => {
       prompt: "Answer this question directly. Do not modify files unless I explicitly ask you to.\n\nwhy",
       engineId: "claude-code:quick",
     });
+  });
+
+  test("keeps the words that a command has no use for", async () => {
+    await openThread();
+    await page.keyboard.type("/new Fix the hats");
+    await press("Enter");
+    await page.getByRole("textbox", { name: "Prompt" }).waitFor();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await page.getByRole("textbox", { name: "Message" }).getByText("Fix the hats", { exact: true }).waitFor();
+  });
+
+  test("takes files into the larger editor, with the words that were cut and from outside", async () => {
+    await open();
+    await page.keyboard.type("Read ");
+    await paste({ name: "a.txt", type: "text/plain", content: "a" });
+    await page.getByRole("group", { name: "Text 1: a.txt" }).waitFor();
+    await press("Control+a", "Control+x");
+    await expect.poll(written).toBe("");
+    await button("Expand prompt editor").click();
+    const larger = page.getByRole("dialog", { name: "Expanded prompt editor" });
+    await larger.getByRole("textbox").focus();
+    await press("Control+v");
+    await larger.getByRole("group", { name: "Text 1: a.txt" }).waitFor();
+    await page.evaluate(() => {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File(["b"], "b.txt", { type: "text/plain" }));
+      document.body.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    });
+    await larger.getByRole("group", { name: "Text 2: b.txt" }).waitFor();
+  });
+
+  test("stays where the person is in the models while a provider is still looked at", async () => {
+    let checked = Promise.withResolvers<string>();
+    bridge.answers["provider.status"] = async () => {
+      const last = await checked.promise;
+      const models = Array.from({ length: 40 }, (_, n) => model(`codex:${n}`, { order: n, label: `Model ${n}` }));
+      models.push(model("codex:last", { order: 40, label: last }));
+      return providerStatus({ codex: { state: "ready", models }, claude: { state: "checking" } });
+    };
+    checked.resolve("Last");
+    await open();
+    await page.getByTestId("model-picker").click();
+    const option = (name: string) => page.getByRole("option", { name });
+    await option("Model 0").waitFor();
+    checked = Promise.withResolvers();
+    await press("End");
+    await expect
+      .poll(async () => {
+        await page.getByRole("option").last().scrollIntoViewIfNeeded();
+        return option("Last").count();
+      })
+      .toBe(1);
+    checked.resolve("Last again");
+    await option("Last again").waitFor();
+  });
+
+  test("keeps a text file open that has become too large", async () => {
+    await open();
+    await paste({ name: "a.txt", type: "text/plain", content: "a" });
+    await button("Edit Text 1: a.txt").click();
+    const content = page.getByRole("textbox", { name: "Content" });
+    await expect.poll(() => content.inputValue()).toBe("a");
+    await content.evaluate((area: HTMLTextAreaElement) => {
+      area.value = `${"–".repeat(100)}\n`.repeat(20_000);
+      area.dispatchEvent(new Event("input"));
+    });
+    await button("Save").click();
+    await page.getByRole("dialog").getByText("File exceeds the maximum size.").waitFor();
+    await content.fill("b");
+    await button("Save").click();
+    await page.getByRole("dialog").waitFor({ state: "detached" });
   });
 
   test("keeps a project's todos without starting anything", async () => {
@@ -277,6 +350,28 @@ describeWith("Chromium", "a composer", () => {
     mode.resolve(null);
     await expect.poll(() => bridge.requests("runs.submit").length).toBe(1);
     await expect.poll(written).toBe("");
+  });
+
+  test("what was chosen while the thread was loading goes along with its prompt", async () => {
+    const loaded = Promise.withResolvers<void>();
+    bridge.answers["conversation.load"] = async () => {
+      await loaded.promise;
+      return { ok: true, snapshot: conversationOf({ id: THREAD }, runs) };
+    };
+    await openThread();
+    await page.getByRole("radiogroup", { name: "Mode" }).getByText("Plan").click();
+    await button("Run settings").click();
+    await page.getByRole("switch", { name: "Enable second pair of eyes" }).click();
+    await press("Escape");
+    loaded.resolve();
+    await expect.poll(() => bridge.requests("runs.setMode")).toEqual([{ threadId: THREAD, mode: "planning" }]);
+    await page.getByRole("radio", { name: "Plan", checked: true }).waitFor();
+    await box().focus();
+    await page.keyboard.type("Go");
+    await press("Enter");
+    await expect
+      .poll(() => bridge.requests("runs.submit").map(({ runSettings }) => runSettings))
+      .toEqual([{ advisor: { enabled: true } }]);
   });
 
   test("a mode that was chosen just before the thread's tab closes is kept", async () => {

@@ -1,6 +1,20 @@
 import { defineStore } from "pinia";
 import { markRaw, type Ref, shallowRef } from "vue";
+import type { DraftRecord } from "../../conversation/composer/drafts/draft-journal.ts";
 import { createPromptBox, type PromptBox } from "../../conversation/composer/prompt-box.ts";
+import { useShellLayout } from "../../shell/base/shell-layout.ts";
+
+/** Clocks and stores round differently. */
+const SLACK = 5_000;
+
+/** Whether a prompt began a thread: the window may have gone before it heard so. */
+export function useArrivedPrompts() {
+  const { sidebarThreads } = useShellLayout();
+  return ({ prompt, at }: NonNullable<DraftRecord["sent"]>): boolean =>
+    sidebarThreads.value.some(
+      ({ latestHumanPrompt, createdAt }) => latestHumanPrompt === prompt && createdAt.getTime() > at - SLACK,
+    );
+}
 
 /** A thread whose start may have arrived although its answer did not. */
 export type LostStart = { projectId: string; text: string; threadId: string };

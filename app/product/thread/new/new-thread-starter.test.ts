@@ -166,6 +166,14 @@ test("a prompt handed over is written and sent once, unless it was withdrawn", a
   await expect.poll(() => onSubmit.mock.calls.length).toBe(1);
   expect(onSubmit.mock.calls[0]![0].text).toMatch(/^Fix \{\{attachment:/);
 
+  const loading = Promise.withResolvers<AttachmentContent>();
+  const { composer, preparing } = write(() => loading.promise);
+  composer.setTextInput(`${composer.textInput.value} and`);
+  loading.resolve(content);
+  await expect.poll(() => preparing.value).toBe(false);
+  expect(composer.textInput.value).toMatch(/^Fix \{\{attachment:\S+\}\} and$/);
+  expect(onSubmit).toHaveBeenCalledOnce();
+
   const failed = write(() => Promise.reject(new Error("Gone.")));
   await expect.poll(() => onError.mock.calls).toEqual([["Gone."]]);
   expect([failed.preparing.value, failed.composer.textInput.value]).toEqual([false, ""]);

@@ -6,7 +6,9 @@ import {
   REUSE_FAILED,
   writeEarlierPrompt,
 } from "../../conversation/composer/earlier-prompt.ts";
+import { remapAttachmentMarkers } from "../../conversation/composer/input/prompt-files.ts";
 import type { PromptInputContext } from "../../conversation/composer/input/prompt-input-context.ts";
+import { escaped } from "../../conversation/composer/submit-path.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 
 export type PreparedPrompt = EarlierPrompt & {
@@ -38,7 +40,7 @@ export class PromptHandOver {
 /** The window's: the two pages are never there at the same time. */
 export const promptHandOver = new PromptHandOver();
 
-/** Writes the prompt that was prepared for this composer, and sends it when that was asked for. */
+/** Writes the prompt that was prepared for this composer, and sends it as it is when that was asked for. */
 export function usePreparedPromptReuse(
   composer: PromptInputContext,
   prepared: PreparedPrompt | null,
@@ -50,12 +52,20 @@ export function usePreparedPromptReuse(
   onScopeDispose(() => life.abort());
 
   async function write(earlier: PreparedPrompt): Promise<void> {
+    // It can be read, and changed, while its files are on their way.
+    composer.prefill(escaped(earlier.prompt));
     try {
       const files = await loadEarlierFiles(earlier, loadAttachment, life.signal);
-      writeEarlierPrompt(composer, earlier.prompt, files);
+      const changed = composer.isPrefilled() ? null : composer.textInput.value;
+      writeEarlierPrompt({ ...composer, setTextInput: composer.prefill }, earlier.prompt, files);
+      if (changed !== null) {
+        const added = composer.files.value.slice(-files.length);
+        composer.setTextInput(remapAttachmentMarkers(changed, files, added));
+        return;
+      }
     } catch (error) {
       if (life.signal.aborted) return;
-      composer.clearInput();
+      if (composer.isPrefilled()) composer.clearInput();
       onError(failureMessage(error, REUSE_FAILED));
       return;
     } finally {

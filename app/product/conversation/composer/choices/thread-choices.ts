@@ -42,9 +42,10 @@ export function useThreadChoices({ client, conversation, latestRun, pending }: T
   /** What the person changed; it goes along with the next prompt, and the thread keeps it. */
   const changed = shallowRef<{ settings: ThreadRunSettingsInput | null } | null>(null);
   watch(
-    () => JSON.stringify(thread.value?.runSettings),
-    () => {
-      changed.value = null;
+    () => thread.value && JSON.stringify(thread.value.runSettings),
+    (_, before) => {
+      // What was changed before the thread was there is still to go along.
+      if (before !== null) changed.value = null;
     },
   );
 

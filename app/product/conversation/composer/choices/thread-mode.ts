@@ -6,9 +6,9 @@ import type { ConversationClient } from "../../../shell/services/conversation/co
 import type { ProductServices } from "../../../shell/services/host/local-services.ts";
 
 type ThreadModeOptions = {
-  /** As it was loaded last; null while the thread does not exist. */
+  /** As it was loaded last; null while the thread is not there. */
   stored: () => ThreadModeSetting | null;
-  /** What the thread is to start with. */
+  /** What the thread is to start with; null unless it is still to start. */
   initial: () => ThreadModeSetting | null;
   modes: Readonly<Ref<readonly ModeOption[]>>;
   preferences: Pick<ProductServices["preferences"], "patchConversation">;
@@ -26,15 +26,21 @@ export function useThreadMode({ stored, initial, modes, preferences, runs }: Thr
   let waiting: ThreadModeSetting | null = null;
   let sending: Promise<void> = Promise.resolve();
 
-  watch(stored, () => {
-    if (!waiting) chosen.value = null;
+  watch(stored, (mode) => {
+    if (waiting === mode) waiting = null;
+    if (waiting) sendLater();
+    else chosen.value = null;
   });
 
+  function sendLater(): void {
+    clearTimeout(timer);
+    timer = setTimeout(send, PAUSE);
+  }
   function send(): void {
     clearTimeout(timer);
     const mode = waiting;
+    if (!mode || initial()) return; // what is still to start can't take it yet
     waiting = null;
-    if (!mode) return;
     // At once: a page that closes ends its client in the same moment.
     sending = store(mode);
     sending.catch(() => {}); // whoever sends a prompt hears of it
@@ -59,10 +65,8 @@ export function useThreadMode({ stored, initial, modes, preferences, runs }: Thr
       if (!option || option.availability.state === "unavailable") return;
       chosen.value = mode;
       void preferences.patchConversation({ defaultModeSetting: mode });
-      if (stored() === null) return; // it goes along with the thread's start
       waiting = mode;
-      clearTimeout(timer);
-      timer = setTimeout(send, PAUSE);
+      if (stored()) sendLater(); // else once the thread is there
     },
     /** Resolves once the thread has the mode that is shown; fails, once, when it could not be changed. */
     async settle(): Promise<void> {

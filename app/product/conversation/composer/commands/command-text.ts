@@ -2,18 +2,18 @@ import { type PromptFile, textToSend, withoutMarkers } from "../input/prompt-fil
 
 const FILES_FIRST = /^(?:\s*\{\{attachment:[^}]+\}\}\s*)+/;
 
-/** A prompt with the files that it begins with behind everything else, so that a command after them is one. */
-function filesLast(text: string): string {
+/** A prompt with the files and blanks that it begins with behind everything else, so that a command after them is one. */
+function commandFirst(text: string): string {
   const [files = ""] = FILES_FIRST.exec(text) ?? [];
-  return files ? `${text.slice(files.length)} ${files.trimStart()}` : text;
+  return files ? `${text.slice(files.length)} ${files.trimStart()}` : text.trimStart();
 }
 
-/** What a composer's text says to a reader of commands: without its files, and without blanks at its end. */
-export const commandText = (text: string): string => withoutMarkers(filesLast(text)).trimEnd();
+/** What a composer's text says to a reader of commands: without its files, and without blanks around it. */
+export const commandText = (text: string): string => withoutMarkers(commandFirst(text)).trimEnd();
 
 /** What follows the name of a command, with its files where they stand. */
 export const behindCommand = (text: string): string =>
-  filesLast(text)
+  commandFirst(text)
     .replace(/^\/[^\s{]*/, "")
     .trimStart();
 

@@ -26,6 +26,8 @@ export type SlashAction = {
   icon: Component;
   argumentHint?: string;
   description: string;
+  /** Whether it has a use for the words behind its name. Others stay in the prompt. */
+  takes?(args: string): boolean;
   run(args: string): unknown;
 };
 
@@ -76,12 +78,14 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     icon: PhRobot,
     argumentHint: "[name]",
     description: "Pick the model for the next runs, or name one.",
+    takes: () => true,
     run(args) {
       const option = matchCommandArgument(args, picker!.options(), (candidate) => candidate);
       if (option) picker!.select(option.value);
       else picker!.open(args);
     },
   };
+  const effortLevel = (args: string) => matchCommandArgument(args, picker!.effortLevels(), (candidate) => candidate);
   const effort: SlashAction = {
     slug: "effort",
     aliases: ["reasoning"],
@@ -89,8 +93,9 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     icon: PhGauge,
     argumentHint: "[level]",
     description: "How hard the model reasons on the next runs.",
+    takes: (args) => effortLevel(args) !== null,
     run(args) {
-      const level = matchCommandArgument(args, picker!.effortLevels(), (candidate) => candidate);
+      const level = effortLevel(args);
       if (level) picker!.selectEffort(level.value);
       else picker!.openEffort();
     },
@@ -101,6 +106,7 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
     icon: PhCompass,
     argumentHint: `[${usable.map(({ label }) => label.toLowerCase()).join("|")}]`,
     description: "Ask, plan, implement, or let Tarn decide per prompt.",
+    takes: (args) => matchCommandArgument(args, usable, (candidate) => candidate) !== null,
     run(args) {
       const option = matchCommandArgument(args, usable, (candidate) => candidate);
       if (!option) return openModes();
@@ -144,6 +150,7 @@ export function useComposerSlashActions(context: ActionContext): ComputedRef<Sla
       icon: PhPencilSimple,
       argumentHint: "[title]",
       description: "Name this thread, or edit its title in the header.",
+      takes: () => true,
       run,
     })),
     ...archive(),

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { commandArguments, commandText } from "./command-text.ts";
 import { matchCommandArgument } from "./match-command-argument.ts";
 import { parseSlashInput } from "./parse-slash-input.ts";
 import {
@@ -20,10 +21,10 @@ const model = { slug: "model", aliases: ["m"] };
 
 /** What a text comes to: the text that is sent, or what happens in its place. */
 function outcome(text: string): string {
-  const parsed = parseSlashInput(text, commands, [model]);
+  const parsed = parseSlashInput(commandText(text), commands, [model]);
   if (parsed.kind === "unknown") return `unknown: ${parsed.word}`;
   if (parsed.kind === "action") return `${parsed.action.slug}(${parsed.args})`;
-  return parsed.command ? expandSlashCommand(parsed.command, text.replace(/^\S+/, "")) : parsed.text;
+  return parsed.command ? expandSlashCommand(parsed.command, commandArguments(text, [])) : parsed.text;
 }
 
 test.each([
@@ -35,7 +36,7 @@ test.each([
   ["/nothing like it", "unknown: nothing"],
   ["/m  opus 5 ", "model(opus 5)"],
   ["/ASK  why? ", "Answer this question directly. Do not modify files unless I explicitly ask you to.\n\nwhy?"],
-  ["/Release.Notes", "Write the release notes."],
+  ["\n /Release.Notes", "Write the release notes."],
   [
     "/skill lint fix the imports",
     "Activate the `lint` skill using the skill tool before proceeding.\n\nAdditional instructions: fix the imports",

@@ -25,6 +25,8 @@ test.each([
   ["@a\n    indented  code", "@a", "\n    indented  code"],
   ["See\n@a here", "@a", "See\nhere"],
   ["x@a", "@a", "x@a"],
+  ["See (https://a.test/b) and https://a.test, now", "https://a.test", "See (https://a.test/b) and , now"],
+  ["See (https://a.test/b).", "https://a.test/b", "See ()."],
 ])("%j without %j", (text, reference, expected) => expect(withoutReference(text, reference)).toBe(expected));
 
 test.each([

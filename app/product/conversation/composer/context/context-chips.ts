@@ -53,10 +53,9 @@ function linkName(link: string): Pick<ContextChip, "label" | "icon"> {
 
 /** Takes a mention or a link out of the text, and closes only the gap that it leaves. */
 export function withoutReference(text: string, reference: string): string {
-  let at = text.indexOf(reference);
-  const isWhole = () => !/\S/.test(text[at - 1] ?? "") && !/\S/.test(text[at + reference.length] ?? "");
-  while (at >= 0 && !isWhole()) at = text.indexOf(reference, at + 1);
-  if (at < 0) return text;
+  const found = [...text.matchAll(MENTION), ...text.matchAll(LINK)].find(([written]) => written === reference);
+  if (!found) return text;
+  const at = found.index;
   const before = text.slice(0, at);
   const after = text.slice(at + reference.length);
   return before === "" || /\s$/.test(before) ? before + after.replace(/^[ \t]+/, "") : before + after;

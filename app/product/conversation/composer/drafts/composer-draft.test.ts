@@ -12,6 +12,7 @@ vi.mock("./draft-journal.ts", async (actual) => ({
 vi.mock("#kit/toast.ts", () => ({ toast: { success: vi.fn(), error: vi.fn() } }));
 
 let stored: Map<string, string>;
+const SCOPE = "tarn-local:draft-scope";
 beforeEach(() => {
   stored = new Map();
   vi.stubGlobal("localStorage", {
@@ -34,11 +35,14 @@ function open(
     onSubmit = (): unknown => null,
     hasArrived = (): boolean => false,
     isRecalled = (_text: string): boolean => false,
+    canAsk = (): boolean => true,
+    prefilled = "",
   } = {},
 ) {
   return effectScope().run(() => {
     const composer = createPromptInputContext({ onSubmit });
-    const draft = useComposerDraft(composer, { scopeKey, slotKey: thread, hasArrived, isRecalled });
+    composer.prefill(prefilled);
+    const draft = useComposerDraft(composer, { scopeKey, slotKey: thread, hasArrived, isRecalled, canAsk });
     return { ...composer, draft };
   })!;
 }
@@ -51,11 +55,12 @@ test("what was written for a thread is there in the next window, until it is sen
   expect(open("a", { scopeKey: ref("somebody else") }).textInput.value).toBe("");
   await composer.submitForm();
   expect(open("a").textInput.value).toBe("");
-  expect(stored.size).toBe(0);
+  expect([...stored.keys()]).toEqual([SCOPE]);
 });
 
 test("a text that the person began before it was known whose window this is counts, and the older one is put aside", () => {
   open("a").setTextInput("Older");
+  stored.delete(SCOPE);
   const scopeKey = ref<string | null>(null);
   const [writing, waiting] = [open("a", { scopeKey }), open("b", { scopeKey })];
   writing.setTextInput("Newer");
@@ -67,6 +72,48 @@ test("a text that the person began before it was known whose window this is coun
     expect(open("a").textInput.value).toBe("Newer");
     expect(waiting.draft.drafts.value.map(({ text }) => text).sort()).toEqual(["Kept", "Newer", "Older"]);
   });
+});
+
+test("what is written while the controller is away is there in the next window", () => {
+  open("a").setTextInput("Half a");
+  const away = { scopeKey: ref<string | null>(null) };
+  const composer = open("a", away);
+  expect(composer.textInput.value).toBe("Half a");
+  composer.setTextInput("Half a sentence");
+  expect(open("a", away).textInput.value).toBe("Half a sentence");
+  away.scopeKey.value = "somebody else";
+  expect(open("a").textInput.value).toBe("Half a sentence");
+});
+
+test("a question is still one for whom it asks after a reload, and taken up where they can be asked", async () => {
+  const specialist = { slug: "qa", handle: "qa", name: "QA" };
+  const mention = { ...specialist, key: "bot:qa", kind: "specialist", specialist, submissionId: "1" } as const;
+  const asking = open("a");
+  asking.setTextInput("@qa is this right?");
+  asking.mention.value = mention;
+  const next = open("a");
+  await nextTick();
+  expect(next.mention.value).toEqual(mention);
+
+  const [elsewhere, nobody] = [open("b"), open("c", { canAsk: () => false })];
+  for (const { draft } of [elsewhere, nobody]) draft.select(draft.drafts.value[0]!);
+  await nextTick();
+  expect([elsewhere.mention.value, nobody.mention.value]).toEqual([mention, null]);
+  next.setTextInput("Is this right?");
+  expect(open("a").draft.restored.value).not.toHaveProperty("mention");
+});
+
+test("a prompt that is given to go on from puts the draft aside, and becomes one when it is changed", () => {
+  open("a").setTextInput("Changed for an hour");
+  const given = open("a", { prefilled: "Given" });
+  const texts = () => given.draft.drafts.value.map(({ text }) => text);
+  expect([given.textInput.value, given.draft.restored.value, texts()]).toEqual([
+    "Given",
+    null,
+    ["Changed for an hour"],
+  ]);
+  given.setTextInput("Given!");
+  expect(open("a").textInput.value).toBe("Given!");
 });
 
 test("a full or broken storage keeps nobody from writing", () => {
@@ -128,7 +175,7 @@ test("what was put back can be discarded or put aside, and taken up again anywhe
   other.draft.save();
   expect(other.draft.drafts.value.map(({ text }) => text)).toEqual(["A whole sentence"]);
   other.draft.remove(other.draft.drafts.value[0]!);
-  expect(stored.size).toBe(0);
+  expect([...stored.keys()]).toEqual([SCOPE]);
 });
 
 test("a draft that is taken up changes places with what stands in the composer", () => {

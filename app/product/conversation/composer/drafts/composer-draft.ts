@@ -1,9 +1,11 @@
-import { type Ref, shallowReadonly, shallowRef, watch } from "vue";
+import { nextTick, type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
+import { addresses } from "../autocomplete/mention-token.ts";
 import { withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import type { DraftRecord } from "./draft-journal.ts";
 import { draftRecords, SAVED } from "./draft-records.ts";
+import { useDraftScope } from "./draft-scope.ts";
 import { type ListedDraft, usePromptDrafts } from "./prompt-drafts.ts";
 
 type ComposerDraftOptions = {
@@ -15,6 +17,8 @@ type ComposerDraftOptions = {
   isRecalled?: (text: string) => boolean;
   /** Whether a prompt that left before the window went has arrived. */
   hasArrived?: (sent: NonNullable<DraftRecord["sent"]>) => boolean;
+  /** Whether a text can ask a model or a specialist here. */
+  canAsk?: () => boolean;
 };
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
@@ -32,9 +36,16 @@ export const lacksDraftFiles = (composer: PromptInputContext): boolean =>
  */
 export function useComposerDraft(
   composer: PromptInputContext,
-  { scopeKey, slotKey, isRecalled = () => false, hasArrived = () => false }: ComposerDraftOptions,
+  {
+    scopeKey: owner,
+    slotKey,
+    isRecalled = () => false,
+    hasArrived = () => false,
+    canAsk = () => true,
+  }: ComposerDraftOptions,
 ) {
-  const { textInput, files, inFlightSubmitText, isLoading } = composer;
+  const { textInput, mention, files, inFlightSubmitText, isLoading } = composer;
+  const scopeKey = useDraftScope(owner);
   /** What was put back here, while the person may want to be rid of it. */
   const restored = shallowRef<DraftRecord | null>(null);
   const list = usePromptDrafts(scopeKey);
@@ -45,6 +56,7 @@ export function useComposerDraft(
     text: withoutMarkers(text),
     attachmentCount: files.value.length,
     editedAt: Date.now(),
+    ...(mention.value && addresses(text, mention.value.handle) && { mention: mention.value }),
   });
   let isRestoring = false;
   let isTyped = false;
@@ -54,27 +66,36 @@ export function useComposerDraft(
     if (text.trim() === "") restored.value = null;
     if (scopeKey.value === null || (text !== "" && text === inFlightSubmitText.value)) return;
     const wasTyped = isTyped;
-    isTyped = !isRecalled(text);
-    // A recalled text is no draft, and what was typed before it is none any more.
+    isTyped = !isRecalled(text) && !composer.isPrefilled();
+    // An earlier prompt is no draft, and what was typed before it is none any more.
     if (isTyped || wasTyped) draftRecords.write(scopeKey.value, slotKey, record(isTyped ? text : ""));
   }
-  watch(textInput, keep, { flush: "sync" });
+  watch([textInput, mention], keep, { flush: "sync" });
 
   function show(draft: DraftRecord | null): void {
-    isRestoring = true;
-    composer.setTextInput(draft?.text ?? "");
-    isRestoring = false;
+    unrecorded(() => composer.setTextInput(draft?.text ?? ""));
     restored.value = draft;
+    void nextTick(() => unrecorded(() => ask(draft?.mention)));
   }
-  async function restore(scope: string | null): Promise<void> {
+  function unrecorded(change: () => void): void {
+    isRestoring = true;
+    change();
+    isRestoring = false;
+  }
+  /** Comes a moment after the text: for a composer, a text that changes is another question. */
+  function ask(asked: DraftRecord["mention"]): void {
+    if (asked && addresses(textInput.value, asked.handle)) mention.value = asked;
+  }
+  async function restore(scope: string | null, before?: string | null): Promise<void> {
     if (scope === null) return;
     const earlier = draftRecords.read(scope, slotKey);
-    const isFirst = !settled.has(composer);
+    const isFirst = Boolean(before) || !settled.has(composer);
     settled.set(composer, restored);
     if (textInput.value.trim() !== "") {
       // The person was faster, or came with a prompt.
       const isOther = earlier && earlier.text !== withoutMarkers(textInput.value);
-      if (isFirst && isOther && !(earlier.sent && hasArrived(earlier.sent))) putAside(scope, earlier);
+      const isDone = earlier?.sent && hasArrived(earlier.sent);
+      if (isFirst && isOther && !isDone && putAside(scope, earlier)) draftRecords.remove(scope, slotKey);
       return keep();
     }
     show(earlier);
@@ -84,8 +105,8 @@ export function useComposerDraft(
     if (isUntouched && scopeKey.value === scope && latest?.text !== restored.value?.text) show(latest);
   }
   /** Where it can be taken up again from any composer; false when it could not be kept. */
-  function putAside(scope: string, { text, attachmentCount, editedAt }: DraftRecord, place?: string | null): boolean {
-    return draftRecords.write(scope, place ?? SAVED + crypto.randomUUID(), { text, attachmentCount, editedAt });
+  function putAside(scope: string, { sent: _, ...draft }: DraftRecord, place?: string | null): boolean {
+    return draftRecords.write(scope, place ?? SAVED + crypto.randomUUID(), draft);
   }
   watch(scopeKey, restore, { immediate: true });
   // Sent once more, it would be done twice.
@@ -142,7 +163,7 @@ export function useComposerDraft(
     drafts: list.drafts,
     refreshDrafts: list.refresh,
     /** Writes a listed draft into this composer. What stood there takes its place in the list. */
-    select({ slotKey: from, text }: ListedDraft): void {
+    select({ slotKey: from, text, mention: asked }: ListedDraft): void {
       const current = record(textInput.value);
       list.refresh();
       const isListed = list.drafts.value.some((listed) => listed.slotKey !== slotKey && listed.text === current.text);
@@ -153,6 +174,7 @@ export function useComposerDraft(
       takenFrom = from.startsWith(SAVED) ? from : null;
       composer.setTextInput(text);
       restored.value = record(text);
+      if (canAsk()) void nextTick(() => ask(asked));
     },
     remove({ slotKey: from, text }: ListedDraft): void {
       if (scopeKey.value === null) return;

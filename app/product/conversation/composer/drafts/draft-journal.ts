@@ -1,12 +1,27 @@
 import { z } from "zod";
 import { sleep } from "#shared/waiting.ts";
 import { createPromptDatabase, type PromptDatabase } from "../../../shell/services/prompt-storage/prompt-database.ts";
+import type { ChosenMention } from "../autocomplete/mention-search.ts";
+
+/** What a question needs of whom it asks. */
+const addressee = z.intersection(
+  z.object({ handle: z.string(), name: z.string(), submissionId: z.string() }),
+  z.discriminatedUnion("kind", [
+    z.object({ kind: z.literal("model"), model: z.object({ engineId: z.string() }) }),
+    z.object({ kind: z.literal("specialist"), specialist: z.object({ slug: z.string() }) }),
+  ]),
+);
 
 /** What a person wrote in one place and has not sent. Its files are not kept. */
 export const draftRecordSchema = z.object({
   text: z.string(),
   attachmentCount: z.int().min(0),
   editedAt: z.number(),
+  /** Whom the text asks: sent without it, the question would start a run. */
+  mention: z
+    .custom<ChosenMention>((value) => addressee.safeParse(value).success)
+    .optional()
+    .catch(undefined),
   /** The prompt as it left for the controller, from when on it may be in its thread although no answer came. */
   sent: z.object({ prompt: z.string(), at: z.number() }).optional(),
 });

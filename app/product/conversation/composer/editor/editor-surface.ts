@@ -9,6 +9,8 @@ export type EditorSurface = ReturnType<typeof useEditorSurface>;
 
 /** The clipboard's type for a text with the markers of its files. */
 const COPIED = "application/x-tarn-prompt";
+/** The files of the text that was copied last, for whichever editor it is pasted into. */
+let copiedFiles: readonly PromptFile[] = [];
 
 type Removal = { file: PromptFile; index: number; textBefore: string; caretBefore: number; textAfter: string };
 
@@ -127,14 +129,16 @@ export function useEditorSurface(
     write(textAfter, caret);
   }
 
-  /** Files go along with the words around them, as far as another place in this editor. */
+  /** Files go along with the words around them, as far as this window reaches. */
   useEventListener(surface, ["copy", "cut"], (event) => {
     const range = getSelection()?.getRangeAt(0);
     const text = range ? serializeEditorText(range.cloneContents()) : "";
-    if (markersIn(text).size === 0 || !event.clipboardData) return;
+    const copied = markersIn(text);
+    if (copied.size === 0 || !event.clipboardData) return;
     event.preventDefault();
     event.clipboardData.setData("text/plain", String(getSelection()));
     event.clipboardData.setData(COPIED, text);
+    copiedFiles = prompt.files.value.filter(({ id }) => copied.has(id));
     if (event.type === "cut") document.execCommand("delete");
   });
 
@@ -193,11 +197,12 @@ export function useEditorSurface(
     read,
     write,
     insert,
-    /** Writes what was copied or cut here; false when the clipboard holds something else. */
+    /** Writes what was copied or cut in a prompt; false when the clipboard holds something else. */
     insertCopied(data: DataTransfer | null): boolean {
       const text = data?.getData(COPIED);
       if (!text) return false;
-      for (const id of markersIn(text)) if (removed.has(id)) prompt.restoreFile(removed.get(id)!.file);
+      const copied = markersIn(text);
+      for (const file of copiedFiles) if (copied.has(file.id)) prompt.restoreFile(file);
       void insert(withoutMarkers(text, (id) => prompt.files.value.every((file) => file.id !== id)));
       return true;
     },

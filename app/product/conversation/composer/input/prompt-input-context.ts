@@ -1,4 +1,5 @@
 import { type InjectionKey, inject, onScopeDispose, provide, readonly, ref, shallowReadonly, shallowRef } from "vue";
+import type { ChosenMention } from "../autocomplete/mention-search.ts";
 import { isAcceptedAttachmentType, isOnAcceptList, withMediaType } from "./media-types.ts";
 import { dataUrlOf, type PromptFile } from "./prompt-files.ts";
 
@@ -50,6 +51,8 @@ export function createPromptInputContext({
   onError = () => {},
 }: PromptInputOptions = {}) {
   const textInput = ref(initialInput);
+  let prefilled = "";
+  const mention = shallowRef<ChosenMention | null>(null);
   const files = shallowRef<readonly PromptFile[]>([]);
   const fileInputRef = shallowRef<HTMLInputElement | null>(null);
   const isLoading = ref(false);
@@ -125,6 +128,8 @@ export function createPromptInputContext({
 
   return {
     textInput: readonly(textInput),
+    /** Whom the text asks in place of a run, as long as it begins with their name. */
+    mention,
     files: shallowReadonly(files),
     /** The hidden file chooser. */
     fileInputRef,
@@ -139,6 +144,12 @@ export function createPromptInputContext({
     setTextInput(text: string): void {
       textInput.value = text;
     },
+    /** Writes what the person may go on from. It is nothing of theirs until they change it. */
+    prefill(text: string): void {
+      prefilled = text;
+      textInput.value = text;
+    },
+    isPrefilled: (): boolean => prefilled !== "" && textInput.value === prefilled,
     clearInput(): void {
       textInput.value = "";
     },

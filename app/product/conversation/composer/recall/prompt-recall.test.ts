@@ -52,6 +52,19 @@ test("recalls what the person asked in the thread, newest first and each once", 
   expect(recall.entries.map(({ text }) => text)).toEqual(["Look at", "Again", "Steered", "First"]);
 });
 
+test("recalls what the person asked last in each of their threads, as they have to write it", () => {
+  const thread = (id: string, latestHumanPrompt: string) =>
+    ({ id, latestHumanPrompt, firstPrompt: null, parentThreadId: null, isLeadCycle: false, updatedAt: at(0) }) as never;
+  const { recall } = composer({
+    threads: [
+      thread("1", "Fix this [Image 1: shot [2].png]"),
+      thread("2", "Please review the attached file."),
+      thread("3", "/help me"),
+    ],
+  });
+  expect(recall.entries.map(({ text }) => text)).toEqual(["Fix this", "//help me"]);
+});
+
 test("the arrows walk through prompts and back to what was there", () => {
   const box = composer({ runs: [run(1, { prompt: "Old" }), run(2, { prompt: "Two\nlines" })] });
   box.write(" ");

@@ -11,9 +11,15 @@ export type RecalledRun = Pick<
 
 type SentFile = { id: string; filename: string; mediaType: string };
 
+/** What names a file in a sent prompt. The name may have brackets of its own. */
+const NAMED_FILE = /\[(?:Image|Text|File) \d+: (?:[^[\]\n]|\[[^[\]\n]*\])+\]/g;
+
 /** A sent prompt without its files, which don't come back with it. */
-export function recallText(prompt: string, files: readonly SentFile[]): string {
-  const text = files.reduce((rest, file) => rest.replaceAll(nameInPrompt(file, files), ""), prompt).trim();
+export const recallText = (prompt: string, files: readonly SentFile[]): string =>
+  ownWords(files.reduce((rest, file) => rest.replaceAll(nameInPrompt(file, files), ""), prompt));
+
+function ownWords(sent: string): string {
+  const text = sent.trim();
   return text === ONLY_FILES ? "" : escaped(text);
 }
 
@@ -32,13 +38,15 @@ export function recallFromRuns(runs: readonly RecalledRun[]): RecallEntry[] {
 /** What the person asked last in each of their threads, newest first, and what each began with. */
 export function recallFromThreads(threads: readonly ThreadSummary[]): RecallEntry[] {
   const own = threads.filter(({ parentThreadId, isLeadCycle }) => parentThreadId === null && !isLeadCycle);
+  // A list of threads tells nothing of their files.
+  const textOf = (prompt: string | null) => ownWords((prompt ?? "").replace(NAMED_FILE, ""));
   const entries = own
     .toSorted((one, other) => other.updatedAt.getTime() - one.updatedAt.getTime())
     .flatMap(({ id, latestHumanPrompt, firstPrompt }) =>
       latestHumanPrompt
         ? [
-            { id: `${id}:latest`, text: latestHumanPrompt.trim() },
-            { id: `${id}:first`, text: firstPrompt?.trim() ?? "" },
+            { id: `${id}:latest`, text: textOf(latestHumanPrompt) },
+            { id: `${id}:first`, text: textOf(firstPrompt) },
           ]
         : [],
     );

@@ -41,6 +41,11 @@ describe("loading", () => {
     page.loads[0]!.resolve(view({ prUnavailable: NO_REMOTE }));
     await vi.waitFor(() => expect(disabled(page)).toEqual([false, NO_REMOTE]));
     expect(page.repository.settings.value).toEqual({ autoCommit: false, prAutoCreate: false });
+
+    // The thread was loaded again.
+    page.target.value = thread("a");
+    expect(disabled(page)).toEqual([false, NO_REMOTE]);
+    expect(page.service.load).toHaveBeenCalledOnce();
   });
 
   test("drops the answer for an earlier target, and tells a failure", async () => {

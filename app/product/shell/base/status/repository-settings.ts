@@ -63,8 +63,12 @@ export function useRepositorySettings(
       if (current === loads) showUnavailable(failureMessage(error, "Could not load thread settings."));
     }
   }
-  // At once, so that a change never goes to a target whose settings are not shown.
-  watch(() => toValue(target), load, { immediate: true, flush: "sync" });
+  // At once, so that a change never goes to a target whose settings are not shown. The same one may come as another object.
+  watch(
+    () => JSON.stringify(toValue(target)),
+    () => load(toValue(target)),
+    { immediate: true, flush: "sync" },
+  );
 
   async function update({ autoCommit, prAutoCreate }: Partial<LocalThreadSettings>): Promise<void> {
     const { value: shown } = settings;

@@ -10,6 +10,7 @@ import { describeWith } from "#test/machine.ts";
 import { model, providerStatus } from "#test/provider-records.ts";
 import { answeredRun, streamedText } from "#test/recorded-runs.ts";
 import { fail, type ScriptedBridge, type ScriptedStream, scriptedBridge } from "#test/scripted-bridge.ts";
+import { selectText } from "#test/select-text.ts";
 
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const runId = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
@@ -212,6 +213,24 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByText("Were real orders affected?").count()).toBe(1);
   });
 
+  test("a message that did not reach a run stays when that ends, and a cancelled one does not stand for its answer", async () => {
+    const waiting = conversationRun({ id: runId(4), status: "queued", prompt: "Mind the tests", submittedAt: at(0.5) });
+    runs.unshift(waiting, run("streaming"));
+    await open();
+    await play(streamedText("a", "Shall I repair them?"));
+    bridge.answers["runs.submit"] = () => fail("rejected", "This message is too long.", "rejected");
+    await composer().fill("Look at June first");
+    await composer().press("Enter");
+    await turn().getByText("Look at June first").waitFor();
+
+    runs[0] = { ...waiting, status: "cancelled", endedAt: at(0.2) };
+    runs[1] = { ...run("done"), endedAt: at(0), wallDurationMs: 60_000, responseAttentionNeed: "reply" };
+    await play(answeredRun("", 60_000).slice(-1), 20);
+    (await streamOf("thread")).item({ type: "done", runId: live });
+    await page.getByTestId("pending-followup").getByText("Look at June first").waitFor();
+    await page.getByRole("button", { name: "Status: Needs answer. Show details" }).waitFor();
+  });
+
   test("asks for approval, again when the decision did not arrive, and takes the composer's text as an answer", async () => {
     runs.unshift(run("streaming"));
     await open();
@@ -304,6 +323,13 @@ describeWith("Chromium", "a thread's page", () => {
 
     const cancelled = Promise.withResolvers<{ ok: boolean }>();
     bridge.answers["runs.cancel"] = () => cancelled.promise;
+    await selectText(page, "Were real orders");
+    const card = page.getByRole("dialog", { name: "Selected text" });
+    await card.waitFor();
+    await page.keyboard.press("Escape");
+    await card.waitFor({ state: "detached" });
+    expect(await question.count()).toBe(0);
+
     await composer().press("Escape");
     await question.waitFor();
     await page.keyboard.press("Escape");
@@ -320,7 +346,11 @@ describeWith("Chromium", "a thread's page", () => {
     let exists = false;
     await open();
     bridge.answers["app.bootstrap"] = () => ({ installationId: "me", viewerName: "Ada", platform: "", appVersion: "" });
-    bridge.answers["threads.start"] = () => fail("rejected", "The folder is gone.", "rejected");
+    const refused = Promise.withResolvers<void>();
+    bridge.answers["threads.start"] = async () => {
+      await refused.promise;
+      return fail("rejected", "The folder is gone.", "rejected");
+    };
     bridge.answers["conversation.load"] = ({ threadId }) =>
       exists
         ? { ok: true, snapshot: conversationOf({ id: threadId }, [run("preparing", "Find the price at last")]) }
@@ -338,16 +368,20 @@ describeWith("Chromium", "a thread's page", () => {
     await page.reload();
     await page.evaluate((thread) => (location.hash = `/thread/${thread}`), threadId);
     const pane = page.locator(`[data-thread-pane="${threadId}"]`);
-    await pane.getByText("The folder is gone.").waitFor();
+    await pane.getByText("Starting", { exact: true }).waitFor();
     const box = pane.getByRole("textbox", { name: "Message" });
-    expect(await box.textContent()).toBe("Find the price");
+    await box.fill("Then chan");
+    refused.resolve();
+    await pane.getByText("The folder is gone.").waitFor();
+    await page.keyboard.type("ge it");
+    expect(await box.innerText()).toBe("Find the price\n\nThen change it");
 
     bridge.answers["threads.start"] = ({ threadId }) => {
       exists = true;
       return { threadId, runId: live, replay: false };
     };
     await box.fill("Find the price at last");
-    await pane.getByRole("button", { name: "Send" }).click();
+    await pane.getByRole("button", { name: "Try again" }).click();
     await pane.getByText("Preparing", { exact: true }).waitFor();
     expect(bridge.requests("threads.start").map(({ intent }) => intent.prompt)).toEqual([
       "Find the price",
@@ -564,12 +598,19 @@ describeWith("Chromium", "a thread's page", () => {
       comment: { ...comment, id: submissionId, body },
       consultation: null,
     });
+    bridge.answers["app.bootstrap"] = () => ({ installationId: "me", viewerName: "Ada", platform: "", appVersion: "" });
+    bridge.answers["projects.list"] = () => [project];
+    await page.reload();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
     await composer().click();
     await page.keyboard.type("@one");
     await page.getByRole("option").first().waitFor();
     await page.keyboard.press("Enter");
     await page.keyboard.type("is this right?");
-    await page.keyboard.press("Enter");
+    await page.reload();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await expect.poll(() => composer().textContent()).toContain("is this right?");
+    await composer().press("Enter");
     await page.getByTestId("thread-content").getByText("is this right?").waitFor();
     await expect.poll(() => composer().textContent()).toBe("");
     expect(bridge.requests("threads.comment")).toMatchObject([{ mentionedModel: { engineId: "codex:one" } }]);

@@ -17,6 +17,15 @@ const isOver = (state: TranscriptState | undefined) =>
 
 export const hasEnded = ({ status }: Pick<ConversationRun, "status">): boolean =>
   status === "done" || status === "error" || status === "cancelled";
+/** Whether a run works, or waits to. */
+export const isLive = (run: ConversationRun): boolean => !hasEnded(run) && run.status !== "merged";
+
+/** Whether a prompt was cancelled while it waited for another turn, and so never had one of its own. */
+const wasWithdrawn = ({ status, wallDurationMs, endedAt }: ConversationRun, turns: readonly ConversationRun[]) =>
+  status === "cancelled" &&
+  wallDurationMs === null &&
+  endedAt !== null &&
+  turns.some((turn) => turn.startedAt < endedAt && (turn.endedAt === null || turn.endedAt > endedAt));
 
 /** What the thread's runs are to its page. The transcripts know of a run's end before the thread is loaded again. */
 export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | null>>, chat: ChatStore) {
@@ -35,9 +44,10 @@ export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | n
 
   const activeRun = computed(() => turns.value.find(({ id }) => streamingRunIds.value.has(id)) ?? null);
   /** The turn that the page is about: the one at work, or the last one that was. */
-  const latestRun = computed(
-    () => activeRun.value ?? turns.value.find(({ status }) => status !== "queued") ?? turns.value[0] ?? null,
-  );
+  const latestRun = computed(() => {
+    const hadItsTurn = (run: ConversationRun) => run.status !== "queued" && !wasWithdrawn(run, turns.value);
+    return activeRun.value ?? turns.value.find(hadItsTurn) ?? turns.value[0] ?? null;
+  });
 
   /** A thread whose first prompt still waits has nothing else to show. */
   const queuedThreadStartRun = computed(() =>

@@ -99,10 +99,11 @@ export function useThreadWork(options: ThreadWorkOptions) {
     error,
     busy,
     refreshThread,
-    /** The turn that a prompt begins until the thread has its run. One that steers the working run stands with it. */
+    /** The turn that a prompt begins until the thread has its run. One that steers a run stands with it while it works. */
     pendingTurn: computed(() => {
       const sent = pendingFollowup.value;
-      return sent && !sent.targetRunId && !findRun(sent.runId) ? sent : null;
+      const steers = sent !== null && sent.targetRunId !== null && sent.targetRunId === activeRunId.value;
+      return sent && !steers && !findRun(sent.runId) ? sent : null;
     }),
     steeringOf: (runId: string) =>
       pendingSteeringForRun({

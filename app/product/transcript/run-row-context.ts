@@ -1,4 +1,4 @@
-import { computed, type Ref } from "vue";
+import { computed, type InjectionKey, type Ref } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
@@ -44,6 +44,9 @@ export type RunRowContext = {
   cancelPendingSteering(runId: string): Promise<void>;
   retryPendingSteering(): Promise<void>;
 };
+
+/** The files of what a run was told while it worked, for whoever draws its words. */
+export const steeringFilesKey: InjectionKey<RunRowContext["steeringAttachmentsFor"]> = Symbol("tarn.steering-files");
 
 type PromptReuse = {
   reusingPromptRunId: Readonly<Ref<string | null>>;

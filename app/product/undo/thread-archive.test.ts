@@ -27,6 +27,10 @@ test("whoever turns to another page is neither led away from it nor asked there"
   await archive(thread);
   expect(asking.value).toBeNull();
 
+  const failed = vi.spyOn(toast, "error").mockReturnValue("");
+  await archive(thread, { stays: true });
+  expect([asking.value, failed.mock.calls[0]?.[0]]).toEqual([null, "Could not archive thread"]);
+
   archiving.mockResolvedValue({ ...answer, requiresConfirmation: false, liveRunCount: 0 });
   await archive(thread);
   expect(leave).not.toHaveBeenCalled();

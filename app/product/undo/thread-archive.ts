@@ -55,6 +55,9 @@ export function useThreadArchive(
       const { requiresConfirmation, liveRunCount } = await service.archive(thread.id, {
         confirmRunCancellation: confirmed,
       });
+      if (requiresConfirmation && stays) {
+        throw new Error("A run began in it meanwhile. Archive it from the thread menu to confirm.");
+      }
       if (page?.shown.value === false && !stays) return;
       asking.value = requiresConfirmation ? { ...thread, liveRunCount } : null;
       if (requiresConfirmation) return;

@@ -100,6 +100,30 @@ test("a run that is read again shows as it was until the new reading has caught 
   expect(chat.lastSeq.get(run)).toBe(words.length + 1);
 });
 
+test("what the window shows ahead of a run is held against the run by whoever follows it next", async () => {
+  const ask: TarnEvent = { kind: "permission.ask", data: { token: "p", toolName: "Bash", reason: "It deletes files" } };
+  const reopen = async () => {
+    stream.disconnect();
+    stream.connect();
+    await settle();
+    return cursors();
+  };
+  openFrom(0);
+  play([call, ask]);
+  await settle();
+  chat.apply(run, { kind: "status", data: { label: "permission approved" } });
+  chat.setAhead(run, true);
+  await settle();
+  expect(chat.runs.get(run)?.pendingPermission).toBeNull();
+
+  expect(await reopen()).toEqual([]);
+  openFrom(0);
+  play([call, ask]);
+  await settle();
+  expect(chat.runs.get(run)?.pendingPermission).toMatchObject({ token: "p" });
+  expect(await reopen()).toEqual([{ runId: run, fromSeq: 2 }]);
+});
+
 test("a page that was closed has nothing read again", async () => {
   stream.disconnect();
   const opened = bridge.streams.length;

@@ -33,7 +33,7 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
   const reader = new LiveReader<ThreadFeedItem>({
     open(signal) {
       const cursors = runIds()
-        .filter((runId) => !rereadings.has(runId) && !chat.hasHydratedTerminal(runId))
+        .filter((runId) => !rereadings.has(runId) && !chat.isAhead(runId) && !chat.hasHydratedTerminal(runId))
         .map((runId) => ({ runId, fromSeq: chat.lastSeq.get(runId) ?? 0 }))
         .filter(({ fromSeq }) => fromSeq > 0);
       followed.clear();
@@ -118,7 +118,7 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
     },
     /** Reads a run again from its beginning, when the window changed its transcript ahead of the run. */
     restreamRun(runId: string): void {
-      rereadings.set(runId, { until: 0, events: [] });
+      chat.setAhead(runId, true);
       if (isWanted) reader.restart();
     },
     /** Whether the run's events come from here. */

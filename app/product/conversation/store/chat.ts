@@ -17,6 +17,7 @@ export const useChatStore = defineStore("chat", () => {
 
   const pending = new Map<string, TarnEvent[]>();
   const hydratedTerminal = new Set<string>();
+  const ahead = new Set<string>();
   let retained: { threadId: string; runIds: string[]; isOnScreen(): boolean }[] = [];
   let flushTimer: ReturnType<typeof setTimeout> | undefined;
   let flushesAt = Number.POSITIVE_INFINITY;
@@ -48,6 +49,7 @@ export const useChatStore = defineStore("chat", () => {
 
   function reset(runId: string): void {
     hydratedTerminal.delete(runId);
+    ahead.delete(runId);
     pending.delete(runId);
     runs.delete(runId);
     lastSeq.delete(runId);
@@ -77,6 +79,7 @@ export const useChatStore = defineStore("chat", () => {
     /** Replaces what is known of the run, with the events that still wait. */
     hydrate(runId: string, state: TranscriptState): void {
       pending.delete(runId);
+      ahead.delete(runId);
       runs.set(runId, state);
       lastSeq.set(runId, 0);
     },
@@ -87,6 +90,16 @@ export const useChatStore = defineStore("chat", () => {
     setActive(runId: string | null): void {
       activeQueryId.value = runId;
     },
+
+    /**
+     * Notes whether the transcript shows what the run itself may never come to. Whoever follows the run next, this page or
+     * a later one, then reads it from its beginning.
+     */
+    setAhead(runId: string, isAhead: boolean): void {
+      if (isAhead) ahead.add(runId);
+      else ahead.delete(runId);
+    },
+    isAhead: (runId: string): boolean => ahead.has(runId),
 
     /** Notes that the run has ended and its whole transcript is here. */
     markHydratedTerminal(runId: string): void {

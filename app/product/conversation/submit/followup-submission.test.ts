@@ -179,6 +179,25 @@ test("a waiting question takes the text as its answer, but no files", async () =
   expect([answer.mock.calls.length, submit.mock.calls.length]).toEqual([2, 1]);
 });
 
+test("a prompt that failed is not the answer to what is asked meanwhile, unless the person sends it as one", async () => {
+  const { submitFollowup, retryPendingFollowup, answer, submit, composer, pendingFollowup } = open();
+  composer.submit.mockImplementation(async () => void (await submitFollowup({ text: composer.text() }, true)));
+  submit.mockRejectedValue(new Error("Refused."));
+  await submitFollowup({ text: "Go" }, true);
+  answer.mockResolvedValue(true);
+  for (const text of ["Go", "Something else"]) {
+    composer.text.mockReturnValue(text);
+    await retryPendingFollowup();
+  }
+  await submitFollowup({ text: "Go" }, true, true);
+  expect([submit.mock.calls.length, answer.mock.calls.length]).toEqual([4, 1]);
+
+  await submitFollowup({ text: "Yes" }, true);
+  expect(pendingFollowup.value?.status).toBe("error");
+  await submitFollowup({ text: "Go" }, true);
+  expect([pendingFollowup.value, submit.mock.calls.length]).toEqual([null, 4]);
+});
+
 test("what hinders prompts is told; whoever takes the submission over decides", async () => {
   const blocked = open();
   blocked.availability.value = { state: "unavailable", reason: "setup-required", message: "Sign in first." };

@@ -117,13 +117,18 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     if (!gone) holdAtTop(runId);
   });
 
-  async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean): Promise<boolean> {
+  /** A prompt that `isRetry` was written before, and for something else than what the agent asks now. */
+  async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean, isRetry = false): Promise<boolean> {
     if (busy.value) return false;
     const taken = await options.host?.(prompt);
     if (taken?.handled) return taken.result;
     if (submitBlocked.value) return refuse(new Error(submitBlocked.value.message));
-    const answered = taken?.createRun ? null : await offerAsAnswer(prompt);
-    if (answered !== null) return answered;
+    const answered = taken?.createRun || isRetry || retrying ? null : await offerAsAnswer(prompt);
+    if (answered !== null) {
+      // What did not get there as a prompt has arrived as the answer.
+      if (answered && pendingFollowup.value?.prompt.text === prompt.text) pendingFollowup.value = null;
+      return answered;
+    }
     error.value = null;
 
     const failed = pendingFollowup.value;
@@ -244,6 +249,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     hold();
   }
 
+  let retrying = false;
   async function retryPendingFollowup(): Promise<void> {
     const failed = pendingFollowup.value;
     if (failed?.status !== "error") return;
@@ -257,9 +263,17 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       }
       return;
     }
-    // The composer also clears what it has sent.
-    if (isStillInComposer(failed)) await options.composer.submit();
-    else await submitFollowup(failed.prompt, false);
+    if (!isStillInComposer(failed)) {
+      await submitFollowup(failed.prompt, false, true);
+      return;
+    }
+    retrying = true;
+    try {
+      // The composer also clears what it has sent.
+      await options.composer.submit();
+    } finally {
+      retrying = false;
+    }
   }
 
   return {

@@ -53,6 +53,7 @@ test("a decision shows at once, and is taken back when it did not arrive", async
   });
   await answers.answerPermission("approve");
   expect(restreamRun).toHaveBeenCalledOnce();
+  expect(chat.isAhead("run")).toBe(true);
 });
 
 test("the composer's text answers the question that waits", async () => {

@@ -37,10 +37,12 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
     if (!runId || !ask) return;
     const label = decision === "approve" ? "permission approved" : "permission denied";
     chat.apply(runId, { kind: "status", data: { label } });
+    chat.setAhead(runId, true);
     try {
       await conversation.runs.answer(runId, { token: ask.token, decision });
+      chat.setAhead(runId, false);
     } catch (error) {
-      // It was sent, and only its reply finds no page any more.
+      // Its reply finds no page any more. The next one learns from the run whether it still waits.
       if (gone) return;
       // The run still waits, and has to say so.
       restreamRun(runId);

@@ -20,6 +20,8 @@ type RunCancelOptions = {
 
 /** What has the focus and takes Escape for itself. */
 const OWN_ESCAPE = "[role=dialog], [role=alertdialog], [role=menu], [role=listbox]";
+/** What the key closes wherever the focus is, such as a card beside selected words. */
+const OPEN_LAYER = "[data-dismissable-layer]";
 
 /** Stops runs: at once, or with Escape after a question. */
 export function useRunCancel(options: RunCancelOptions) {
@@ -85,7 +87,7 @@ export function useRunCancel(options: RunCancelOptions) {
     if (!paneActive.value || !cancellable.value || cancelling.value || confirmOpen.value) return;
     const target = event.target as Element;
     const isHere = target === document.body || page.value?.contains(target);
-    if (isHere && !target.closest(OWN_ESCAPE)) confirmOpen.value = true;
+    if (isHere && !target.closest(OWN_ESCAPE) && !document.querySelector(OPEN_LAYER)) confirmOpen.value = true;
   });
 
   return {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { effectScope } from "vue";
+import { effectScope, ref } from "vue";
 import { useQueuedPromptHold } from "./queued-prompt-hold.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -15,7 +15,8 @@ function open() {
     remove: vi.fn(async () => {}),
   };
   const scope = effectScope();
-  return { service, scope, ...scope.run(() => useQueuedPromptHold(service))! };
+  const shown = ref(true);
+  return { service, scope, shown, ...scope.run(() => useQueuedPromptHold(service, shown))! };
 }
 
 test("an open prompt is held until it is saved, or the page goes", async () => {
@@ -35,6 +36,18 @@ test("an open prompt is held until it is saved, or the page goes", async () => {
   expect(held.lost.value).toBe(true);
   scope.stop();
   expect(service.release.mock.calls).toEqual([["b", "hold 2"]]);
+});
+
+test("who leaves the page lets the queue go on, and learns on coming back whether the prompt still waits", async () => {
+  const { service, shown, ...held } = open();
+  await held.open("a");
+  shown.value = false;
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(service.renew).not.toHaveBeenCalled();
+  service.renew.mockResolvedValue({ ok: false });
+  shown.value = true;
+  await vi.advanceTimersByTimeAsync(0);
+  expect([held.lost.value, held.prompt.value]).toEqual([true, "Prompt of a"]);
 });
 
 test("a prompt that was closed before its hold came is given back, and a failed save keeps it open", async () => {

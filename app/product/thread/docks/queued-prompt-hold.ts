@@ -1,4 +1,4 @@
-import { onScopeDispose, ref, shallowRef } from "vue";
+import { onScopeDispose, type Ref, ref, shallowRef, watch } from "vue";
 
 /** What the controller does with prompts that wait, under a hold that keeps them from starting meanwhile. */
 type QueuedPromptsService = {
@@ -14,8 +14,8 @@ type Hold = { runId: string; holdToken: string };
 /** A hold lasts a minute; so there is time for a second try. */
 const RENEW_MS = 20_000;
 
-/** Keeps one queued prompt from starting while the person has it open. */
-export function useQueuedPromptHold(service: QueuedPromptsService) {
+/** Keeps one queued prompt from starting while the person has it open on a page that is `shown`. */
+export function useQueuedPromptHold(service: QueuedPromptsService, shown: Readonly<Ref<boolean>> = ref(true)) {
   const prompt = shallowRef<string | null>(null);
   /** The prompt went its way although the person had it open: their machine slept, say. */
   const lost = ref(false);
@@ -31,6 +31,11 @@ export function useQueuedPromptHold(service: QueuedPromptsService) {
       // The next one may come through.
     }
   }
+
+  // Who is elsewhere for longer does not keep the queue waiting. Until the prompt has started, they can go on with it.
+  watch(shown, (isShown) => {
+    if (isShown && held) void renew(held);
+  });
 
   function letGo(): Hold | null {
     opening++;
@@ -70,7 +75,9 @@ export function useQueuedPromptHold(service: QueuedPromptsService) {
       const hold = { runId, holdToken };
       held = hold;
       prompt.value = text;
-      renewing = setInterval(() => void renew(hold), RENEW_MS);
+      renewing = setInterval(() => {
+        if (shown.value) void renew(hold);
+      }, RENEW_MS);
     },
     close,
     save: (text: string) => end(({ runId, holdToken }) => service.update(runId, holdToken, text)),

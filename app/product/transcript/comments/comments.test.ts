@@ -34,17 +34,24 @@ describeWith("Chromium", "comments on a thread", () => {
     await page.getByRole("textbox", { name: "Comment" }).fill("Is it?");
     bridge.answers["threads.comment"] = ((answer) => {
       let tries = 0;
-      return (request) => (tries++ === 0 ? fail("failed", "The disk is full.", "rejected") : answer(request));
+      return (request) => (tries++ < 2 ? fail("failed", "The disk is full.", "rejected") : answer(request));
     })(bridge.answers["threads.comment"]!);
     const card = page.getByRole("dialog", { name: "New comment" });
     await card.getByRole("button", { name: "Comment" }).click();
     await card.getByText("The disk is full.").waitFor();
     await card.getByRole("button", { name: "Comment" }).click();
+    await expect.poll(() => bridge.requests("threads.comment").length).toBe(2);
+    await card.getByText("The disk is full.").waitFor();
+    await page.getByRole("textbox", { name: "Comment" }).fill("Is it so?");
+    await card.getByRole("button", { name: "Comment" }).click();
 
-    const comment = page.getByTestId(`thread-message-${bridge.requests("threads.comment")[1]!.submissionId}`);
-    await comment.getByText("Is it?").waitFor();
-    const [first, second] = bridge.requests("threads.comment");
+    await expect.poll(() => bridge.requests("threads.comment").length).toBe(3);
+    const [first, second, changed] = bridge.requests("threads.comment");
     expect(second).toEqual(first);
+    // The first may have been stored after all.
+    expect(changed!.submissionId).not.toBe(first!.submissionId);
+    const comment = page.getByTestId(`thread-message-${changed!.submissionId}`);
+    await comment.getByText("Is it so?").waitFor();
     expect(second!.location).toMatchObject({
       ...{ kind: "message", runId: RUN, role: "response", partId: "answer" },
       ...{ selectedText: "Silk is light, and src/hats.ts says so", startOffset: 14, endOffset: 52 },

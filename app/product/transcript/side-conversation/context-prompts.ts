@@ -80,7 +80,9 @@ export function useContextPrompts(options: ContextPromptsOptions) {
     const text = contextPromptText(request);
     const { action, runSettings, contextualFollowupOfRunId } = request;
     if (action === "apply") {
-      await submitFollowup({ text, attachments, ...(runSettings !== undefined && { runSettings }) });
+      const isTaken = await submitFollowup({ text, attachments, ...(runSettings !== undefined && { runSettings }) });
+      // Whoever asked still has the words, and must not let go of them.
+      if (!isTaken) throw new Error();
       return null;
     }
     if (!contextualFollowupOfRunId) reset();

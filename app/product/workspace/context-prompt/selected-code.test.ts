@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
+import { fail } from "#test/scripted-bridge.ts";
 import { openCommentedThread, RUN, THREAD } from "../../transcript/comments/fixtures/commented-thread.ts";
 
 const LINES = Array.from({ length: 400 }, (_, n) => `const hat${n} = ${n};`);
@@ -50,6 +51,18 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
       /^Why so many\?\n\nsrc\/hats\.ts, lines 3 to 4:\n\n```\nconst hat2 = 2;\nconst hat3/,
     );
     await page.keyboard.press("Escape");
+
+    bridge.answers["runs.submit"] = () => fail("rejected", "This thread is archived.", "rejected");
+    await select(2, 3);
+    await actions.getByRole("button", { name: "Ask" }).click();
+    const words = page.getByRole("textbox", { name: "Question" });
+    await words.fill("Sell fewer");
+    await page.getByRole("button", { name: "Send to the thread" }).click();
+    await page.getByRole("alert").getByText("Could not submit contextual prompt").first().waitFor();
+    expect(await words.inputValue()).toBe("Sell fewer");
+    bridge.answers["runs.submit"] = ({ runId }) => ({ runId, status: "preparing" });
+    await page.getByRole("button", { name: "Send to the thread" }).click();
+    await words.waitFor({ state: "detached" });
 
     await select(5, 5);
     await actions.getByRole("button", { name: "Comment" }).click();

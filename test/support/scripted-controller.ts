@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { parentChannel } from "#platform/child.ts";
 import { runController } from "../../src/controller/controller-process.ts";
-import { Execution } from "../../src/controller/execution/execution.ts";
 import { defaultExecutionOptions } from "../../src/controller/execution/options.ts";
 import type { ModelServices } from "../../src/controller/execution/services.ts";
+import { startExecution } from "../../src/controller/execution/start.ts";
 import { APPLICATION_CONTROLLER } from "./controller.ts";
 import { scriptedModels } from "./run-side.ts";
 
@@ -22,4 +22,4 @@ const models: ModelServices = {
 // Tests ask nothing of the network, and these nothing of Docker.
 const { fetchPriceCatalog: _, ...defaults } = defaultExecutionOptions(APPLICATION_CONTROLLER);
 const options = { ...defaults, repoRoot: null, dockerBinary: null, models };
-void runController(parentChannel()!, dataDir, (controller) => Execution.start(controller, options));
+void runController(parentChannel()!, dataDir, (controller) => startExecution(controller, options));

@@ -3,6 +3,7 @@ import type { Execution } from "./execution.ts";
 
 /** Ends the run side, each step also when one before it failed. Fails with the first failure. */
 export async function closeExecution(execution: Execution): Promise<void> {
+  if (!execution.stopTaking()) return;
   const { coordinator, engine, folderRemotes, log, providers, runtime, streams, workQueue } = execution;
   const failures: unknown[] = [];
   const attempt = async (what: string, step: () => unknown) => {

@@ -28,7 +28,6 @@ import { AlertSender } from "./alerts/alert-sender.ts";
 import { RunNotifier } from "./alerts/run-notifier.ts";
 import { Asides } from "./asides.ts";
 import { BackgroundWork } from "./background-work.ts";
-import { closeExecution } from "./close.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
 import { EngineEnvironments } from "./engine-environments.ts";
@@ -46,7 +45,6 @@ import { recordRunCredential } from "./run-credential.ts";
 import { RunPreparation } from "./run-preparation.ts";
 import { finalMessage, readTranscript } from "./run-reads.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
-import { startExecution } from "./start.ts";
 import { Starters } from "./starters.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
@@ -92,13 +90,6 @@ export class Execution {
   closesForBackup = false;
   readonly #preparations = new KeyedQueue();
   #closed = false;
-
-  /** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
-  static start(controller: Controller, options: ExecutionOptions): Execution {
-    const execution = new Execution(controller, options);
-    startExecution(execution, options);
-    return execution;
-  }
 
   constructor(controller: Controller, options: ExecutionOptions) {
     const { attachments, database, placeSources, projects, runs, threads } = controller;
@@ -356,11 +347,11 @@ export class Execution {
     return this.runtime.backupQuiescenceCheck();
   }
 
-  /** Ends everything within a bounded time. It fails when a step of that did, after all the others. */
-  async close(): Promise<void> {
-    if (this.#closed) return;
+  /** Lets nothing new begin. False when that was so already. */
+  stopTaking(): boolean {
+    const isFirst = !this.#closed;
     this.#closed = true;
-    await closeExecution(this);
+    return isFirst;
   }
 
   async #workspace(

@@ -8,8 +8,8 @@ import { scriptedModels } from "#test/run-side.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { worksOn } from "#test/temporary-run-side.ts";
-import { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
+import { startExecution } from "./start.ts";
 
 async function withProject(engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR) {
   const log = vi.fn();
@@ -29,7 +29,7 @@ async function withProject(engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR) {
     const { firstRun } = await controller.startThread({ threadId: randomUUID(), projectId: project.id, place, intent });
     return firstRun;
   };
-  return { controller, log, startThread, start: () => Execution.start(controller, options) };
+  return { controller, log, startThread, start: () => startExecution(controller, options) };
 }
 
 test.each(["goes well", "fails"])(

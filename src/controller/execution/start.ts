@@ -1,20 +1,23 @@
+import type { Controller } from "../controller.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
 import { startStarter } from "../templates/start-starter.ts";
 import { removeAbandonedScratch } from "../workspace/git-scratch.ts";
-import type { Execution } from "./execution.ts";
+import { closeExecution } from "./close.ts";
+import { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { keepPricesFresh } from "./price-refresh.ts";
 
 const IDLE_SWEEP_MS = 60_000;
 
-/** Takes up what the last controller left, and has the run side follow what happens in this one. */
-export function startExecution(execution: Execution, options: ExecutionOptions): void {
+/** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
+export function startExecution(controller: Controller, options: ExecutionOptions): Execution {
+  const execution = new Execution(controller, options);
   const { fetchPriceCatalog, idleSweepMs = IDLE_SWEEP_MS, warmSandboxTiers = true } = options;
-  const { activity, background, controller, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
+  const { activity, background, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
-  controller.registerCloser("execution", () => execution.close());
+  controller.registerCloser("execution", () => closeExecution(execution));
   // Before anything is taken up, so that it hears of what comes of that.
   execution.notifier.start();
   background.track(removeAbandonedScratch());
@@ -57,6 +60,7 @@ export function startExecution(execution: Execution, options: ExecutionOptions):
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
   for (const threadId of startersWithoutCopy(database)) startStarter(execution, threadId);
   if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);
+  return execution;
 }
 
 /** Looks now and then for sandboxes that nobody uses. */

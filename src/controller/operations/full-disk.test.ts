@@ -10,7 +10,7 @@ import { scriptedModels } from "#test/run-side.ts";
 import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { Controller } from "../controller.ts";
-import { Execution } from "../execution/execution.ts";
+import { startExecution } from "../execution/start.ts";
 import { failureReply } from "../failure-reply.ts";
 import { run } from "./run.ts";
 
@@ -112,7 +112,7 @@ describeWith("the right to mount a disk", "a full disk", () => {
     const disk = await smallDisk();
     const controller = await Controller.open(join(disk.folder, "controller"));
     onTestFinished(async () => void (await controller.close()));
-    const execution = Execution.start(controller, {
+    const execution = startExecution(controller, {
       env: {},
       engineDir: SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR,
       repoRoot: null,

@@ -67,10 +67,11 @@ async function serve() {
 test("a thread starts once, however often its request comes", async () => {
   const { ask, folder, startThread, restart, runsWithFiles } = await serve();
   const threadId = randomUUID();
-  const request = { threadId, place: "directory", startDir: "src", attachments: [note] };
+  const intent = { prompt: "Go", engineId: "codex:gpt-5", mode: "asking" };
+  const request = { threadId, place: "directory", startDir: "src", attachments: [note], intent };
   const first = await startThread(request);
   expect(first).toMatchObject({
-    thread: { id: threadId, title: "Go", place: "directory", startDir: "src" },
+    thread: { id: threadId, title: "Go", place: "directory", startDir: "src", modeSetting: "asking" },
     firstRun: { threadId, status: "preparing" },
     replay: false,
   });

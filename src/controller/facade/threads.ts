@@ -6,7 +6,7 @@ import type {
   LocalThreadSettingsView,
 } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS } from "#shared/product/delivery-settings.ts";
-import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
+import { type ThreadModeSetting, threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { checked } from "../checked.ts";
 import type { ConversationSources } from "../load-conversation.ts";
 import { loadConversation } from "../load-conversation.ts";
@@ -71,7 +71,12 @@ export class ThreadsFacade {
           attachments: staged,
           firstRunId,
           runSettings: settings,
-          accepted: (threadId, runId, prompt) => acceptGoalPrompt(goals, threadId, runId, prompt),
+          accepted(threadId, runId, prompt) {
+            // Later prompts would otherwise change files in a thread that was begun to ask.
+            const mode = threadModeSettingSchema.safeParse(start.intent.mode).data;
+            if (mode && mode !== "auto") threads.setMode(threadId, mode);
+            acceptGoalPrompt(goals, threadId, runId, prompt);
+          },
         }),
       );
       listeners.notifyAccepted(started.thread.id);

@@ -1,4 +1,4 @@
-import { countedToolSummary, isCountedFamily, toolFamily } from "../tools/tool-summaries.ts";
+import { countedIn, countedToolSummary, isCountedFamily, toolFamily } from "../tools/tool-summaries.ts";
 import type { ActivityItem } from "./activity-items.ts";
 import { isBookkeeping } from "./split-activity.ts";
 
@@ -17,7 +17,7 @@ export function historySummary(items: readonly ActivityItem[]): string {
       continue;
     }
     const family = toolFamily(call);
-    families.set(family, (families.get(family) ?? 0) + 1);
+    families.set(family, (families.get(family) ?? 0) + countedIn(call));
   }
   const failures = failedChanges > 0 ? [`${failedChanges} ${failedChanges === 1 ? "change" : "changes"} failed`] : [];
   const known = [...families].filter(([family]) => isCountedFamily(family));

@@ -59,6 +59,12 @@ test("a run ends as its answer, with the work before it counted behind one line"
   );
 });
 
+test("a call that sends out several sub-agents is counted as so many", () => {
+  const args = { workstreams: [{ description: "Carts" }, { description: "Hats" }] };
+  const task: TarnEvent = { kind: "tool.call", data: { id: "1", name: "Task", args, startedAt: 1_000 } };
+  expect(historySummary(itemsOf(task))).toBe("Dispatched 2 sub-agents");
+});
+
 test("a file that could not be written is counted as a failure, not as written", () => {
   const write = (id: string, ok: boolean): TarnEvent[] => [
     { kind: "tool.call", data: { id, name: "Write", args: { path: "a.txt" }, startedAt: 1_000 } },

@@ -91,8 +91,13 @@ function summaryByName(call: Call, args: ToolArguments, running: boolean): strin
     }
     case "Task": {
       const work = pickText(args, "description", "subagent_type", "title");
-      if (work) return `Asked a sub-agent to ${work}`;
-      return say("Sub-agent investigating", "Asked a sub-agent to investigate");
+      const count = countedIn(call);
+      const asked = count > 1 ? `Asked ${count} sub-agents` : "Asked a sub-agent";
+      if (work) return `${asked} to ${work}`;
+      return say(
+        count > 1 ? `${count} sub-agents investigating` : "Sub-agent investigating",
+        `${asked} to investigate`,
+      );
     }
     default: {
       const detail = argumentSummary(args);
@@ -133,6 +138,12 @@ export function countedToolSummary(family: string, count: number): string {
 }
 
 const pluralOf = (noun: string) => noun + (/(?:s|ch|sh|x|z)$/.test(noun) ? "es" : "s");
+
+/** As how many of its family a call is counted: one can send out several sub-agents. */
+export function countedIn({ name, args }: Call): number {
+  const streams = name === "Task" && args?.["workstreams"];
+  return Array.isArray(streams) ? Math.max(1, streams.filter(isRecord).length) : 1;
+}
 
 /** The family in which a call is counted. */
 export function toolFamily(call: Call): string {

@@ -45,6 +45,7 @@ test.each([
   [call("Bash", { command: "git   status" }), "Checking git status", "Checked git status"],
   [call("WebFetch", { url: "https://example.com" }), "Opened https://example.com", "Opened https://example.com"],
   [call("Task"), "Sub-agent investigating", "Asked a sub-agent to investigate"],
+  [call("Task", { workstreams: [{}, {}] }), "2 sub-agents investigating", "Asked 2 sub-agents to investigate"],
   [call("Todo", todo(["pending", "Test"])), "Queued Test", "Queued Test"],
   [call("Todo"), "Updated the checklist", "Updated the checklist"],
   [

@@ -70,3 +70,6 @@ export function stopReasonText(reason: string | null): string | null {
   }
   return reason;
 }
+
+/** What the controller says of a goal, without the marks that its commands have there. */
+export const plainWords = (message: string): string => message.replaceAll("`", "");

@@ -92,7 +92,16 @@ test("what is typed about a goal is asked of it, and a refusal stands in the com
   expect(await take({ text: "/goal clear" })).toEqual({ handled: true, result: false });
   expect(service.command.mock.calls).toEqual([["thread", "clear"]]);
   expect(followupError.value?.message).toBe("No live goal to clear.");
+  const refused = { handled: true, result: false };
+  expect(await take({ text: "/goal resume" })).toEqual(refused);
+  expect(await take({ text: "/goal clear the old carts" })).toEqual(refused);
+  expect(followupError.value?.message).toBe("This thread already has a live goal. End it before starting another.");
+  expect(await take({ text: "/goal " })).toEqual(refused);
+  expect(followupError.value?.message).toMatch(/^Give the goal an objective: \/goal <what you want done>\./);
+  expect(next).not.toHaveBeenCalled();
+  service.get.mockResolvedValue({ goal: { ...goal, state: "paused" } });
   await take({ text: "/goal resume" });
+  service.get.mockResolvedValue({ goal: { ...goal, state: "unmet" } });
   await take({ text: "/goal clear the old carts" });
   expect(next).toHaveBeenCalledTimes(2);
   expect(service.command).toHaveBeenCalledOnce();

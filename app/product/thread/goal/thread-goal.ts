@@ -3,13 +3,13 @@ import { computed, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue
 import type { GoalCommandReply, GoalView } from "#ipc/goals.ts";
 import type { OperationRequest } from "#ipc/operations.ts";
 import { toast } from "#kit/toast.ts";
-import { parseGoalCommand } from "#lib/goals/goal-command.ts";
+import { type GoalCommand, parseGoalCommand } from "#lib/goals/goal-command.ts";
 import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
 import type { QuestionAsk } from "#shared/events/asks.ts";
 import type { ChatStore } from "../../conversation/store/chat.ts";
 import type { SubmitInterceptor } from "../../conversation/submit/followup-submission.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
-import { isGoalOver } from "./goal-texts.ts";
+import { isGoalOver, plainWords } from "./goal-texts.ts";
 
 type GoalService = {
   get(threadId: string, options: { progressOnly?: boolean; signal?: AbortSignal }): Promise<{ goal: GoalView | null }>;
@@ -106,8 +106,21 @@ export function useThreadGoal(options: ThreadGoalOptions) {
   }
 
   function fail(message: string): void {
-    toast.error(message);
-    followupError.value = new Error(message);
+    const words = plainWords(message);
+    toast.error(words);
+    followupError.value = new Error(words);
+  }
+
+  /** Why the thread would refuse the command as a prompt, however often it is sent. */
+  async function hindranceOf(command: GoalCommand): Promise<string | null> {
+    if (command.kind === "error") return command.message;
+    if (command.kind !== "set" && command.kind !== "resume") return null;
+    followupBusy.value = true;
+    await refreshThreadGoal();
+    followupBusy.value = false;
+    const live = threadGoal.value && !isGoalOver(threadGoal.value) ? threadGoal.value : null;
+    if (command.kind === "resume") return live && live.state !== "pursuing" ? null : "No paused goal to resume.";
+    return live && "This thread already has a live goal. End it before starting another.";
   }
 
   async function whileBusy(action: () => Promise<unknown>): Promise<void> {
@@ -132,11 +145,18 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     followupHost:
       (next: SubmitInterceptor): SubmitInterceptor =>
       async (prompt) => {
-        const args = parseGoalSlashCommand(prompt.text)?.args ?? "";
-        isSetting = parseGoalCommand(args).kind === "set";
-        const [, command] = /^\/goal\s+(status|pause|clear)\s*$/i.exec(prompt.text) ?? [];
-        if (!command) return next(prompt);
-        const reply = await runGoalCommand(command);
+        isSetting = false;
+        const slashCommand = parseGoalSlashCommand(prompt.text);
+        if (!slashCommand) return next(prompt);
+        const command = parseGoalCommand(slashCommand.args);
+        const hindrance = await hindranceOf(command);
+        if (hindrance !== null) {
+          fail(hindrance);
+          return { handled: true, result: false };
+        }
+        isSetting = command.kind === "set";
+        if (isSetting || command.kind === "resume") return next(prompt);
+        const reply = await runGoalCommand(command.kind);
         return { handled: true, result: reply !== null && reply.kind !== "error" };
       },
 
@@ -204,8 +224,7 @@ function tell({ kind, goal, message }: GoalCommandReply): void {
         : "Goal set — the agent will propose acceptance criteria to agree on.",
     );
   } else if (message) {
-    // The command in it is marked as for a text.
-    const words = message.replaceAll("`", "");
+    const words = plainWords(message);
     if (kind === "status") toast.info(words);
     else toast.success(words);
   }

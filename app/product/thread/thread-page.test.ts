@@ -312,6 +312,7 @@ describeWith("Chromium", "a thread's page", () => {
 
   test("two presses of Escape cancel the run; one in a menu or a field of its own does not", async () => {
     runs.unshift(run("streaming"));
+    runs.unshift(conversationRun({ id: runId(4), status: "queued", prompt: "Mind the tests", submittedAt: at(0.5) }));
     await open();
     await play([{ kind: "status", data: { label: "thinking" } }]);
     await turn().getByText("Thinking").waitFor();
@@ -335,11 +336,13 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.press("Escape");
     await page.keyboard.press("Escape");
     await expect.poll(() => bridge.requests("runs.cancel")).toEqual([{ runId: live }]);
-    runs[0] = run("cancelled");
+    runs[1] = run("cancelled");
     cancelled.resolve({ ok: true });
     await play([{ kind: "error", data: { code: "CANCELLED", message: "Stopped." } }], 2);
     await question.waitFor({ state: "detached" });
     await turn().getByText("Cancelled").waitFor();
+    // What waited for the run starts by itself.
+    await page.getByRole("button", { name: "Status: Queued. Show details" }).waitFor();
   });
 
   test("starts the thread whose first prompt an earlier page kept, once nothing hinders it", async () => {
@@ -649,7 +652,9 @@ describeWith("Chromium", "a thread's page", () => {
     await field.press("Enter");
     await field.waitFor({ state: "detached" });
     expect(bridge.requests("threads.rename")).toEqual([]);
-    await page.getByRole("button", { name: "Rename thread" }).click();
+    // The focus is on the title again.
+    await page.keyboard.press("Enter");
+    await field.waitFor();
     await page.keyboard.type("Double shipping");
     await composer().focus();
     await page.getByRole("heading", { name: "Double shipping" }).waitFor();

@@ -88,11 +88,17 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     expect(bridge.requests("threads.rename")).toHaveLength(1);
   });
 
-  test("an archived thread comes back with the undo keys", async () => {
+  test("archived threads come back with the undo keys, the last one first", async () => {
     await choose("Upgrade Node", "Archive");
     await lists("Export orders", "Fix the sitemap");
     expect(await focused()).toContain("Fix the sitemap");
     await page.getByText("Thread archived").waitFor();
+    await choose("Export orders", "Archive");
+    await lists("Fix the sitemap");
+    await expect.poll(() => page.getByText("Thread archived").count()).toBe(2);
+    await press("Control+z");
+    await lists("Export orders", "Fix the sitemap");
+    await expect.poll(() => page.getByText("Thread archived").count()).toBe(1);
     await press("Control+z");
     await lists("Export orders", "Fix the sitemap", "Upgrade Node");
     await page.getByText("Thread archived").waitFor({ state: "detached" });

@@ -48,6 +48,36 @@ describeWith("Chromium", "the threads page", () => {
     expect(bridge.requests("threads.rename")).toEqual([{ threadId: threadId(1), title: "Export invoices" }]);
   });
 
+  test("what can be done with chosen threads stays in view, and a row's actions cover no text", async () => {
+    threads = Array.from({ length: 25 }, (_, index) => listedThread(index + 1, { projectName: "Shop" }));
+    await page.evaluate(() => (location.hash = "/threads"));
+    const row = list().getByRole("listitem").last();
+    await row.getByRole("checkbox").press("Space");
+    const chosen = list().getByText("1 selected");
+    await chosen.waitFor();
+    await row.getByRole("button", { name: "More" }).focus();
+    await expect.poll(async () => (await chosen.boundingBox())!.y).toBeGreaterThan(0);
+    expect(await row.getByText("Shop").isVisible()).toBe(false);
+    await page.keyboard.press("Enter");
+    await page.locator("[role=menu]:focus-within").waitFor();
+    expect(await row.getByText("Shop").isVisible()).toBe(false);
+  });
+
+  test("a column that is archived as a whole says so until its last thread is gone", async () => {
+    const last = Promise.withResolvers<null>();
+    bridge.answers["threads.get"] = ({ threadId: id }) => threads.find((thread) => thread.id === id)!;
+    bridge.answers["threads.setArchived"] = ({ threadId: id }) => (id === threadId(2) ? last.promise : null);
+    await page.evaluate(() => (location.hash = "/threads?view=kanban"));
+    await list().getByRole("button", { name: "Archive this column" }).click();
+    const archiving = list().getByRole("heading").getByRole("button", { name: "Archiving…" });
+    await archiving.waitFor();
+    await expect.poll(() => bridge.requests("threads.setArchived").length).toBe(2);
+    expect(await archiving.isVisible()).toBe(true);
+    last.resolve(null);
+    await page.getByText("2 threads archived").waitFor();
+    await archiving.waitFor({ state: "detached" });
+  });
+
   test("the board tells what a run is doing, and offers to choose only where there are threads", async () => {
     threads[0]!.latestRun = listedRun("running");
     await page.evaluate(() => {

@@ -1,6 +1,7 @@
 import { ref, shallowRef } from "vue";
 import type { LocalInbox, LocalNotification } from "#ipc/notifications.ts";
 import { toast } from "#kit/toast.ts";
+import { joinRefreshes } from "../shell/base/joined-refresh.ts";
 import { failureMessage } from "../shell/base/status/failure-message.ts";
 
 export type InboxService = {
@@ -19,7 +20,7 @@ export function useInbox(service: InboxService) {
   const marking = ref(false);
   let newest = 0;
 
-  async function load(): Promise<void> {
+  async function load({ asked = true } = {}): Promise<void> {
     const current = ++newest;
     loading.value = true;
     try {
@@ -28,7 +29,8 @@ export function useInbox(service: InboxService) {
       inbox.value = loaded;
       failed.value = false;
     } catch {
-      if (current === newest) failed.value = true;
+      // Nobody who reads the list loses it to a look that they did not ask for.
+      if (current === newest) failed.value ||= asked || inbox.value.items.length === 0;
     } finally {
       if (current === newest) loading.value = false;
     }
@@ -40,7 +42,9 @@ export function useInbox(service: InboxService) {
     loading,
     failed,
     marking,
-    load,
+    load: () => load(),
+    /** Call it when there may be something new. */
+    follow: joinRefreshes(() => load({ asked: false })),
     async open(item: LocalNotification): Promise<void> {
       if (item.readAt === null) {
         const readAt = new Date().toISOString();

@@ -8,7 +8,7 @@ export type ThreadListRequest = Omit<ThreadListQuery, "limit" | "page">;
 type ThreadPage = { threads: ThreadSummary[]; nextCursor?: string | null };
 type ThreadPages = { list(query: ThreadListQuery): Promise<ThreadPage> };
 
-const PAGE = 25;
+export const PAGE = 25;
 const REVALIDATION_PAGE = 100;
 const MAX_REVALIDATED_PAGES = 20;
 

@@ -63,6 +63,21 @@ describeWith("Chromium", "the threads page", () => {
     expect(await row.getByText("Shop").isVisible()).toBe(false);
   });
 
+  test("the way back from a thread leads to where the person was in the list", async () => {
+    threads = Array.from({ length: 60 }, (_, index) => listedThread(index + 1));
+    await page.evaluate(() => (location.hash = "/threads"));
+    await list().getByRole("button", { name: "Show more" }).click();
+    await list().getByText("50+ in the last 2 weeks").waitFor();
+    const thread = list().getByRole("link", { name: "Thread 45", exact: true });
+    await thread.scrollIntoViewIfNeeded();
+    const top = await list().evaluate((scroller) => scroller.scrollTop);
+    await thread.click();
+    await thread.waitFor({ state: "detached" });
+    await page.goBack();
+    await expect.poll(() => list().evaluate((scroller) => scroller.scrollTop)).toBe(top);
+    expect([top > 0, await thread.isVisible()]).toEqual([true, true]);
+  });
+
   test("a column that is archived as a whole says so until its last thread is gone", async () => {
     const last = Promise.withResolvers<null>();
     bridge.answers["threads.get"] = ({ threadId: id }) => threads.find((thread) => thread.id === id)!;

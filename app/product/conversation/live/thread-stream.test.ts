@@ -100,6 +100,27 @@ test("a run that is read again shows as it was until the new reading has caught 
   expect(chat.lastSeq.get(run)).toBe(words.length + 1);
 });
 
+test("an answered question does not come back while the run is read again", async () => {
+  const answered: TarnEvent = { kind: "question.answered", data: { token: "q", answer: "Red" } };
+  const asked: TarnEvent[] = [call, { kind: "question.ask", data: { token: "q", prompt: "Which?" } }];
+  const waits = () => chat.runs.get(run)?.pendingQuestion != null;
+  openFrom(0);
+  play(asked);
+  await settle();
+  expect(waits()).toBe(true);
+  chat.apply(run, answered);
+  stream.restreamRun(run);
+  await settle(0);
+  openFrom(0);
+  play(asked);
+  await settle();
+  expect(waits()).toBe(false);
+  play([answered], 3);
+  await settle(0);
+  expect([waits(), chat.lastSeq.get(run), chat.isAhead(run)]).toEqual([false, 3, false]);
+  expect(chat.runs.get(run)?.parts).toMatchObject([{ prompt: "Which?", answer: "Red" }]);
+});
+
 test("what the window shows ahead of a run is held against the run by whoever follows it next", async () => {
   const ask: TarnEvent = { kind: "permission.ask", data: { token: "p", toolName: "Bash", reason: "It deletes files" } };
   const reopen = async () => {

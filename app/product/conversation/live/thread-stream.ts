@@ -58,7 +58,7 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
       case "event":
         return takeEvent(runId, item.event, item.seq);
       case "done":
-        catchUp(runId);
+        endRereading(runId);
         followed.delete(runId);
         chat.markHydratedTerminal(runId);
         return onDone?.(runId);
@@ -90,19 +90,20 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
     const position = seq === null || TRANSIENT_EVENT_KINDS.has(event.kind) ? undefined : seq;
     const rereading = rereadings.get(runId);
     if (!rereading) return chat.apply(runId, event, position);
-    if (position === undefined || position < rereading.until) {
-      rereading.events.push(event);
-      return;
-    }
-    catchUp(runId);
-    chat.apply(runId, event, position);
+    rereading.events.push(event);
+    if (position === undefined || position < rereading.until) return;
+    const read = project(rereading.events);
+    // The answer is on its way, and the question must not come back meanwhile.
+    if (read.pendingQuestion && chat.hasAnswered(read.pendingQuestion.token)) return;
+    rereadings.delete(runId);
+    chat.hydrate(runId, read, position);
   }
 
-  function catchUp(runId: string): void {
+  /** The run has ended, and what was read of it is all there is. */
+  function endRereading(runId: string): void {
     const rereading = rereadings.get(runId);
-    if (!rereading) return;
+    if (rereading) chat.hydrate(runId, project(rereading.events));
     rereadings.delete(runId);
-    chat.hydrate(runId, project(rereading.events));
   }
 
   return {

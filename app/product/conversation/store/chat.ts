@@ -18,6 +18,7 @@ export const useChatStore = defineStore("chat", () => {
   const pending = new Map<string, TarnEvent[]>();
   const hydratedTerminal = new Set<string>();
   const ahead = new Set<string>();
+  const answered = new Set<string>();
   let retained: { threadId: string; runIds: string[]; isOnScreen(): boolean }[] = [];
   let flushTimer: ReturnType<typeof setTimeout> | undefined;
   let flushesAt = Number.POSITIVE_INFINITY;
@@ -72,16 +73,17 @@ export const useChatStore = defineStore("chat", () => {
       if (waiting) waiting.push(event);
       else pending.set(runId, [event]);
       if (seq !== undefined) lastSeq.set(runId, seq);
+      else if (event.kind === "question.answered") answered.add(event.data.token);
       // The first words after a while do not wait, and take along what came just before them.
       scheduleFlush(event.kind === "message.part.delta" ? flushedAt + FLUSH_MS : performance.now() + FLUSH_MS);
     },
 
-    /** Replaces what is known of the run, with the events that still wait. */
-    hydrate(runId: string, state: TranscriptState): void {
+    /** Replaces what is known of the run, with the events that still wait. Its stream goes on after `seq`. */
+    hydrate(runId: string, state: TranscriptState, seq = 0): void {
       pending.delete(runId);
       ahead.delete(runId);
       runs.set(runId, state);
-      lastSeq.set(runId, 0);
+      lastSeq.set(runId, seq);
     },
 
     /** Forgets the run. */
@@ -100,6 +102,8 @@ export const useChatStore = defineStore("chat", () => {
       else ahead.delete(runId);
     },
     isAhead: (runId: string): boolean => ahead.has(runId),
+    /** Whether the person answered the question in this window, which its run may not have told yet. */
+    hasAnswered: (token: string): boolean => answered.has(token),
 
     /** Notes that the run has ended and its whole transcript is here. */
     markHydratedTerminal(runId: string): void {

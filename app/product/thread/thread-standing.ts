@@ -2,6 +2,7 @@ import { computed } from "vue";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
+import { wasCancelled } from "../transcript/was-cancelled.ts";
 import { awaitedBackgroundWorkers } from "../workers/background-wait.ts";
 import type { WorkersDock } from "../workers/workers-dock.ts";
 import type { OpenThread } from "./open-thread.ts";
@@ -22,10 +23,11 @@ type StandingOptions = {
 
 /** What the thread is doing, for its header and for those who listen. */
 export function useThreadStanding({ threadId, open, work, workers, hasChanges }: StandingOptions) {
-  const { latestRun, latestRunId, streamingRunIds, activeRunId, stateFor, thread, queuedThreadStartRun } = open;
+  const { latestRun, latestRunId, streamingRunIds, activeRunId, stateFor, thread, queuedRuns } = open;
   const layout = useShellLayout();
   const latestState = computed(() => (latestRunId.value === null ? undefined : stateFor(latestRunId.value)));
   const isWorking = computed(() => streamingRunIds.value.size > 0);
+  const isQueued = computed(() => queuedRuns.value.length > 0);
 
   const board = useThreadBoardView({
     threadId,
@@ -59,10 +61,9 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
     if (work.latestPendingPermission.value) return "awaiting-permission";
     const status = latestRun.value?.status;
     if (!status || status === "merged") return null;
+    if ((status !== "streaming" && status !== "preparing") || activeRunId.value !== null) return status;
     // The transcript knows of a run's end before the thread is loaded again.
-    return (status === "streaming" || status === "preparing") && activeRunId.value === null
-      ? (latestState.value?.status ?? status)
-      : status;
+    return wasCancelled(latestState.value) ? "cancelled" : (latestState.value?.status ?? status);
   });
   const waitingOnAgents = computed(() => {
     const latest = workers.latest.value;
@@ -81,7 +82,7 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
         leadReadsNow: true,
         working: isWorking.value,
         responseAttentionNeed: need.value,
-        queued: queuedThreadStartRun.value !== null,
+        queued: isQueued.value,
       }),
     ),
     /** What went wrong. That a person stopped the run did not. */
@@ -93,7 +94,7 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
     dismissal,
     announcements: useRunAnnouncements(latestState, {
       preparing: open.start.startingNewThread,
-      queued: computed(() => queuedThreadStartRun.value !== null),
+      queued: isQueued,
     }),
   };
 }

@@ -18,20 +18,25 @@ export function useRunAnnouncements(
 ) {
   const polite = ref("");
   const assertive = ref("");
-  let last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: null as string | null };
+  let last = { text: "", urgent: false, at: Number.NEGATIVE_INFINITY, sessionId: null as string | null };
 
   watch(
     [state, preparing, queued],
     ([run, isPreparing, isQueued]) => {
       assertive.value = run ? whatItAsks(run) : "";
       if (run && run.sessionId !== last.sessionId) {
-        last = { text: "", at: Number.NEGATIVE_INFINITY, sessionId: run.sessionId };
+        last = { text: "", urgent: false, at: Number.NEGATIVE_INFINITY, sessionId: run.sessionId };
       }
       const waits = isPreparing ? "Preparing your thread…" : isQueued ? "Run queued." : null;
       const next = run ? standing(run) : waits && { text: waits, urgent: true };
-      if (!next || next.text === last.text || (!next.urgent && now() - last.at < MIN_INTERVAL)) return;
-      last = { ...last, text: next.text, at: now() };
-      polite.value = next.text;
+      if (next?.text === last.text) return;
+      if (next && (next.urgent || now() - last.at >= MIN_INTERVAL)) {
+        last = { ...last, ...next, at: now() };
+        polite.value = next.text;
+      } else if (!next || last.urgent) {
+        // Whoever reads the page by ear must not find there what is over.
+        polite.value = "";
+      }
     },
     { immediate: true },
   );

@@ -81,6 +81,7 @@ test.each([
   ["conversation", { latestRunId: "newer" }, false],
   ["conversation", { isWorking: true }, false],
   ["working", { isWorking: false }, false],
+  ["waiting-on-you", {}, false],
 ] as const)("that the list says %s of a thread with %j holds: %s", (state, live, holds) => {
   const view = { ...explained(state, ""), latestRunId: "r", responseAttentionNeed: null, responseAttentionRunId: null };
   expect(stillHolds(view, { latestRunId: "r", isWorking: false, hasChanges: false, ...live })).toBe(holds);
@@ -106,10 +107,11 @@ test("a screen reader hears the end at once, but not every step on the way", asy
   };
   expect(await become({ sessionId: "s", status: "streaming", statusLabel: "reading" })).toBe("Working. reading");
   expect(await become({ statusLabel: "writing" })).toBe("Working. reading");
-  await become({ pendingQuestion: { token: "q", prompt: "**Which** one?" } });
+  expect(await become({ pendingQuestion: { token: "q", prompt: "**Which** one?" } })).toBe("");
   expect(assertive.value).toBe("Tarn is waiting for your answer. Which one?");
   expect(await become({ pendingQuestion: null, status: "done" })).toBe("Run finished.");
   expect(assertive.value).toBe("");
+  expect(await become({ status: "streaming" })).toBe("");
   const stopped = { code: "CANCELLED", message: "Stopped." };
   expect(await become({ status: "error", error: stopped })).toBe("Run cancelled.");
 });

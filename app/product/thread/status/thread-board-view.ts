@@ -15,9 +15,12 @@ export type ThreadBoardView = BoardExplanation & {
 type LiveThread = { latestRunId: string | null; isWorking: boolean; hasChanges: boolean };
 
 /** Whether what the list says of a thread still holds. */
-export function stillHolds({ state, latestRunId }: ThreadBoardView, live: LiveThread): boolean {
+export function stillHolds(view: ThreadBoardView, live: LiveThread): boolean {
+  const { state, latestRunId, responseAttentionNeed } = view;
   // The list was read before the latest run, or before it ended.
   if (latestRunId !== live.latestRunId || (state === "working") !== live.isWorking) return false;
+  // No run is left that could wait for an answer or an approval.
+  if (state === "waiting-on-you" && responseAttentionNeed === null) return false;
   // The list knows of no changes before they are committed.
   return state !== "conversation" || !live.hasChanges;
 }

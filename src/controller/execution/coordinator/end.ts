@@ -203,7 +203,7 @@ export class RunEnds {
 
   /** Nothing waits between these steps, so that nobody sees one without the others. */
   async #record(run: Run, { status, message, model }: Ending, lastEvent: TerminalEvent): Promise<boolean> {
-    const { bus, log, runs } = this.#options;
+    const { activity, bus, log, runs } = this.#options;
     const current = runs.find(run.id);
     if (current && !hasEnded(current)) {
       if (current.status !== run.status) {
@@ -216,6 +216,8 @@ export class RunEnds {
     }
     this.#unrecorded.delete(run.id);
     await bus.markComplete(run.id);
+    // What follows a run can take a while, and the lists of threads need not wait for it.
+    activity.change(run.threadId, run.id);
     return true;
   }
 

@@ -1,16 +1,34 @@
-import { countedIn, countedToolSummary, isCountedFamily, toolFamily } from "../tools/tool-summaries.ts";
+import {
+  countedIn,
+  countedToolSummary,
+  isCountedFamily,
+  toolFamily,
+  toolSummaryLine,
+} from "../tools/tool-summaries.ts";
 import type { ActivityItem } from "./activity-items.ts";
 import { isBookkeeping } from "./split-activity.ts";
 
 const CHANGES = new Set(["Edit", "MultiEdit", "Write", "ApplyPatch"]);
 
-/** The work behind a fold, counted: "Read 14 files, ran 5 searches". */
-export function historySummary(items: readonly ActivityItem[]): string {
+/**
+ * The work behind a fold, counted: "Read 14 files, ran 5 searches". A call that still runs is told only while there is
+ * nothing to count.
+ */
+export function historySummary(
+  items: readonly ActivityItem[],
+  isRunning: (item: ActivityItem) => boolean = () => false,
+): string {
   const families = new Map<string, number>();
   let failedChanges = 0;
+  let running = "";
   for (const item of items) {
     if (item.kind !== "tool" || isBookkeeping(item)) continue;
     const { call, result } = item.invocation;
+    // A sub-agent was sent as soon as it was called.
+    if (!result && call.name !== "Task" && isRunning(item)) {
+      running = toolSummaryLine(call, true);
+      continue;
+    }
     // A file that could not be written is none that was.
     if (CHANGES.has(call.name) && result?.ok === false) {
       failedChanges++;
@@ -26,7 +44,7 @@ export function historySummary(items: readonly ActivityItem[]): string {
   if (first === undefined) {
     const steps = others.map(([family, count]) => countedToolSummary(family, count));
     if (steps.length + failures.length > 0) return [...steps, ...failures].join(", ");
-    return items.some((item) => item.kind === "part") ? "Thought about it" : "Details";
+    return running || (items.some((item) => item.kind === "part") ? "Thought about it" : "Details");
   }
   const steps = others.reduce((sum, [, count]) => sum + count, 0);
   const more = steps > 0 ? [`took ${steps} other ${steps === 1 ? "step" : "steps"}`] : [];

@@ -74,6 +74,13 @@ test("a file that could not be written is counted as a failure, not as written",
   expect(historySummary(itemsOf(...write("1", false)))).toBe("1 change failed");
 });
 
+test("a call that still runs is not counted as done", () => {
+  const reads = itemsOf(...called("Read"), ...called("Read", { ended: false }));
+  const summary = (items: readonly ActivityItem[]) => historySummary(items, () => true);
+  expect([summary(reads), summary(reads.slice(1))]).toEqual(["Read 1 file", "Reading a file"]);
+  expect(historySummary(reads)).toBe("Read 2 files");
+});
+
 test("thoughts that follow each other are one, under the names of all", () => {
   const [item, ...others] = itemsOf(thought("a"), thought("b"));
   expect(others).toEqual([]);

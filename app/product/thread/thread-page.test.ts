@@ -362,7 +362,7 @@ describeWith("Chromium", "a thread's page", () => {
     const saved = {
       threadId,
       projectId: runId(8),
-      prompt: { text: "Find the price", attachments: [] },
+      prompt: { text: "Find the price. It is wrong", attachments: [] },
       modelSelection: { kind: "auto" },
       modeSetting: "auto",
       runSettings: null,
@@ -372,12 +372,13 @@ describeWith("Chromium", "a thread's page", () => {
     await page.evaluate((thread) => (location.hash = `/thread/${thread}`), threadId);
     const pane = page.locator(`[data-thread-pane="${threadId}"]`);
     await pane.getByText("Starting", { exact: true }).waitFor();
+    await pane.getByRole("heading", { name: "Find the price. It is wrong", level: 1 }).waitFor();
     const box = pane.getByRole("textbox", { name: "Message" });
     await box.fill("Then chan");
     refused.resolve();
     await pane.getByText("The folder is gone.").waitFor();
     await page.keyboard.type("ge it");
-    expect(await box.innerText()).toBe("Find the price\n\nThen change it");
+    expect(await box.innerText()).toBe("Find the price. It is wrong\n\nThen change it");
 
     bridge.answers["threads.start"] = ({ threadId }) => {
       exists = true;
@@ -387,7 +388,7 @@ describeWith("Chromium", "a thread's page", () => {
     await pane.getByRole("button", { name: "Try again" }).click();
     await pane.getByText("Preparing", { exact: true }).waitFor();
     expect(bridge.requests("threads.start").map(({ intent }) => intent.prompt)).toEqual([
-      "Find the price",
+      "Find the price. It is wrong",
       "Find the price at last",
     ]);
     await expect.poll(() => box.textContent()).toBe("");

@@ -1,6 +1,7 @@
 import type { SandboxStarter } from "#ipc/threads.ts";
 import { sandboxStarterSchema } from "#ipc/threads.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
+import { titleFromPrompt } from "#shared/product/thread-title.ts";
 import { requestHash } from "../canonical-json.ts";
 import type { Database } from "../database.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
@@ -17,7 +18,6 @@ import type { Thread } from "./thread.ts";
 import { findThread } from "./thread.ts";
 import type { ThreadFinder } from "./thread-finder.ts";
 import type { ThreadSettings } from "./thread-settings.ts";
-import { titleFromPrompt } from "./titles.ts";
 
 export const THREAD_ID_IN_USE = "This thread id is already in use.";
 

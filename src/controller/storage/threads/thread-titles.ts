@@ -1,10 +1,11 @@
+import { titleFromPrompt } from "#shared/product/thread-title.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import type { StarterChoices } from "./starter-choices.ts";
 import type { Thread } from "./thread.ts";
 import { changeThread } from "./thread.ts";
-import { onOneLine, titleFromPrompt } from "./titles.ts";
+import { onOneLine } from "./titles.ts";
 
 /**
  * Who may name a thread. A provisional title gives way to the classifier's, that one to the working agent's, and each to

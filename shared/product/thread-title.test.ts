@@ -1,0 +1,12 @@
+import { expect, test } from "vitest";
+import { titleFromPrompt } from "./thread-title.ts";
+
+test.each([
+  ["  Fix\t the  login \r\nIt fails since Monday.", "Fix the login"],
+  ["\n\n", "New thread"],
+  ["a".repeat(80), "a".repeat(80)],
+  ["a".repeat(81), `${"a".repeat(79)}…`],
+  [`${"a".repeat(78)}🙂🙂`, `${"a".repeat(78)}…`],
+])("the prompt %j titles a thread %j", (prompt, title) => {
+  expect(titleFromPrompt(prompt)).toBe(title);
+});

@@ -1,0 +1,10 @@
+import { cutText } from "../cut-text.ts";
+
+const MAX_LENGTH = 80;
+
+/** What a thread is called until somebody names it. */
+export function titleFromPrompt(prompt: string): string {
+  const [firstLine] = prompt.trim().split("\n", 1);
+  const title = firstLine!.trim().replace(/\s+/g, " ");
+  return title.length > MAX_LENGTH ? `${cutText(title, MAX_LENGTH - 1)}…` : title || "New thread";
+}

@@ -173,6 +173,11 @@ describeWith("Chromium", "the kit in a window", () => {
     expect(await page.locator("[data-sonner-toast]").count()).toBe(0);
   });
 
+  test("a toast's buttons leave its words the room for a line", async () => {
+    const words = kit.getByText("The export of March orders finished");
+    expect(await words.evaluate((text) => text.getClientRects()[0]!.height)).toBeLessThan(30);
+  });
+
   test("the line between panes moves with the arrows", async () => {
     const line = kit.getByRole("separator", { name: "Resize" });
     const before = Number(await line.getAttribute("aria-valuenow"));

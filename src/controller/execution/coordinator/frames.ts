@@ -102,6 +102,8 @@ export class EngineFrames {
     const { activity, answers, log, questionAsked } = this.#options;
     const { id, threadId } = this.#run;
     if (event.kind === "status") activity.activity(threadId, id, event.data.label);
+    if (event.kind === "workers.waiting")
+      activity.activity(threadId, id, event.data.waitingOn.length > 0 ? "Waiting on agents" : null);
     if (event.kind !== "question.ask" && event.kind !== "permission.ask") return;
     activity.change(threadId, id);
     try {

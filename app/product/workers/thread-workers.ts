@@ -56,6 +56,8 @@ type WorkerSource = Pick<TranscriptState, "tools" | "workers" | "workerTimelines
 type WorkersOptions = {
   runId: string;
   runEnded: boolean;
+  /** In milliseconds since the epoch, once it is known. */
+  runEndedAt?: number | undefined;
   /** What a tool call is busy with, in a few words. */
   activityOf?: ((call: ToolInvocation) => string) | undefined;
 };
@@ -157,7 +159,7 @@ function seatsOf(source: WorkerSource): Seat[] {
 type Belongings = WorkersOptions & Pick<ThreadWorker, "calls" | "timeline" | "messages">;
 
 function toWorker({ id, tool, snapshot, stub, groupId }: Seat, belongings: Belongings): ThreadWorker {
-  const { runId, runEnded, activityOf, calls, timeline, messages } = belongings;
+  const { runId, runEnded, runEndedAt, activityOf, calls, timeline, messages } = belongings;
   const call = tool?.call;
   const phase = phaseOf({ tool, snapshot, stub }, runEnded);
   const ended = hasEnded({ phase });
@@ -165,6 +167,8 @@ function toWorker({ id, tool, snapshot, stub, groupId }: Seat, belongings: Belon
   const startedAt =
     [snapshot?.startedAt, call?.executionStartedAt, call?.startedAt, stub?.startedAt].find(Number.isFinite) ?? null;
   const mode = snapshot?.mode ?? modeOf(call?.args["mode"]) ?? stub?.mode ?? null;
+  // Its last call may not have told its result yet.
+  const isResting = ended || phase === "paused" || phase === "checkpoint";
   const busy = calls.findLast(({ result }) => result === null);
   return {
     id,
@@ -183,7 +187,7 @@ function toWorker({ id, tool, snapshot, stub, groupId }: Seat, belongings: Belon
     phase,
     state: states[phase],
     startedAt,
-    endedAt: ended ? endOf(snapshot, tool, startedAt) : null,
+    endedAt: ended ? endOf({ snapshot, tool, startedAt, runEndedAt }) : null,
     tokens: tokensOf(snapshot),
     canMessage: open && (snapshot?.canMessage ?? false),
     canPause: open && (snapshot?.canPause ?? false),
@@ -191,7 +195,7 @@ function toWorker({ id, tool, snapshot, stub, groupId }: Seat, belongings: Belon
     managed: snapshot !== null,
     snapshot,
     calls,
-    activity: ended ? null : (snapshot?.activity ?? (busy && activityOf ? activityOf(busy) : null)),
+    activity: isResting ? null : (snapshot?.activity ?? (busy && activityOf ? activityOf(busy) : null)),
     timeline,
     report: typeof tool?.result?.result === "string" ? tool.result.result : null,
     error: snapshot?.error ?? (tool?.result?.ok === false ? (tool.result.error ?? "It failed.") : null),
@@ -210,8 +214,12 @@ function phaseOf({ tool, snapshot, stub }: Pick<Seat, "tool" | "snapshot" | "stu
   return runEnded && !hasEnded({ phase }) ? "cancelled" : phase;
 }
 
-function endOf(snapshot: WorkerSnapshot | null, tool: ToolInvocation | null, startedAt: number | null): number | null {
+type Ending = Pick<Seat, "snapshot" | "tool"> & { startedAt: number | null; runEndedAt: number | undefined };
+
+function endOf({ snapshot, tool, startedAt, runEndedAt }: Ending): number | null {
   if (snapshot?.endedAt !== undefined) return snapshot.endedAt;
+  // It was at work when its run ended, perhaps long after the call that sent it to the background.
+  if (snapshot && !hasEnded(snapshot)) return runEndedAt ?? snapshot.updatedAt;
   if (startedAt !== null && tool?.result) return startedAt + tool.result.elapsedMs;
   return snapshot?.updatedAt ?? null;
 }

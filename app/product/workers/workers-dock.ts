@@ -33,13 +33,13 @@ export function provideWorkersDock({ runs, streamingRunIds, stateFor }: WorkersD
   const workerId = ref<string | null>(null);
   const visible = ref(false);
 
-  function withWorkers({ id: runId, status }: ConversationRun): RunWithWorkers | null {
+  function withWorkers({ id: runId, status, endedAt }: ConversationRun): RunWithWorkers | null {
     const state = stateFor(runId);
     if (!state || !mayHaveWorkers(state)) return null;
     // The transcript knows of the end before the thread is loaded again.
     const runEnded = ENDS.includes(status) || ENDS.includes(state.status);
     const activityOf = ({ call }: ToolInvocation) => toolSummaryLine(call, true);
-    const workers = buildThreadWorkers(state, { runId, runEnded, activityOf });
+    const workers = buildThreadWorkers(state, { runId, runEnded, runEndedAt: endedAt?.getTime(), activityOf });
     return workers.length > 0 ? { runId, state, workers } : null;
   }
   function firstWithWorkers(among: readonly ConversationRun[]): RunWithWorkers | null {

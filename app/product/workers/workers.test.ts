@@ -93,6 +93,18 @@ test("what still worked when its run ended was stopped, and takes no controls", 
   expect([workers[1]!.report, workers[1]!.endedAt, workers[2]!.error]).toEqual(["All found.", 1_500, "No key."]);
 });
 
+test("a worker that pauses does nothing, and one in the background worked until its run ended", () => {
+  const events = [task("t"), ended("t", "bg-1"), call("read", "t", 1)];
+  const options = { runId: "run", runEnded: false, activityOf: () => "Reading" };
+  const activityOf = (phase: WorkerSnapshot["phase"]) =>
+    buildThreadWorkers(project([...events, worker("t", { phase })]), options)[0]!.activity;
+  expect([activityOf("working"), activityOf("paused")]).toEqual(["Reading", null]);
+
+  const state = project([...events, worker("t", { background: true, startedAt: 1_000 })]);
+  const [stopped] = buildThreadWorkers(state, { runId: "run", runEnded: true, runEndedAt: 16_000 });
+  expect(workerMetaItems(stopped!, { now: 0 }).map(({ text }) => text)).toEqual(["sub-agent", "background", "15s"]);
+});
+
 test("workers are summed up in the tone of what matters most", () => {
   const phases = (...all: WorkerSnapshot["phase"][]) => all.map((phase) => ({ phase }));
   expect(summarizeWorkers(phases("working", "finishing", "paused", "error"))).toMatchObject({

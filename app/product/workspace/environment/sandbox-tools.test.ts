@@ -68,8 +68,9 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
       },
     });
     page = await built.open({ ...options, prepare: (opened) => bridgePage(opened, bridge) });
-    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await showThread();
   }
+  const showThread = () => page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const card = (key: string) => page.getByTestId(`environment-card-${key}`);
 
@@ -99,6 +100,30 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.keyboard.press("Escape");
     await button("Setup").click();
     await page.getByText("setup log of web").waitFor();
+  });
+
+  test("of many tools that come back in one pane, the tab of the open one is in sight", async () => {
+    await open();
+    await button("Environment").waitFor();
+    await page.evaluate((thread) => {
+      const tabs = ["changes", "files", "logs", "attachments", "terminal", "environment"];
+      const panes = [{ id: "pane", tabs, active: "environment", size: 1 }];
+      const grid = { rows: [{ panes, size: 1 }], mainPaneId: "pane", maximizedPaneId: null };
+      localStorage.setItem(`tarn-local:workspace-grid:${thread}`, JSON.stringify(grid));
+      location.hash = "";
+    }, THREAD);
+    await page.reload();
+    await showThread();
+    const tab = page.getByRole("tab", { name: "Environment", selected: true });
+    await page.getByText("2 apps running").waitFor();
+    await expect
+      .poll(() =>
+        tab.evaluate((one) => {
+          const { right, top } = one.getBoundingClientRect();
+          return one.contains(document.elementFromPoint(right - 2, top + 10));
+        }),
+      )
+      .toBe(true);
   });
 
   test("a secret gets its value beside the apps, and can lose it again", async () => {

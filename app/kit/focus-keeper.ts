@@ -1,0 +1,50 @@
+import { useEventListener } from "@vueuse/core";
+
+const FOCUSABLE =
+  "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex='-1']), [contenteditable='true']";
+/** Whoever worked in one of these does not go on in another. */
+const REGION = "main, nav, aside, [role=dialog], [role=alertdialog]";
+/** More than a removed row holds. */
+const REACH = 8;
+
+/**
+ * The browser drops the focus when its element goes, and whoever works by keyboard begins again at the top of the window.
+ * Here it goes to what is nearest.
+ */
+export function useFocusKeeper(): void {
+  let isKeyDown = false;
+  const release = () => {
+    isKeyDown = false;
+  };
+  useEventListener(window, "keydown", () => (isKeyDown = true), { capture: true });
+  useEventListener(window, "keyup", release, { capture: true });
+  useEventListener(window, "blur", release);
+
+  useEventListener(document, "focusout", ({ target, relatedTarget }) => {
+    if (relatedTarget || !(target instanceof HTMLElement)) return;
+    const nearby = nearestTo(target);
+    const goOn = () => {
+      if (target.isConnected || document.activeElement !== document.body) return;
+      nearby.find((element) => element.isConnected && element.checkVisibility())?.focus();
+    };
+    setTimeout(() => {
+      // What gets the focus before the key is up would take it for its own.
+      if (isKeyDown) window.addEventListener("keyup", () => setTimeout(goOn), { once: true });
+      else goOn();
+    });
+  });
+}
+
+/** What follows an element first, then what stands before it. */
+function nearestTo(element: HTMLElement): HTMLElement[] {
+  const region = element.parentElement?.closest(REGION) ?? document.body;
+  const walker = document.createTreeWalker(region, NodeFilter.SHOW_ELEMENT, (node) =>
+    (node as Element).matches(FOCUSABLE) ? NodeFilter.FILTER_ACCEPT : NodeFilter.FILTER_SKIP,
+  );
+  const found: HTMLElement[] = [];
+  for (const step of ["nextNode", "previousNode"] as const) {
+    walker.currentNode = element;
+    for (let left = REACH; left > 0 && walker[step](); left--) found.push(walker.currentNode as HTMLElement);
+  }
+  return found;
+}

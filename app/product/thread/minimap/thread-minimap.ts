@@ -138,6 +138,17 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
   };
   onScopeDispose(() => clearTimeout(timer));
   useResizeObserver([content, pane.scroller, footer], measureSoon);
+  /** The newest turn has room to spare: what is in it grows for a while before the transcript does. */
+  const newest = shallowRef<HTMLElement[]>([]);
+  watch(
+    [open.latestRunId, content],
+    ([runId]) => {
+      const turn = runId === null ? null : scroll.runElement(runId);
+      newest.value = [...(turn?.querySelectorAll<HTMLElement>(":scope > *") ?? [])];
+    },
+    { flush: "post" },
+  );
+  useResizeObserver(newest, measureSoon);
   watch([items, shown], measureSoon, { immediate: true });
   let frame = 0;
   useEventListener(

@@ -4,10 +4,13 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { builtPage } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { describeWith } from "#test/machine.ts";
-import { answeredRun } from "#test/recorded-runs.ts";
+import { answeredRun, streamedText } from "#test/recorded-runs.ts";
 import { openCommentedThread, RUN, THREAD } from "../transcript/comments/fixtures/commented-thread.ts";
 
 const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
+
+/** Where a turn stands that begins at the top of the view. */
+const BELOW_HEADER = 100;
 
 describeWith("Chromium", "the turns of a thread", () => {
   const app = builtPage("index.html");
@@ -39,6 +42,12 @@ describeWith("Chromium", "the turns of a thread", () => {
     await page.mouse.wheel(0, 1_500);
     await expect.poll(top).toBeGreaterThan(1_000);
     const before = await top();
+    const tools = page.getByRole("button", { name: "Thread tools" });
+    await tools.click();
+    await page.getByRole("menu").press("Escape");
+    await expect.poll(() => tools.evaluate((button) => button === document.activeElement)).toBe(true);
+    await page.keyboard.press("Shift+Tab");
+    expect(await top()).toBe(before);
 
     for (const other of [2, 3, 4].map(id)) {
       await go(other);
@@ -51,6 +60,78 @@ describeWith("Chromium", "the turns of a thread", () => {
     await replay(RUN, answer);
     await page.locator(`[data-thread-pane="${THREAD}"] [data-chat-part-type=text]`).waitFor();
     expect(await top()).toBe(before);
+  });
+
+  test("a prompt that waited comes to the top with its turn, whose answer the map follows, but not to a reader who has moved", async () => {
+    const runs = [conversationRun({ id: RUN, submittedAt: new Date(Date.now() - 60_000) })];
+    const { bridge, page } = await openCommentedThread(app, {
+      ...{ stored: [], answer: "Hats.\n\n".repeat(40) },
+      answers: {
+        "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD }, [...runs]) }),
+        "runs.submit": ({ runId, intent: { prompt } }) => {
+          const status = runs[0]!.status === "done" ? "streaming" : "queued";
+          runs.unshift(conversationRun({ id: runId, prompt, status }));
+          return { runId, status };
+        },
+      },
+    });
+    const composer = page.getByRole("textbox", { name: "Message" });
+    const turn = (run = runs[0]!) => page.getByTestId(`run-${run.id}`);
+    const top = (run?: ConversationRun) => turn(run).evaluate((element) => element.getBoundingClientRect().top);
+    const play = (events: TarnEvent[], from = 1) => {
+      for (const [index, event] of events.entries())
+        bridge.stream("thread").item({ type: "event", runId: runs[0]!.id, seq: from + index, event });
+    };
+    async function begin(): Promise<void> {
+      bridge.stream("thread").item({ type: "open", runId: runs[0]!.id, fromSeq: 0 });
+      play(streamedText("answer", "Counting.").slice(0, -1));
+      await turn().getByText("Counting.").waitFor();
+    }
+    async function queue(prompt: string): Promise<void> {
+      await composer.fill(prompt);
+      const start = page.getByRole("combobox", { name: "When to start" });
+      if ((await start.textContent()) !== "Next task") {
+        await start.click();
+        await page.getByRole("option", { name: "Next task" }).click();
+      }
+      await composer.press("Enter");
+      await page.locator("footer").getByText(prompt).waitFor();
+      await expect.poll(() => composer.textContent()).toBe("");
+    }
+    function startNext(): void {
+      const [next, working] = runs.splice(0, 2);
+      runs.unshift({ ...next!, status: "streaming" }, { ...working!, status: "done", endedAt: new Date() });
+      bridge.stream("thread").item({ type: "done", runId: working!.id });
+    }
+
+    await composer.fill("Count them");
+    await composer.press("Enter");
+    await begin();
+    await expect.poll(() => top()).toBeLessThan(BELOW_HEADER);
+    await queue("Sort them");
+    startNext();
+    await begin();
+    await expect.poll(() => top()).toBeLessThan(BELOW_HEADER);
+
+    const bar = page.getByRole("button", { name: "Jump to response 3" });
+    const length = () => bar.evaluate((element) => element.getBoundingClientRect().height);
+    const more: TarnEvent = {
+      kind: "message.part.delta",
+      data: { partId: "answer", delta: " More words.".repeat(60) },
+    };
+    play([more], 20);
+    await expect.poll(length).toBeGreaterThan(20);
+    const before = await length();
+    play([more], 21);
+    await expect.poll(length).toBeGreaterThan(before + 20);
+
+    await queue("Sell them");
+    await page.getByTestId("thread-content").hover();
+    await page.mouse.wheel(0, -300);
+    await expect.poll(() => top(runs[1])).toBeGreaterThan(BELOW_HEADER);
+    startNext();
+    await begin();
+    expect(await top(runs[1])).toBeGreaterThan(BELOW_HEADER);
   });
 
   test("what a run is told while it works comes with its pictures, before and after it is taken in", async () => {

@@ -39,12 +39,18 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   }
   const toEnd = () => scrollTo(scroller.value?.scrollHeight ?? 0);
 
+  /** The browser has moved the reader up, as the page has become too short for where they were. */
+  function isCutShort(): boolean {
+    const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
+    return placed - scrollTop >= 1 && scrollHeight - clientHeight - scrollTop < 1;
+  }
+
   useEventListener(
     scroller,
     "scroll",
     () => {
       const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
-      if (Math.abs(scrollTop - placed) < 1) return;
+      if (Math.abs(scrollTop - placed) < 1 || isCutShort()) return;
       placed = scrollTop;
       moves.value++;
       held.value = null;
@@ -52,26 +58,35 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     },
     { passive: true },
   );
+  /** The header and the composer, say: they stay in view wherever the reader is. */
+  const staysInView = (element: EventTarget | null) =>
+    Boolean(scroller.value?.contains(element as Node | null) && !content.value?.contains(element as Node | null));
   /**
-   * What gets the focus must not stand behind the header or the composer. For what stands in the composer this must not
+   * What gets the focus must not stand behind the header or the composer. For what stands in one of them this must not
    * hold: the browser would scroll with each key to bring it out from there.
    */
   function keepInView(focused: EventTarget | null): void {
-    const end = footer.value?.contains(focused as Node | null) ? 0 : (footer.value?.offsetHeight ?? 0);
-    scroller.value?.style.setProperty("scroll-padding", `${headerHeight()}px 0 ${end}px`);
+    const padding = staysInView(focused) ? "0px" : `${headerHeight()}px 0 ${footer.value?.offsetHeight ?? 0}px`;
+    scroller.value?.style.setProperty("scroll-padding", padding);
   }
-  useEventListener(document, "focusin", ({ target }) => keepInView(target));
   // The browser scrolls to what gets the focus before it says so.
   useEventListener(document, "focusout", ({ relatedTarget }) => keepInView(relatedTarget));
+  useEventListener(document, "focusin", ({ target }) => {
+    keepInView(target);
+    // A menu that closes leaves the focus nowhere before it gives it back.
+    const hasMoved = Math.abs((scroller.value?.scrollTop ?? 0) - placed) >= 1;
+    if (hasMoved && staysInView(target)) scrollTo(placed);
+  });
 
   // Meanwhile the browser must not hold a place of its own choice: that would read as a move of the reader.
   watchEffect(() => {
     scroller.value?.style.setProperty("overflow-anchor", followsOutput.value || held.value ? "none" : "auto");
   });
   useResizeObserver([content, scroller, footer], async () => {
+    const wasCutShort = scroller.value !== null && isCutShort();
     if (lastTurnReserve.value > 0) {
       measureLastTurnReserve();
-      // The browser has cut the scrolling short for a smaller page. The turn gets its room back before that is painted.
+      // The turn gets its room back before the page is painted.
       await nextTick();
     }
     keepInView(document.activeElement);
@@ -82,7 +97,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       // Text that is drawn anew leaves its range behind.
       if (box.height === 0) held.value = null;
       else if (scroller.value) scrollTo(scroller.value.scrollTop + box.top - top);
-    }
+    } else if (wasCutShort) scrollTo(placed);
   });
 
   function measureLastTurnReserve(): void {

@@ -304,8 +304,9 @@ describeWith("Chromium", "a thread's page", () => {
     const edit = strip.getByRole("button", { name: "Edit" });
     const accept = strip.getByRole("button", { name: "Accept: It reads well" });
     expect([await edit.isEnabled(), await accept.count()]).toEqual([false, 0]);
-    await strip.getByRole("button", { name: "Pause" }).click();
+    await strip.getByRole("button", { name: "Pause" }).press("Enter");
     await accept.waitFor();
+    expect(await page.locator(":focus").innerText()).toBe("Resume");
     await edit.click();
     await page.getByRole("dialog", { name: "Goal" }).waitFor();
   });

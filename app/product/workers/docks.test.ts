@@ -7,6 +7,7 @@ import { builtPage } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { describeWith } from "#test/machine.ts";
 import { providerStatus } from "#test/provider-records.ts";
+import { streamedText } from "#test/recorded-runs.ts";
 import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
 
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
@@ -38,6 +39,16 @@ describeWith("Chromium", "above a thread's composer", () => {
   async function open(events: TarnEvent[] = []): Promise<void> {
     page = await app.open({ prepare: (opened) => bridgePage(opened, bridge) });
     await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await play(events);
+  }
+  async function reload(events: TarnEvent[]): Promise<void> {
+    // Who has no project would be led to the set-up.
+    await page.evaluate(() => localStorage.setItem("tarn-local:setup-left", "true"));
+    bridge.streams.length = 0;
+    await page.reload();
+    await play(events);
+  }
+  async function play(events: TarnEvent[]): Promise<void> {
     await expect.poll(() => bridge.streams.some(({ spec }) => spec.kind === "thread")).toBe(true);
     const stream = bridge.stream("thread");
     stream.item({ type: "open", runId: RUN, fromSeq: 0 });
@@ -94,6 +105,81 @@ describeWith("Chromium", "above a thread's composer", () => {
       bridge.requests("runs.workerControl").map(({ control }) => ({ control: { ...control, ...kept }, receipt: null }));
     await expect.poll(() => message.inputValue()).toBe("");
     expect(bridge.requests("runs.workerControl")).toHaveLength(3);
+  });
+
+  test("what is written to a run beside the composer survives a reload until it has arrived", async () => {
+    const ask = (token: string, goalCriteria?: string[]): TarnEvent => ({
+      kind: "question.ask",
+      data: { token, prompt: "Which hats?", ...(goalCriteria && { goalCriteria }) },
+    });
+    const controls = { canMessage: true, canPause: true, canCancel: true, humanControls: true };
+    const worker: TarnEvent = {
+      kind: "worker.state",
+      data: { workerId: "t", description: "Look", phase: "working", revision: 1, updatedAt: 1, ...controls },
+    };
+    await open([worker, ask("q")]);
+    const answer = page.getByRole("textbox", { name: "Your answer" });
+    const message = page.getByRole("dialog").getByRole("textbox", { name: "Message" });
+    await answer.fill("The brown ones");
+    await button("Workers 1").click();
+    await message.fill("Leave the caps");
+
+    await reload([worker, ask("q")]);
+    await expect.poll(() => answer.inputValue()).toBe("The brown ones");
+    await button("Workers 1").click();
+    expect(await message.inputValue()).toBe("Leave the caps");
+    await page.keyboard.press("Escape");
+    bridge.answers["runs.answer"] = () => null;
+    await button("Send answer").click();
+    await answer.waitFor({ state: "detached" });
+
+    const goal = { id: RUN, objective: "Sell hats", state: "pursuing" as const, stopReason: null, budgetUsd: null };
+    bridge.answers["goals.get"] = () => ({ goal: { ...goal, maxTurns: 20, turnsUsed: 4, criteria: [] } });
+    bridge.answers["goals.approveCriteria"] = () => ({ answer: "Agreed." });
+    await reload([ask("g", ["Hats are sold"])]);
+    const criterion = page.getByRole("textbox", { name: "Criterion 1" });
+    await criterion.fill("Brown hats are sold");
+    await reload([ask("g", ["Hats are sold"])]);
+    await expect.poll(() => criterion.inputValue()).toBe("Brown hats are sold");
+    await button("Approve criteria").press("Enter");
+    await criterion.waitFor({ state: "detached" });
+    expect(bridge.requests("goals.approveCriteria")[0]?.criteria).toEqual(["Brown hats are sold"]);
+    const focused = page.locator(":focus");
+    await expect.poll(() => focused.getAttribute("aria-label")).toBe("Message");
+
+    const kept = () => page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("run-input")));
+    expect(await kept()).toEqual([expect.stringContaining("workers")]);
+    const ended = conversationOf({ id: THREAD }, [conversationRun({ id: RUN, status: "done" })]);
+    bridge.answers["conversation.load"] = () => ({ ok: true, snapshot: ended });
+    await page.reload();
+    await expect.poll(kept).toEqual([]);
+  });
+
+  test("what opens beside the thread scrolls down, and not to the side", async () => {
+    const aside = { id: RUN, botSlug: "contextual-ask", status: "streaming" as const, prompt: "Which hats?" };
+    const turn = { id: RUN.replace(/1$/, "2"), prompt: "Sell hats in every colour. ".repeat(9) };
+    const snapshot = conversationOf({ id: THREAD }, [conversationRun(aside), conversationRun(turn)]);
+    bridge.answers["conversation.load"] = () => ({ ok: true, snapshot });
+    await open(streamedText("a", "```ts\nbrown();\n```"));
+    const dialog = page.getByRole("dialog");
+    const choose = async (...names: string[]) => {
+      await button("Thread tools").click();
+      for (const name of names) await page.getByRole("menuitem", { name }).press("Enter");
+    };
+    const runOver = () =>
+      dialog.evaluate((element) =>
+        [...element.querySelectorAll("*")]
+          .filter((part) => getComputedStyle(part).overflowY === "auto" && part.scrollWidth > part.clientWidth)
+          .map(({ className }) => className),
+      );
+    await choose("By the way", "Which hats?");
+    await dialog.getByText("brown();").waitFor();
+    expect(await runOver()).toEqual([]);
+    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    await choose("Statistics");
+    await dialog.getByText("Context left").waitFor();
+    expect(await runOver()).toEqual([]);
   });
 
   test("the schedule ends that the person was asked about, whatever is due by then", async () => {

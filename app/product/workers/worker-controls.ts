@@ -25,7 +25,7 @@ type WorkerControlsOptions = {
   runId: Readonly<Ref<string>>;
   /** What the run's events say of controls: newer than any answer. */
   receipts: Readonly<Ref<ReadonlyMap<string, WorkerControlReceipt>>>;
-  /** What was sent from here has arrived, which may show only later when the answer was lost. */
+  /** What was sent has arrived, which may show only later: when the answer was lost, or the page with it. */
   onArrived(control: WorkerControlInput): void;
 };
 
@@ -52,7 +52,7 @@ export function useWorkerControls({ service, active, runId, receipts, onArrived 
       const next = new Map(known.value);
       for (const entry of listed) {
         const before = next.get(entry.control.id);
-        if (before && isUnconfirmed(before)) onArrived(entry.control);
+        if (!before || isUnconfirmed(before)) onArrived(entry.control);
         next.set(entry.control.id, entry);
       }
       known.value = next;

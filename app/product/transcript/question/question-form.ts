@@ -1,3 +1,4 @@
+import { z } from "zod";
 import type { QuestionAsk, QuestionChoice } from "#shared/events/asks.ts";
 import { splitNumberedQuestions } from "./numbered-questions.ts";
 
@@ -14,7 +15,8 @@ export type FormQuestion = {
 export type QuestionForm = { before: string; questions: readonly FormQuestion[]; after: string };
 
 /** What the person chose, and wrote, for one question. */
-export type QuestionReply = { chosen: readonly string[]; note: string };
+export const questionReplySchema = z.object({ chosen: z.array(z.string()).readonly(), note: z.string() });
+export type QuestionReply = z.infer<typeof questionReplySchema>;
 export const NO_REPLY: QuestionReply = { chosen: [], note: "" };
 
 /** How an agent's question is laid out: each of its questions with a place of its own for the answer. */

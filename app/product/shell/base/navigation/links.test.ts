@@ -37,6 +37,8 @@ test.each([
   [`tarn-local://thread/${ID}/more`, null],
   ["http://", null],
   ["#intro", { href: "#intro" }],
+  ["#/settings/general", inApp("#/settings/general")],
+  ["#/nowhere", null],
   ["https://example.com/app/thread", newWindow("https://example.com/app/thread")],
   ["//example.com", newWindow("https://example.com/")],
   ["mailto:ada@example.com", newWindow("mailto:ada@example.com")],

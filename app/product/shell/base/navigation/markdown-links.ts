@@ -3,6 +3,7 @@ import { artifactViewerSlug } from "#shared/links/artifact-viewer.ts";
 import { isAllowedExternalUrl } from "#shared/links/external-link.ts";
 import { parseThreadLink, threadLinkRoute } from "#shared/links/thread-link.ts";
 import { PLACEHOLDER_ORIGIN, resolveAppPath } from "./app-paths.ts";
+import { parseDestination } from "./destinations.ts";
 
 /** How a link behaves: `to` is a hash route of this window, `target` opens it elsewhere, neither stays on the page. */
 export type ResolvedLink =
@@ -17,6 +18,7 @@ export function resolveMarkdownLink(text: string): ResolvedLink | null {
   const threadLink = parseThreadLink(address);
   if (threadLink) return inApp(`#${threadLinkRoute(threadLink)}`);
 
+  if (text.startsWith("#/")) return parseDestination(text.slice(1).replace(/[?#].*$/s, ""), {}) ? inApp(text) : null;
   if (text.startsWith("#")) return { href: text };
   if (!URL.canParse(address, PLACEHOLDER_ORIGIN)) return null;
   const url = new URL(address, PLACEHOLDER_ORIGIN);

@@ -77,6 +77,19 @@ describeWith("Chromium", "an answer in a window", () => {
     await page.getByText("Words below the diagram.").waitFor();
   });
 
+  test("words that nobody can read break neither their answer nor the next one", async () => {
+    const page = await open();
+    const steps = Array.from({ length: 400 }, (_, level) => `${"  ".repeat(level)}- step`).join("\n");
+    const spans = '<span style="color:red">a '.repeat(3_000);
+    const nested = `${"> ".repeat(32)}${"_*".repeat(240)}a${"*_".repeat(240)}`;
+    for (const words of ["> ".repeat(3_000), steps, "*a_".repeat(8_000), spans, spans.slice(0, 20_000), nested]) {
+      await call(page, "open", `${words}\n\nThe last line.`);
+      await page.getByText("The last line.", { exact: true }).waitFor();
+      await call(page, "open", "The next answer.");
+      await page.getByText("The next answer.", { exact: true }).waitFor();
+    }
+  });
+
   test("an answer is drawn over nothing around it", async () => {
     const page = await open();
     await call(

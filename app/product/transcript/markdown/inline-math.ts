@@ -6,12 +6,21 @@ const HOLDS_NO_MATH = new Set<string>(["code", "inlineCode", "html", "math", "in
 /** The beginning of a formula at the end of a text, which waits for no more than a line. */
 const HALF_FORMULA = /(?<![\\$\p{L}\p{N}_])\$(?![$\s\d])[^$\n]{0,80}$/u;
 
+const FORMULA_START = /(?<![\p{L}\p{N}_$])\$(?=[^\s$])/u;
+const FORMULA_END = /(?<=[^\s$])\$(?![\p{L}\p{N}_$])/u;
+
+/** Whether it is worth a parser: prices, of which a table may be full, are not. */
+function mayHoldFormula(text: string): boolean {
+  const start = text.search(FORMULA_START);
+  return start >= 0 && FORMULA_END.test(text.slice(start + 1));
+}
+
 /**
  * Writes formulas between single dollars in the form that is typeset, and leaves amounts of money alone. Of a text that
  * grows, a formula at its end is left out until it is complete.
  */
 export function convertInlineMath(markdown: string, { streaming = false } = {}): string {
-  if (!markdown.includes("$")) return markdown;
+  if (!mayHoldFormula(markdown) && !(streaming && HALF_FORMULA.test(markdown))) return markdown;
   let result = "";
   let copied = 0;
   for (const { start, end } of textRanges(parseMarkdown(markdown)).sort((one, other) => one.start - other.start)) {
@@ -53,7 +62,11 @@ function nextDollar(text: string, from: number): number {
   return at;
 }
 
-const isEscaped = (text: string, at: number) => /\\*$/.exec(text.slice(0, at))![0].length % 2 === 1;
+function isEscaped(text: string, at: number): boolean {
+  let from = at;
+  while (text[from - 1] === "\\") from--;
+  return (at - from) % 2 === 1;
+}
 
 function isFormula(text: string, open: number, close: number): boolean {
   const inner = text.slice(open + 1, close);

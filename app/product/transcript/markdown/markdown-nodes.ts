@@ -1,4 +1,4 @@
-import type { ParsedNode, TableNode } from "@markmend/ast";
+import type { ParsedNode, TableNode, TableRowNode } from "@markmend/ast";
 import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
 import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
@@ -15,7 +15,23 @@ export const markdownElementsKey: InjectionKey<MarkdownElements> = Symbol("tarn.
 type Props = { nodes: readonly ParsedNode[]; parent?: ParsedNode | undefined };
 
 /** Draws the nodes of a text one after another. */
-const MarkdownNodes: FunctionalComponent<Props> = ({ nodes, parent }) => {
+const MarkdownNodes: FunctionalComponent<Props> = ({ nodes, parent }) => useDrawing().drawAll(nodes, parent);
+MarkdownNodes.props = ["nodes", "parent"];
+
+type RowProps = { row: TableRowNode; tag: "th" | "td"; align: string };
+
+/** A row of its own, as the others need not be drawn again when one comes to them. */
+const TableRow: FunctionalComponent<RowProps> = ({ row, tag, align }) => {
+  const { inside } = useDrawing();
+  const aligns = align.split(" ");
+  const cells = row.children.map((cell, index) =>
+    h(tag, { style: { textAlign: aligns[index] || "left" }, ...(tag === "th" && { scope: "col" }) }, inside(cell)),
+  );
+  return h("tr", cells);
+};
+TableRow.props = ["row", "tag", "align"];
+
+function useDrawing() {
   const elements = inject(markdownElementsKey)!;
   const definitions = inject(definitionsKey, undefined);
   const people = inject(mentionContextKey, undefined);
@@ -127,25 +143,20 @@ const MarkdownNodes: FunctionalComponent<Props> = ({ nodes, parent }) => {
 
   function drawTable(node: TableNode): VNodeChild {
     const [head, ...rows] = node.children;
-    const cells = (tag: "th" | "td", row: (typeof rows)[number]) =>
-      row.children.map((cell, index) => {
-        const align = node.align?.[index] ?? "left";
-        return h(tag, { style: { textAlign: align }, ...(tag === "th" && { scope: "col" }) }, inside(cell));
-      });
+    const align = (node.align ?? []).map((side) => side ?? "left").join(" ");
     return h("div", { "data-stream-markdown": "table", class: "overflow-x-auto" }, [
       h("table", { class: "written-table" }, [
-        head && h("thead", h("tr", cells("th", head))),
+        head && h("thead", h(TableRow, { row: head, tag: "th", align })),
         h(
           "tbody",
-          rows.map((row) => h("tr", cells("td", row))),
+          rows.map((row) => h(TableRow, { row, tag: "td", align })),
         ),
       ]),
     ]);
   }
 
-  return drawAll(nodes, parent);
-};
-MarkdownNodes.props = ["nodes", "parent"];
+  return { drawAll, inside };
+}
 
 function drawHtml(html: Exclude<HtmlPiece, { kind: "coloured" }>): VNodeChild {
   if (html.kind === "break") return h("br");

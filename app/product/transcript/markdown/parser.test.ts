@@ -1,0 +1,47 @@
+import { MarkdownAstParser, type ParsedNode, type SyntaxTree } from "@markmend/ast";
+import { expect, test } from "vitest";
+import { childrenOf, createMarkdownParser, parseMarkdown } from "./parser.ts";
+
+const textOf = (node: SyntaxTree | ParsedNode): string =>
+  "value" in node ? String(node.value) : childrenOf(node).map(textOf).join("");
+const countOf = (node: SyntaxTree | ParsedNode): number =>
+  childrenOf(node).reduce((sum, child) => sum + countOf(child), 1);
+const depthOf = (node: SyntaxTree | ParsedNode): number => 1 + Math.max(0, ...childrenOf(node).map(depthOf));
+
+test("a row that comes to a long table leaves all but the last ones as they were read", () => {
+  const parser = createMarkdownParser(true);
+  const orders = Array.from({ length: 100 }, (_, order) => `| ${order} | *yes* |\n`);
+  const table = `| Order | Paid |\n| --- | ---: |\n${orders.join("")}`;
+  const rowsOf = (text: string) => childrenOf(parser.parseMarkdown(text).asts[0]!.children[0]!);
+  const before = rowsOf(table);
+  const after = rowsOf(`${table}| 100 | no |`);
+  expect([before.length, after.length]).toEqual([101, 102]);
+  expect(after.slice(1, 80).every((row, index) => row === before[index + 1])).toBe(true);
+  expect(textOf(after[101]!)).toBe("100no");
+});
+
+test("formatting beyond all measure is text", () => {
+  const signs = "*a_[![<$a`".repeat(8_000);
+  expect(countOf(parseMarkdown(signs))).toBe(3);
+  expect(textOf(parseMarkdown(signs))).toBe(signs);
+
+  const steps = Array.from({ length: 400 }, (_, level) => `${"  ".repeat(level)}- step ${level}`).join("\n");
+  for (const deep of [`${"> ".repeat(3_000)}word`, steps, steps.replace(/^/gm, "> ")]) {
+    const tree = parseMarkdown(`${deep}\n\n**Done.**`);
+    expect(depthOf(tree)).toBeLessThan(100);
+    expect(textOf(tree)).toMatch(/(?:> word|- step 399)Done\.$/);
+    expect(tree.children.at(-1)).toMatchObject({ children: [{ type: "strong" }] });
+  }
+});
+
+test.each([
+  ["code", `\`\`\`c\n${"a[i] = *b_c < d;\n".repeat(500)}\`\`\``],
+  ["a table", `Name | Value\n--- | ---\n${"`a_b` | **c**\n".repeat(300)}`],
+  ["a list", "- **a_b**: `c`, [d](e)\n".repeat(300)],
+  ["a formula", `$$\n${"\\frac{a_1}{b_2} \\\\\n".repeat(300)}$$`],
+  ["markup", `<table>\n${"<tr><td>a</td></tr>\n".repeat(300)}</table>`],
+  ["rulers", `${"- ".repeat(60)}\n\n${"* ".repeat(60)}`],
+])("%s may hold more signs than a paragraph", (_kind, text) => {
+  const unbounded = new MarkdownAstParser({ mode: "static" });
+  expect(parseMarkdown(text)).toEqual(unbounded.markdownToAst(text));
+});

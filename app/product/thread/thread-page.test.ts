@@ -572,6 +572,26 @@ describeWith("Chromium", "a thread's page", () => {
       .hover();
     await page.getByRole("button", { name: "Queued: Then the lighthouse" }).click();
     await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Then the lighthouse");
+
+    await opened.getByRole("textbox").fill("Then the cliffs");
+    bridge.answers["projects.list"] = () => [project];
+    await page.reload();
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    await page.getByRole("button", { name: "View or edit queued prompt: Then the lighthouse" }).click();
+    await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Then the cliffs");
+    await page.keyboard.press("Escape");
+    await opened.waitFor({ state: "detached" });
+
+    bridge.answers["runs.cancel"] = ({ runId }) => {
+      runs = runs.map((run) => (run.id === runId ? { ...run, status: "cancelled" } : run));
+      return { ok: true };
+    };
+    const strip = page.getByRole("list", { name: "Queued prompts" });
+    await strip.getByRole("button", { name: "Cancel queued run" }).last().focus();
+    await page.keyboard.press("Enter");
+    await strip.getByText("Then the lighthouse").waitFor({ state: "detached" });
+    await page.keyboard.type("Go on");
+    await expect.poll(() => composer().innerText()).toBe("Go on");
   });
 
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {
@@ -587,6 +607,7 @@ describeWith("Chromium", "a thread's page", () => {
     await composer().press("Enter");
     const dialog = page.getByRole("dialog", { name: "By the way" });
     await dialog.getByText("Which file was it?").first().waitFor();
+    await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("By the way question");
     await page.keyboard.press("Escape");
     await dialog.waitFor({ state: "detached" });
     await page.getByRole("button", { name: "Thread tools" }).click();

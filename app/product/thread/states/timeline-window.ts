@@ -1,5 +1,6 @@
 import { computed, nextTick, type Ref, ref, watch } from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { sleep } from "#shared/waiting.ts";
 
 /** A piece of the transcript in its place in time: a run, or something that the page adds. */
 export type TimelineEntry<Host = unknown> =
@@ -54,6 +55,8 @@ export function useTimelineWindow<Host = never>(options: TimelineWindowOptions<H
       historyVisibleCount.value += STEP;
     },
     async loadAllHistoryToStart(): Promise<void> {
+      // Drawn at once, hundreds of runs would keep the next key waiting for seconds.
+      for (; historyVisibleCount.value < timelineEntries.value.length; historyVisibleCount.value += STEP) await sleep(0);
       historyVisibleCount.value = Math.max(STEP, timelineEntries.value.length);
       await nextTick();
       const first = runsAsc.value.find(({ status }) => status !== "queued");

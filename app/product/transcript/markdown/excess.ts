@@ -14,12 +14,12 @@ const standIn = (sign: string) => String.fromCharCode(FIRST_STAND_IN + SIGNS.ind
 
 const QUOTED = String.raw`^[ \t>]*`;
 const BLANK = new RegExp(`${QUOTED}$`);
-/** What holds a text of its own, or begins one. */
-const ITEM_OR_HEADING = new RegExp(`${QUOTED}(?:[-*+]|\\d{1,9}[.)]|#{1,6})(?:\\s|$)`);
+/** An item, a heading or a definition: no matter how many there are, each is read for itself. */
+const OWN_TEXT = new RegExp(`${QUOTED}(?:[-*+]|\\d{1,9}[.)]|#{1,6}|\\[[^\\]]+\\]:)(?:\\s|$)`);
 const RULER = new RegExp(`${QUOTED}([-*])(?:[ \\t]*\\1){2,}[ \\t]*$`);
-const TABLE_RULER = new RegExp(`${QUOTED}(?=.*\\|)[|: \\t-]+$`);
+const TABLE_RULER = new RegExp(`${QUOTED}(?=.*\\|)(?=.*-)[|: \\t-]+$`);
 /** Where code and formulas begin and end: what is in them is shown as it is in any case. */
-const FENCE = new RegExp(`${QUOTED}(?:(?:[-*+]|\\d{1,9}[.)])[ \\t]+)*(?:\`{3}[^\`]*|~{3}.*|\\$\\$|\\\\[[\\]])$`);
+const FENCE = new RegExp(`${QUOTED}(?:(?:[-*+]|\\d{1,9}[.)])[ \\t]+)*(?:\`{3,}[^\`]*|~{3}.*|\\$\\$|\\\\[[\\]])$`);
 const MARKUP = /^ {0,3}<\/?(?:center|details|div|h[1-6]|li|[ou]l|p|section|summary|t(?:able|body|d|h|head|r))\b/i;
 const MARKER = /[ \t]*(?:>|[-*+](?=\s|$)|\d{1,9}[.)](?=\s|$))/y;
 
@@ -52,7 +52,7 @@ export function withoutExcess(text: string): string {
       endParagraph(index);
       paragraph++;
     } else {
-      if (isTable || ITEM_OR_HEADING.test(line)) endParagraph(index);
+      if (isTable || OWN_TEXT.test(line)) endParagraph(index);
       isTable ||= TABLE_RULER.test(line);
       if (signs === 0 && index === paragraph) isMarkup ||= MARKUP.test(line);
       signs += line.match(FORMATTING)?.length ?? 0;

@@ -35,7 +35,8 @@ test("formatting beyond all measure is text", () => {
 });
 
 test.each([
-  ["code", `\`\`\`c\n${"a[i] = *b_c < d;\n".repeat(500)}\`\`\``],
+  ["code", `\`\`\`\`c\n${"a[i] = *b_c < d;\n".repeat(500)}\`\`\`\``],
+  ["a list of sources", `See [a].\n\n${"[a]: https://example.com/a_b\n".repeat(400)}`],
   ["a table", `Name | Value\n--- | ---\n${"`a_b` | **c**\n".repeat(300)}`],
   ["a list", "- **a_b**: `c`, [d](e)\n".repeat(300)],
   ["a formula", `$$\n${"\\frac{a_1}{b_2} \\\\\n".repeat(300)}$$`],

@@ -4,6 +4,7 @@ import type { FolderSyncRepo, LocalProject } from "#ipc/projects.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { listedRun, listedThread } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { classifierStatus, model, providerStatus } from "#test/provider-records.ts";
 import { type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
@@ -158,6 +159,44 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(await prompt().textContent()).toBe("Where is the price worked out?");
   });
 
+  test.each(["form", "page"])(
+    "offers no prompt again that began a thread from the %s, though the window reloads",
+    async (place) => {
+      bridge.answers["threads.start"] = ({ threadId, intent }) => {
+        const run = conversationRun({ id: id(9), prompt: intent.prompt });
+        const snapshot = conversationOf({ id: threadId, projectId: id(1) }, [run]);
+        bridge.answers["conversation.load"] = () => ({ ok: true, snapshot });
+        bridge.answers["threads.list"] = () => [
+          listedThread(1, { id: threadId, latestRun: listedRun("done", { prompt: intent.prompt }) }),
+        ];
+        return { threadId, runId: id(9), replay: false };
+      };
+      await open();
+      await prompt().waitFor();
+      await page.evaluate(() => (location.hash = "/nowhere"));
+      await page.getByRole("heading", { name: "Page not found" }).waitFor();
+      const begin = async () => {
+        if (place === "form") await page.keyboard.press("Control+n");
+        else await page.getByRole("link", { name: "New thread" }).click();
+        await prompt().waitFor();
+      };
+      await begin();
+      await prompt().fill("Add the fees");
+      const kept = (given: KeptDraft[] = []) => page.evaluate(keptDrafts, given);
+      await expect.poll(async () => (await kept())[0]?.[1].text).toBe("Add the fees");
+      const [written] = await kept();
+      await prompt().press("Enter");
+      await expect.poll(async () => (await kept())[0]?.[1].text).toBe("");
+      // The window may go before that. What a crash took comes back, and tells when all have been looked through.
+      const lost = { ...written![1], text: "Lost", notedAt: Number.MAX_SAFE_INTEGER };
+      await kept([written!, ["tarn-local:prompt-draft:me:thread:lost", lost]]);
+      await page.reload();
+      await button("Prompt drafts").waitFor();
+      await begin();
+      expect(await prompt().textContent()).toBe("");
+    },
+  );
+
   test("does not start what has no goal to reach, and what no model could do", async () => {
     bridge.answers["provider.status"] = () => ({ ...providerStatus({}), state: "error" });
     await open();
@@ -245,6 +284,21 @@ describeWith("Chromium", "the new-thread page", () => {
     expect(bridge.requests("threads.start")).toHaveLength(1);
   });
 });
+
+type KeptDraft = [key: string, draft: { text: string; notedAt: number }];
+
+/** The drafts that are kept for after a crash, with those that are given. */
+async function keptDrafts(given: KeptDraft[]): Promise<KeptDraft[]> {
+  const opening = indexedDB.open("tarn-local-drafts");
+  await new Promise((resolve) => opening.addEventListener("success", resolve));
+  const transaction = opening.result.transaction("drafts", "readwrite");
+  const drafts = transaction.objectStore("drafts");
+  for (const [key, draft] of given) drafts.put(draft, key);
+  const [keys, values] = [drafts.getAllKeys(), drafts.getAll()];
+  await new Promise((resolve) => transaction.addEventListener("complete", resolve));
+  opening.result.close();
+  return keys.result.map((key, place) => [String(key), values.result[place]]);
+}
 
 /** How many prompts wait in the browser for their threads. */
 async function savedPrompts(): Promise<number> {

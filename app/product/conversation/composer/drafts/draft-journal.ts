@@ -32,13 +32,21 @@ const PAUSE = 200;
 /** How long it is remembered that a draft is no more. */
 const FORGET_MS = 7 * 24 * 60 * 60 * 1_000;
 
+/** An entry of the journal: also an older draft can be noted now, when it is put aside. */
+const entrySchema = draftRecordSchema.extend({ notedAt: z.number().default(0) });
+
+/** When a draft last came or went in the storage that all windows share, as that storage itself tells it. */
+type LastChange = { read(): number; write(at: number): void };
+
 /**
  * Keeps each draft once more, where a crash can't reach it: the storage that all windows share loses what it got in the
- * last seconds when the browser's own process dies.
+ * last seconds when the browser's own process dies. The journal in turn may lack what a window did just before it went.
  */
-export function createDraftJournal(database: PromptDatabase) {
-  const waiting = new Map<string, DraftRecord>();
+export function createDraftJournal(database: PromptDatabase, lastChange: LastChange) {
+  const waiting = new Map<string, z.infer<typeof entrySchema>>();
   let writing = false;
+  let latest = 0;
+  let isReplayed = false;
 
   async function write(): Promise<void> {
     writing = true;
@@ -46,8 +54,8 @@ export function createDraftJournal(database: PromptDatabase) {
       await sleep(PAUSE);
       const batch = [...waiting];
       waiting.clear();
-      for (const [key, record] of batch) {
-        await database.write(key, record).catch((error: unknown) => {
+      for (const [key, entry] of batch) {
+        await database.write(key, entry).catch((error: unknown) => {
           console.warn("A draft is not safe from a crash", error);
         });
       }
@@ -56,20 +64,38 @@ export function createDraftJournal(database: PromptDatabase) {
   }
 
   return {
+    /** To be called after the shared storage has taken the draft. */
     note(key: string, record: DraftRecord): void {
-      waiting.set(key, record);
+      latest = Date.now();
+      waiting.set(key, { ...record, notedAt: latest });
+      if (isReplayed) lastChange.write(latest);
       if (!writing) void write();
     },
 
-    /** Gives every draft as it was last; one without text is gone since. */
+    /** Gives every draft that a crash took from the shared storage; one without text is gone since. */
     async replay(take: (key: string, record: DraftRecord) => unknown): Promise<void> {
+      const known = lastChange.read();
       for (const key of await database.keys()) {
-        const { data } = draftRecordSchema.safeParse(await database.read(String(key)));
-        if (data) take(String(key), data);
+        const { data } = entrySchema.safeParse(await database.read(String(key)));
+        // What was noted until then is there, or was sent or deleted.
+        if (data && data.notedAt > known) take(String(key), data);
         if (!data || (data.text === "" && data.editedAt < Date.now() - FORGET_MS)) await database.remove(String(key));
       }
+      isReplayed = true;
+      if (latest > 0) lastChange.write(latest);
     },
   };
 }
 
-export const draftJournal = createDraftJournal(createPromptDatabase({ name: "tarn-local-drafts", store: "drafts" }));
+const LAST_CHANGE = "tarn-local:drafts-changed";
+
+export const draftJournal = createDraftJournal(createPromptDatabase({ name: "tarn-local-drafts", store: "drafts" }), {
+  read: () => Number(localStorage.getItem(LAST_CHANGE)),
+  write(at) {
+    try {
+      localStorage.setItem(LAST_CHANGE, String(at));
+    } catch (error) {
+      console.warn("A draft that is gone may come back", error);
+    }
+  },
+});

@@ -324,9 +324,13 @@ describeWith("Chromium", "a composer", () => {
 
   test("what was typed is there after a reload, and can be put aside for another place", async () => {
     await open();
+    await paste({ name: `${"a-long-name-".repeat(9)}.txt`, type: "text/plain", content: "a" });
+    await box().getByRole("group").waitFor();
+    await page.setViewportSize({ width: 320, height: 900 });
+    expect(await box().evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
     await page.keyboard.type("Half a sentence");
     await page.reload();
-    await page.getByText(/Draft restored — last edited \d\d:\d\d/).waitFor();
+    await page.getByText(/Draft restored — last edited \d\d:\d\d. Its file was not kept: attach it again./).waitFor();
     expect(await written()).toBe("Half a sentence");
     await button("Save").click();
     await expect.poll(written).toBe("");

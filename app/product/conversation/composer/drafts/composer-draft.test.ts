@@ -210,8 +210,12 @@ test("a prompt that arrived although the window went before the answer is not of
   composer.draft.noteSent("Answer: why");
   expect(open("a").textInput.value).toBe("/ask why");
   const runs = ref<string[]>([]);
-  const next = open("a", { hasArrived: () => runs.value.includes("Answer: why") });
+  const hasArrived = () => runs.value.includes("Answer: why");
+  const next = open("a", { hasArrived });
   expect(next.textInput.value).toBe("/ask why");
+  // The page was left meanwhile, and is there again.
+  effectScope().run(() => useComposerDraft(next, { scopeKey: ref("me"), slotKey: "a", hasArrived }));
+  expect(open("a").draft.restored.value?.sent?.prompt).toBe("Answer: why");
   runs.value = ["Answer: why"];
   await nextTick();
   expect(next.textInput.value).toBe("");

@@ -1,4 +1,4 @@
-import { nextTick, type Ref, shallowReadonly, shallowRef, watch } from "vue";
+import { computed, nextTick, type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { addresses } from "../autocomplete/mention-token.ts";
 import { withoutMarkers } from "../input/prompt-files.ts";
@@ -23,12 +23,14 @@ type ComposerDraftOptions = {
 
 export type ComposerDraft = ReturnType<typeof useComposerDraft>;
 
-/** The composers whose place has been read, with what was put back: from then on it holds what was written in them. */
-const settled = new WeakMap<PromptInputContext, Readonly<Ref<DraftRecord | null>>>();
+/**
+ * The composers whose place has been read, with how many files the draft had that they go on with: from then on the
+ * place holds what was written in them.
+ */
+const settled = new WeakMap<PromptInputContext, Readonly<Ref<number>>>();
 
 /** Whether a composer goes on with a draft that had files, which are not kept with it. */
-export const lacksDraftFiles = (composer: PromptInputContext): boolean =>
-  composer.files.value.length === 0 && (settled.get(composer)?.value?.attachmentCount ?? 0) > 0;
+export const lacksDraftFiles = (composer: PromptInputContext): boolean => (settled.get(composer)?.value ?? 0) > 0;
 
 /**
  * Keeps the text of a composer from its first letter until it is sent, so that it is there again in the next window
@@ -48,6 +50,9 @@ export function useComposerDraft(
   const scopeKey = useDraftScope(owner);
   /** What was put back here, while the person may want to be rid of it. */
   const restored = shallowRef<DraftRecord | null>(null);
+  const missingFiles = computed(() => (files.value.length === 0 ? (restored.value?.attachmentCount ?? 0) : 0));
+  /** What stands here, when it was sent before it came back: its answer never came. */
+  const sentBefore = shallowRef<DraftRecord | null>(null);
   const list = usePromptDrafts(scopeKey);
   /** The draft that the person took from those put aside: put aside again, it takes its own place. */
   let takenFrom: string | null = null;
@@ -75,6 +80,7 @@ export function useComposerDraft(
   function show(draft: DraftRecord | null): void {
     unrecorded(() => composer.setTextInput(draft?.text ?? ""));
     restored.value = draft;
+    sentBefore.value = draft;
     void nextTick(() => unrecorded(() => ask(draft?.mention)));
   }
   function unrecorded(change: () => void): void {
@@ -88,18 +94,21 @@ export function useComposerDraft(
   }
   async function restore(scope: string | null, before?: string | null): Promise<void> {
     if (scope === null) return;
+    const recovered = draftRecords.recovered();
     const earlier = draftRecords.read(scope, slotKey);
     const isFirst = Boolean(before) || !settled.has(composer);
-    settled.set(composer, restored);
+    settled.set(composer, missingFiles);
     if (textInput.value.trim() !== "") {
       // The person was faster, or came with a prompt.
       const isOther = earlier && earlier.text !== withoutMarkers(textInput.value);
       const isDone = earlier?.sent && hasArrived(earlier.sent);
       if (isFirst && isOther && !isDone && putAside(scope, earlier)) draftRecords.remove(scope, slotKey);
-      return keep();
+      if (isOther || !earlier?.sent) return keep();
+      sentBefore.value = earlier;
+      return;
     }
     show(earlier);
-    await draftRecords.recovered();
+    await recovered;
     const latest = draftRecords.read(scope, slotKey);
     const isUntouched = textInput.value === (restored.value?.text ?? "");
     if (isUntouched && scopeKey.value === scope && latest?.text !== restored.value?.text) show(latest);
@@ -111,7 +120,7 @@ export function useComposerDraft(
   watch(scopeKey, restore, { immediate: true });
   // Sent once more, it would be done twice.
   watch(
-    () => restored.value?.sent && textInput.value === restored.value.text && hasArrived(restored.value.sent),
+    () => sentBefore.value?.sent && textInput.value === sentBefore.value.text && hasArrived(sentBefore.value.sent),
     (arrived) => arrived && discard(),
     { immediate: true },
   );
@@ -123,6 +132,8 @@ export function useComposerDraft(
 
   return {
     restored: shallowReadonly(restored),
+    /** How many files it had that are not here. */
+    missingFiles,
     discard,
 
     /** The prompt leaves now. Should its answer never come, the next window can tell whether it arrived. */
@@ -173,7 +184,7 @@ export function useComposerDraft(
       }
       takenFrom = from.startsWith(SAVED) ? from : null;
       composer.setTextInput(text);
-      restored.value = record(text);
+      restored.value = { ...record(text), attachmentCount: 0 };
       if (canAsk()) void nextTick(() => ask(asked));
     },
     remove({ slotKey: from, text }: ListedDraft): void {

@@ -56,7 +56,8 @@ export function useTimelineWindow<Host = never>(options: TimelineWindowOptions<H
     },
     async loadAllHistoryToStart(): Promise<void> {
       // Drawn at once, hundreds of runs would keep the next key waiting for seconds.
-      for (; historyVisibleCount.value < timelineEntries.value.length; historyVisibleCount.value += STEP) await sleep(0);
+      for (; historyVisibleCount.value < timelineEntries.value.length; historyVisibleCount.value += STEP)
+        await sleep(0);
       historyVisibleCount.value = Math.max(STEP, timelineEntries.value.length);
       await nextTick();
       const first = runsAsc.value.find(({ status }) => status !== "queued");

@@ -81,7 +81,7 @@ export function useComposerDraft(
     unrecorded(() => composer.setTextInput(draft?.text ?? ""));
     restored.value = draft;
     sentBefore.value = draft;
-    void nextTick(() => unrecorded(() => ask(draft?.mention)));
+    void nextTick().then(() => unrecorded(() => ask(draft?.mention)));
   }
   function unrecorded(change: () => void): void {
     isRestoring = true;
@@ -185,7 +185,7 @@ export function useComposerDraft(
       takenFrom = from.startsWith(SAVED) ? from : null;
       composer.setTextInput(text);
       restored.value = { ...record(text), attachmentCount: 0 };
-      if (canAsk()) void nextTick(() => ask(asked));
+      if (canAsk()) void nextTick().then(() => ask(asked));
     },
     remove({ slotKey: from, text }: ListedDraft): void {
       if (scopeKey.value === null) return;

@@ -1,4 +1,4 @@
-import type { ParsedNode, TableNode, TableRowNode } from "@markmend/ast";
+import type { ListItemNode, ParsedNode, TableNode, TableRowNode } from "@markmend/ast";
 import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
 import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
@@ -20,7 +20,7 @@ MarkdownNodes.props = ["nodes", "parent"];
 
 type RowProps = { row: TableRowNode; tag: "th" | "td"; align: string };
 
-/** A row of its own, as the others need not be drawn again when one comes to them. */
+/** A component for each row, as for each item of a list: the others are not drawn again when one comes to them. */
 const TableRow: FunctionalComponent<RowProps> = ({ row, tag, align }) => {
   const { inside } = useDrawing();
   const aligns = align.split(" ");
@@ -30,6 +30,11 @@ const TableRow: FunctionalComponent<RowProps> = ({ row, tag, align }) => {
   return h("tr", cells);
 };
 TableRow.props = ["row", "tag", "align"];
+
+type ItemProps = { node: ListItemNode; isNumbered: boolean };
+
+const ListItem: FunctionalComponent<ItemProps> = ({ node, isNumbered }) => useDrawing().drawItem(node, isNumbered);
+ListItem.props = ["node", "isNumbered"];
 
 function useDrawing() {
   const elements = inject(markdownElementsKey)!;
@@ -92,7 +97,7 @@ function useDrawing() {
         );
       }
       case "listItem":
-        return drawItem(node, around?.type === "list" && Boolean(around.ordered));
+        return h(ListItem, { node, isNumbered: around?.type === "list" && Boolean(around.ordered) });
       case "table":
         return drawTable(node);
       case "linkReference":
@@ -122,7 +127,7 @@ function useDrawing() {
     }
   }
 
-  function drawItem(node: Extract<ParsedNode, { type: "listItem" }>, isNumbered: boolean): VNodeChild {
+  function drawItem(node: ListItemNode, isNumbered: boolean): VNodeChild {
     const isTask = typeof node.checked === "boolean";
     const mark = isTask
       ? h(node.checked ? PhCheckSquare : PhSquare, {
@@ -155,7 +160,7 @@ function useDrawing() {
     ]);
   }
 
-  return { drawAll, inside };
+  return { drawAll, drawItem, inside };
 }
 
 function drawHtml(html: Exclude<HtmlPiece, { kind: "coloured" }>): VNodeChild {

@@ -8,16 +8,27 @@ const countOf = (node: SyntaxTree | ParsedNode): number =>
   childrenOf(node).reduce((sum, child) => sum + countOf(child), 1);
 const depthOf = (node: SyntaxTree | ParsedNode): number => 1 + Math.max(0, ...childrenOf(node).map(depthOf));
 
-test("a row that comes to a long table leaves all but the last ones as they were read", () => {
+const hundred = (line: string) => Array.from({ length: 100 }, (_, index) => line.replace("N", `${index}`)).join("");
+
+test.each([
+  ["table", `| Order | Paid |\n| --- | ---: |\n${hundred("| N | *yes* |\n")}`, "| 100 | no |"],
+  ["list", hundred("- order N\n  - *paid*\n"), "- order 100"],
+  ["numbered list", hundred("N. order\n   is *paid*\n"), "100. order"],
+])("a long %s that grows keeps all but its end as it was read", (_kind, text, more) => {
   const parser = createMarkdownParser(true);
-  const orders = Array.from({ length: 100 }, (_, order) => `| ${order} | *yes* |\n`);
-  const table = `| Order | Paid |\n| --- | ---: |\n${orders.join("")}`;
-  const rowsOf = (text: string) => childrenOf(parser.parseMarkdown(text).asts[0]!.children[0]!);
-  const before = rowsOf(table);
-  const after = rowsOf(`${table}| 100 | no |`);
-  expect([before.length, after.length]).toEqual([101, 102]);
-  expect(after.slice(1, 80).every((row, index) => row === before[index + 1])).toBe(true);
-  expect(textOf(after[101]!)).toBe("100no");
+  const read = (written: string) => childrenOf(parser.parseMarkdown(written).asts[0]!.children[0]!);
+  const before = read(text);
+  const after = read(text + more);
+  expect(after.length).toBe(before.length + 1);
+  expect(after.slice(1, 80).every((part, index) => part === before[index + 1])).toBe(true);
+
+  const shape = (node: SyntaxTree | ParsedNode): unknown => [
+    node.type,
+    "spread" in node && node.spread,
+    textOf(node),
+    childrenOf(node).map(shape),
+  ];
+  expect(shape(createMarkdownParser(false).parseMarkdown(text).asts[0]!)).toEqual(shape(parseMarkdown(text)));
 });
 
 test("formatting beyond all measure is text", () => {

@@ -1,4 +1,4 @@
-import { MarkdownAstParser, type ParsedNode, type SyntaxTree, type TableNode, type TableRowNode } from "@markmend/ast";
+import { type ListNode, MarkdownAstParser, type ParsedNode, type SyntaxTree, type TableNode } from "@markmend/ast";
 // Adds the nodes of formulas to the types of the tree.
 import type {} from "mdast-util-math";
 import { asWritten, withoutExcess } from "./excess.ts";
@@ -8,7 +8,7 @@ import { asWritten, withoutExcess } from "./excess.ts";
  * `withoutExcess`.
  */
 export function createMarkdownParser(streaming: boolean): MarkdownAstParser {
-  return new TableParser(optionsFor(streaming));
+  return new PieceParser(optionsFor(streaming));
 }
 
 const optionsFor = (streaming: boolean): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
@@ -17,45 +17,66 @@ const optionsFor = (streaming: boolean): ConstructorParameters<typeof MarkdownAs
   mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
 });
 
-const ROWS_AT_ONCE = 10;
+/** Lines of a table or list that are read together. */
+const AT_ONCE = 10;
 const DELIMITER_ROW = /^\|[|: \t-]+$/;
 
-/** Reads a long table a few rows at a time, so that a growing one costs only its last rows. */
-class TableParser extends MarkdownAstParser {
-  #known = new Map<string, readonly TableRowNode[]>();
+/** Reads long tables and lists piece by piece, so that a growing one costs only its last rows or items. */
+class PieceParser extends MarkdownAstParser {
+  #known = new Map<string, SyntaxTree>();
 
   override markdownToAst(content: string): SyntaxTree {
-    const lines = content.trimEnd().split("\n");
-    const isLongTable =
-      lines.length > 2 * ROWS_AT_ONCE && DELIMITER_ROW.test(lines[1]!) && lines.every((line) => line.startsWith("|"));
-    return (isLongTable && this.#readTable(lines)) || this.#read(content);
+    return this.#readPieces(piecesOf(content)) ?? this.#read(content);
   }
 
   #read(content: string): SyntaxTree {
     return asWritten(super.markdownToAst(content), content);
   }
 
-  #readTable([head, delimiters, ...rows]: string[]): SyntaxTree | null {
-    const start = `${head}\n${delimiters}\n`;
-    const tree = this.#read(start);
-    const [table] = tree.children;
-    if (table?.type !== "table") return null;
-
-    const known = new Map<string, readonly TableRowNode[]>();
-    const all = [...table.children];
-    for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
-      const piece = start + rows.slice(from, from + ROWS_AT_ONCE).join("\n");
-      const read = known.get(piece) ?? this.#known.get(piece) ?? this.#readRows(piece);
-      known.set(piece, read);
-      all.push(...read);
+  #readPieces(pieces: readonly string[]): SyntaxTree | null {
+    const known = new Map<string, SyntaxTree>();
+    let whole: TableNode | ListNode | undefined;
+    const children: ParsedNode[] = [];
+    for (const piece of pieces) {
+      const tree = known.get(piece) ?? this.#known.get(piece) ?? this.#read(piece);
+      known.set(piece, tree);
+      const [block, ...others] = tree.children;
+      if ((block?.type !== "table" && block?.type !== "list") || others.length > 0) return null;
+      // Each piece of a table repeats its head.
+      children.push(...block.children.slice(whole && block.type === "table" ? 1 : 0));
+      whole ??= block;
     }
+    if (!whole) return null;
     this.#known = known;
-    return { ...tree, children: [{ ...table, children: all }] };
+    return { type: "root", children: [{ ...whole, children } as TableNode | ListNode] };
   }
+}
 
-  #readRows(piece: string): readonly TableRowNode[] {
-    return (this.#read(piece).children[0] as TableNode).children.slice(1);
+/** The pieces of a text that is one long table, or one long list without blank lines. Any other has none. */
+function piecesOf(content: string): string[] {
+  const lines = content.trimEnd().split("\n");
+  if (lines.length <= 2 * AT_ONCE) return [];
+  if (DELIMITER_ROW.test(lines[1]!) && lines.every((line) => line.startsWith("|"))) {
+    const [head, delimiters, ...rows] = lines;
+    return cut(rows, () => true).map((piece) => `${head}\n${delimiters}\n${piece}`);
   }
+  const mark = itemMark(lines[0]!);
+  // What one item defines, others may refer to.
+  const isList = mark && !content.includes("]:") && lines.every((line) => line.trim());
+  return isList ? cut(lines, (line) => itemMark(line) === mark) : [];
+}
+
+const itemMark = (line: string) => /^(?:\d{1,9}(?=[.)]))?([-*+.)]) /.exec(line)?.[1];
+
+function cut(lines: readonly string[], mayBegin: (line: string) => boolean): string[] {
+  const pieces: string[] = [];
+  let from = 0;
+  for (const [index, line] of lines.entries()) {
+    if (index - from < AT_ONCE || !mayBegin(line)) continue;
+    pieces.push(lines.slice(from, index).join("\n"));
+    from = index;
+  }
+  return [...pieces, lines.slice(from).join("\n")];
 }
 
 let plain: MarkdownAstParser | undefined;

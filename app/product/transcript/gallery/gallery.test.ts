@@ -21,7 +21,7 @@ describeWith("Chromium", "a recorded thread in a window", () => {
 
   /** What lays out models takes a busy machine most of a minute to load. */
   const modelIsDrawn = () =>
-    page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: 3 * PATIENCE_MS });
+    page.getByRole("group", { name: "Hat shop: context" }).waitFor({ timeout: 2 * PATIENCE_MS });
 
   test("every drawing is there, and every control has a name", async () => {
     const drawings = ["mermaid", "c4", "wireframe", "visual-reply"];

@@ -4,11 +4,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "../scripts/build.ts";
 import { type ModelRequest, type ModelStep, startModelServer } from "../test/support/model-server.ts";
+import { connectToPage, type PageConnection } from "../test/support/page-connection.ts";
 import { findRealAgent, type RealAgents, realAgentsIn } from "../test/support/real-agents.ts";
 import { createRepository } from "../test/support/repository.ts";
 import { openApplication } from "../test/support/running-application.ts";
 import { storeThreads } from "../test/support/stored-threads.ts";
-import { connectToPage, type PageConnection } from "./page-connection.ts";
 
 /** A model on this machine, which answers without a program of its own. */
 export const LOCAL_MODEL = "api:custom-openai/scripted";

@@ -5,9 +5,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import { build } from "../scripts/build.ts";
 import { onDesktop } from "../test/support/desktop-tester.ts";
 import { openTestPlatform } from "../test/support/loopback-platform.ts";
+import { connectToPage } from "../test/support/page-connection.ts";
 import { openApplication } from "../test/support/running-application.ts";
 import type { Benchmark } from "./benchmark.ts";
-import { connectToPage } from "./page-connection.ts";
 
 const CALLS = 300;
 const ROUNDS = 20;

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { startApplication } from "#test/application.ts";
 import { describeWith } from "#test/machine.ts";
+import { connectToPage } from "#test/page-connection.ts";
 
 const ID = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 
@@ -92,12 +93,16 @@ describeWith("Chromium", "a hostile page that the window frames", () => {
     await page.keyboard.type("for the agent only", { delay: 20 });
     expect(await page.evaluate("typed.value")).toBe("for the agent only");
 
+    // Playwright halts each window that opens, and at times forgets one that is closed at once: its opener hangs then.
+    await page.context().browser()!.close();
+    const person = await connectToPage(await application.desktop({ do: "devtools" }));
+    onTestFinished(() => person.close());
     for (const clicks of [1, 2]) {
-      await page.mouse.click(600, 600);
+      await person.click(600, 600);
       await expect.poll(openedLinks).toHaveLength(clicks);
     }
     expect(await openedLinks()).toEqual(["https://example.com/clicked/0", "https://example.com/clicked/0"]);
-    expect(await page.evaluate("stillThere && tarnLocal.invoke('app.window.describe')")).toMatchObject({ ok: true });
+    expect(await person.run("stillThere && tarnLocal.invoke('app.window.describe')")).toMatchObject({ ok: true });
     expect(await application.desktop({ do: "windows" })).toHaveLength(1);
   });
 });

@@ -5,13 +5,14 @@ export type PageConnection = {
   /** Writes into what has the focus. */
   type(text: string): Promise<void>;
   pressEnter(): Promise<void>;
+  click(x: number, y: number): Promise<void>;
   close(): void;
 };
 
 const ENTER = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r" };
 
 /**
- * A connection to a browser's first page that does nothing but run scripts and press keys, one after another. Playwright's
+ * A connection to a browser's first page that does nothing but run scripts, press keys and click, one after another. Playwright's
  * has Chromium report every message of the page's link to main, which takes longer than the operations themselves.
  */
 export async function connectToPage(devTools: string): Promise<PageConnection> {
@@ -41,6 +42,11 @@ export async function connectToPage(devTools: string): Promise<PageConnection> {
     async pressEnter() {
       await ask("Input.dispatchKeyEvent", { type: "keyDown", ...ENTER }, sessionId);
       await ask("Input.dispatchKeyEvent", { type: "keyUp", ...ENTER }, sessionId);
+    },
+    async click(x, y) {
+      const place = { x, y, button: "left", clickCount: 1 };
+      await ask("Input.dispatchMouseEvent", { type: "mousePressed", ...place }, sessionId);
+      await ask("Input.dispatchMouseEvent", { type: "mouseReleased", ...place }, sessionId);
     },
     close: () => socket.close(),
   };

@@ -11,6 +11,7 @@ import { model, providerStatus } from "#test/provider-records.ts";
 import { answeredRun, streamedText } from "#test/recorded-runs.ts";
 import { fail, type ScriptedBridge, type ScriptedStream, scriptedBridge } from "#test/scripted-bridge.ts";
 import { selectText } from "#test/select-text.ts";
+import { keepSubmission } from "../shell/services/prompt-storage/fixtures/kept-submission.ts";
 
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const runId = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
@@ -776,20 +777,3 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("combobox").waitFor();
   });
 });
-
-/** Runs in the page: writes what the new-thread page keeps until its thread is there. */
-function keepSubmission(submission: { threadId: string }): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const opening = indexedDB.open("tarn-local-prompts", 1);
-    opening.onupgradeneeded = () => opening.result.createObjectStore("submissions");
-    opening.onerror = () => reject(opening.error);
-    opening.onsuccess = () => {
-      const writing = opening.result.transaction("submissions", "readwrite");
-      writing.objectStore("submissions").put(submission, `me:${submission.threadId}`);
-      writing.oncomplete = () => {
-        opening.result.close();
-        resolve();
-      };
-    };
-  });
-}

@@ -305,6 +305,8 @@ describeWith("Chromium", "a composer", () => {
     await page.keyboard.type("deep");
     await press("Enter");
     await page.getByTestId("model-picker").getByText("Deep").waitFor();
+    // The list that closes gives the focus back a moment later.
+    await expect.poll(() => page.locator(":focus").getAttribute("data-testid")).toBe("model-picker");
     await press("Tab", "Enter");
     await page.getByRole("radiogroup", { name: "Effort" }).getByText("High").click();
     await press("Escape");

@@ -4,6 +4,7 @@ import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
 import { model, providerStatus } from "#test/provider-records.ts";
 import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
+import { keepSubmission } from "../../shell/services/prompt-storage/fixtures/kept-submission.ts";
 
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const SHOT = { filename: "shot.png", mediaType: "image/png", byteSize: 1, url: "data:image/png;base64,AA==" };
@@ -58,20 +59,3 @@ describeWith("Chromium", "a thread's composer", () => {
     },
   );
 });
-
-/** Runs in the page: leaves a first prompt as a window does that went before its thread began. */
-function keepSubmission(submission: { threadId: string }): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const opening = indexedDB.open("tarn-local-prompts", 1);
-    opening.onupgradeneeded = () => opening.result.createObjectStore("submissions");
-    opening.onerror = () => reject(opening.error);
-    opening.onsuccess = () => {
-      const writing = opening.result.transaction("submissions", "readwrite");
-      writing.objectStore("submissions").put(submission, `me:${submission.threadId}`);
-      writing.oncomplete = () => {
-        opening.result.close();
-        resolve();
-      };
-    };
-  });
-}

@@ -1,5 +1,5 @@
 import type { ProjectAppsYaml, ProjectDetails } from "#ipc/projects.ts";
-import { counted } from "../../thread/stats/figure-texts.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 
 type Removal = { checking: boolean } & Pick<ProjectDetails, "liveRunCount" | "threadCount">;
 

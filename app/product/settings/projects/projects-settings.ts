@@ -1,9 +1,9 @@
 import { ref, shallowRef } from "vue";
 import type { ProjectDetails } from "#ipc/projects.ts";
 import { toast } from "#kit/toast.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ProjectDetailsService } from "../../shell/services/projects/project-details.ts";
-import { counted } from "../../thread/stats/figure-texts.ts";
 
 type Options = {
   service: ProjectDetailsService;

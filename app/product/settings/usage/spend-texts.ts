@@ -1,5 +1,5 @@
 import type { SpendTotals } from "#ipc/usage.ts";
-import { costText, counted } from "../../thread/stats/figure-texts.ts";
+import { costText, counted } from "../../shell/base/figure-texts.ts";
 
 const MOST = 1_000_000;
 

@@ -1,5 +1,5 @@
 import type { RunContextManifest as Manifest } from "#shared/product/run-context.ts";
-import { counted, numberText } from "../stats/figure-texts.ts";
+import { counted, numberText } from "../../shell/base/figure-texts.ts";
 
 type Entry = Manifest["entries"][number];
 

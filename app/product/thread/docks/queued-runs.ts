@@ -1,5 +1,6 @@
 import { computed, type Ref } from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { queueIntentLabels } from "../../conversation/submit/queue-intent.ts";
 
 /** A prompt that waits, with what becomes of it. */
 export type QueuedRunItem = { run: ConversationRun; label: string };
@@ -26,5 +27,5 @@ export function useQueuedRunItems({ queuedRuns, queuedThreadStartRun, activeRunI
 
 function labelOf({ reviewFixOfRunId, queueIntent }: ConversationRun): string {
   if (reviewFixOfRunId !== null) return "Fix from the review";
-  return queueIntent === "current_work" ? "Steer current run" : "Next task";
+  return queueIntentLabels[queueIntent];
 }

@@ -4,7 +4,7 @@ import type { TranscriptStatus } from "#shared/events/transcript-state.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { attentionStyle } from "../../shell/base/status/attention.ts";
-import { boardStateStyle } from "../../shell/base/status/board-state.ts";
+import { boardStateStyle } from "../../shell/base/status/board-state-style.ts";
 import { boardExplanation } from "./board-explanation.ts";
 import type { BoardExplanation } from "./explained.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ThreadAttention } from "../thread-summary.ts";
-import { boardStateStyle, boardStatusLabel } from "./board-state.ts";
+import { boardStateStyle, boardStatusLabel } from "./board-state-style.ts";
 import { prStatusTone, runStatusTone } from "./status-tones.ts";
 
 test.each<[Omit<ThreadAttention, "runId"> | null, string]>([

@@ -1,6 +1,7 @@
 import { onScopeDispose, type Ref, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { Tone } from "#kit/tones.ts";
+import { shownTitle } from "#shared/product/thread-title.ts";
 import { attentionStyle } from "../../base/status/attention.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 
@@ -102,7 +103,7 @@ function snapshotOf({ attention, latestStatus }: ThreadSummary): Snapshot {
   return { attention: attention?.kind ?? null, attentionRunId: attention?.runId ?? null, status: latestStatus };
 }
 
-const quoted = ({ title }: ThreadSummary) => `"${title || "New thread"}"`;
+const quoted = (thread: ThreadSummary) => `"${shownTitle(thread)}"`;
 
 function askNotice(thread: ThreadSummary): Notice {
   const { kind, need } = thread.attention!;

@@ -1,9 +1,10 @@
 import { PhBookmarkSimple } from "@phosphor-icons/vue";
 import type { FinderRow } from "#kit/finder.ts";
+import { shownTitle } from "#shared/product/thread-title.ts";
 import type { PaletteCommand } from "../../base/app-chrome.ts";
 import { keyName } from "../../base/key-names.ts";
 import type { MenuItem } from "../../base/navigation/menus.ts";
-import { boardStateStyle } from "../../base/status/board-state.ts";
+import { boardStateStyle } from "../../base/status/board-state-style.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import type { Searchable } from "./palette-query.ts";
 
@@ -16,7 +17,7 @@ function searchable(row: FinderRow, ...texts: (string | null | undefined)[]): Se
 export function threadRow(thread: ThreadSummary, open: () => unknown): Searchable<FinderRow> {
   const { id, projectName, projectSlug, latestPrompt, latestStatus, boardState } = thread;
   const { label: note, tone } = boardStateStyle(boardState);
-  const label = thread.title || "New thread";
+  const label = shownTitle(thread);
   const live = latestStatus === "streaming" || latestStatus === "queued" || latestStatus === "preparing";
   return searchable(
     { id: `thread:${id}`, label, note, tone, live, onSelect: open },

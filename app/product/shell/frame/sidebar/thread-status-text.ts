@@ -1,4 +1,4 @@
-import { boardStateStyle, boardStatusLabel } from "../../base/status/board-state.ts";
+import { boardStateStyle, boardStatusLabel } from "../../base/status/board-state-style.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import type { ThreadOnScreen } from "./thread-on-screen.ts";
 

@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, readonly, ref, shallowReadonly, shallowRef, watch } from "vue";
 import { isNavigationFailure, NavigationFailureType, type Router } from "vue-router";
 import type { ActivityTick } from "#ipc/streams.ts";
+import { shownTitle } from "#shared/product/thread-title.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { joinRefreshes } from "../../base/joined-refresh.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
@@ -219,7 +220,7 @@ export function createThreadTabs(
     tabs: computed((): ThreadTab[] =>
       selection.value.tabs.map((id) => {
         const thread = known.value.get(id);
-        return { id, title: thread?.title || "New thread", status: thread?.boardState };
+        return { id, title: shownTitle(thread), status: thread?.boardState };
       }),
     ),
 

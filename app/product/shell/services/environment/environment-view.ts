@@ -40,7 +40,7 @@ function readyView(status: ReadyEnvironment) {
   const workspaceOnly = runtime === "workspace" && containerRuns;
   const asleep = status.asleep !== undefined;
   const hasProcesses = apps.length > 0 || services.some(({ kind }) => kind !== null);
-  const canStart = hasProcesses && (runtime === "workspace" || (runtime === "full" && !containerRuns));
+  const canStart = hasProcesses && startsOnDemand(status);
 
   return {
     envConfigDivergence: status.envConfigDivergence,
@@ -67,6 +67,11 @@ function readyView(status: ReadyEnvironment) {
     missingSecrets: secrets.filter(({ saved }) => saved.length === 0),
     savedSecrets: secrets.filter(({ saved }) => saved.length > 0),
   };
+}
+
+/** Without a runtime state nothing starts on demand. */
+export function startsOnDemand({ runtime, workspaceContainer }: ReadyEnvironment): boolean {
+  return runtime === "workspace" || (runtime === "full" && workspaceContainer !== "running");
 }
 
 function startingNote(runtime: ReadyEnvironment["runtime"], cards: EnvironmentCard[]): string | null {

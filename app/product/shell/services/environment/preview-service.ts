@@ -12,6 +12,7 @@ import {
   createEnvironmentClient,
   type ReadyEnvironment,
 } from "./environment-client.ts";
+import { startsOnDemand } from "./environment-view.ts";
 import { isLoopbackAddress } from "./loopback-address.ts";
 
 export type PreviewApp = Pick<EnvironmentApp, "name" | "status" | "exitCode"> & {
@@ -212,10 +213,7 @@ function environmentNotice({ apps, idle, portsPending, asleep, workspaceContaine
 
 /** Whether there are apps to show that would come up if the environment was started. */
 function asksForStart(status: EnvironmentStatus): boolean {
-  if (status.state !== "ready" || status.apps.length === 0) return false;
-  const { runtime, workspaceContainer } = status;
-  // Without a runtime state nothing starts on demand.
-  return runtime === "workspace" || (runtime === "full" && workspaceContainer !== "running");
+  return status.state === "ready" && status.apps.length > 0 && startsOnDemand(status);
 }
 
 function isStarting(state: PreviewState): boolean {

@@ -67,7 +67,7 @@ async function identityOf(facade: ProjectsFacade, folder: string) {
 }
 
 test("a folder stays one project, however often and by whichever path it is chosen", async () => {
-  const { facade, granted, listeners, log } = await openProjects();
+  const { facade, granted, listeners, log, projects } = await openProjects();
   const folder = join(await temporaryFolder(), "shop");
   await createRepository(join(folder, "web"), { "index.html": "" });
   await createRepository(join(folder, "api"), { "main.ts": "" });
@@ -75,7 +75,7 @@ test("a folder stays one project, however often and by whichever path it is chos
   await symlink(folder, link);
 
   await expect(facade.grantFolder(folder, { name: " " })).rejects.toThrow(ProjectRefused);
-  expect(await facade.listProjects()).toHaveLength(1);
+  expect(projects.list()).toHaveLength(1);
   const project = await facade.grantFolder(link, { includeUntracked: false });
   expect(project).toMatchObject({
     name: "shop",
@@ -96,14 +96,14 @@ test("a folder stays one project, however often and by whichever path it is chos
 });
 
 test("the app's own data is no project, nor what lies in it or around it", async () => {
-  const { database, facade } = await openProjects();
+  const { database, facade, projects } = await openProjects();
   const inside = join(database.dataDir, "workspaces");
   await mkdir(inside);
   for (const folder of [database.dataDir, inside, join(database.dataDir, "..")]) {
     await expect(facade.grantFolder(folder)).rejects.toThrow(IN_APP_STORAGE);
     await expect(facade.inspectFolder(folder)).rejects.toThrow(IN_APP_STORAGE);
   }
-  expect(await facade.listProjects()).toHaveLength(1);
+  expect(projects.list()).toHaveLength(1);
 });
 
 test("a preflight tells what a copy would take, and whose folder it is", async () => {
@@ -140,7 +140,7 @@ test("a preflight tells what a copy would take, and whose folder it is", async (
 });
 
 test("a project is taken along to the folder that the person reviewed, and to no other", async () => {
-  const { facade, granted, set, start } = await openProjects();
+  const { facade, granted, projects, set, start } = await openProjects();
   const home = await temporaryFolder();
   const [old, moved, other] = [join(home, "old"), join(home, "moved"), join(home, "other")];
   await createRepository(old, { "main.ts": "" });
@@ -165,7 +165,7 @@ test("a project is taken along to the folder that the person reviewed, and to no
   expect(await reconnect(moved)).toMatchObject({ id: project.id, grant: { hostPath: moved, revision: 2 } });
   expect(granted.mock.calls).toEqual([[project.id]]);
   expect(await facade.assertProjectGrant(project.id)).toEqual({ path: moved });
-  expect((await facade.getProject(taken.id)).grant.revision).toBe(1);
+  expect(projects.get(taken.id).grant.revision).toBe(1);
 });
 
 test("work that waited for a folder does not go on in another one", async () => {

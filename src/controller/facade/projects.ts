@@ -38,14 +38,6 @@ export class ProjectsFacade {
     this.#options = options;
   }
 
-  listProjects(): Promise<Project[]> {
-    return this.#admit(({ projects }) => projects.list());
-  }
-
-  getProject(id: string): Promise<Project> {
-    return this.#admit(({ projects }) => projects.get(id));
-  }
-
   /** The shown projects with their use, and whether each folder is still there. */
   projectDetails(): Promise<ProjectDetails[]> {
     return this.#admit(({ projects }) => {
@@ -58,19 +50,6 @@ export class ProjectsFacade {
         })),
       );
     });
-  }
-
-  renameProject(id: string, name: string): Promise<Project> {
-    return this.#admit(({ projects }) => projects.rename(id, name));
-  }
-
-  setDefaultProject(id: string): Promise<Project> {
-    return this.#admit(({ projects }) => projects.setDefault(id));
-  }
-
-  /** Chooses whether copies made from now on take untracked files. */
-  setProjectIncludeUntracked(id: string, value: boolean): Promise<Project> {
-    return this.#admit(({ projects }) => projects.setIncludeUntracked(id, value));
   }
 
   grantFolder(path: string, choices: Pick<FolderChoices, "includeUntracked" | "name"> = {}): Promise<Project> {

@@ -120,10 +120,10 @@ test("a prompt's file comes back as it was sent, or not at all", async () => {
     byteSize: 2,
     ...note,
   });
-  expect(await controller.getRun(run.id)).toEqual(run);
+  expect(controller.runs.get(run.id)).toEqual(run);
 
   await writeFile(join(controller.database.dataDir, "attachments", run.id, file!.id), "ho");
   await expect(controller.runAttachment(run.id, file!.id)).rejects.toThrow("The stored copy of note.txt is damaged.");
   await expect(controller.runAttachment(run.id, randomUUID())).rejects.toThrow("Attachment not found.");
-  await expect(controller.getRun(randomUUID())).rejects.toThrow("Run not found.");
+  expect(() => controller.runs.get(randomUUID())).toThrow("Run not found.");
 });

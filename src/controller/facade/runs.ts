@@ -6,7 +6,6 @@ import type { AttachmentFile, RunAttachments } from "../storage/attachments.ts";
 import type { Database } from "../storage/database.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
-import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
@@ -94,11 +93,6 @@ export class RunsFacade {
       if (!file) throw new Error("Attachment not found.");
       return file;
     });
-  }
-
-  getRun(id: string): Promise<Run> {
-    const { admission, runs } = this.#options;
-    return admission.admit(() => runs.get(id));
   }
 }
 

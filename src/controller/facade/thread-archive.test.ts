@@ -59,6 +59,6 @@ test("a thread whose run cannot be stopped is not archived", async () => {
   controller.onThreadChanged(changed);
   cancel.mockRejectedValue(new Error("Stuck."));
   await expect(controller.setThreadArchived(threadId, true, cancel)).rejects.toThrow("Stuck.");
-  expect(await controller.getThread(threadId)).toMatchObject({ archivedAt: null, liveRunCount: 2 });
+  expect(controller.threads.row(threadId)).toMatchObject({ archivedAt: null, liveRunCount: 2 });
   expect(changed).toHaveBeenCalledExactlyOnceWith(threadId);
 });

@@ -6,14 +6,13 @@ import type {
   LocalThreadSettingsView,
 } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS } from "#shared/product/delivery-settings.ts";
-import { type ThreadModeSetting, threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
+import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { checked } from "../checked.ts";
 import type { ConversationSources } from "../load-conversation.ts";
 import { loadConversation } from "../load-conversation.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { Projects } from "../storage/projects.ts";
-import { localRunContext } from "../storage/run-context.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import { threadStartRequest } from "../storage/threads/start-requests.ts";
 import { commitThreadFork, planThreadFork } from "../storage/threads/thread-fork.ts";
@@ -89,24 +88,8 @@ export class ThreadsFacade {
     return this.#change(request.threadId, ({ threads }) => threads.createSandboxStarter(request));
   }
 
-  findThreadStart(threadId: string) {
-    return this.#admit(({ threads }) => threads.findStart(threadId));
-  }
-
-  getThread(id: string) {
-    return this.#admit(({ threads }) => threads.row(id));
-  }
-
-  listThreads(projectId?: string) {
-    return this.#admit(({ threads }) => threads.list(projectId));
-  }
-
   loadConversation(threadId: string) {
     return this.#admit((sources) => loadConversation(sources, threadId));
-  }
-
-  runContext(threadId: string) {
-    return this.#admit(({ database }) => localRunContext(database, threadId));
   }
 
   /** How the thread delivers its work, or a new one of the project would, and why it can't where it can't. */
@@ -123,11 +106,6 @@ export class ThreadsFacade {
 
   updateThreadSettings(threadId: string, patch: DeliverySettingsPatch) {
     return this.#change(threadId, ({ threads }) => threads.setDeliverySettings(threadId, patch));
-  }
-
-  /** Chooses how the thread's runs treat its files. No list shows that, so nobody is told. */
-  setThreadMode(threadId: string, mode: ThreadModeSetting | null) {
-    return this.#admit(({ threads }) => threads.setMode(threadId, mode));
   }
 
   renameThread(threadId: string, title: string) {

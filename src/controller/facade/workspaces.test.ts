@@ -73,7 +73,7 @@ test("a copy that the close cut off is made again after the next start", async (
 
   const next = await Controller.open(controller.database.dataDir);
   try {
-    expect(await next.getWorkspace(threadId)).toMatchObject({
+    expect(next.workspaces.forThread(threadId)).toMatchObject({
       status: "error",
       error: "Tarnwick closed while copying the folder. The source was not changed; it will be copied again.",
     });
@@ -104,7 +104,7 @@ test("local files come into a copy again before each run, and a failure of that 
 
 test("a copy goes to the folder that it came from, and to no other", async () => {
   const { controller, folder, project, start } = await withProject();
-  await controller.setDefaultProject((await controller.grantFolder(await temporaryFolder())).id);
+  controller.projects.setDefault((await controller.grantFolder(await temporaryFolder())).id);
   const threadId = await start();
   const deliver = () => controller.deliveryOperation(threadId, ({ root, source }) => ({ root, source }));
   await expect(deliver()).rejects.toThrow("This thread has no copy of its folder yet.");

@@ -49,10 +49,6 @@ export class WorkspacesFacade {
     this.#options = options;
   }
 
-  getWorkspace(threadId: string): Promise<Workspace | null> {
-    return this.#options.admission.admit(() => this.#options.workspaces.forThread(threadId));
-  }
-
   /** Gives the thread's copy and makes it first if need be. Calling it again after any failure loses nothing. */
   prepareWorkspace(threadId: string, hooks: PrepareHooks = {}): Promise<Workspace> {
     const { admission, claims, listeners, projects, threads, workspaces } = this.#options;

@@ -1,10 +1,10 @@
 import { z } from "zod";
-import { LOCAL_PROJECT_NAME_MAX, projects } from "#ipc/projects.ts";
+import { LOCAL_PROJECT_NAME_MAX, projects as requests } from "#ipc/projects.ts";
 import { templates } from "#ipc/templates.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { startStarter } from "../templates/start-starter.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry, noInput } from "./entry.ts";
+import { entry, noInput, storeEntry } from "./entry.ts";
 
 const project = z.strictObject({ projectId: uuidSchema });
 /** A path that main's own folder chooser gave. */
@@ -19,27 +19,27 @@ export const projectOperations = {
     z.strictObject({
       path: chosenPath,
       includeUntracked: z.boolean().optional(),
-      name: projects["projects.choose"].request.shape.name,
+      name: requests["projects.choose"].request.shape.name,
     }),
     (controller, { path, ...choices }) => controller.grantFolder(path, choices),
   ),
   projectBranches: entry(project, (controller, { projectId }) => controller.projectBranches(projectId)),
-  listProjects: entry(noInput, (controller) => controller.listProjects()),
-  getProject: entry(project, (controller, { projectId }) => controller.getProject(projectId)),
+  listProjects: storeEntry(noInput, ({ projects }) => projects.list()),
+  getProject: storeEntry(project, ({ projects }, { projectId }) => projects.get(projectId)),
   inspectProject: entry(project, (controller, { projectId }) => controller.inspectProject(projectId)),
   inspectFolder: entry(z.strictObject({ path: chosenPath }), (controller, { path }) => controller.inspectFolder(path)),
   assertProjectGrant: entry(project, (controller, { projectId }) => controller.assertProjectGrant(projectId)),
   projectDetails: entry(noInput, (controller) => controller.projectDetails()),
   projectAppsYaml: entry(project, (controller, { projectId }) => controller.projectAppsYaml(projectId)),
-  renameProject: entry(
+  renameProject: storeEntry(
     // Loose, since white space around a name does not count; the store has the rule and its sentence.
     project.extend({ name: z.string().max(4 * LOCAL_PROJECT_NAME_MAX) }),
-    (controller, { projectId, name }) => controller.renameProject(projectId, name),
+    ({ projects }, { projectId, name }) => projects.rename(projectId, name),
   ),
-  setDefaultProject: entry(project, (controller, { projectId }) => controller.setDefaultProject(projectId)),
-  setProjectIncludeUntracked: entry(
-    projects["projects.setIncludeUntracked"].request,
-    (controller, { projectId, includeUntracked }) => controller.setProjectIncludeUntracked(projectId, includeUntracked),
+  setDefaultProject: storeEntry(project, ({ projects }, { projectId }) => projects.setDefault(projectId)),
+  setProjectIncludeUntracked: storeEntry(
+    requests["projects.setIncludeUntracked"].request,
+    ({ projects }, { projectId, includeUntracked }) => projects.setIncludeUntracked(projectId, includeUntracked),
   ),
   removeProject: entry(project, (controller, { projectId }) => controller.removeProject(projectId)),
   listTemplates: entry(noInput, (controller) => controller.listTemplates()),

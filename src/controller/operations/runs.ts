@@ -1,9 +1,9 @@
 import { z } from "zod";
-import { runs } from "#ipc/runs.ts";
+import { runs as requests } from "#ipc/runs.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry } from "./entry.ts";
+import { entry, storeEntry } from "./entry.ts";
 
 export const runOperations = {
   submitRun: entry(
@@ -17,8 +17,8 @@ export const runOperations = {
     }),
     (controller, submission) => controller.submitRun(submission),
   ),
-  runAttachment: entry(runs["runs.attachment"].request, (controller, { runId, attachmentId }) =>
+  runAttachment: entry(requests["runs.attachment"].request, (controller, { runId, attachmentId }) =>
     controller.runAttachment(runId, attachmentId),
   ),
-  getRun: entry(z.strictObject({ runId: uuidSchema }), (controller, { runId }) => controller.getRun(runId)),
+  getRun: storeEntry(z.strictObject({ runId: uuidSchema }), ({ runs }, { runId }) => runs.get(runId)),
 } satisfies OperationEntries;

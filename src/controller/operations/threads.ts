@@ -1,10 +1,11 @@
 import { z } from "zod";
-import { threads } from "#ipc/threads.ts";
+import { threads as requests } from "#ipc/threads.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { localThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
+import { localRunContext } from "../storage/run-context.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry } from "./entry.ts";
+import { entry, storeEntry } from "./entry.ts";
 
 const thread = z.strictObject({ threadId: uuidSchema });
 const mark = thread.extend({ value: z.boolean() });
@@ -12,23 +13,25 @@ const mark = thread.extend({ value: z.boolean() });
 export const threadOperations = {
   // The facade takes it apart before it checks it.
   startThread: entry(z.looseObject({}), (controller, request) => controller.startThread(request)),
-  starterChoices: entry(thread, (controller, { threadId }) => controller.threads.starterChoices(threadId)),
-  findThreadStart: entry(thread, (controller, { threadId }) => controller.findThreadStart(threadId)),
-  getThread: entry(thread, (controller, { threadId }) => controller.getThread(threadId)),
-  listThreads: entry(threads["threads.list"].request, (controller, { projectId }) => controller.listThreads(projectId)),
+  starterChoices: storeEntry(thread, ({ threads }, { threadId }) => threads.starterChoices(threadId)),
+  findThreadStart: storeEntry(thread, ({ threads }, { threadId }) => threads.findStart(threadId)),
+  getThread: storeEntry(thread, ({ threads }, { threadId }) => threads.row(threadId)),
+  listThreads: storeEntry(requests["threads.list"].request, ({ threads }, { projectId }) => threads.list(projectId)),
   loadConversation: entry(thread, (controller, { threadId }) => controller.loadConversation(threadId)),
-  threadRunContext: entry(thread, (controller, { threadId }) => controller.runContext(threadId)),
+  threadRunContext: storeEntry(thread, ({ database }, { threadId }) => localRunContext(database, threadId)),
   threadSettings: entry(localThreadSettingsTarget, (controller, target) => controller.threadSettings(target)),
-  updateThreadSettings: entry(threads["threads.updateSettings"].request, (controller, { threadId, patch }) =>
+  updateThreadSettings: entry(requests["threads.updateSettings"].request, (controller, { threadId, patch }) =>
     controller.updateThreadSettings(threadId, patch),
   ),
-  setThreadMode: entry(thread.extend({ mode: threadModeSettingSchema.nullable() }), (controller, { threadId, mode }) =>
-    controller.setThreadMode(threadId, mode),
+  // No list shows the mode, so nobody is told of the change.
+  setThreadMode: storeEntry(
+    thread.extend({ mode: threadModeSettingSchema.nullable() }),
+    ({ threads }, { threadId, mode }) => threads.setMode(threadId, mode),
   ),
-  renameThread: entry(threads["threads.rename"].request, (controller, { threadId, title }) =>
+  renameThread: entry(requests["threads.rename"].request, (controller, { threadId, title }) =>
     controller.renameThread(threadId, title),
   ),
-  forkThread: entry(threads["threads.fork"].request, (controller, fork) => controller.forkThread(fork)),
+  forkThread: entry(requests["threads.fork"].request, (controller, fork) => controller.forkThread(fork)),
   dismissThreadAttention: entry(thread.extend({ runId: uuidSchema }), (controller, { threadId, runId }) =>
     controller.dismissThreadAttention(threadId, runId),
   ),

@@ -2,22 +2,25 @@ import { z } from "zod";
 import { workspace } from "#ipc/workspace.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { OperationEntries } from "./entry.ts";
-import { entry } from "./entry.ts";
+import { entry, storeEntry } from "./entry.ts";
 
 const thread = z.strictObject({ threadId: uuidSchema });
 
 export const workspaceOperations = {
   prepareWorkspace: entry(thread, (controller, { threadId }) => controller.prepareWorkspace(threadId)),
-  getWorkspace: entry(thread, (controller, { threadId }) => controller.getWorkspace(threadId)),
-  workspaceWriteFile: entry(workspace["workspace.writeFile"].request, ({ files }, { threadId, ...input }) =>
+  getWorkspace: storeEntry(thread, ({ workspaces }, { threadId }) => workspaces.forThread(threadId)),
+  workspaceWriteFile: storeEntry(workspace["workspace.writeFile"].request, ({ files }, { threadId, ...input }) =>
     files.writeFile(threadId, input),
   ),
-  workspaceEntryOperation: entry(workspace["workspace.entryOperation"].request, ({ files }, { threadId, ...input }) =>
-    files.entryOperation(threadId, input),
+  workspaceEntryOperation: storeEntry(
+    workspace["workspace.entryOperation"].request,
+    ({ files }, { threadId, ...input }) => files.entryOperation(threadId, input),
   ),
-  workspaceUploadFile: entry(workspace["workspace.uploadFile"].request, ({ files }, { threadId, ...input }) =>
+  workspaceUploadFile: storeEntry(workspace["workspace.uploadFile"].request, ({ files }, { threadId, ...input }) =>
     files.uploadFile(threadId, input),
   ),
+
+  // Reads take long in a large copy. A close need not wait for them, since it cuts off nothing that is kept.
   workspaceSearchText: entry(workspace["workspace.searchText"].request, ({ files }, { threadId, query }) =>
     files.searchText(threadId, query),
   ),

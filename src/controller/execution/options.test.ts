@@ -15,6 +15,9 @@ test("the engine lies in the installed build's resources, in the checkout's buil
     repoRoot: null,
   });
 
+  const published = { TARN_LOCAL_IMAGE_REPOSITORY: "registry.example/sandboxes" };
+  expect(defaultExecutionOptions(built, published).imageRepository).toBe("registry.example/sandboxes");
+
   for (const folder of ["lib", "src/controller"]) await mkdir(join(root, folder), { recursive: true });
   const source = join(root, "src/controller/main.ts");
   for (const file of [built, source])

@@ -9,6 +9,7 @@ import { logToStandardError } from "../log.ts";
 import type { FetchCatalog } from "../pricing/catalog.ts";
 import { fetchModelsDevCatalog } from "../pricing/catalog.ts";
 import type { ProviderModule } from "../providers/provider-module.ts";
+import { findCaddyBinary } from "../runtime/previews/machine-previews.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 import type { ModelServices } from "./services.ts";
 
@@ -58,9 +59,11 @@ export function defaultExecutionOptions(
 ): ExecutionOptions {
   const log = logToStandardError;
   const ollamaBaseUrl = env["TARN_OLLAMA_BASE_URL"];
+  const imageRepository = env["TARN_LOCAL_IMAGE_REPOSITORY"];
   const ofPerson = {
     homeAgentsDirs: agentFileDirs(env["HOME"]),
     ...(ollamaBaseUrl && { ollamaBaseUrl }),
+    ...(imageRepository && { imageRepository }),
     ...(env["TARN_LOCAL_KEYS_FROM_ENVIRONMENT"] === "1" && { apiKeyEnv: env }),
   };
   if (resourcesDir !== null)
@@ -71,6 +74,7 @@ export function defaultExecutionOptions(
       fetchPriceCatalog: fetchModelsDevCatalog,
       engineDir: join(resourcesDir, "node-engine"),
       repoRoot: null,
+      caddyBinary: findCaddyBinary(env, resourcesDir),
       capturePlaywrightDir: resolveCapturePlaywrightDir(join(resourcesDir, "pw")),
     };
   // The controller's program lies as deep when it is built as its source does.

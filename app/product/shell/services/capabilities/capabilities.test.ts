@@ -110,6 +110,14 @@ test("skills in use and saved prompts are commands", async () => {
   ]);
 });
 
+test("saved prompts are commands where no skills can be listed", async () => {
+  const bridge = scriptedBridge({
+    "savedPrompts.list": () => [{ id, name: "Release notes", prompt: "Write it.", createdAt: "", updatedAt: "" }],
+  });
+  const { slashCommands } = createComposerModes({ bridge }).options;
+  expect(await slashCommands()).toMatchObject([{ slug: "release-notes" }]);
+});
+
 test("the app to show is the named one, else the primary, else a running one, else the first", () => {
   const stopped = { name: "api", status: "stopped" } as const;
   const up = { name: "web", status: "up", url: "http://127.0.0.1:4000" } as const;

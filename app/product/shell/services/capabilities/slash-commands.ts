@@ -16,11 +16,13 @@ export async function listSlashCommands(
   bridge: WindowBridge,
   options?: { signal?: AbortSignal | undefined },
 ): Promise<SlashCommand[]> {
-  const [skills, prompts] = await Promise.all([
+  // A list that can't be read doesn't hide the other one.
+  const [skills, prompts] = await Promise.allSettled([
     callOperation(bridge, "skills.list", {}, options),
     callOperation(bridge, "savedPrompts.list", {}, options),
   ]);
-  const ofSkills = skills
+  if (skills.status === "rejected" && prompts.status === "rejected") throw prompts.reason;
+  const ofSkills = itemsOf(skills)
     .filter(({ enabled }) => enabled)
     .map(
       ({ slug, name, description }): SlashCommand => ({
@@ -33,7 +35,7 @@ export async function listSlashCommands(
         skillSlug: slug,
       }),
     );
-  const ofPrompts = prompts.map(
+  const ofPrompts = itemsOf(prompts).map(
     ({ name, prompt }): SlashCommand => ({
       slug: commandSlug(name),
       title: name,
@@ -47,6 +49,8 @@ export async function listSlashCommands(
   // A name without a letter that can be typed after "/" makes no command.
   return [...ofSkills, ...ofPrompts.filter(({ slug }) => slug)];
 }
+
+const itemsOf = <Item>(list: PromiseSettledResult<Item[]>): Item[] => (list.status === "fulfilled" ? list.value : []);
 
 /** A name as one word that can follow the `/`. */
 export function commandSlug(name: string): string {

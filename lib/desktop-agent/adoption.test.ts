@@ -5,7 +5,6 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { EngineOrder } from "#test/engine-keeper.ts";
-import { eventually } from "#test/eventually.ts";
 import { type EngineStep, endGroup, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -18,7 +17,7 @@ test("the next controller finds the engines that outlived a killed one, and what
   const lost = await keeper.start([{ write: status("Working") }, { hang: true }]);
   const failed = await keeper.start([{ exit: 3 }]);
   // What no controller saw end is lost to the next one.
-  await eventually(() => readFileSync(join(runsDir, failed.runId, "meta.json"), "utf8")).toContain('"done":true');
+  await expect.poll(() => readFileSync(join(runsDir, failed.runId, "meta.json"), "utf8")).toContain('"done":true');
   await keeper.kill();
   endGroup(lost.pid);
 

@@ -8,7 +8,6 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
 import type { RunningController } from "./controller.ts";
 import { startController } from "./controller.ts";
-import { eventually } from "./eventually.ts";
 import type { Script } from "./run-side.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -86,7 +85,7 @@ export class Conversation {
   async endOf(runId: string) {
     const run = await this.controller.request<{ status: RunStatus; errorMessage: string | null }>("getRun", { runId });
     const stored = this.controller.follow({ kind: "replay", runId });
-    await eventually(() => stored.at(-1)?.type).toBe("end");
+    await expect.poll(() => stored.at(-1)?.type).toBe("end");
     const last = stored.at(-2);
     const event = last?.type === "item" ? (last.payload as ReplayEntry).event : undefined;
     const told =

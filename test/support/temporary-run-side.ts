@@ -25,9 +25,6 @@ export async function temporaryRunSide({
   return { ...side, engine, log };
 }
 
-/** Waits until the check passes. */
-export const eventually = (check: () => unknown) => vi.waitFor(check, { interval: 5 });
-
 /** What a run's row says of its end, and its last event. */
 export function endOf({ bus, runs }: RunSide, { id }: { id: string }) {
   const { status, errorMessage, nextSeq } = runs.get(id);
@@ -49,7 +46,7 @@ export const asks: Script = [
 export const yes = { token: "q", decision: "answer", text: "Yes" } as const;
 
 export const atWork = ({ bus }: RunSide, { id }: { id: string }) =>
-  eventually(() => expect(bus.read(id).some(({ event }) => event.kind === "status")).toBe(true));
+  vi.waitFor(() => expect(bus.read(id).some(({ event }) => event.kind === "status")).toBe(true));
 
 export const paused = ({ engine, runs }: TemporaryRunSide, { id }: { id: string }) =>
-  eventually(() => expect([runs.suspendCheckpoint(id)?.ask.token, engine.isRunning(id)]).toEqual(["q", false]));
+  vi.waitFor(() => expect([runs.suspendCheckpoint(id)?.ask.token, engine.isRunning(id)]).toEqual(["q", false]));

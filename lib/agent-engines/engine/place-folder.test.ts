@@ -6,7 +6,6 @@ import { readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { FolderPlace, type FolderPlaceOptions } from "./place-folder.ts";
@@ -82,13 +81,15 @@ test.for(["workspace", "full"] as const)("a command with %s access ends when the
     const place = new FolderPlace({ folder: ${JSON.stringify(folder)}, environment: process.env, access: "${access}" });
     await place.run("while sleep 0.1; do date +%s%N >alive; done");`;
   const engine = spawn(process.execPath, ["--input-type=module", "--eval", script], { stdio: "inherit" });
-  await eventually(() => existsSync(join(folder, "alive"))).toBe(true);
+  await expect.poll(() => existsSync(join(folder, "alive"))).toBe(true);
   engine.kill("SIGKILL");
   await once(engine, "exit");
   const read = () => readFile(join(folder, "alive"), "utf8");
-  await eventually(async () => {
-    const before = await read();
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    return (await read()) === before;
-  }).toBe(true);
+  await expect
+    .poll(async () => {
+      const before = await read();
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return (await read()) === before;
+    })
+    .toBe(true);
 });

@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
 import type { RunStatus } from "#ipc/runs.ts";
 import { Conversation, startScriptedController } from "#test/conversation.ts";
-import { eventually } from "#test/eventually.ts";
 import type { Script } from "#test/run-side.ts";
 import { working, worksOn } from "#test/temporary-run-side.ts";
 
@@ -11,7 +10,7 @@ async function busyThread() {
   const { controller, dataDir, projectId } = await startScriptedController();
   const conversation = new Conversation(controller);
   const run = await conversation.start(projectId, worksOn);
-  await eventually(() => conversation.events(run).length).toBe(1);
+  await expect.poll(() => conversation.events(run).length).toBe(1);
   const ask = async (script: Script, more: object = {}, runId: string = randomUUID()) => {
     const { threadId, controller } = conversation;
     const question = {
@@ -52,7 +51,7 @@ test("a question is answered beside the run, while the run goes on, and can be f
   await expect(ask(worksOn, { engineId: "nobody:knows" })).rejects.toThrow("That model is no longer available.");
 
   const stopped = await ask(worksOn);
-  await eventually(() => conversation.events(stopped).length).toBe(1);
+  await expect.poll(() => conversation.events(stopped).length).toBe(1);
   await controller.request("cancelRun", { runId: stopped });
   await conversation.ended(stopped);
   expect(await statusOf(stopped)).toBe("cancelled");
@@ -62,13 +61,13 @@ test("a question is answered beside the run, while the run goes on, and can be f
 test.each(["close", "kill"] as const)("an answer that the controller's %s cuts off says so", async (how) => {
   const { ask, conversation, controller, dataDir } = await busyThread();
   const question = await ask(worksOn);
-  await eventually(() => conversation.events(question).length).toBe(1);
+  await expect.poll(() => conversation.events(question).length).toBe(1);
   if (how === "close") await controller.close();
   controller.kill();
   await controller.ended;
   conversation.controller = (await startScriptedController({ dataDir })).controller;
   const interrupted = "Tarnwick closed before this answer finished. Ask again to retry.";
-  await eventually(async () => (await conversation.endOf(question)).join()).toBe(
-    ["error", interrupted, "LOCAL_INTERRUPTED"].join(),
-  );
+  await expect
+    .poll(async () => (await conversation.endOf(question)).join())
+    .toBe(["error", interrupted, "LOCAL_INTERRUPTED"].join());
 });

@@ -4,7 +4,6 @@ import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { Conversation, SCRIPTED_CONTROLLER, SCRIPTED_ENGINE, startScriptedController } from "#test/conversation.ts";
-import { eventually } from "#test/eventually.ts";
 import type { Script } from "#test/run-side.ts";
 import { endGroup, scriptedEngines } from "#test/scripted-engine.ts";
 import { asks, working, worksOn, yes } from "#test/temporary-run-side.ts";
@@ -22,11 +21,11 @@ type Act = (conversation: Conversation, runId: string) => unknown;
 
 const kinds = (conversation: Conversation, runId: string) => conversation.events(runId).map(({ kind }) => kind);
 
-const atWork: Act = (conversation, runId) => eventually(() => kinds(conversation, runId)).toContain("status");
+const atWork: Act = (conversation, runId) => expect.poll(() => kinds(conversation, runId)).toContain("status");
 const paused: Act = async (conversation, runId) => {
-  await eventually(() => kinds(conversation, runId)).toContain("question.ask");
+  await expect.poll(() => kinds(conversation, runId)).toContain("question.ask");
   const active = () => conversation.controller.request<{ runId: string }[]>("activeRuns");
-  await eventually(async () => (await active()).some((run) => run.runId === runId)).toBe(false);
+  await expect.poll(async () => (await active()).some((run) => run.runId === runId)).toBe(false);
 };
 const cancel: Act = ({ controller }, runId) => controller.request("cancelRun", { runId });
 const answer: Act = ({ controller }, runId) => controller.request("answerRun", { runId, answer: yes });
@@ -139,7 +138,7 @@ const controllerEndings: Record<string, { close: EndController; answerable?: tru
       const { host } = await scriptedEngines({ runsDir: join(dataDir, "engine-runs") });
       host.adopt();
       await host.answer(runId, 1, "q", yes);
-      await eventually(() => host.isRunning(runId)).toBe(false);
+      await expect.poll(() => host.isRunning(runId)).toBe(false);
     },
     end: FIXED,
   },
@@ -153,7 +152,7 @@ test("however a controller ends, the next one brings every run to its end", asyn
     const next = await atQuestion.send([[{ done: "Next." }]]);
     const pausedRun = await inPause.start(projectId, asks);
     onTestFinished(() => [run, pausedRun].flatMap(enginesOf).forEach(endGroup));
-    await eventually(() => kinds(atQuestion, run)).toContain("question.ask");
+    await expect.poll(() => kinds(atQuestion, run)).toContain("question.ask");
     await paused(inPause, pausedRun);
     await close(atQuestion, run, dataDir);
     await controller.kill();
@@ -175,7 +174,7 @@ test("however a controller ends, the next one brings every run to its end", asyn
     expect(await atQuestion.endOf(last)).toEqual(["done", null, "Last."]);
     const order = atQuestion.said.map(({ runId }) => runId);
     expect(order.lastIndexOf(run)).toBeLessThan(order.indexOf(last));
-    await eventually(() => [run, pausedRun, last].flatMap(enginesOf)).toEqual([]);
+    await expect.poll(() => [run, pausedRun, last].flatMap(enginesOf)).toEqual([]);
     return [name, await atQuestion.endOf(run)];
   });
   const expected = Object.entries(controllerEndings).map(([name, { end }]) => [name, end]);
@@ -190,7 +189,7 @@ test.each<["quit" | "update", unknown[], boolean]>([
   const conversation = new Conversation(controller);
   const run = await conversation.start(projectId, asksAndWaits);
   onTestFinished(() => enginesOf(run).forEach(endGroup));
-  await eventually(() => kinds(conversation, run)).toContain("question.ask");
+  await expect.poll(() => kinds(conversation, run)).toContain("question.ask");
   await controller.kill();
 
   const orphan = fork(SCRIPTED_CONTROLLER, [dataDir], {

@@ -3,7 +3,6 @@ import { expect, test, vi } from "vitest";
 import type { GoalView } from "#ipc/goals.ts";
 import { goalCommandReplySchema, goals as operations } from "#ipc/goals.ts";
 import { Conversation, startScriptedController } from "#test/conversation.ts";
-import { eventually } from "#test/eventually.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -134,7 +133,7 @@ test("a window approves the criteria that a run proposes, and edits and dismisse
   };
   const data = { token: "q", prompt: "Are these right?", goalCriteria: ["It works"] };
   const queryId = await conversation.start(projectId, [[{ write: { kind: "question.ask", data } }, { hang: true }]]);
-  await eventually(() => conversation.events(queryId).some(({ kind }) => kind === "question.ask")).toBe(true);
+  await expect.poll(() => conversation.events(queryId).some(({ kind }) => kind === "question.ask")).toBe(true);
   await controller.request("goalsCommand", { threadId, args: "Ship it" });
   const { id: goalId } = await goal();
 

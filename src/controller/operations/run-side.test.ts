@@ -5,7 +5,6 @@ import type { OperationName } from "#ipc/operations.ts";
 import { operations } from "#ipc/operations.ts";
 import type { RunningController } from "#test/controller.ts";
 import { Conversation, startScriptedController } from "#test/conversation.ts";
-import { eventually } from "#test/eventually.ts";
 import { working, worksOn } from "#test/temporary-run-side.ts";
 
 /** Asks the controller, and holds its answer against what the window accepts. */
@@ -22,13 +21,13 @@ test("the person guides the run at work, and has it go on without waiting", asyn
   const steps = [{ ask: `prompt-waiting:${guidance}` }, { ask: `steer-now:${guidance}` }, { background: 2 }];
   const run = await conversation.start(projectId, [[working, ...steps, { done: "Done." }]]);
   const labels = () => conversation.events(run).flatMap((event) => (event.kind === "status" ? [event.data.label] : []));
-  await eventually(labels).toEqual(["Working"]);
+  await expect.poll(labels).toEqual(["Working"]);
 
   await conversation.send([[{ done: "On its own." }]], { queueIntent: "current_work" }, guidance);
-  await eventually(labels).toHaveLength(2);
+  await expect.poll(labels).toHaveLength(2);
   const accept = () => ask("acceptSteeringNow", "runs.acceptSteeringNow", { queryId: guidance });
   expect(await accept()).toEqual({ ok: true });
-  await eventually(labels).toHaveLength(3);
+  await expect.poll(labels).toHaveLength(3);
   const background = () => ask("backgroundWaiting", "runs.backgroundWaiting", { runId: run });
   expect(await background()).toEqual({ ok: true, moved: 2 });
 
@@ -49,7 +48,7 @@ test("a waiting prompt is held, changed, moved and deleted, and nothing starts w
   const run = await conversation.start(projectId, worksOn);
   const edited = await conversation.send([[{ done: "Old." }]]);
   const deleted = await conversation.send([[{ done: "Never." }]]);
-  await eventually(() => conversation.events(run).length).toBe(1);
+  await expect.poll(() => conversation.events(run).length).toBe(1);
   const { active, waiting } = await ask("runQueueStatus", "runQueue.status");
   expect(active).toMatchObject([{ id: run, label: "Run" }]);
   expect(waiting).toMatchObject([edited, deleted].map((id) => ({ id, label: "Waiting for this thread" })));

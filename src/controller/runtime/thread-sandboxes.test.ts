@@ -5,7 +5,6 @@ import { expect, onTestFinished, test } from "vitest";
 import type { EnvironmentStatus } from "#ipc/environment.ts";
 import { environmentStatusSchema } from "#ipc/environment.ts";
 import { testDocker } from "#test/docker.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
@@ -81,7 +80,7 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     expect(sandboxes.requestStart(threadId)).toBe("none");
 
     await sandboxes.start(threadId);
-    await eventually(answer).toBe("hello 3000");
+    await expect.poll(answer).toBe("hello 3000");
     const shell = docker("exec", receipt().name, "bash", "-lc", "sort setups.txt; tarn-run web env | grep GREETING");
     expect(shell.split("\n")).toEqual(["repository", "tasks", "web", "GREETING=hello"]);
 
@@ -93,7 +92,7 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     runIs("done");
     await sandboxes.sandboxIdle(threadId);
     expect(receipt().generation).toBe(2);
-    await eventually(answer).toBe("hello 4000");
+    await expect.poll(answer).toBe("hello 4000");
 
     // What the person stopped, and what had crashed, did not end with the sandbox, and so does not wake with it.
     await sandboxes.controlService(threadId, "cache", "stop");
@@ -102,10 +101,10 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     expect(running()).toBe("");
     expect(sandboxes.requestStart(threadId)).toBe("starting");
     await sandboxes.sandboxIdle(threadId); // Its turn comes once everything has started.
-    await eventually(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
+    await expect.poll(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
 
     docker("kill", receipt().name);
     // A look in the moment of its end finds it running and then not.
-    await eventually(read).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
+    await expect.poll(read).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
   });
 });

@@ -2,7 +2,6 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Conversation, startScriptedController } from "#test/conversation.ts";
-import { eventually } from "#test/eventually.ts";
 import type { Script } from "#test/run-side.ts";
 
 const ask = (app: string): Script => {
@@ -16,7 +15,7 @@ test("a run that asks for a secret gets a receipt, and the person's value stays 
   writeFileSync(join(dataDir, "../project/apps.yml"), "apps: {web: {secrets: [API_KEY]}}");
   const conversation = new Conversation(controller);
   const runId = await conversation.start(projectId, ask("web"));
-  await eventually(() => conversation.events(runId).at(-1)?.kind).toBe("question.ask");
+  await expect.poll(() => conversation.events(runId).at(-1)?.kind).toBe("question.ask");
 
   const question = { runId, token: "web" };
   expect(await controller.request("sandboxSecretContext", question)).toEqual({
@@ -36,7 +35,7 @@ test("a run that asks for a secret gets a receipt, and the person's value stays 
 
   const other = new Conversation(controller);
   const lost = { runId: await other.start(projectId, ask("gone")), token: "gone" };
-  await eventually(() => other.events(lost.runId).at(-1)?.kind).toBe("question.ask");
+  await expect.poll(() => other.events(lost.runId).at(-1)?.kind).toBe("question.ask");
   await expect(controller.request("sandboxSecretContext", lost)).rejects.toThrow(
     "The requested app is no longer configured in this sandbox.",
   );

@@ -3,7 +3,6 @@ import { existsSync, readdirSync } from "node:fs";
 import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { removeAbandonedScratch } from "./git-scratch.ts";
 
@@ -21,14 +20,14 @@ test("a process that is killed takes its git with it, and the files that it kept
     stdio: "inherit",
   });
   onTestFinished(() => void child.kill("SIGKILL"));
-  await eventually(() => existsSync(started)).toBe(true);
+  await expect.poll(() => existsSync(started)).toBe(true);
   const processes = (await readFile(started, "utf8")).trim().split(" ");
   const states = () => spawnSync("ps", ["-o", "stat=", "-p", processes.join(",")], { encoding: "utf8" }).stdout;
   expect([processes.length, states()]).toEqual([2, expect.stringMatching(/^[^Z]+$/)]);
   expect(await readdir(folder)).toContainEqual(expect.stringContaining(`tarnwick-git-${child.pid}-`));
 
   child.kill("SIGKILL");
-  await eventually(() => [states().replace(/Z.*\n/g, ""), readdirSync(folder)]).toEqual(["", ["started"]]);
+  await expect.poll(() => [states().replace(/Z.*\n/g, ""), readdirSync(folder)]).toEqual(["", ["started"]]);
 });
 
 test("what a process left that went down with the machine is removed, whoever has its id by now", async () => {

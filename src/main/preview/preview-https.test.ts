@@ -8,7 +8,6 @@ import type { AddressInfo, Server, Socket } from "node:net";
 import { connect, createServer as createTcpServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { openTestPlatform } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -156,6 +155,6 @@ describeWith(["Chromium", "Caddy"], "the application's windows", () => {
     expect(await read(`https://${HOST}:${await impostor(port!)}/`)).toBe("refused");
     // As the person sees it: in a frame, with live reload.
     await window.run(`document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}" }))`);
-    await eventually(() => heard).toEqual(["empty", "iframe", "/live"]);
+    await expect.poll(() => heard).toEqual(["empty", "iframe", "/live"]);
   });
 });

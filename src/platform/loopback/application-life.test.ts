@@ -7,7 +7,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
-import { eventually } from "#test/eventually.ts";
 import { buildTestApp } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 
@@ -55,7 +54,7 @@ describeWith("Chromium", "an application over loopback", () => {
   });
   afterEach(async () => {
     for (const child of started.splice(0)) child.kill("SIGKILL");
-    await eventually(() => processes()).toEqual([]);
+    await expect.poll(() => processes()).toEqual([]);
     rmSync(folder, { recursive: true, force: true });
   });
 
@@ -97,13 +96,13 @@ describeWith("Chromium", "an application over loopback", () => {
     expect(starts).toBe(1);
     first.child.send(7);
     expect((await first.exited)[0]).toBe(7);
-    await eventually(() => processes(controller)).toEqual([]);
+    await expect.poll(() => processes(controller)).toEqual([]);
 
     const killed = start();
     expect(await killed.says("open")).toMatchObject({ 1: 2 });
     killed.child.kill("SIGKILL");
     await killed.exited;
-    await eventually(() => processes()).toEqual([]);
+    await expect.poll(() => processes()).toEqual([]);
 
     // Ctrl+C reaches every process of the terminal's group, but only main may act on it.
     const last = start("--stays");
@@ -132,7 +131,7 @@ describeWith("Chromium", "an application over loopback", () => {
     next.child.send("relaunch");
     await next.exited;
     const socket = join(folder, "test.sock");
-    await eventually(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => [])).toHaveLength(1);
+    await expect.poll(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => [])).toHaveLength(1);
     await onDesktop(socket, { do: "quit" }).catch(() => {});
   });
 

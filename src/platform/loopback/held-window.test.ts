@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { type Browser, type CDPSession, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
-import { eventually } from "#test/eventually.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 
@@ -81,13 +80,15 @@ describeWith("Chromium", "a window stays with its page", () => {
     await click("#/settings", "shiftKey");
     await drop({ items: [], files: [import.meta.filename] });
     await drop({ items: [{ mimeType: "text/uri-list", data: "http://localhost:1/link" }], files: [] });
-    await eventually(() => opened).toEqual([
-      "http://localhost:1/tab",
-      "tarn-local://app/index.html#/settings",
-      `file://${import.meta.filename}`,
-      "http://localhost:1/link",
-    ]);
-    await eventually(shown).toEqual([APP]);
+    await expect
+      .poll(() => opened)
+      .toEqual([
+        "http://localhost:1/tab",
+        "tarn-local://app/index.html#/settings",
+        `file://${import.meta.filename}`,
+        "http://localhost:1/link",
+      ]);
+    await expect.poll(shown).toEqual([APP]);
   });
 
   test("a frame that sends it away does not keep it", async () => {
@@ -99,7 +100,7 @@ describeWith("Chromium", "a window stays with its page", () => {
     const left = page.waitForEvent("framenavigated", (frame) => frame.url().startsWith("blob:"));
     await page.frameLocator("iframe").getByText("App").click();
     await left;
-    await eventually(shown).toEqual([APP]);
-    await eventually(() => page.title()).toBe("Own");
+    await expect.poll(shown).toEqual([APP]);
+    await expect.poll(() => page.title()).toBe("Own");
   });
 });

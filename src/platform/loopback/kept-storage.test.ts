@@ -1,7 +1,6 @@
 import { readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 
@@ -35,7 +34,7 @@ describeWith("Chromium", "what pages store", () => {
     });
     const holder = readlinkSync(join(fixture.folder, "data/chromium/SingletonLock"));
     process.kill(Number(holder.split("-").at(-1)), "SIGKILL");
-    await eventually(() => isClosed).toBe(true);
+    await expect.poll(() => isClosed).toBe(true);
 
     const next = await open();
     const read = () => next.run("[localStorage.tabs, localStorage.gone ?? null]");

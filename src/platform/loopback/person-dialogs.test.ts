@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -18,13 +17,15 @@ describeWith("Chromium", "dialogs in a page of our own", () => {
   };
   /** Presses the button once it is there. */
   const press = (label: string) =>
-    eventually(() =>
-      window.run(`(() => {
+    expect
+      .poll(() =>
+        window.run(`(() => {
           const button = [...document.querySelectorAll("button")].find(({ textContent }) => textContent === "${label}");
           button?.click();
           return button !== undefined;
         })()`),
-    ).toBe(true);
+      )
+      .toBe(true);
 
   beforeAll(async () => {
     fixture = await openTestPlatform();
@@ -34,11 +35,11 @@ describeWith("Chromium", "dialogs in a page of our own", () => {
   test("a message answers the pressed button, and its cancel button when its window is closed", async () => {
     const question = { type: "question" as const, message: "<b>Sure?</b>", buttons: ["Yes", "No", "Stop"] };
     const pressed = showMessage({ ...question, default: 0, cancel: 2 }, openWindow);
-    await eventually(() => window.run("document.querySelector('h1')?.textContent")).toBe("<b>Sure?</b>");
+    await expect.poll(() => window.run("document.querySelector('h1')?.textContent")).toBe("<b>Sure?</b>");
     await press("No");
     expect(await pressed).toBe(1);
     const closed = showMessage({ ...question, default: 0, cancel: 2 }, openWindow);
-    await eventually(() => window.run("document.title")).toBe("<b>Sure?</b>");
+    await expect.poll(() => window.run("document.title")).toBe("<b>Sure?</b>");
     window.close();
     expect(await closed).toBe(2);
   });
@@ -52,16 +53,16 @@ describeWith("Chromium", "dialogs in a page of our own", () => {
     const opened = browseFolders(openWindow(), { title: "Open a folder", create: false });
     await press("work");
     await press("inner");
-    await eventually(() => window.run("document.querySelector('input').value")).toBe(join(home, "work/inner"));
+    await expect.poll(() => window.run("document.querySelector('input').value")).toBe(join(home, "work/inner"));
     await type(join(home, "none"));
     await press("Open");
-    await eventually(() => window.run("document.querySelector('[role=alert]')?.textContent")).toContain("no folder");
+    await expect.poll(() => window.run("document.querySelector('[role=alert]')?.textContent")).toContain("no folder");
     await press("Open");
     expect(await opened).toBe(join(home, "work/inner"));
 
     const created = browseFolders(openWindow(), { title: "Choose", button: "Create here", create: true });
     await press("work");
-    await eventually(() => window.run("document.querySelector('input').value")).toBe(join(home, "work"));
+    await expect.poll(() => window.run("document.querySelector('input').value")).toBe(join(home, "work"));
     await type(join(home, "new"));
     await press("Create here");
     expect(await created).toBe(join(home, "new"));
@@ -84,15 +85,17 @@ test("the desktop's own dialog answers or is cancelled, and goes with the applic
   expect(await ask("echo /some/where/")).toBe("/some/where");
   expect(await ask("exit 1")).toBeNull();
   const open = ask(`echo $$ > ${pidFile}; exec sleep 60`);
-  await eventually(() => existsSync(pidFile) && readFileSync(pidFile, "utf8")).toMatch(/\d\n/);
+  await expect.poll(() => existsSync(pidFile) && readFileSync(pidFile, "utf8")).toMatch(/\d\n/);
   ended.abort();
   expect(await open).toBeNull();
-  await eventually(() => {
-    try {
-      return process.kill(Number(readFileSync(pidFile, "utf8")), 0);
-    } catch {
-      return "gone";
-    }
-  }).toBe("gone");
+  await expect
+    .poll(() => {
+      try {
+        return process.kill(Number(readFileSync(pidFile, "utf8")), 0);
+      } catch {
+        return "gone";
+      }
+    })
+    .toBe("gone");
   vi.unstubAllEnvs();
 });

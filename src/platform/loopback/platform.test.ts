@@ -2,7 +2,6 @@ import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 import type { AppWindow, Sender } from "../types.ts";
@@ -79,14 +78,14 @@ describeWith("Chromium", "the loopback platform", () => {
     const first = hand();
     first.ours.post("hello");
     first.ours.close();
-    await eventually(() => page(0)).toEqual([1, ["hello"], true]);
+    await expect.poll(() => page(0)).toEqual([1, ["hello"], true]);
     const second = hand();
-    await eventually(() => window.run("bridge.posted.length")).toBe(2);
+    await expect.poll(() => window.run("bridge.posted.length")).toBe(2);
     await window.run("void bridge.posted[1].port.close()");
-    await eventually(() => second.closed.mock.calls.length).toBe(1);
+    await expect.poll(() => second.closed.mock.calls.length).toBe(1);
     const third = hand();
     await window.load(`${PAGE}?again`);
-    await eventually(() => third.closed.mock.calls.length).toBe(1);
+    await expect.poll(() => third.closed.mock.calls.length).toBe(1);
     expect(await window.run("bridge.posted.length")).toBe(0);
     window.close();
   });
@@ -142,19 +141,19 @@ describeWith("Chromium", "the loopback platform", () => {
       window.run(`Object.assign(document.createElement("a"), ${JSON.stringify({ href, target })}).click()`);
 
     await click(otherPage);
-    await eventually(() => asked).toEqual([otherPage]);
+    await expect.poll(() => asked).toEqual([otherPage]);
     await click("tarn-local://thread/1");
-    await eventually(() => asked).toHaveLength(2);
+    await expect.poll(() => asked).toHaveLength(2);
     await click("mailto:someone@example.com");
-    await eventually(() => asked.slice(1)).toEqual(["tarn-local://thread/1", "mailto:someone@example.com"]);
+    await expect.poll(() => asked.slice(1)).toEqual(["tarn-local://thread/1", "mailto:someone@example.com"]);
     for (const url of [otherPage, "tarn-local://thread/2", "/a/1"]) await click(url, "_blank");
     await window.run(`void open(${JSON.stringify(otherPage)}, "named")`);
-    await eventually(() => opened).toEqual([otherPage, "tarn-local://thread/2", "tarn-local://app/a/1", otherPage]);
+    await expect.poll(() => opened).toEqual([otherPage, "tarn-local://thread/2", "tarn-local://app/a/1", otherPage]);
     expect(leaving).not.toHaveBeenCalled();
     expect(await window.run("location.href")).toBe("http://app.localhost/index.html");
 
     await click("/allowed.html");
-    await eventually(() => window.run("location.pathname")).toBe("/allowed.html");
+    await expect.poll(() => window.run("location.pathname")).toBe("/allowed.html");
     expect(leaving).toHaveBeenCalledOnce();
     expect(await window.run("typeof bridge")).toBe("undefined");
     window.close();
@@ -170,7 +169,7 @@ describeWith("Chromium", "the loopback platform", () => {
     await window.load(PAGE);
     await painted;
     await window.run("void (document.title = 'Settings')");
-    await eventually(() => titles).toEqual(["/index.html", "Settings"]);
+    await expect.poll(() => titles).toEqual(["/index.html", "Settings"]);
     expect(await window.run("typeof bridge")).toBe("undefined");
 
     expect(window.state()).toMatchObject({ visible: false, focused: false, destroyed: false });
@@ -178,18 +177,18 @@ describeWith("Chromium", "the loopback platform", () => {
     window.show(true);
     await focused;
     expect(window.state()).toMatchObject({ visible: true, focused: true });
-    await eventually(() => window.state()).toMatchObject({ zoom: 1, content: { width: 1_000 } });
+    await expect.poll(() => window.state()).toMatchObject({ zoom: 1, content: { width: 1_000 } });
     const next = await openWindow();
     next.show(true);
     expect(window.state().focused).toBe(false);
     window.setBounds({ x: 10, y: 20, width: 640, height: 480 });
-    await eventually(() => window.run("[screenX, screenY, outerWidth, outerHeight]")).toEqual([10, 20, 640, 480]);
+    await expect.poll(() => window.run("[screenX, screenY, outerWidth, outerHeight]")).toEqual([10, 20, 640, 480]);
 
     const picture = await window.capture({ x: 0, y: 0, width: 40, height: 30 });
     expect(Buffer.from(picture.png()).subarray(1, 4).toString()).toBe("PNG");
     expect([...(await picture.jpeg(60)).subarray(0, 2)]).toEqual([0xff, 0xd8]);
     platform.setTheme("dark");
-    await eventually(() => window.run("matchMedia('(prefers-color-scheme: dark)').matches")).toBe(true);
+    await expect.poll(() => window.run("matchMedia('(prefers-color-scheme: dark)').matches")).toBe(true);
 
     const closed = told(window, "closed");
     window.close();
@@ -205,7 +204,7 @@ describeWith("Chromium", "the loopback platform", () => {
     const window = await openWindow();
     const ask = (name: string) =>
       window.run(`navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`);
-    await eventually(() => ask("clipboard-write")).toBe("granted");
+    await expect.poll(() => ask("clipboard-write")).toBe("granted");
     for (const name of ["geolocation", "notifications", "camera", "clipboard-read"])
       expect(await ask(name)).toBe("denied");
     window.close();
@@ -216,12 +215,12 @@ describeWith("Chromium", "the loopback platform", () => {
     platform.handle("ping", async () => "pong");
     const window = await openWindow();
     window.post("posted", {}, [platform.channel()[1]]);
-    await eventually(() => window.run("bridge.posted.length")).toBe(1);
+    await expect.poll(() => window.run("bridge.posted.length")).toBe(1);
 
     const processes = execFileSync("ps", ["-ww", "-eo", "pid=,command="], { encoding: "utf8" }).split("\n");
     const network = processes.find((line) => line.includes(folder) && line.includes("network.mojom.NetworkService"));
     process.kill(Number.parseInt(network!, 10), "SIGKILL");
-    await eventually(() => window.run("bridge.posted[0].closed")).toBe(true);
+    await expect.poll(() => window.run("bridge.posted[0].closed")).toBe(true);
     expect(await window.run("bridge.invoke('ping')")).toBe("pong");
     window.close();
   });

@@ -11,7 +11,6 @@ import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { AppRoute } from "../definition/apps-config.ts";
@@ -216,9 +215,9 @@ describeWith("Caddy", "previews", () => {
     const port = await server.ensure("w:1", targetOf(hostPort));
     const [pid] = execFileSync("pgrep", ["-f", join(dataDir, "preview/boot.json")], { encoding: "utf8" }).split("\n");
     process.kill(Number(pid), "SIGKILL");
-    await eventually(() => log).toEqual(["The HTTPS preview server stopped; restarting it."]);
+    await expect.poll(() => log).toEqual(["The HTTPS preview server stopped; restarting it."]);
     const read = async () => (await fetchPage(`https://${HOST}:${port}`)).body.toString();
-    await eventually(() => read().catch(() => "refused")).toBe("here");
+    await expect.poll(() => read().catch(() => "refused")).toBe("here");
   });
 
   test("a port that is taken is left for the next one, which stays", async () => {

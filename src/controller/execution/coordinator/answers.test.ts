@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { RunAnswer } from "#ipc/runs.ts";
-import { asks, endOf, eventually, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import { asks, endOf, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { AnswerSource } from "./answers.ts";
 
 const REFUSED = "This question is no longer available. Refresh the thread before replying.";
@@ -26,7 +26,7 @@ test("a question for a secret is answered by the secret form alone", async () =>
   const question = { token: "q", prompt: "Key?", sandboxSecret: { app: "web", name: "API_KEY" } };
   const run = side.startThread([{ write: { kind: "question.ask", data: question } }, { hang: true }]);
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(side.runs.pendingQuestion(run.id, "q")).toEqual(question));
+  await vi.waitFor(() => expect(side.runs.pendingQuestion(run.id, "q")).toEqual(question));
   const answer = (text: string, source?: AnswerSource) =>
     side.coordinator.answer(run.id, { token: "q", decision: "answer", text }, source);
   const fromForm = { sandboxSecretSaved: true };
@@ -47,7 +47,7 @@ test.each([
   const run = side.startThread([working, { ask: "q" }, { done: "Posted." }]);
   side.database.sqlite.prepare("UPDATE runs SET bot_slug = ?").run(botSlug);
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, run)).toEqual(["done", null, "Posted."]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["done", null, "Posted."]));
   expect(side.engine.answered(run.id, 1, "q")).toEqual(expected);
   const labels = side.bus.read(run.id).flatMap(({ event }) => (event.kind === "status" ? [event.data.label] : []));
   expect(labels).toContain("Answered its own question: nobody can reply during a forum turn");

@@ -2,17 +2,7 @@ import { expect, test, vi } from "vitest";
 import { isAlive } from "#test/is-alive.ts";
 import type { Script } from "#test/run-side.ts";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
-import {
-  asks,
-  atWork,
-  endOf,
-  eventually,
-  paused,
-  temporaryRunSide,
-  working,
-  worksOn,
-  yes,
-} from "#test/temporary-run-side.ts";
+import { asks, atWork, endOf, paused, temporaryRunSide, working, worksOn, yes } from "#test/temporary-run-side.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { LocalWorkQueue } from "../work-queue.ts";
 import type { CoordinatorOptions } from "./services.ts";
@@ -37,7 +27,7 @@ function heldGate(call: number) {
     }
     return { ok: true, provider: "ollama", option: { modelId: "scripted" }, runtime: {} };
   };
-  return { gate, release: resolve, reached: () => eventually(() => expect(isReached).toHaveBeenCalled()) };
+  return { gate, release: resolve, reached: () => vi.waitFor(() => expect(isReached).toHaveBeenCalled()) };
 }
 
 const BEFORE_START: End = ["cancelled", "Stopped before it started.", "CANCELLED"];
@@ -54,10 +44,10 @@ test.each<[string, number, Script, Act | null]>([
   await act?.(side, run);
   await reached();
   await side.coordinator.cancel(run.id);
-  await eventually(() => expect(endOf(side, run)).toEqual(BEFORE_START));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(BEFORE_START));
   expect(side.runs.get(run.id).engineGeneration).toBe(call - 1);
   release();
-  await eventually(() => expect(side.runs.get(next.id).status).toBe("done"));
+  await vi.waitFor(() => expect(side.runs.get(next.id).status).toBe("done"));
 });
 
 test("a run that is cancelled at the moment in which it pauses does not stay", async () => {
@@ -66,7 +56,7 @@ test("a run that is cancelled at the moment in which it pauses does not stay", a
   const run = side.startThread(...asks);
   stop = async () => void (await side.coordinator.cancel(run.id));
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
 });
 
 test("a run that waits is cancelled at once, and one that has ended stays as it is", async () => {
@@ -81,7 +71,7 @@ test("a run that waits is cancelled at once, and one that has ended stays as it 
   expect(endOf(side, run)).toEqual(BEFORE_START);
   expect(endOf(side, queued)).toEqual(["cancelled", "Cancelled before it started.", "CANCELLED"]);
   workQueue.resume();
-  await eventually(() => expect(side.runs.get(last.id).status).toBe("done"));
+  await vi.waitFor(() => expect(side.runs.get(last.id).status).toBe("done"));
   expect(await side.coordinator.cancel(last.id)).toEqual({ ok: true });
   expect(endOf(side, last)).toEqual(["done", null, "Last."]);
 });

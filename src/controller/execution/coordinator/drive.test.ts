@@ -1,6 +1,6 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
-import { endOf, eventually, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import { endOf, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { CoordinatorOptions, PreparationInput } from "./services.ts";
 
 /** What the person saw of a run's set-up. */
@@ -37,7 +37,7 @@ test.each<[string, Partial<CoordinatorOptions>, string[], ReturnType<typeof endO
   const side = await temporaryRunSide(options);
   const run = side.startThread([{ done: "Never." }]);
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, run)).toEqual(end));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(end));
   expect(stepsOf(side, run)).toEqual(steps);
   expect([side.bus.isComplete(run.id), side.engine.hasReceipt(run.id)]).toEqual([true, false]);
 });
@@ -52,7 +52,7 @@ test("a run that another engine got meanwhile is not started again", async () =>
   const run = side.startThread([{ done: "Never." }]);
   side.coordinator.kick(run.threadId);
   const changed = "This run changed before it could start.";
-  await eventually(() => expect(endOf(side, run)).toEqual(["error", changed, "LOCAL_NOT_STARTED"]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["error", changed, "LOCAL_NOT_STARTED"]));
   expect(side.engine.hasReceipt(run.id)).toBe(false);
 });
 
@@ -71,7 +71,7 @@ test("an engine is told where to work, and after a question how the talk went on
   side.coordinator.kick(run.threadId);
   await paused(side, run);
   await side.coordinator.answer(run.id, yes);
-  await eventually(() => expect(endOf(side, run)).toEqual(["done", null, "Thanks."]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["done", null, "Thanks."]));
 
   const { folder } = side;
   const target = {
@@ -139,9 +139,9 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
   const next = side.submit(run.threadId, [{ done: "2" }]);
   side.database.sqlite.exec("UPDATE threads SET place = 'sandbox'");
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(side.runs.get(run.id).status).toBe("done"));
+  await vi.waitFor(() => expect(side.runs.get(run.id).status).toBe("done"));
   isFresh = false;
-  await eventually(() => expect(side.runs.get(next.id).status).toBe("done"));
+  await vi.waitFor(() => expect(side.runs.get(next.id).status).toBe("done"));
   expect(stepsOf(side, run)).toEqual([
     "Preparing local folder: running",
     "Preparing local folder: done",

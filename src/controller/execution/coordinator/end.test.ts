@@ -6,17 +6,7 @@ import { isAlive } from "#test/is-alive.ts";
 import { createRepository } from "#test/repository.ts";
 import type { Script } from "#test/run-side.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import {
-  asks,
-  atWork,
-  endOf,
-  eventually,
-  paused,
-  temporaryRunSide,
-  working,
-  worksOn,
-  yes,
-} from "#test/temporary-run-side.ts";
+import { asks, atWork, endOf, paused, temporaryRunSide, working, worksOn, yes } from "#test/temporary-run-side.ts";
 
 const kinds = ({ bus }: Awaited<ReturnType<typeof temporaryRunSide>>, { id }: { id: string }) =>
   bus.read(id).map(({ event }) => event.kind);
@@ -33,8 +23,8 @@ test.each<[string, Script]>([
   await atWork(side, run);
   if (script[1]) await paused(side, run);
   await writeFile(join(side.folder, "b.txt"), "b\n");
-  await eventually(() => side.coordinator.answer(run.id, yes));
-  await eventually(() => expect(side.runs.get(run.id).endedAt).not.toBeNull());
+  await vi.waitFor(() => side.coordinator.answer(run.id, yes));
+  await vi.waitFor(() => expect(side.runs.get(run.id).endedAt).not.toBeNull());
   const [changes] = side.bus.read(run.id, side.runs.get(run.id).nextSeq - 2);
   const files = [{ path: "b.txt", kind: "create", additions: 1, deletions: 0 }];
   expect(changes?.event).toEqual({ kind: "file.changes", data: { files } });
@@ -49,7 +39,7 @@ test("a frame that cannot be stored now is tried again, and one that never can b
   const publish = vi.spyOn(side.bus, "publish");
   publish.mockRejectedValueOnce(new Error("disk I/O error"));
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, run)).toEqual(["done", null, "Fixed."]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["done", null, "Fixed."]));
   expect(kinds(side, run)).toEqual(["status", "done"]);
   expect(side.log).toEqual([
     `Could not store a status event for run ${run.id}; retrying.`,
@@ -69,9 +59,9 @@ test("an agent whose events can no longer be read is stopped before its run ends
     return side.runs.transition(...move);
   });
   vi.spyOn(side.engine, "read").mockRejectedValueOnce(new Error("The log is gone."));
-  await eventually(() => expect(endOf(side, run)).toEqual(["error", "The log is gone.", "LOCAL_RUN_FAILED"]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["error", "The log is gone.", "LOCAL_RUN_FAILED"]));
   expect(transition).toHaveBeenCalled();
-  await eventually(() => expect(side.runs.get(next.id).status).toBe("done"));
+  await vi.waitFor(() => expect(side.runs.get(next.id).status).toBe("done"));
 });
 
 test("an answer that comes after the engine's last look is not lost", async () => {
@@ -83,7 +73,7 @@ test("an answer that comes after the engine's last look is not lost", async () =
     return save(...pause);
   });
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, run)).toEqual(["done", null, "Thanks."]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["done", null, "Thanks."]));
   expect(kinds(side, run)).toEqual(["status", "question.ask", "question.answered", "status", "done"]);
 });
 
@@ -99,7 +89,7 @@ test("an end that cannot be recorded holds its thread until the next start recor
   });
   side.coordinator.kick(run.threadId);
   const given = `Could not record the end of run ${run.id}; the next start records it.`;
-  await eventually(() => expect(side.log.at(-1)).toBe(given));
+  await vi.waitFor(() => expect(side.log.at(-1)).toBe(given));
   expect(ends.mock.calls.filter(([, to]) => to === "done")).toHaveLength(3);
   side.coordinator.kick(run.threadId);
   expect([run, next].map(({ id }) => side.runs.get(id).status)).toEqual(["running", "queued"]);
@@ -108,7 +98,7 @@ test("an end that cannot be recorded holds its thread until the next start recor
 
   const later = await temporaryRunSide({ dataDir });
   expect(later.coordinator.recover()).toMatchObject({ ingested: [run.id] });
-  await eventually(() => expect(endOf(later, next)).toEqual(["done", null, "Next."]));
+  await vi.waitFor(() => expect(endOf(later, next)).toEqual(["done", null, "Next."]));
   expect(endOf(later, run)).toEqual(["done", null, "Fixed."]);
   expect(kinds(later, run)).toEqual(["done"]);
 });
@@ -129,7 +119,7 @@ test.each([
     throw new Error("database or disk is full");
   });
   side.coordinator.kick(run.threadId);
-  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
+  await vi.waitFor(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
   expect(endOf(side, run)).toEqual(expected);
 });
 
@@ -143,7 +133,7 @@ test("a pause that was cancelled stays so, also when only its last event could b
     throw new Error("database or disk is full");
   });
   await side.coordinator.cancel(run.id);
-  await eventually(() => expect(endOf(side, run)).toEqual(["running", null, "CANCELLED"]));
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["running", null, "CANCELLED"]));
   await expect(side.coordinator.answer(run.id, yes)).rejects.toThrow("This question is no longer available.");
   await side.coordinator.close("update");
   side.database.close();
@@ -151,7 +141,7 @@ test("a pause that was cancelled stays so, also when only its last event could b
   await rm(join(dataDir, "engine-runs"), { recursive: true });
   const later = await temporaryRunSide({ dataDir });
   later.coordinator.recover();
-  await eventually(() => expect(endOf(later, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
+  await vi.waitFor(() => expect(endOf(later, run)).toEqual(["cancelled", "Stopped.", "CANCELLED"]));
   expect(kinds(later, run)).toEqual(["status", "question.ask", "error"]);
 });
 
@@ -166,7 +156,7 @@ test("a run that somebody else moved while its end was recorded is left to them"
   });
   side.coordinator.kick(run.threadId);
   const left = `Run ${run.id} became preparing while its end was being recorded; it was left as it is.`;
-  await eventually(() => expect(side.log.at(-1)).toBe(left));
+  await vi.waitFor(() => expect(side.log.at(-1)).toBe(left));
   expect(side.runs.get(run.id).status).toBe("preparing");
 });
 
@@ -179,5 +169,5 @@ test("the sessions of an agent that paused and never went on go with its run", a
   await paused(side, run);
   expect(existsSync(session)).toBe(true);
   await side.coordinator.cancel(run.id);
-  await eventually(() => expect(existsSync(session)).toBe(false));
+  await vi.waitFor(() => expect(existsSync(session)).toBe(false));
 });

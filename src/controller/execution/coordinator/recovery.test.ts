@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { endOf, eventually, temporaryRunSide } from "#test/temporary-run-side.ts";
+import { expect, test, vi } from "vitest";
+import { endOf, temporaryRunSide } from "#test/temporary-run-side.ts";
 
 test("a run that no engine knows is ended, one that waits for an answer stays, and every end is told", async () => {
   const side = await temporaryRunSide();
@@ -11,7 +11,7 @@ test("a run that no engine knows is ended, one that waits for an answer stays, a
 
   expect(side.coordinator.recover()).toEqual({ adopted: [], ingested: [], failed: [unstarted.id] });
   const closed = "Tarnwick closed before this run started. Retry to run it.";
-  await eventually(() => expect(endOf(side, unstarted)).toEqual(["error", closed, "LOCAL_INTERRUPTED"]));
+  await vi.waitFor(() => expect(endOf(side, unstarted)).toEqual(["error", closed, "LOCAL_INTERRUPTED"]));
   expect(endOf(side, waiting)).toEqual(["running", null, undefined]);
   expect(endOf(side, untold)).toEqual(["error", "Out of luck.", "LOCAL_INTERRUPTED"]);
 });
@@ -28,5 +28,5 @@ test("a prompt that a lost run had taken, and its model never saw, runs on its o
   );
 
   expect(side.coordinator.recover()).toMatchObject({ failed: [lost.id] });
-  await eventually(() => expect(endOf(side, prompt)).toEqual(["done", null, "On its own."]));
+  await vi.waitFor(() => expect(endOf(side, prompt)).toEqual(["done", null, "On its own."]));
 });

@@ -1,6 +1,6 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { atWork, endOf, eventually, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import { atWork, endOf, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { LocalWorkQueue } from "../work-queue.ts";
 
@@ -17,10 +17,10 @@ test("guidance for the work at hand overtakes a prompt that already waits for it
   expect(waiting()).toEqual([first.id]);
 
   await side.coordinator.cancel(first.id);
-  await eventually(() => expect(waiting()).toEqual([plain.id]));
+  await vi.waitFor(() => expect(waiting()).toEqual([plain.id]));
   side.runs.moveQueuedPrompt(guidance.id, "current_work");
   workQueue.resume();
-  await eventually(() => expect(endOf(side, plain)).toEqual(["done", null, "2"]));
+  await vi.waitFor(() => expect(endOf(side, plain)).toEqual(["done", null, "2"]));
   expect(side.runs.get(guidance.id).endedAt! <= side.runs.get(plain.id).startedAt!).toBe(true);
 });
 
@@ -33,13 +33,13 @@ test("a thread waits while the person edits a waiting prompt, and goes on by its
   await atWork(side, first);
   side.runs.holdQueuedPrompt(next.id);
   await side.coordinator.answer(first.id, yes);
-  await eventually(() => expect(threadIdle).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(threadIdle).toHaveBeenCalledTimes(1));
   expect([first, next].map(({ id }) => side.runs.get(id).status)).toEqual(["done", "queued"]);
 
   const soon = new Date(Date.now() + 20).toISOString();
   side.database.sqlite.prepare("UPDATE runs SET queue_hold_until = ? WHERE id = ?").run(soon, next.id);
   side.coordinator.kick(first.threadId);
-  await eventually(() => expect(endOf(side, next)).toEqual(["done", null, "2"]));
+  await vi.waitFor(() => expect(endOf(side, next)).toEqual(["done", null, "2"]));
 });
 
 test("a thread waits for its stages, and for what finishes its work", async () => {
@@ -65,7 +65,7 @@ test("a thread waits for its stages, and for what finishes its work", async () =
   expect(statusOf(first)).toBe("preparing");
   side.runs.transition(stage.id, "done");
   side.coordinator.kick(threadId);
-  await eventually(() => expect(statusOf(first)).toBe("done"));
+  await vi.waitFor(() => expect(statusOf(first)).toBe("done"));
 });
 
 test("a run that finds the queue closed is left for the next start", async () => {

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { providerDetailSchema, subscriptionUsageSchema } from "#ipc/provider.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
 import { findRealAgent, realAgents } from "#test/real-agents.ts";
@@ -37,14 +36,16 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
   test("offers the models of the person's subscription", async () => {
     const { url } = await modelServer([]);
     const { claude } = await realAgents(url);
-    await eventually(() => check({ env: { TARN_CLAUDE_CODE_BIN: claude } })).toMatchObject({
-      state: "ready",
-      message: "Claude Code is signed in with your Claude subscription (max).",
-      version: expect.stringContaining("Claude Code"),
-      billing: "subscription",
-      aliases: ["opus", "fable", "sonnet", "haiku"],
-      runtime: { binary: claude, subscriptionType: "max" },
-    });
+    await expect
+      .poll(() => check({ env: { TARN_CLAUDE_CODE_BIN: claude } }))
+      .toMatchObject({
+        state: "ready",
+        message: "Claude Code is signed in with your Claude subscription (max).",
+        version: expect.stringContaining("Claude Code"),
+        billing: "subscription",
+        aliases: ["opus", "fable", "sonnet", "haiku"],
+        runtime: { binary: claude, subscriptionType: "max" },
+      });
   });
 
   test("runs on an API key only when the person allows it", async () => {
@@ -54,16 +55,20 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
     const variables = { ANTHROPIC_API_KEY: "made-up", ANTHROPIC_BASE_URL: url };
     const findKeyVariables = async () => ({ variables });
 
-    await eventually(() => check({ env })).toMatchObject({
-      state: "signed-out",
-      command: "claude auth login",
-      runtime: {},
-    });
-    await eventually(() => check({ env, findKeyVariables })).toMatchObject({
-      state: "api-key-only",
-      recovery: ["allow-api-key", "sign-in", "check"],
-      runtime: {},
-    });
+    await expect
+      .poll(() => check({ env }))
+      .toMatchObject({
+        state: "signed-out",
+        command: "claude auth login",
+        runtime: {},
+      });
+    await expect
+      .poll(() => check({ env, findKeyVariables }))
+      .toMatchObject({
+        state: "api-key-only",
+        recovery: ["allow-api-key", "sign-in", "check"],
+        runtime: {},
+      });
     const allowed = await check({ env, findKeyVariables, apiKeyAllowed: () => true });
     expect(allowed).toMatchObject({
       state: "ready",
@@ -76,10 +81,12 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
 });
 
 test("a missing program is not installed, and its usual models are listed", async () => {
-  await eventually(() => check({ env: { TARN_CLAUDE_CODE_BIN: "/missing/claude" } })).toMatchObject({
-    state: "not-installed",
-    aliases: ["fable", "sonnet", "opus", "haiku"],
-  });
+  await expect
+    .poll(() => check({ env: { TARN_CLAUDE_CODE_BIN: "/missing/claude" } }))
+    .toMatchObject({
+      state: "not-installed",
+      aliases: ["fable", "sonnet", "opus", "haiku"],
+    });
 });
 
 test("only what can be asked for is taken from the account's models", () => {

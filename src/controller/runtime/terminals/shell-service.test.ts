@@ -5,7 +5,6 @@ import { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspac
 import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
@@ -67,7 +66,7 @@ describeWith("a Docker engine", "a terminal", () => {
     const shown = show(terminals, sessionId);
     await terminals.resize(sessionId, 101, 33);
     terminals.write(sessionId, "pwd; stty size; echo $TERM $0\r");
-    await eventually(() => shown.text).toMatch(/\/workspace\r\n33 101\r\nxterm-256color -?zsh/);
+    await expect.poll(() => shown.text).toMatch(/\/workspace\r\n33 101\r\nxterm-256color -?zsh/);
     const second = show(terminals, sessionId);
     await second.done;
     expect(second.failure).toBe("invalid: This terminal is already open in a window.");
@@ -96,7 +95,7 @@ describeWith("a Docker engine", "a terminal", () => {
     const { sessionId } = await open();
     const shown = show(terminals, sessionId, { acknowledge: false });
     terminals.write(sessionId, "head -c 20000000 /dev/zero | tr '\\0' x; echo; echo finished\r");
-    await eventually(() => shown.bytes).toBeGreaterThan(100_000);
+    await expect.poll(() => shown.bytes).toBeGreaterThan(100_000);
     expect(running()).toContain("head -c 20000000");
     expect(shown.bytes).toBeLessThan(200_000);
   });
@@ -106,14 +105,14 @@ describeWith("a Docker engine", "a terminal", () => {
     const { sessionId } = await open();
     const shown = show(terminals, sessionId);
     terminals.write(sessionId, "nohup sleep 4321 & disown; sleep 5432\r");
-    await eventually(running).toContain("sleep 5432");
+    await expect.poll(running).toContain("sleep 5432");
     shown.leave();
-    await eventually(running).not.toMatch(/sleep (4321|5432)/);
+    await expect.poll(running).not.toMatch(/sleep (4321|5432)/);
 
     const unseen = await open();
-    await eventually(() => terminals.countForThread("thread")).toBe(0);
+    await expect.poll(() => terminals.countForThread("thread")).toBe(0);
     await show(terminals, unseen.sessionId).done;
-    await eventually(running).not.toContain("zsh");
+    await expect.poll(running).not.toContain("zsh");
   });
 
   test("is refused with the reason", async () => {

@@ -3,7 +3,6 @@ import { chmodSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -44,12 +43,14 @@ async function startControl() {
     const text = await answer.text();
     return { status: answer.status, body: text.startsWith("{") ? JSON.parse(text) : text };
   };
-  await eventually(() =>
-    ask("/health").then(
-      ({ status }) => status,
-      () => 0,
-    ),
-  ).toBe(200);
+  await expect
+    .poll(() =>
+      ask("/health").then(
+        ({ status }) => status,
+        () => 0,
+      ),
+    )
+    .toBe(200);
   return { ask, calls: () => readFileSync(join(folder, "calls"), "utf8").trim().split("\n") };
 }
 

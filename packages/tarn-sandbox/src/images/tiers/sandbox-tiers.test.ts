@@ -3,7 +3,6 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { LABEL_INSTALLATION } from "../../adapters/docker/names.ts";
@@ -100,7 +99,7 @@ describeWith("a Docker engine", "the images of a project", () => {
 
     const command = `run:[ -e /nothing ] || sleep 5 # ${projectId}`;
     const cutOff = prepare(command);
-    await eventually(() => progress.at(-1)?.step).toMatch(/^3/);
+    await expect.poll(() => progress.at(-1)?.step).toMatch(/^3/);
     await tiers.close(30_000);
     expect([await cutOff, await prepare(), progress.at(-1)?.state]).toEqual([false, false, "building"]);
     expect(await open().prepare(location, projectId, [command])).toBe(true);

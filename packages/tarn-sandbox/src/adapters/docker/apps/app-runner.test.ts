@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { docker, program } from "#test/docker-engine.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
 import { LABEL_INSTALLATION } from "../names.ts";
@@ -36,7 +35,7 @@ describeWith("a Docker engine", "the units of a container", () => {
   const target = { container: "", endpoint: "" };
   const run = (command: string) => docker("exec", target.container, "bash", "-c", command);
   const state = async (name: string) => (await apps.inspect(target, [name])).apps.get(name)!;
-  const ended = (name: string) => eventually(async () => (await state(name)).alive).toBe(false);
+  const ended = (name: string) => expect.poll(async () => (await state(name)).alive).toBe(false);
   /** Either shell is the `sh` of some image. */
   const inEachShell = test.each(["bash", "dash"]);
   const begin = (shell: string) => run(`ln -sf /bin/${shell} /bin/sh; rm -rf /run/tarn /code`);
@@ -62,8 +61,8 @@ describeWith("a Docker engine", "the units of a container", () => {
     });
     expect(await apps.launch(target, web)).toBe("started");
     const ports = async () => (await apps.inspect(target, [])).listening.get(4000);
-    await eventually(ports).toEqual({ loopbackOnly: false });
-    await eventually(() => apps.logs(target, "web", 1)).toEqual([expect.stringMatching(/^at /)]);
+    await expect.poll(ports).toEqual({ loopbackOnly: false });
+    await expect.poll(() => apps.logs(target, "web", 1)).toEqual([expect.stringMatching(/^at /)]);
     const lines = await apps.logs(target, "web", 500);
     expect(lines.filter((line) => !line.startsWith("@@"))).toEqual([
       "=== Tarnwick: repo setup ===",
@@ -82,7 +81,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     await apps.stop(target, ["web"], [4000]);
     expect(await state("web")).toMatchObject({ alive: false, stopped: true });
     await apps.launch(target, web);
-    await eventually(ports).toEqual({ loopbackOnly: false });
+    await expect.poll(ports).toEqual({ loopbackOnly: false });
     expect((await apps.logs(target, "web", 500)).join()).not.toContain("setup");
     await apps.stop(target, ["web"], []);
     expect(run("ls /dev/shm/tarn-apps")).toBe("");
@@ -105,7 +104,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     begin("dash");
     const setup = ["echo 1 >/run/tarn/apps/web/started"];
     await apps.launch(target, unit("web", { setup, startup: ["sleep 1000"] }));
-    await eventually(async () => (await state("web")).phase).toBe("startup");
+    await expect.poll(async () => (await state("web")).phase).toBe("startup");
     expect((await state("web")).startedAt).toBeGreaterThan(1);
     await apps.stop(target, ["web"], []);
   });
@@ -126,11 +125,11 @@ describeWith("a Docker engine", "the units of a container", () => {
     await apps.launch(target, unit("stubborn", { startup: [stubborn] }));
     docker("exec", "-d", target.container, "bash", "-c", SERVER(4200));
     const ports = async () => [...(await apps.inspect(target, [])).listening.keys()].filter((port) => port > 4000);
-    await eventually(async () => (await ports()).toSorted()).toEqual([4100, 4200]);
+    await expect.poll(async () => (await ports()).toSorted()).toEqual([4100, 4200]);
     await apps.stop(target, ["stubborn", "unknown"], [4100, 4200, 4200, 0, 70_000]);
     expect([await ports(), (await state("stubborn")).alive]).toEqual([[], false]);
     expect((await state("unknown")).known).toBe(false);
-    await eventually(() => run("pgrep -fc '[_]twk'")).toBe("0");
+    await expect.poll(() => run("pgrep -fc '[_]twk'")).toBe("0");
   });
 
   test("do not wait for a setup that the container's end cut short", async () => {
@@ -139,12 +138,12 @@ describeWith("a Docker engine", "the units of a container", () => {
     const launchBoth = () => Promise.all(both.map((each) => apps.launch(target, each)));
     for (let restarts = 0; restarts < 3; restarts += 1) {
       expect(await launchBoth()).toEqual(["started", "started"]);
-      await eventually(async () => run("pgrep -fc '^sleep 0.1'")).not.toBe("0");
+      await expect.poll(async () => run("pgrep -fc '^sleep 0.1'")).not.toBe("0");
       docker("restart", "-t", "0", target.container);
     }
     run("touch /workspace/go");
     await launchBoth();
-    for (const { name } of both) await eventually(async () => (await state(name)).phase).toBe("startup");
+    for (const { name } of both) await expect.poll(async () => (await state(name)).phase).toBe("startup");
     await apps.stop(target, ["one", "two"], []);
   });
 
@@ -165,10 +164,10 @@ describeWith("a Docker engine", "the units of a container", () => {
     const flood = "head -c 1500000 /dev/zero | tr '\\0' x | fold -w 5000; echo";
     const background = `(until [ -e /go ]; do sleep 0.1; done; ${flood}; echo late; sleep 1000) &`;
     await apps.launch(target, unit("long", { setup: [background], startup: [`${flood}; echo end; exit 1`] }));
-    await eventually(async () => (await state("long")).exitCodes).toEqual([1]);
+    await expect.poll(async () => (await state("long")).exitCodes).toEqual([1]);
     run("touch /go");
-    await eventually(() => apps.logTail(target, "long", "setup", 1)).toBe("late\n");
-    await eventually(() => run("cd /run/tarn/apps/long; wc -c <log; wc -c <setup-log")).toMatch(/^\d{1,6}\n\d{1,6}$/);
+    await expect.poll(() => apps.logTail(target, "long", "setup", 1)).toBe("late\n");
+    await expect.poll(() => run("cd /run/tarn/apps/long; wc -c <log; wc -c <setup-log")).toMatch(/^\d{1,6}\n\d{1,6}$/);
     const lines = await apps.logs(target, "long", 3);
     expect([lines.length, lines[0]]).toEqual([3, "x".repeat(2_000)]);
     expect(await state("long")).toMatchObject({ alive: true });
@@ -211,7 +210,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     const theirs = new AppRunner({ docker: runner, log: (line) => log.push(line), runAs: () => user });
     const startup = ["id -un; cd; pwd; touch /workspace/web/made; sleep 1000"];
     expect(await theirs.launch(target, unit("theirs", { startup }))).toBe("started");
-    await eventually(() => theirs.logs(target, "theirs", 2)).toEqual(["hat", "/home/hat"]);
+    await expect.poll(() => theirs.logs(target, "theirs", 2)).toEqual(["hat", "/home/hat"]);
     expect((await theirs.inspect(target, ["theirs"])).apps.get("theirs")).toMatchObject({ alive: true });
     await theirs.stop(target, ["theirs"], []);
     expect((await theirs.inspect(target, ["theirs"])).apps.get("theirs")).toMatchObject({ alive: false });

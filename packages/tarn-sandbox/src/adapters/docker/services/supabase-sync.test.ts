@@ -4,7 +4,6 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { sleep } from "#shared/waiting.ts";
 import { docker } from "#test/docker-engine.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { serviceSandbox } from "#test/service-sandbox.ts";
 import { parseAppsYaml } from "../../../definition/parse-apps-yaml.ts";
@@ -124,7 +123,7 @@ describeWith("a Docker engine", "a Supabase preset", () => {
 
     const secret = JSON.parse(await readFile(join(target.hostPath, ".tarn/supabase/base/outputs.json"), "utf8"));
     const psql = (sql: string) => shell(`psql -At ${secret.database_url} <<'SQL'\n${sql}\nSQL`);
-    await eventually(() => psql("select 1")).toBe("1");
+    await expect.poll(() => psql("select 1")).toBe("1");
     psql("create role authenticator; create role supabase_auth_admin; create role supabase_storage_admin;");
     psql("create role nobody;");
     const init = sandboxFile("definition/supabase/images/db/init.sql");

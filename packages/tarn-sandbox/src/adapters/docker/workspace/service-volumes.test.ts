@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import { testDocker } from "#test/docker.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
 import { LABEL_INSTALLATION } from "../names.ts";
@@ -76,7 +75,7 @@ describeWith("a Docker engine", "the data of a service", () => {
     const dying = new ServiceVolumes({ docker: mortal, installationId, helperImage: endless, log: () => {} });
     const cutOff = dying.ensure(endpoint, owner, { path: "/data" }, seed);
     const death = expect(cutOff).rejects.toThrow("died");
-    await eventually(() => docker("ps", "-q", "--filter", `volume=${source}`)).not.toBe("");
+    await expect.poll(() => docker("ps", "-q", "--filter", `volume=${source}`)).not.toBe("");
     isDead = true;
     const mount = await volumes.ensure(endpoint, owner, { path: "/data" }, seed);
     expect(inside(nameOf(mount), "cat hats")).toBe("wool");

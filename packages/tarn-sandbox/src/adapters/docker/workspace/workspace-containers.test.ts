@@ -5,7 +5,6 @@ import { expect, onTestFinished, test } from "vitest";
 import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
-import { eventually } from "#test/eventually.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
@@ -86,7 +85,7 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const service = docker("run", "-d", ...labels, "--network", `container:${container}`, "test/redis:7");
     const app = "until exec 3<>/dev/tcp/localhost/6379; do sleep 0.1; done; touch up; cat <&3; touch lost";
     docker("exec", "-d", container, "bash", "-c", app);
-    await eventually(() => readdir(workspace.hostPath)).toContain("up");
+    await expect.poll(() => readdir(workspace.hostPath)).toContain("up");
     expect(await containers.stop(workspace.id)).toBe(true);
     expect(await readdir(workspace.hostPath)).not.toContain("lost");
     const runs = () => docker("inspect", "-f", "{{.State.Running}}", service);

@@ -1,5 +1,6 @@
 import { computed, inject, onScopeDispose, ref, watch } from "vue";
 import type { ProductConversation } from "#shared/product/conversation.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
 import type { StaleSource } from "../conversation/live/stale-data-retry.ts";
 import { staleThreadData } from "../conversation/live/stale-thread-data.ts";
@@ -14,7 +15,7 @@ import { useProductServices } from "../shell/services/host/product-services.ts";
 import { useSubmissionRecovery } from "../shell/services/prompt-storage/submission-recovery.ts";
 import { useNewThreadHost } from "./new/new-thread-host.ts";
 import { useTimelineWindow } from "./states/timeline-window.ts";
-import { hasEnded, useThreadRuns } from "./thread-runs.ts";
+import { useThreadRuns } from "./thread-runs.ts";
 
 export type OpenThread = ReturnType<typeof useOpenThread>;
 
@@ -76,14 +77,14 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     if (!conversation.value || !visible.value) return;
     stream.connect();
     const drawn = new Set(timeline.renderedParentRunIds.value);
-    const ended = runs.runs.value.filter((run) => drawn.has(run.id) && hasEnded(run) && !stream.follows(run.id));
+    const ended = runs.runs.value.filter((run) => drawn.has(run.id) && hasEnded(run.status) && !stream.follows(run.id));
     finished.load(ended.map(({ id }) => id).filter((runId) => again || !finished.failed.has(runId)));
     retain();
   }
   const readRunsAgain = () => readRuns({ again: true });
   /** For those who look at the whole thread, whatever is drawn of it. */
   function loadAllTranscripts(): void {
-    finished.load(runs.runs.value.filter((run) => hasEnded(run) && !stream.follows(run.id)).map(({ id }) => id));
+    finished.load(runs.runs.value.filter((run) => hasEnded(run.status) && !stream.follows(run.id)).map(({ id }) => id));
   }
   watch([conversation, timeline.renderedParentRunIds], () => readRuns());
   useVisibilityGrace({

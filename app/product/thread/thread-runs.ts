@@ -1,6 +1,7 @@
 import { computed, type Ref } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun, ProductConversation } from "#shared/product/conversation.ts";
+import { hasEnded, isAtWork } from "#shared/product/run-status.ts";
 import type { ChatStore } from "../conversation/store/chat.ts";
 import { stagesByTurn } from "../transcript/run-row-context.ts";
 
@@ -11,14 +12,6 @@ const isAside = ({ parentRunId, botSlug }: ConversationRun) =>
   parentRunId === null && botSlug !== null && ASIDES.includes(botSlug);
 /** Whether a run answers a prompt of the thread itself. */
 export const isTurn = (run: ConversationRun): boolean => run.parentRunId === null && !isAside(run);
-
-const isOver = (state: TranscriptState | undefined) =>
-  state?.status === "done" || state?.status === "error" || state?.status === "cancelled";
-
-export const hasEnded = ({ status }: Pick<ConversationRun, "status">): boolean =>
-  status === "done" || status === "error" || status === "cancelled";
-/** Whether a run works, or waits to. */
-export const isLive = (run: ConversationRun): boolean => !hasEnded(run) && run.status !== "merged";
 
 /** Whether a prompt was cancelled while it waited for another turn, and so never had one of its own. */
 const wasWithdrawn = ({ status, wallDurationMs, endedAt }: ConversationRun, turns: readonly ConversationRun[]) =>
@@ -34,8 +27,8 @@ export function useThreadRuns(conversation: Readonly<Ref<ProductConversation | n
   const turns = computed(() => runs.value.filter(isTurn));
   const queuedRuns = computed(() => turns.value.filter(({ status }) => status === "queued").reverse());
 
-  const isWorking = (run: ConversationRun) =>
-    (run.status === "preparing" || run.status === "streaming") && !isOver(chat.runs.get(run.id));
+  const isWorking = ({ id, status }: ConversationRun) =>
+    isAtWork(status) && !hasEnded(chat.runs.get(id)?.status ?? status);
   const streamingRunIds = computed((before: ReadonlySet<string> = new Set()) => {
     const working = new Set(runs.value.filter((run) => !isAside(run) && isWorking(run)).map(({ id }) => id));
     // Its readers look again only when something has changed.

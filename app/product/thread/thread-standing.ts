@@ -1,4 +1,5 @@
 import { computed } from "vue";
+import { isAtWork } from "#shared/product/run-status.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
@@ -61,7 +62,7 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
     if (work.latestPendingPermission.value) return "awaiting-permission";
     const status = latestRun.value?.status;
     if (!status || status === "merged") return null;
-    if ((status !== "streaming" && status !== "preparing") || activeRunId.value !== null) return status;
+    if (!isAtWork(status) || activeRunId.value !== null) return status;
     // The transcript knows of a run's end before the thread is loaded again.
     return wasCancelled(latestState.value) ? "cancelled" : (latestState.value?.status ?? status);
   });

@@ -1,5 +1,6 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
-import { hasEnded, type ThreadWorker } from "./thread-workers.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import type { ThreadWorker } from "./thread-workers.ts";
 
 type Waiting = Pick<
   TranscriptState,
@@ -21,8 +22,8 @@ export function awaitedBackgroundWorkers(
   workers: readonly ThreadWorker[],
   { infer = true }: { infer?: boolean } = {},
 ): ThreadWorker[] {
-  if (state.status === "done" || state.status === "error" || state.status === "cancelled") return [];
-  const open = workers.filter((worker) => !hasEnded(worker));
+  if (hasEnded(state.status)) return [];
+  const open = workers.filter((worker) => !hasEnded(worker.phase));
   const named = open.filter(({ id, callId }) =>
     state.waitingOnWorkers.some((wanted) => wanted === id || wanted === callId),
   );
@@ -39,7 +40,7 @@ export function awaitedBackgroundWorkers(
 function leadIsBusy({ tools }: Waiting, workers: readonly ThreadWorker[]): boolean {
   const left = new Set(
     workers
-      .filter((worker) => worker.background || hasEnded(worker))
+      .filter((worker) => worker.background || hasEnded(worker.phase))
       .flatMap(({ id, callId, groupId }) => [id, callId, groupId]),
   );
   return [...tools.values()].some(

@@ -1,5 +1,6 @@
 import type { ToolCall } from "#shared/events/tools.ts";
 import type { ToolInvocation, TranscriptState, WorkerTimelineEntry } from "#shared/events/transcript-state.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { WorkerMessageReceipt } from "#shared/worker-management/worker-controls.ts";
 import type { WorkerPhase, WorkerSnapshot } from "#shared/worker-management/worker-snapshot.ts";
 import {
@@ -83,9 +84,6 @@ const states: Record<WorkerPhase, WorkerState> = {
   cancelled: "cancelled",
 };
 
-export const hasEnded = ({ phase }: Pick<ThreadWorker, "phase">): boolean =>
-  phase === "done" || phase === "error" || phase === "cancelled";
-
 const isTask = ({ name }: ToolCall) => name === "Task";
 
 /** The calls that start several sub-agents at once. */
@@ -162,7 +160,7 @@ function toWorker({ id, tool, snapshot, stub, groupId }: Seat, belongings: Belon
   const { runId, runEnded, runEndedAt, activityOf, calls, timeline, messages } = belongings;
   const call = tool?.call;
   const phase = phaseOf({ tool, snapshot, stub }, runEnded);
-  const ended = hasEnded({ phase });
+  const ended = hasEnded(phase);
   const open = !ended && !runEnded;
   const startedAt =
     [snapshot?.startedAt, call?.executionStartedAt, call?.startedAt, stub?.startedAt].find(Number.isFinite) ?? null;
@@ -211,7 +209,7 @@ function phaseOf({ tool, snapshot, stub }: Pick<Seat, "tool" | "snapshot" | "stu
   if (snapshot) phase = snapshot.phase;
   else if (tool?.result) phase = tool.result.ok ? "done" : "error";
   else if (stub || tool?.call.executionState === "queued") phase = "queued";
-  return runEnded && !hasEnded({ phase }) ? "cancelled" : phase;
+  return runEnded && !hasEnded(phase) ? "cancelled" : phase;
 }
 
 type Ending = Pick<Seat, "snapshot" | "tool"> & { startedAt: number | null; runEndedAt: number | undefined };
@@ -219,7 +217,7 @@ type Ending = Pick<Seat, "snapshot" | "tool"> & { startedAt: number | null; runE
 function endOf({ snapshot, tool, startedAt, runEndedAt }: Ending): number | null {
   if (snapshot?.endedAt !== undefined) return snapshot.endedAt;
   // It was at work when its run ended, perhaps long after the call that sent it to the background.
-  if (snapshot && !hasEnded(snapshot)) return runEndedAt ?? snapshot.updatedAt;
+  if (snapshot && !hasEnded(snapshot.phase)) return runEndedAt ?? snapshot.updatedAt;
   if (startedAt !== null && tool?.result) return startedAt + tool.result.elapsedMs;
   return snapshot?.updatedAt ?? null;
 }

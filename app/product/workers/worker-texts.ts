@@ -1,7 +1,8 @@
 import type { Tone } from "#kit/tones.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { WorkerPhase } from "#shared/worker-management/worker-snapshot.ts";
 import { formatDuration } from "../shell/base/format-duration.ts";
-import { hasEnded, type ThreadWorker } from "./thread-workers.ts";
+import type { ThreadWorker } from "./thread-workers.ts";
 
 /** How a worker's phase is told and drawn; "active" marks live work. */
 export const workerPhases: Readonly<Record<WorkerPhase, { label: string; tone: Tone }>> = {
@@ -63,7 +64,7 @@ const files = (count: number) => `${count} ${count === 1 ? "file" : "files"}`;
 
 /** Where a worker writes, or what became of what it wrote. */
 export function workerPlacementLabel({ phase, state, isolation, integration }: ThreadWorker): Placement | null {
-  if (!hasEnded({ phase })) {
+  if (!hasEnded(phase)) {
     if (isolation === "worktree") return { text: "own copy", tone: "plain" };
     if (isolation !== "in-place") return null;
     return { text: state === "queued" ? "waiting for the writer ahead" : "in the folder", tone: "plain" };

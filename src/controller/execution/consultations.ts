@@ -9,13 +9,13 @@ import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
 import { MENTIONABLE_SPECIALISTS } from "#lib/bots/bot-seeds.ts";
 import { CommentLocationSchema } from "#shared/comments/comment-location.ts";
 import { modelMentionHandle, parseMentionHandles } from "#shared/comments/mentions.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { Controller } from "../controller.ts";
 import { sentenceOf } from "../sentence-of.ts";
 import { CommentRefused } from "../storage/comments/comment-record.ts";
 import type { Consultation } from "../storage/comments/consultation-replies.ts";
 import type { CreateCommentInput } from "../storage/comments/thread-comments.ts";
 import { type AsideEnd, AsideRuns, type AsideServices } from "./aside-runs.ts";
-import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
 import { finalMessage } from "./run-reads.ts";
 import type { StageEngine } from "./stage-engine.ts";
@@ -185,7 +185,7 @@ export class LocalConsultations {
     const turn = index < 0 ? "a turn of this thread" : `turn ${index + 1}`;
     const run = turns[index];
     const live =
-      run && !hasEnded(run)
+      run && !hasEnded(run.status)
         ? "; that turn was still running when the comment was left, so its answer may be unfinished and is not in your history yet"
         : "";
     const part = role === "prompt" ? "prompt" : "answer";
@@ -224,7 +224,7 @@ export class LocalConsultations {
     const { consultationReplies, notifyChanged } = controller;
     for (const { runId, threadId } of consultationReplies.thinking()) {
       const run = runs.find(runId);
-      if (run && !hasEnded(run)) continue;
+      if (run && !hasEnded(run.status)) continue;
       try {
         const answer = run?.status === "done" ? finalMessage(bus, run) : undefined;
         const outcome = answer ? "done" : run?.status === "cancelled" ? "cancelled" : "error";

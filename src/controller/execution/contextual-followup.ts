@@ -1,10 +1,10 @@
 import { renderHistoryUserMessage } from "#lib/agent-engines/history/history-messages.ts";
 import type { ContextMessage } from "#lib/agent-engines/run-payload.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import { ContextualAskRefused } from "../storage/runs/asides.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
-import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
 import { finalMessage } from "./run-reads.ts";
 
@@ -48,7 +48,8 @@ function followedTurns(questions: readonly Run[], parentRunId: string): Run[] {
   const find = (id: string | null) => questions.find((run) => run.id === id);
   const parent = find(parentRunId);
   if (!parent) throw new ContextualAskRefused("Contextual question not found.");
-  if (!hasEnded(parent)) throw new ContextualAskRefused("Wait for the current contextual answer before following up.");
+  if (!hasEnded(parent.status))
+    throw new ContextualAskRefused("Wait for the current contextual answer before following up.");
   if (questions.some((run) => run.contextualFollowupOfRunId === parentRunId))
     throw new ContextualAskRefused(
       "This contextual conversation already has a newer follow-up. Refresh and continue from the latest answer.",

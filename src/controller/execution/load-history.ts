@@ -2,6 +2,7 @@ import { type HistoryWindow, resolveHistoryWindow } from "#lib/agent-engines/his
 import { finalMessageOf } from "#lib/agent-runs/history/build-history.ts";
 import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#lib/agent-runs/history/select-runs.ts";
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import { wireframeAnnotationContext } from "../storage/comments/wireframe-annotations.ts";
 import type { Database } from "../storage/database.ts";
@@ -9,7 +10,6 @@ import { commitSummaries } from "../storage/history/commit-summaries.ts";
 import { latestCompactionSummary, latestContextWindow } from "../storage/history/stored-context.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
-import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
 import { readTranscript } from "./run-reads.ts";
 
@@ -89,9 +89,9 @@ function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfin
     .listForThread(threadId)
     .filter(({ id }) => id !== beforeRunId)
     .sort((a, b) => (startOf(a) < startOf(b) ? -1 : startOf(a) > startOf(b) ? 1 : 0));
-  const unfinished = untilUnfinished ? inOrder.findIndex((run) => !hasEnded(run)) : -1;
+  const unfinished = untilUnfinished ? inOrder.findIndex(({ status }) => !hasEnded(status)) : -1;
   const earlier = unfinished < 0 ? inOrder : inOrder.slice(0, unfinished);
-  return earlier.filter(hasEnded).map(({ id, intent }) => ({ id, prompt: intent.prompt }));
+  return earlier.filter(({ status }) => hasEnded(status)).map(({ id, intent }) => ({ id, prompt: intent.prompt }));
 }
 
 async function readRun({ bus, attachments }: HistoryDeps, { id, prompt }: EarlierRun): Promise<HistoryRun> {

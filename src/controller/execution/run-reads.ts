@@ -3,11 +3,11 @@ import type { RunQueueStatus } from "#ipc/run-queue.ts";
 import { reduceMany } from "#shared/events/reducer.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { Database } from "../storage/database.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
-import { hasEnded } from "./coordinator/end.ts";
 import type { RunBus } from "./run-bus.ts";
 import type { LocalWorkQueue, WorkItem } from "./work-queue.ts";
 
@@ -41,7 +41,7 @@ export function transcriptProbes(
 ): Record<string, { transcript: null; live: boolean }> {
   const probes = runIds.flatMap((runId) => {
     const run = runs.find(runId);
-    return run?.threadId === threadId ? [[runId, { transcript: null, live: !hasEnded(run) }]] : [];
+    return run?.threadId === threadId ? [[runId, { transcript: null, live: !hasEnded(run.status) }]] : [];
   });
   return Object.fromEntries(probes);
 }

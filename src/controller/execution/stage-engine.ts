@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
 import { buildStagePayload, type StageInput } from "#lib/agent-runs/payload/stage-payload.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { hasEnded } from "./coordinator/end.ts";
 import { runError, type TerminalEvent } from "./coordinator/run-events.ts";
 import type { CoordinatorOptions, ReadyModel, RunTarget } from "./coordinator/services.ts";
 import { StageFrames, type StageFramesOptions } from "./stage-frames.ts";
@@ -83,7 +83,7 @@ export class StageEngine {
     this.#waiting.set(run.id, control);
     const item = { id: run.id, threadId: run.threadId, label };
     const assertWanted = () => {
-      if (control.signal.aborted || workQueue.closedForNewWork || hasEnded(runs.get(run.id)))
+      if (control.signal.aborted || workQueue.closedForNewWork || hasEnded(runs.get(run.id).status))
         throw new WorkQueueStopped();
     };
     try {
@@ -145,7 +145,7 @@ export class StageEngine {
     const { id, threadId } = run;
     const { engineId } = payload;
     await this.reserve(run);
-    if (workQueue?.closedForNewWork || hasEnded(runs.get(id))) throw new WorkQueueStopped();
+    if (workQueue?.closedForNewWork || hasEnded(runs.get(id).status)) throw new WorkQueueStopped();
     const environment = await engineEnvironment({ engineId, gate, ...where });
     const dispatchKey = randomUUID();
     const { changes } = database.sqlite
@@ -241,7 +241,7 @@ export class StageEngine {
       for (let failures = 0; !signal.aborted; failures++) {
         try {
           const run = runs.find(runId);
-          if (!run || hasEnded(run)) return;
+          if (!run || hasEnded(run.status)) return;
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
           await this.#end(run, status, last);
           return activity.change(run.threadId, runId);

@@ -1,6 +1,7 @@
 import type { RunStatus } from "#ipc/runs.ts";
 import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { isLive } from "#shared/product/run-status.ts";
 import type { RunCosts } from "../conversation-view.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_ABSORBED } from "../storage/runs/run-kinds.ts";
@@ -15,8 +16,6 @@ import type { UsageWrite } from "./usage-write.ts";
 type RunRef = { id: string; engineId: string | null; model: string | null; status: RunStatus };
 type PricedRef = RunRef & { engineId: string };
 type UsageEvent = Extract<TarnEvent, { kind: "usage" }>;
-
-const isLive = ({ status }: RunRef) => ["queued", "preparing", "running"].includes(status);
 
 /**
  * What runs cost. A run's amounts are frozen when it ends, so that a price which changes later does not change the past.
@@ -42,7 +41,7 @@ export class RunPricing {
   /** Adds a receipt that came after its run's end to the frozen cost. The other parts of it stay as they are. */
   receiptRecorded(runId: string, { kind, payload }: UsageWrite): void {
     const run = this.#run(runId);
-    if (!run || isLive(run)) return;
+    if (!run || isLive(run.status)) return;
     const call = kind === "modelCall" ? modelCall(payload, run) : helperCall(payload, run);
     const frozen = this.#frozen([runId]).get(runId);
     if (!call || !frozen) return;
@@ -63,7 +62,7 @@ export class RunPricing {
 
   /** The frozen prices, and those of today where there are none. The news are to be frozen. */
   #prices(runs: readonly PricedRef[]): Record<"prices" | "news", Map<string, RunPrice>> {
-    const prices = this.#frozen(runs.filter((run) => !isLive(run)).map(({ id }) => id));
+    const prices = this.#frozen(runs.filter((run) => !isLive(run.status)).map(({ id }) => id));
     const news = new Map<string, RunPrice>();
     const open = runs.filter(({ id }) => {
       const frozen = prices.get(id);
@@ -74,7 +73,7 @@ export class RunPricing {
       const frozen = prices.get(run.id);
       const price = withFrozen(current.get(run.id)!, frozen?.parts ?? {});
       prices.set(run.id, price);
-      if (!isLive(run) && (!frozen || isPriced(price))) news.set(run.id, price);
+      if (!isLive(run.status) && (!frozen || isPriced(price))) news.set(run.id, price);
     }
     return { prices, news };
   }
@@ -130,7 +129,10 @@ export class RunPricing {
           helpers: direct.flatMap((payload) => helperCall(payload, run) ?? []),
           credential: credential ? innerRecord(credential) : null,
         };
-        return [run.id, priceRun({ ...run, isLive: isLive(run) }, ledger, counted.get(run.id) ?? null, findRates)];
+        return [
+          run.id,
+          priceRun({ ...run, isLive: isLive(run.status) }, ledger, counted.get(run.id) ?? null, findRates),
+        ];
       }),
     );
   }

@@ -1,6 +1,7 @@
 import type { RunStatus } from "#ipc/runs.ts";
 import type { ActivityTick, ReplayEntry, StreamSpec, ThreadStreamItem } from "#ipc/streams.ts";
 import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
+import { isAtWork } from "#shared/product/run-status.ts";
 import type { ActivityHub } from "../execution/activity-hub.ts";
 import type { RunBus } from "../execution/run-bus.ts";
 import type { StreamProducer } from "./stream-host.ts";
@@ -45,7 +46,7 @@ export function createStreamProducer({
         listLiveRuns: () =>
           runs
             .runsForThread(threadId)
-            .filter(isWorking)
+            .filter(({ status }) => isAtWork(status))
             .map(({ id }) => id),
         cursors: new Map(known),
         signal,
@@ -83,8 +84,4 @@ export function createStreamProducer({
         return replay(spec, signal);
     }
   };
-}
-
-function isWorking({ status }: { status: RunStatus }): boolean {
-  return status === "preparing" || status === "running";
 }

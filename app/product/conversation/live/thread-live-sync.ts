@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, type Ref, watch } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { isLive } from "#shared/product/run-status.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
 import { LiveReader } from "./live-reader.ts";
 import { type SyncReason, startSyncTriggers } from "./sync-triggers.ts";
@@ -28,9 +29,6 @@ type ThreadLiveSyncOptions = {
 /** What a run leaves behind is finished in the seconds after its end. */
 const AFTER_RUN_MS = [0, 2_000, 8_000];
 const CHANGE_MS = 2_000;
-
-const LIVE: readonly ConversationRun["status"][] = ["queued", "preparing", "streaming"];
-export const isLive = ({ status }: Pick<ConversationRun, "status">): boolean => LIVE.includes(status);
 
 /** Keeps an open thread's page current: after runs, when the person comes back, and when something else changed it. */
 export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
@@ -87,7 +85,7 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
   onScopeDispose(stopActivity);
 
   async function sync(reason: SyncReason): Promise<void> {
-    if (!hasThread.value || (reason === "interval" && !runs.value.some(isLive))) return;
+    if (!hasThread.value || (reason === "interval" && !runs.value.some(({ status }) => isLive(status)))) return;
     await Promise.all([refreshThread(), options.refreshPlans?.()]);
     // The person may have gone elsewhere meanwhile.
     if (!isFollowed.value) return;

@@ -1,6 +1,7 @@
 import { useEventListener, watchThrottled } from "@vueuse/core";
 import { computed, onScopeDispose, provide, type Ref, ref, shallowRef, watch } from "vue";
 import { createFindPaint } from "#kit/find/find-paint.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { TranscriptScroll } from "../../conversation/scroll/transcript-scroll.ts";
 import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import type { ThreadCollaboration } from "../../transcript/collaboration/thread-collaboration.ts";
@@ -8,7 +9,6 @@ import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds
 import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
 import type { OpenThread } from "../open-thread.ts";
 import type { StageReveal } from "../states/stage-reveal.ts";
-import { hasEnded } from "../thread-runs.ts";
 import { createThreadFindIndex, type SearchDocument, type SearchEntry, type SearchKind } from "./find-index.ts";
 import { findPattern } from "./plain-text.ts";
 import { elementOf, rangesIn, scanVisibleMatches } from "./visible-matches.ts";
@@ -96,7 +96,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
   watch(
     () => {
       const stages = isOpen.value && pane.visible.value ? open.renderedParentRunIds.value.flatMap(open.stagesOf) : [];
-      const missing = stages.filter((stage) => hasEnded(stage) && !open.stateFor(stage.id));
+      const missing = stages.filter((stage) => hasEnded(stage.status) && !open.stateFor(stage.id));
       return missing.map(({ id }) => id).join(" ");
     },
     (missing) => {
@@ -291,7 +291,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     }),
     /** The turns of which only the prompts can be searched so far. */
     unloadedEarlierRuns: computed(
-      () => open.runsAsc.value.filter((run) => hasEnded(run) && !open.stateFor(run.id)).length,
+      () => open.runsAsc.value.filter((run) => hasEnded(run.status) && !open.stateFor(run.id)).length,
     ),
     loadEarlier: (): void => open.loadAllTranscripts(),
     setScope(wanted: FindScope): void {

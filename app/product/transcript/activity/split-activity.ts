@@ -1,5 +1,6 @@
 import { isAskUserCall } from "#shared/events/tool-calls.ts";
 import type { TranscriptMessagePart, TranscriptStatus } from "#shared/events/transcript-state.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { rawToolName } from "../tools/raw-tool-name.ts";
 import type { ActivityItem, ItemOf } from "./activity-items.ts";
 
@@ -46,7 +47,6 @@ export const isBookkeeping = (item: ActivityItem): boolean =>
   item.kind === "tool" && BOOKKEEPING.has(rawToolName(item.invocation.call));
 const isWork = (item: ActivityItem): item is ItemOf<"tool"> => item.kind === "tool" && !isBookkeeping(item);
 const isBlank = ({ part }: TextItem) => part.text.trim() === "";
-const hasEnded = (status: TranscriptStatus) => status === "done" || status === "error" || status === "cancelled";
 
 /** Tells the answer of a segment from the work before it, and from what the person must not miss. */
 export function splitRunActivity(items: readonly ActivityItem[], options: SplitOptions): ActivitySplit {

@@ -1,9 +1,10 @@
 import { onScopeDispose, shallowRef, watch } from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { RunAttachmentItem } from "#shared/product/run-attachment.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { withAttachmentTimeout } from "../../shell/services/workspace/attachment-timeout.ts";
 import type { AttachmentsService } from "../../shell/services/workspace/attachments-service.ts";
-import { isOver, SETTLE_MS, useLiveReading } from "./live-reading.ts";
+import { SETTLE_MS, useLiveReading } from "./live-reading.ts";
 
 /** What a run produced, read anew whenever there may be more. What can't be read leaves it as it was. */
 export function useRunAttachments(
@@ -31,7 +32,7 @@ export function useRunAttachments(
   useLiveReading(() => [status()], loadShared);
   watch(status, (now, _before, onCleanup) => {
     void loadNow();
-    if (!isOver(now)) return;
+    if (!hasEnded(now)) return;
     const settled = setTimeout(loadNow, SETTLE_MS);
     onCleanup(() => clearTimeout(settled));
   });

@@ -1,5 +1,6 @@
 import type { Tone } from "#kit/tones.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { isAtWork } from "#shared/product/run-status.ts";
 import { parseFindings, parseReviewerStatus } from "#shared/review/findings.ts";
 import { runningLine } from "../activity/running-line.ts";
 import { implementerOutcome, implementerResultOf } from "./implementer-outcome.ts";
@@ -54,7 +55,7 @@ export function stageStatus(stage: StageRun, state: TranscriptState | undefined)
   if (status === "error") return { text: "failed", tone: "danger" };
   if (status === "cancelled") return { text: "cancelled", tone: "attention" };
   if (status === "queued") return { text: "queued", tone: "active" };
-  if (status === "streaming" || status === "preparing") {
+  if (isAtWork(status)) {
     return { text: runningLine(state).text.toLowerCase(), tone: "active", live: true };
   }
   const done = (text: string, tone: Tone = "success"): StageStatus => ({ text, tone });
@@ -85,12 +86,10 @@ function needsAttention(stage: StageRun): boolean {
   return result !== null && (tone === "attention" || tone === "danger");
 }
 
-const isLive = ({ status }: StageRun) => status === "streaming" || status === "preparing";
-
 /** What a group of stages says while it is folded. What is at work hides what failed. */
 export function groupStatus({ kind, stages }: Exclude<StageItem, { kind: "stage" }>): StageStatus {
   const count = (status: StageRun["status"]) => stages.filter((stage) => stage.status === status).length;
-  const running = stages.filter(isLive).length;
+  const running = stages.filter(({ status }) => isAtWork(status)).length;
   const queued = count("queued");
   if (kind === "review") {
     if (running > 0) return { text: `${running} running`, tone: "active", live: true };

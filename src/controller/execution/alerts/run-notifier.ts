@@ -5,6 +5,7 @@ import {
 } from "#lib/agent-runs/response-attention-need.ts";
 import type { Log } from "#lib/log.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { Connection } from "../../storage/connection.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Notifications } from "../../storage/notifications.ts";
@@ -98,10 +99,10 @@ export class RunNotifier {
       if (!run || thread?.agentSlug) return;
       if (run.parentRunId !== null) {
         const parent = this.#options.runs.find(run.parentRunId);
-        if (parent && hasEnded(parent)) this.#ended(parent, thread, true);
+        if (parent && hasEnded(parent.status)) this.#ended(parent, thread, true);
       } else if (run.status === "running") {
         if (thread) this.#asks(run, thread);
-      } else if (hasEnded(run)) {
+      } else if (hasEnded(run.status)) {
         this.#ended(run, thread, settled);
       }
     });
@@ -223,8 +224,6 @@ const NEWER_MAIN_RUN = `
   SELECT 1 FROM runs newer
   WHERE newer.thread_id = runs.thread_id AND ${IS_MAIN_RUN.replaceAll(/parent_run_id|bot_slug/g, "newer.$&")}
     AND (newer.submitted_at, newer.rowid) > (runs.submitted_at, runs.rowid)`;
-
-const hasEnded = ({ status }: Run) => status === "done" || status === "error" || status === "cancelled";
 
 function isAside({ parentRunId, botSlug }: Run): boolean {
   return parentRunId === null && (CONCURRENT_ASIDE_BOT_SLUGS as readonly (string | null)[]).includes(botSlug);

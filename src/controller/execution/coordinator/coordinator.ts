@@ -1,6 +1,7 @@
 import { QUIT_ENGINE_DRAIN_MS, QUIT_KILL_SETTLE_MS, QUIT_RECORD_SETTLE_MS } from "#ipc/quit-budget.ts";
 import type { RunAnswer, RunStatus } from "#ipc/runs.ts";
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { quietLog } from "../../log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { IS_LIVE, IS_WORKER } from "../../storage/runs/run-kinds.ts";
@@ -8,7 +9,7 @@ import { LocalWorkQueue } from "../work-queue.ts";
 import type { AnswerSource } from "./answers.ts";
 import { Answers } from "./answers.ts";
 import { RunDrive, STOPPED_BEFORE_START } from "./drive.ts";
-import { hasEnded, QUIT, RunEnds, STOPPED } from "./end.ts";
+import { QUIT, RunEnds, STOPPED } from "./end.ts";
 import { PausedAnswers } from "./paused-answers.ts";
 import { FramePump } from "./pump.ts";
 import type { RecoveryReport } from "./recovery.ts";
@@ -82,7 +83,7 @@ export class RunCoordinator {
   async cancel(runId: string): Promise<{ ok: true }> {
     const { engine, runs } = this.#options;
     const run = runs.get(runId);
-    if (hasEnded(run)) return { ok: true };
+    if (hasEnded(run.status)) return { ok: true };
     this.#schedule.stopWaiting(runId);
     const control = this.#working.controls.get(runId);
     try {

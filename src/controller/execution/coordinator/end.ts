@@ -1,9 +1,9 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { RunStatus } from "#ipc/runs.ts";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents, TerminalEvent } from "./run-events.ts";
@@ -58,10 +58,6 @@ type Ending = {
   model?: string;
   sessionModel?: string | undefined;
 };
-
-export function hasEnded({ status }: { status: RunStatus }): boolean {
-  return status === "done" || status === "error" || status === "cancelled";
-}
 
 /** Ends each run once: its last event, then its status and its stream, then all that follows a run. */
 export class RunEnds {
@@ -193,7 +189,7 @@ export class RunEnds {
     this.#finishing.add(runId);
     try {
       const run = this.#options.runs.find(runId);
-      if (run && (!hasEnded(run) || this.#unrecorded.has(runId))) return await end(run);
+      if (run && (!hasEnded(run.status) || this.#unrecorded.has(runId))) return await end(run);
       this.#unrecorded.delete(runId);
       await this.#options.changes.forget(runId);
     } finally {
@@ -205,7 +201,7 @@ export class RunEnds {
   async #record(run: Run, { status, message, model }: Ending, lastEvent: TerminalEvent): Promise<boolean> {
     const { activity, bus, log, runs } = this.#options;
     const current = runs.find(run.id);
-    if (current && !hasEnded(current)) {
+    if (current && !hasEnded(current.status)) {
       if (current.status !== run.status) {
         log(`Run ${run.id} became ${current.status} while its end was being recorded; it was left as it is.`);
         return false;

@@ -1,11 +1,11 @@
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { sentenceOf } from "../../sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import { WorkQueueStopped } from "../work-queue.ts";
 import type { RunDrive } from "./drive.ts";
 import type { RunEnds } from "./end.ts";
-import { hasEnded } from "./end.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import type { WorkingRuns } from "./working-runs.ts";
 
@@ -95,7 +95,7 @@ export class RunSchedule {
       this.#waiting.delete(id);
       if (working.closing || signal.aborted) return;
       const current = runs.find(id);
-      if (!current || hasEnded(current) || ends.isFinishing(id)) return;
+      if (!current || hasEnded(current.status) || ends.isFinishing(id)) return;
       if (!resume && !this.#isStillNext(current)) return;
       const admitted = current.status === "queued" ? runs.transition(id, "preparing") : current;
       await drive.drive(admitted, { resume });

@@ -1,6 +1,7 @@
 import { onScopeDispose, type Ref, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { Tone } from "#kit/tones.ts";
+import { isLive } from "#shared/product/run-status.ts";
 import { shownTitle } from "#shared/product/thread-title.ts";
 import { attentionStyle } from "../../base/status/attention.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
@@ -120,8 +121,7 @@ function askNotice(thread: ThreadSummary): Notice {
 
 /** Null unless the run that the person waited for has ended by itself. */
 function endNotice(thread: ThreadSummary, before: Snapshot): Notice | null {
-  const wasLive = before.status === "streaming" || before.status === "preparing" || before.status === "queued";
-  if (!wasLive || thread.latestRunId === null) return null;
+  if (before.status === null || !isLive(before.status) || thread.latestRunId === null) return null;
   if (thread.latestStatus === "done") return { text: `${quoted(thread)} finished`, tone: "success" };
   return thread.latestStatus === "error" ? { text: `${quoted(thread)} hit an error`, tone: "danger" } : null;
 }

@@ -1,4 +1,5 @@
 import { computed, type Ref, shallowRef, watch } from "vue";
+import { hasEnded } from "#shared/product/run-status.ts";
 import type { Navigation } from "../../base/navigation/navigation.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import type { ThreadsService } from "../../services/threads/threads-service.ts";
@@ -37,7 +38,7 @@ export function useThreadOnScreen({ directory, location, threads, loading }: Thr
 }
 
 function isEndedLeadCycle({ isLeadCycle, latestStatus }: ThreadSummary): boolean {
-  return isLeadCycle && (latestStatus === "done" || latestStatus === "error" || latestStatus === "cancelled");
+  return isLeadCycle && latestStatus !== null && hasEnded(latestStatus);
 }
 
 function pick({ id, title, projectName, updatedAt }: ThreadSummary): ThreadOnScreen {

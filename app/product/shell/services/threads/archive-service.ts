@@ -1,4 +1,5 @@
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { isLive } from "#shared/product/run-status.ts";
 import { callOperation } from "../../base/call-operation.ts";
 
 type ArchiveOptions = {
@@ -23,8 +24,8 @@ export function createArchiveService(bridge: WindowBridge) {
   async function countLiveRuns(threadIds: readonly string[]): Promise<number> {
     const threads = await Promise.all(threadIds.map(get));
     return threads.reduce((count, thread) => {
-      const isLive = ["queued", "preparing", "running"].includes(thread?.latestRun?.status ?? "");
-      return count + (thread?.liveRunCount ?? Number(isLive));
+      const latest = thread?.latestRun;
+      return count + (thread?.liveRunCount ?? (latest && isLive(latest.status) ? 1 : 0));
     }, 0);
   }
 

@@ -7,11 +7,14 @@ export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
   return schema;
 }
 
-/** Runs a tool with what the model wrote as its arguments. What goes wrong is told to the model. */
+/** Runs a tool with what the model wrote as its arguments, unless the call was stopped. The model reads what goes wrong. */
 export async function callTool(tool: EngineTool, args: unknown, use: ToolUse): Promise<ToolOutcome> {
   const { data: input, error } = tool.input.safeParse(args);
   if (error) return failedCall(`These arguments do not fit ${tool.name}:\n${z.prettifyError(error)}`);
-  const outcome = await outcomeOf(() => tool.run(input, use));
+  const outcome = await outcomeOf(async () => {
+    use.signal.throwIfAborted();
+    return tool.run(input, use);
+  });
   if (outcome.media) use.emit({ kind: "tool.media", data: { id: use.id, result: outcome.media } });
   return outcome;
 }

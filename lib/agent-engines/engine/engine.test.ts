@@ -125,6 +125,21 @@ test("prompts that wait are taken at the next step, and the one that may not wai
   expect(second.slice(2)).toMatchObject([{ role: "assistant", content: "I" }, { content: "Be brief." }]);
 });
 
+test("a tool that was stopped before it could begin never does", async () => {
+  const { prompts, localChannel } = await waitingPrompts();
+  const command = { tool: "Bash", input: { command: "touch begun; sleep 600" } };
+  const { folder, start } = await engineRuns(await modelServer([{ tools: [command] }, { text: "As you like." }]));
+  const workspaceSeen = Promise.withResolvers<void>();
+  const run = await start({ input: { localChannel }, holdTools: workspaceSeen.promise });
+  await run.next("tool.call");
+  prompts.push({ runId: "p1", prompt: "Don't." });
+  await run.signal("steer-now:p1");
+  expect(await run.next("tool.result")).toMatchObject({ ok: false });
+  workspaceSeen.resolve();
+  expect((await run.end()).last).toMatchObject({ data: { result: { finalMessage: "As you like." } } });
+  expect(existsSync(join(folder, "begun"))).toBe(false);
+});
+
 test("a cancelled run ends at once, with what it used", async () => {
   const model = await modelServer([
     { tools: [{ tool: "Read", input: { path: "a" } }] },

@@ -1,7 +1,7 @@
 import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 import type { Log } from "#lib/log.ts";
 import { runEngineFamily } from "#shared/engines/engine-id.ts";
-import { inTime } from "#shared/waiting.ts";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { RunPayload } from "../run-payload.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
@@ -120,9 +120,9 @@ export class Run {
     const record: Turn["record"] = (usage) => frames.record(usage, runId);
     const run = { payload, place, environment, channel, work: this.#work, ending: this.#ending, record, log };
     const tools = (await toolsFor(run)).map((tool): EngineTool => {
-      const work: EngineTool["run"] = async (...call) => {
-        await workspaceSeen;
-        return tool.run(...call);
+      const work: EngineTool["run"] = async (input, use) => {
+        await unlessAborted(workspaceSeen, use.signal, () => use.signal.throwIfAborted());
+        return tool.run(input, use);
       };
       return { ...tool, run: work };
     });

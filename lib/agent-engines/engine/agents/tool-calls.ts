@@ -51,12 +51,8 @@ export class AgentToolCalls {
     const signals = [this.#options.signal, this.#cut.signal, ...(signal ? [signal] : [])];
     const use = { id, signal: AbortSignal.any(signals), emit: this.#options.emit };
     if (!tool.changes) return callTool(tool, args, use);
-    const outcome = this.#lastChange.then(() =>
-      use.signal.aborted ? failedCall(messageOf(use.signal.reason)) : callTool(tool, args, use),
-    );
+    const outcome = this.#lastChange.then(() => callTool(tool, args, use));
     this.#lastChange = outcome;
     return outcome;
   }
 }
-
-const messageOf = (reason: unknown) => (reason instanceof Error ? reason.message : "This was stopped.");

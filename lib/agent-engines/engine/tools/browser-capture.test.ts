@@ -1,10 +1,12 @@
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
-import { chromium } from "playwright-core";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { type Browser, chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { toolRun } from "#test/tool-calls.ts";
 import { findChromium } from "../../../../src/platform/loopback/find-chromium.ts";
+import { runPageScript } from "./browser/page-script.ts";
 
 async function serve(answer: RequestListener): Promise<string> {
   const server = createServer(answer);
@@ -22,9 +24,6 @@ const SHOP = `<title>Shop</title><label>Name <input></label>
   <script>console.error("broken")</script>`;
 
 const isPicture = (content: { type: string }[]) => content.some(({ type }) => type === "image");
-
-// Pictures and videos take a busy machine long.
-vi.setConfig({ testTimeout: 180_000 });
 
 describeWith("Chromium", "the browser of a run", () => {
   test("steps drive a page that stays, and their checks and a clip reach the transcript", async () => {
@@ -88,6 +87,13 @@ describeWith("Chromium", "the browser of a run", () => {
       );
   });
 
+  test("a script ends with its signal, also when that was stopped before", async () => {
+    const browser = await launchBrowser();
+    const run = { browser, page: await browser.newPage(), script: "await new Promise(() => {});", onProof() {} };
+    const stopped = AbortSignal.abort(new Error("Stopped."));
+    await expect(runPageScript({ ...run, signal: stopped })).rejects.toThrow("Stopped.");
+  });
+
   test("a page reaches the thread's own apps, and nothing else of this machine", async () => {
     const seen: string[] = [];
     const secret = await serve((request, response) => {
@@ -108,10 +114,15 @@ describeWith("Chromium", "the browser of a run", () => {
 
 /** How long a player finds a video to be. */
 async function playedSeconds(base64: string): Promise<number> {
-  const browser = await chromium.launch({ executablePath: findChromium()! });
-  onTestFinished(() => browser.close());
-  const page = await browser.newPage();
+  const page = await (await launchBrowser()).newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
   await page.setContent(`<video src="data:video/webm;base64,${base64}"></video>`);
   await page.waitForFunction("document.querySelector('video').readyState > 0");
   return page.evaluate("document.querySelector('video').duration");
+}
+
+async function launchBrowser(): Promise<Browser> {
+  const browser = await chromium.launch({ executablePath: findChromium()! });
+  onTestFinished(() => browser.close());
+  return browser;
 }

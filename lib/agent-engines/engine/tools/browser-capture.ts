@@ -83,6 +83,8 @@ export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "Browse
 type Call = { input: Capture; use: ToolUse; kit: Toolkit };
 
 async function captureIn(session: PageSession, browser: Browser, { input, use, kit }: Call): Promise<ToolOutcome> {
+  // It may have waited for the page.
+  use.signal.throwIfAborted();
   const { page } = session;
   session.takeComplaints();
   const film = await Film.start(page, { browser, use, record: input.record ?? false });

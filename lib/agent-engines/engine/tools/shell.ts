@@ -1,6 +1,6 @@
 import { resolve } from "node:path/posix";
 import { z } from "zod";
-import { inTime } from "#shared/waiting.ts";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { ToolOutcome } from "../tool.ts";
 import { Command, type CommandRecord, liveOutput } from "./commands.ts";
 import { type ToolBody, type Toolkit, toolBody } from "./toolkit.ts";
@@ -71,10 +71,7 @@ export function shellTools(kit: Toolkit): Record<"Bash" | "BashOutput" | "BashKi
         await inTime(command.ended, START_MS, () => {});
       } else {
         work.add(command.ended, hasBackground ? moved.resolve : undefined);
-        const stop = () => void command.stop();
-        use.signal.addEventListener("abort", stop, { once: true });
-        await Promise.race([command.ended, moved.promise]);
-        use.signal.removeEventListener("abort", stop);
+        await unlessAborted(Promise.race([command.ended, moved.promise]), use.signal, () => command.stop());
       }
       isLive = false;
       return recordResult(await command.report(results, command.isRunning ? keep(command) : undefined));

@@ -1,5 +1,6 @@
 import type { Browser, Page } from "playwright-core";
 import { z } from "zod";
+import { unlessAborted } from "#shared/waiting.ts";
 import { holdExpectation } from "./expectations.ts";
 
 /** What scripts may use of a page and its parts. Nothing here reads or writes a file of this machine. */
@@ -73,8 +74,6 @@ export type ScriptRun = {
 export async function runPageScript({ browser, page, script, signal, onProof }: ScriptRun): Promise<string> {
   const objects: unknown[] = [page];
   const driver = await browser.newPage();
-  const stop = () => void driver.close();
-  signal.addEventListener("abort", stop, { once: true });
   try {
     await driver.exposeFunction("tarnCall", async (steps: Step[]) => toResult(await follow(steps)));
     const body = `(async () => {${PRELUDE}
@@ -82,9 +81,8 @@ export async function runPageScript({ browser, page, script, signal, onProof }: 
       })();
       return [...lines, ...(result === undefined ? [] : [JSON.stringify(result)])].join("\\n");
     })()`;
-    return z.string().parse(await driver.evaluate(body));
+    return z.string().parse(await unlessAborted(driver.evaluate(body), signal, () => signal.throwIfAborted()));
   } finally {
-    signal.removeEventListener("abort", stop);
     await driver.close();
   }
 

@@ -1,3 +1,4 @@
+import { SETUP_END_MARKER } from "#shared/sandbox/setup-outcome.ts";
 import { formatDuration } from "../../shell/base/format-duration.ts";
 
 const time = new Intl.DateTimeFormat(undefined, { timeStyle: "medium" });
@@ -22,7 +23,7 @@ const MARKERS: readonly Marker[] = [
   ],
   [/^@@TWK_SETUP_START \d+$/, () => ""],
   [
-    /^@@TWK_SETUP_END \d+ (\d+) (\d+)$/,
+    SETUP_END_MARKER,
     (code, ms) =>
       styled("1", `■ finished in ${formatDuration(Number(ms))}${Number(code) === 0 ? "" : ` (exit ${code})`}`),
   ],

@@ -8,7 +8,6 @@ import { environmentView } from "./environment-view.ts";
 import { createLogsService } from "./logs-service.ts";
 import { logsView } from "./logs-view.ts";
 import { isLoopbackAddress } from "./loopback-address.ts";
-import { setupOutcome } from "./setup-outcome.ts";
 
 const threadId = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 
@@ -183,7 +182,8 @@ test.each([
   ["npm ci\n", "incomplete"],
   ["npm ci\n@@TWK_SETUP_END 1700000000000 0 900\n", "succeeded"],
 ])("the outcome of the setup log %j is %s", (log, label) => {
-  expect(setupOutcome(log).label).toBe(label);
+  const { targets } = logsView(ready({ setupLogs: [{ name: "tool", repo: "." }] }), new Map([["tool", log]]));
+  expect(targets.find(({ kind }) => kind === "setup")?.statusLabel).toBe(label);
 });
 
 test("the tail of an app is its output or its setup", async () => {

@@ -1,10 +1,10 @@
 import type { EnvironmentStatus } from "#ipc/environment.ts";
-import { statusTones } from "#kit/tones.ts";
+import { statusTones, type Tone } from "#kit/tones.ts";
+import { type SetupOutcome, setupOutcome } from "#shared/sandbox/setup-outcome.ts";
 import { isRepoSetupUnit, repoOfSetupUnit } from "#shared/sandbox/unit-names.ts";
 import { type EnvironmentCard, environmentCards } from "./environment-cards.ts";
 import type { AppAction, ReadyEnvironment } from "./environment-client.ts";
 import { emptyMessage } from "./environment-view.ts";
-import { outcomeTones, setupOutcome } from "./setup-outcome.ts";
 
 export type LogTarget = Pick<
   EnvironmentCard,
@@ -23,6 +23,13 @@ export type LogsView = {
   controlsEnabled?: boolean;
   notice?: string;
   message?: string;
+};
+
+const outcomeTones: Record<SetupOutcome["state"], Tone> = {
+  succeeded: "success",
+  failed: "danger",
+  incomplete: "attention",
+  "not-run": "neutral",
 };
 
 type SetupLog = NonNullable<ReadyEnvironment["setupLogs"]>[number];
@@ -102,10 +109,15 @@ function setupTarget({ name, repo }: SetupLog, content: string): LogTarget {
     label: isRepoSetupUnit(name) ? "repository setup" : `${name} setup`,
     repo,
     dotClass: statusTones[tone].dot,
-    statusLabel: outcome.label,
+    statusLabel: outcomeLabel(outcome),
     statusVariant: tone,
     processRunning: false,
     content,
     actions: [],
   };
+}
+
+function outcomeLabel(outcome: SetupOutcome): string {
+  if (outcome.state === "failed") return `failed (exit ${outcome.exitCode})`;
+  return outcome.state === "not-run" ? "not run" : outcome.state;
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { setupOutcome } from "#shared/sandbox/setup-outcome.ts";
 import { docker, program } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
@@ -9,7 +10,7 @@ import { DockerLocator } from "../workspace/location.ts";
 import { appEnvScript } from "./app-env-script.ts";
 import type { LaunchUnit } from "./app-records.ts";
 import { AppRunner } from "./app-runner.ts";
-import { setupOutcome, splitUnitLog } from "./setup-log.ts";
+import { splitUnitLog } from "./setup-log.ts";
 
 const SERVER = (port: number) => `node -e 'require("http").createServer().listen(${port})'`;
 

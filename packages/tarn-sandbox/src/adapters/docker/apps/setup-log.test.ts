@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { appEnvScript } from "./app-env-script.ts";
-import { legacySetupLog, setupOutcome, splitUnitLog } from "./setup-log.ts";
+import { legacySetupLog, splitUnitLog } from "./setup-log.ts";
 
 const heading = (text: string) => `=== Tarnwick: ${text} ===`;
 const ended = "@@TWK_END 1 0 1";
@@ -37,18 +37,6 @@ test("a log gives the latest run of a setup", () => {
   expect(legacySetupLog(log.join("\n"), "web")).toBe(failed.join("\n"));
   expect(legacySetupLog(log.join("\n"), ".repo-setup")).toBe(`${heading("repo setup")}\nr`);
   expect(legacySetupLog(log.join("\n"), ".repo-setup@api")).toBe("");
-});
-
-test("a setup's log tells how it ended", () => {
-  const outcomes = ["@@TWK_SETUP_END 5 2 1\n@@TWK_SETUP_END 9 0 1\n", "@@TWK_SETUP_END 9 2 1", "half", "\n"].map(
-    setupOutcome,
-  );
-  expect(outcomes).toEqual([
-    { state: "succeeded" },
-    { state: "failed", exitCode: 2 },
-    { state: "incomplete" },
-    { state: "not-run" },
-  ]);
 });
 
 test("an environment holds only names that a shell takes, and values as they are", () => {

@@ -10,23 +10,12 @@ const SETUP_COMMANDS = sandboxFile("adapters/docker/apps/scripts/setup-commands.
 const SETUP = /^=== Tarnwick: (?:repo setup(?: in .+?)?|setup for .+?)( failed \(exit \d+\))? ===$/;
 const STARTUP = /^=== Tarnwick: starting .+ ===$/;
 const END_MARKER = /^@@TWK_(?:SETUP_)?END /;
-const SETUP_END_MARKER = /^@@TWK_SETUP_END \d+ (\d+) \d+$/gm;
 /** Whatever begins like this ends the part of the setup before it. */
 const NEXT_PART = /^=== Tarnwick: (?:starting |setup for |repo setup)/;
 
 /** One shell text that runs the commands until one fails, and marks in the log where each begins and how it ended. */
 export function instrumentCommands(commands: readonly string[]): string {
   return SETUP_COMMANDS.replace("COMMANDS", () => commands.map(shellQuote).join(" "));
-}
-
-/** How the setup that wrote this log ended; "incomplete" when the log does not tell. */
-export function setupOutcome(
-  log: string,
-): { state: "succeeded" | "incomplete" | "not-run" } | { state: "failed"; exitCode: number } {
-  const last = [...log.matchAll(SETUP_END_MARKER)].at(-1);
-  if (!last) return { state: log.trim() ? "incomplete" : "not-run" };
-  const exitCode = Number(last[1]);
-  return exitCode > 0 ? { state: "failed", exitCode } : { state: "succeeded" };
 }
 
 /** What a unit's log holds of its setups and of its startup. */

@@ -7,7 +7,7 @@ import { basename, dirname, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
-import { gitDataOf } from "./place-git-data.ts";
+import { gitAccessOf } from "./place-git-access.ts";
 import { type Allowance, limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
 import { isGitData, MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
@@ -157,7 +157,7 @@ export class FolderPlace implements Place {
   async #allow(): Promise<Allowance> {
     const folder = await realpath(this.folder);
     const { HOME = homedir() } = this.#options.environment;
-    const [git, writable] = await Promise.all([gitDataOf(folder), sharedFolders(HOME)]);
+    const [git, writable] = await Promise.all([gitAccessOf(folder), sharedFolders(HOME)]);
     return { folder, git, writable };
   }
 }

@@ -3,14 +3,14 @@ import { mkdir, realpath } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import type { GitData } from "./place-git-data.ts";
+import type { GitAccess } from "./place-git-access.ts";
 
 /** The system's program that keeps a command from writing elsewhere. */
 export type WriteLimit = "bwrap" | "sandbox-exec";
 
 export type Allowance =
   /** The command may write in the workspace and in these folders beside it. */
-  | { folder: string; git: GitData; writable: readonly string[] }
+  | { folder: string; git: GitAccess; writable: readonly string[] }
   /** It may write in the scratch folder alone, and reaches no network. */
   | { folder: string; scratch: string };
 

@@ -1,8 +1,8 @@
 import { lstat, mkdir, readdir, readFile, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 
-/** What a folder's Git repositories keep: commands may work with it, but not say in it which programs Git starts. */
-export type GitData = {
+/** The Git data of a folder: commands may work with it, but not say in it which programs Git starts. */
+export type GitAccess = {
   /** Commands write here, and no other folder takes its place. */
   written: string[];
   readOnly: string[];
@@ -13,10 +13,10 @@ const MOST_LEVELS = 4;
 const MOST_FOLDERS = 2_000;
 
 /** Finds the Git data of the repositories in a folder, and of the one that it belongs to. */
-export async function gitDataOf(folder: string): Promise<GitData> {
-  const data: GitData = { written: [], readOnly: [] };
+export async function gitAccessOf(folder: string): Promise<GitAccess> {
+  const access: GitAccess = { written: [], readOnly: [] };
   const own = await enclosingEntry(folder);
-  if (own) await addRepository(data, own, true);
+  if (own) await addRepository(access, own, true);
   let level = [folder];
   let count = 0;
   for (let depth = 0; depth < MOST_LEVELS && count < MOST_FOLDERS; depth++) {
@@ -25,11 +25,11 @@ export async function gitDataOf(folder: string): Promise<GitData> {
     const below = entries.flat();
     for (const path of below) {
       const entry = join(path, ".git");
-      if (await kindOf(entry)) await addRepository(data, entry, false);
+      if (await kindOf(entry)) await addRepository(access, entry, false);
     }
     level = below;
   }
-  return data;
+  return access;
 }
 
 async function foldersIn(folder: string): Promise<string[]> {
@@ -48,32 +48,32 @@ async function enclosingEntry(folder: string): Promise<string | null> {
   }
 }
 
-async function addRepository(data: GitData, entry: string, isOwn: boolean): Promise<void> {
-  if ((await kindOf(entry)) === "folder") return addFolder(data, entry);
+async function addRepository(access: GitAccess, entry: string, isOwn: boolean): Promise<void> {
+  if ((await kindOf(entry)) === "folder") return addFolder(access, entry);
   // It names the folder with the data, and could be made to name another.
-  data.readOnly.push(entry);
+  access.readOnly.push(entry);
   const main = isOwn && (await mainRepositoryOf(entry));
-  if (main) await addFolder(data, main);
+  if (main) await addFolder(access, main);
 }
 
-async function addFolder(data: GitData, folder: string): Promise<void> {
-  data.written.push(folder);
-  await addSettings(data, folder);
+async function addFolder(access: GitAccess, folder: string): Promise<void> {
+  access.written.push(folder);
+  await addSettings(access, folder);
 }
 
 /** Also those of the submodules, which Git reads along with the others. */
-async function addSettings(data: GitData, folder: string): Promise<void> {
+async function addSettings(access: GitAccess, folder: string): Promise<void> {
   const hooks = join(folder, "hooks");
   await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
   for (const path of [join(folder, "config"), join(folder, "config.worktree"), hooks])
-    if (await kindOf(path)) data.readOnly.push(path);
-  await addModules(data, join(folder, "modules"));
+    if (await kindOf(path)) access.readOnly.push(path);
+  await addModules(access, join(folder, "modules"));
 }
 
 /** A submodule's name may have slashes, so its data may lie further down. */
-async function addModules(data: GitData, folder: string): Promise<void> {
+async function addModules(access: GitAccess, folder: string): Promise<void> {
   for (const path of await foldersIn(folder))
-    await ((await kindOf(join(path, "HEAD"))) ? addSettings(data, path) : addModules(data, path));
+    await ((await kindOf(join(path, "HEAD"))) ? addSettings(access, path) : addModules(access, path));
 }
 
 /**

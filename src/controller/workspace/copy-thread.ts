@@ -6,7 +6,7 @@ import { FileCopier } from "./file-copier.ts";
  * Where this module lies. Import it by `import()` alone: then the build keeps it a file of its own, from which a thread
  * can start.
  */
-export const COPY_THREAD = new URL(import.meta.url);
+export const COPY_WORKER_URL = new URL(import.meta.url);
 
 export type CopyThreadData = {
   copies: Omit<FileCopierOptions, "isStopped">;

@@ -51,8 +51,8 @@ export class CopyThreads implements AsyncDisposable {
   }
 
   async #start(count: number): Promise<void> {
-    const { COPY_THREAD } = await import("./copy-thread.ts");
-    while (this.#threads.length < count) this.#threads.push(new Worker(COPY_THREAD, { workerData: this.#data }));
+    const { COPY_WORKER_URL } = await import("./copy-thread.ts");
+    while (this.#threads.length < count) this.#threads.push(new Worker(COPY_WORKER_URL, { workerData: this.#data }));
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

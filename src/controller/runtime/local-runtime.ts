@@ -7,6 +7,7 @@ import { LOCATION_REUSE_MS } from "#sandbox/adapters/docker/workspace/location.t
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import type { ImageProgress, ImageState } from "#sandbox/images/image-state.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { Emitter } from "#shared/emitter.ts";
 
 /** How long runs rely on an image that was there. */
 const IMAGE_CONFIRM_REUSE_MS = 5 * 60_000;
@@ -38,7 +39,7 @@ export class LocalRuntime {
   readonly #options: LocalRuntimeOptions;
   #preparation: { done: Promise<boolean>; builds: boolean } | null = null;
   #state: ImageState = { phase: "unknown", detail: null };
-  readonly #listeners = new Set<(state: ImageState) => void>();
+  readonly #states = new Emitter<[ImageState]>();
   #hasDownloadStarted = false;
   #confirmed: { daemonId: string; at: number } | null = null;
 
@@ -108,7 +109,7 @@ export class LocalRuntime {
     onState: (state: ImageState) => void = () => {},
     { build = true }: { build?: boolean } = {},
   ): Promise<boolean> {
-    this.#listeners.add(onState);
+    const unfollow = this.#states.on(onState);
     if (this.#preparation && this.#state.phase === "building") onState(this.#state);
     try {
       // A download that fails is no end for those who may build.
@@ -116,7 +117,7 @@ export class LocalRuntime {
       this.#preparation ??= this.#begin(build);
       return await this.#preparation.done;
     } finally {
-      this.#listeners.delete(onState);
+      unfollow();
     }
   }
 
@@ -147,11 +148,7 @@ export class LocalRuntime {
 
   #tell(state: ImageState): void {
     this.#state = state;
-    for (const listener of this.#listeners) {
-      try {
-        listener(state);
-      } catch {} // Who only watches does not stop it.
-    }
+    this.#states.tell(state);
   }
 
   /** Gets the image again although it was there a moment ago. */

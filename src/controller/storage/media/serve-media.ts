@@ -1,4 +1,4 @@
-import { parseByteRange } from "#ipc/byte-range.ts";
+import { answerByteRange } from "#ipc/byte-range.ts";
 import type { RunMedia, StoredMedia } from "./run-media.ts";
 
 const ROUTE = /^\/api\/artifacts\/([^/]+)$/;
@@ -12,7 +12,7 @@ export type MediaAnswer = { status: number; headers: Record<string, string>; bod
 /** Answers a request for what a run or a comment keeps as a file, by its id. */
 export async function serveMedia(
   media: Pick<RunMedia, "get" | "readBytes">,
-  { path, search, range: rangeHeader }: MediaRequest,
+  { path, search, range }: MediaRequest,
 ): Promise<MediaAnswer> {
   const [, id] = ROUTE.exec(path) ?? [];
   if (!id) return text(404, "Not found");
@@ -28,33 +28,19 @@ export async function serveMedia(
 
   const bytes = await media.readBytes(stored).catch(() => null);
   if (!bytes) return text(404, "artifact bytes missing");
-  const size = bytes.length;
-  const headers: Record<string, string> = {
-    ...headersOf(type),
-    "x-content-type-options": "nosniff",
-    "content-security-policy": MEDIA_CSP,
-    "accept-ranges": "bytes",
-    ...(query.get("download") === "1" && {
-      "content-disposition": `attachment; filename="${downloadName(stored)}"`,
-    }),
-  };
-  const range = parseByteRange(rangeHeader, size);
-  if (range === "unsatisfiable")
-    return {
-      status: 416,
-      headers: { ...headers, "content-range": `bytes */${size}`, "content-length": "0" },
-      body: "",
-    };
-  const { start, end } = range ?? { start: 0, end: size - 1 };
-  const body = bytes.subarray(start, end + 1);
+  const { status, headers, part } = answerByteRange(range, bytes.length);
   return {
-    status: range ? 206 : 200,
+    status,
     headers: {
+      ...headersOf(type),
       ...headers,
-      "content-length": String(body.length),
-      ...(range && { "content-range": `bytes ${start}-${end}/${size}` }),
+      "x-content-type-options": "nosniff",
+      "content-security-policy": MEDIA_CSP,
+      ...(query.get("download") === "1" && {
+        "content-disposition": `attachment; filename="${downloadName(stored)}"`,
+      }),
     },
-    body,
+    body: part ? bytes.subarray(part.start, part.end + 1) : "",
   };
 }
 

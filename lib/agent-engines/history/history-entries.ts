@@ -1,5 +1,6 @@
 import { cutText } from "#shared/cut-text.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { decodeDataUrlText, type ModelAttachment } from "./attachment-text.ts";
 import { historyEntryKey } from "./tool-replay.ts";
 
 export type HistoryRole = "user" | "assistant" | "tool" | "note";
@@ -7,6 +8,7 @@ export type HistoryRole = "user" | "assistant" | "tool" | "note";
 export type HistoryEntry = { key: string; role: HistoryRole; text: string };
 
 const ENTRY_CHARS = 32_000;
+const SEARCHABLE_MEDIA_TYPES = /^(text\/|application\/(json|xml)\b)/i;
 const MEDIA_FIELDS = ["screenshotJpegB64", "recordingB64", "takeSheetJpegB64"];
 /** They hold media only when they are long. */
 const MAYBE_MEDIA_FIELDS = ["data", "image"];
@@ -37,6 +39,15 @@ export function transcriptHistoryEntries(
     entries.push(...chunkHistoryEntry(`user:${runId}`, "user", text));
   if (final) entries.push(...chunkHistoryEntry("final", "assistant", final));
   return entries;
+}
+
+/** The entry of a prompt's file: its text, or where its contents are to be had. */
+export function attachmentHistoryEntries(attachment: ModelAttachment & { id: string }): HistoryEntry[] {
+  const { id, filename, mediaType, url } = attachment;
+  const text = SEARCHABLE_MEDIA_TYPES.test(mediaType)
+    ? (decodeDataUrlText(url) ?? "")
+    : "Use view_attachment or the original thread attachment for this binary file.";
+  return chunkHistoryEntry(`attachment:${id}`, "user", `Attachment: ${filename} (${mediaType})\n${text}`);
 }
 
 /** An entry of any length in pieces that can be stored and read one by one. */

@@ -1,12 +1,9 @@
-import type { WireframeLocation } from "#shared/comments/comment-location.ts";
-import { cutText } from "#shared/cut-text.ts";
+import { wireframeAnnotationText } from "#lib/agent-runs/history/wireframe-annotation-text.ts";
 import type { Database } from "../database.ts";
 import { COMMENT_COLUMNS, type CommentRow, locationOf } from "./comment-record.ts";
 
 const MAX_PINNED = 50;
 const MAX_REPLIES = 500;
-const MAX_BODY = 2_000;
-const MAX_VISIBLE_TEXT = 500;
 
 /** What people noted on the thread's wireframes, as a model reads it; empty without such notes. */
 export function wireframeAnnotationContext({ sqlite }: Database, threadId: string): string {
@@ -24,28 +21,12 @@ export function wireframeAnnotationContext({ sqlite }: Database, threadId: strin
     const location = locationOf(comment);
     return location?.kind === "wireframe" ? [{ comment, location }] : [];
   });
-  if (pinned.length === 0) return "";
   const ids = JSON.stringify(pinned.map(({ comment }) => comment.id));
-  const replies = latest("parent_comment_id IN (SELECT value FROM json_each(?))", MAX_REPLIES, ids);
-  return [
-    "Wireframe annotations currently attached to this thread:",
-    ...pinned.flatMap(({ comment, location }) => [
-      `- ${authorOf(comment)}, at ${anchorOf(location)}: ${bodyOf(comment)}`,
-      ...replies
-        .filter(({ parentId }) => parentId === comment.id)
-        .map((reply) => `  - Reply from ${authorOf(reply)}: ${bodyOf(reply)}`),
-    ]),
-  ].join("\n");
-}
-
-const authorOf = ({ authorName, createdAt }: CommentRow) => `${authorName || "A teammate"} (${createdAt})`;
-const bodyOf = ({ body }: CommentRow) => cutText(body, MAX_BODY);
-
-function anchorOf({ x, y, selector, text }: WireframeLocation): string {
-  return [
-    `${Math.round(x * 100)}% from the left`,
-    `${Math.round(y * 100)}% from the top`,
-    ...(selector ? [`element ${selector}`] : []),
-    ...(text ? [`visible text ${JSON.stringify(cutText(text, MAX_VISIBLE_TEXT))}`] : []),
-  ].join("; ");
+  const replies = Map.groupBy(
+    latest("parent_comment_id IN (SELECT value FROM json_each(?))", MAX_REPLIES, ids),
+    ({ parentId }) => parentId,
+  );
+  return wireframeAnnotationText(
+    pinned.map(({ comment, location }) => ({ ...comment, location, replies: replies.get(comment.id) ?? [] })),
+  );
 }

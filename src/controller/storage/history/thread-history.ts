@@ -1,5 +1,9 @@
 import type { HistoryEntry, HistoryRole } from "#lib/agent-engines/history/history-entries.ts";
-import { chunkHistoryEntry, transcriptHistoryEntries } from "#lib/agent-engines/history/history-entries.ts";
+import {
+  attachmentHistoryEntries,
+  chunkHistoryEntry,
+  transcriptHistoryEntries,
+} from "#lib/agent-engines/history/history-entries.ts";
 import type { Log } from "#lib/log.ts";
 import { historyReadInput, historySearchInput } from "#lib/mcp/tools/history.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -7,7 +11,6 @@ import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import type { RunAttachments } from "../attachments.ts";
 import type { Database } from "../database.ts";
 import { IS_ENDED } from "../runs/run-kinds.ts";
-import { attachmentEntries } from "./attachment-entries.ts";
 import { historyReadPage } from "./history-page.ts";
 import {
   HISTORY_GUIDANCE,
@@ -80,7 +83,7 @@ export class ThreadHistory {
 
   #attachmentEntries(runId: string): HistoryEntry[] {
     try {
-      return this.#options.attachments.runContents(runId).flatMap(attachmentEntries);
+      return this.#options.attachments.runContents(runId).flatMap(attachmentHistoryEntries);
     } catch (error) {
       this.#options.log(`Could not read run ${runId}'s attachments for its history; they are left out.`, error);
       return [];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { commitSummaryTexts } from "./commit-summaries.ts";
+import { commitSummaryTexts } from "./commit-summary-texts.ts";
 
 test("a run's commits are told in one line, each subject once", () => {
   const commit = { rootRunId: "r", filesChanged: 1, additions: 2, deletions: 3 };

@@ -44,7 +44,7 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a new us
     });
     const page = await sendFirstPrompt(application, folder, "What are shoes made of?");
     await expect.poll(() => page.url()).toMatch(/#\/thread\/[\da-f-]{36}$/);
-    await page.getByTestId("thread-content").getByText(ANSWER).waitFor({ timeout: 120_000 });
+    await page.getByTestId("thread-content").getByText(ANSWER).waitFor();
 
     // What the thread shows when it is opened again comes from disk.
     await expect

@@ -51,7 +51,7 @@ describeWith("Codex and Claude Code", "a thread of many long runs", () => {
     conversation.controller = await start();
     type Context = { lineage: { text: string }[] };
     const summaries = () => conversation.controller.request<Context>("threadRunContext", { threadId });
-    await expect.poll(async () => (await summaries()).lineage.at(-1)?.text, { timeout: 120_000 }).toContain("8123");
+    await expect.poll(async () => (await summaries()).lineage.at(-1)?.text).toContain("8123");
 
     for (const engineId of [OLLAMA, "codex:gpt-5.5", "claude-code:sonnet"]) {
       const runId = randomUUID();

@@ -13,6 +13,7 @@ import { sendFirstPrompt } from "#test/first-prompt.ts";
 import { foundInLayers } from "#test/image-layers.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
+import { BUILD_MS } from "#test/patience.ts";
 import { realAgents } from "#test/real-agents.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -34,7 +35,7 @@ apps:
 `;
 
 describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret that an app needs", () => {
-  test("goes from the person's form into that app, and is found nowhere else", async () => {
+  test("goes from the person's form into that app, and is found nowhere else", { timeout: BUILD_MS }, async () => {
     const ask = { prompt: "The shop can't take money yet.", sandboxSecret: { app: "web", name: "PAY_KEY" } };
     const restart = (app: string) => ({ tool: "sandbox_control_app", input: { app, action: "restart" } });
     const steps = [
@@ -68,12 +69,12 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
     const page = await sendFirstPrompt(application, folder, "Take money");
     const { docker, installationId } = testDocker(installationOf(dataDir));
 
-    await page.getByRole("heading", { name: "web needs PAY_KEY" }).waitFor({ timeout: 120_000 });
+    await page.getByRole("heading", { name: "web needs PAY_KEY" }).waitFor();
     const form = page.getByRole("form", { name: "Secret" });
     await form.getByLabel("Value of PAY_KEY").fill(SECRET);
     await form.getByRole("button", { name: "Save" }).click();
     await page.getByText("PAY_KEY saved for every new thread in this project").waitFor();
-    await page.getByTestId("thread-content").getByText("The shop takes money.").waitFor({ timeout: 120_000 });
+    await page.getByTestId("thread-content").getByText("The shop takes money.").waitFor();
     expect(await page.getByText("PAY_KEY saved to the web sandbox environment.", { exact: true }).count()).toBe(1);
     const results = JSON.stringify(server.prompts.at(-1)!.body);
     expect([SECRET, ""].map((key) => results.includes(digest(key)))).toEqual([true, true]);
@@ -90,7 +91,7 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
     const images = () => docker("image", "ls", "-q", ...ownedBy(installationId), "--filter", `label=${LABEL_TIER}`);
     const before = images();
     await writeFile(join(folder, "apps.yml"), APPS.replace("env >", "env | sort >"));
-    await expect.poll(images, { timeout: 120_000 }).not.toBe(before);
+    await expect.poll(images).not.toBe(before);
     const containers = docker("ps", "-aq", ...ownedBy(installationId)).split("\n");
     const inspected = docker("inspect", ...containers);
     const processes = spawnSync("sh", ["-c", "cat /proc/[0-9]*/cmdline"], { encoding: "utf8" }).stdout;
@@ -109,7 +110,7 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "a secret
         .map((path) => relative(root, path)),
     );
     expect(holders).toEqual([expect.stringMatching(/\/web\/\.env$/)]);
-  }, 400_000);
+  });
 });
 
 /** Docker's program, which also writes down what it is called with. */

@@ -32,7 +32,7 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
     const start = { threadId, projectId, place: "directory", intent: { prompt: "Make hats", engineId } };
     const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
     conversation.follow(firstRun.id);
-    await expect.poll(() => server.prompts.length, { timeout: 120_000 }).toBe(1);
+    await expect.poll(() => server.prompts.length).toBe(1);
 
     const question = randomUUID();
     await controller.request("contextualAsk", { threadId, runId: question, prompt: "Is it warm?" });
@@ -66,8 +66,6 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
       const { comments } = await controller.request<{ comments: LocalThreadComment[] }>("listComments", { threadId });
       return comments.map(({ authorName, body }) => `${authorName}: ${body}`);
     };
-    await expect
-      .poll(bodies, { timeout: 120_000 })
-      .toEqual(["Ada: @sonnet wool?", expect.stringMatching(/: Wool is warmer\.$/)]);
+    await expect.poll(bodies).toEqual(["Ada: @sonnet wool?", expect.stringMatching(/: Wool is warmer\.$/)]);
   });
 });

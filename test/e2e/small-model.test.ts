@@ -153,17 +153,17 @@ describeWith(["Chromium", "Codex and Claude Code", "a Docker engine"], "words of
     });
     const page = await sendFirstPrompt(application, folder, "Sell all that we have");
     const talk = page.getByTestId("thread-content");
-    await talk.getByText("Hats are of wool.").waitFor({ timeout: 120_000 });
+    await talk.getByText("Hats are of wool.").waitFor();
 
     await selectText(page, "Hats are of wool.");
     const actions = page.getByRole("group", { name: "Selected text actions" });
     await actions.getByRole("button", { name: "Comment" }).click();
     await page.getByRole("textbox", { name: "Comment" }).fill("@sonnet Which wool?");
     await page.getByRole("dialog", { name: "New comment" }).getByRole("button", { name: "Comment" }).click();
-    await talk.getByText("Merino.").waitFor({ timeout: 120_000 });
+    await talk.getByText("Merino.").waitFor();
     expect(server.prompts.some((request) => asks(request, "> Hats are of wool."))).toBe(true);
     expect(await talk.getByText("All is sold.").count()).toBe(0);
     sold.resolve();
-    await talk.getByText("All is sold.").waitFor({ timeout: 120_000 });
+    await talk.getByText("All is sold.").waitFor();
   });
 });

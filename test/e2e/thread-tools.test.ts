@@ -37,7 +37,7 @@ describeWith("Codex and Claude Code", "a run", () => {
 
       const [second, steering] = [randomUUID(), randomUUID()];
       await controller.request("submitRun", { runId: second, threadId, intent: { ...intent, prompt: "Say it again" } });
-      await expect.poll(() => server.prompts.length, { timeout: 120_000 }).toBe(3);
+      await expect.poll(() => server.prompts.length).toBe(3);
       expect(asked("<b>hats</b>")).toEqual([false, false, true]);
       await controller.request("submitRun", {
         runId: steering,

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { root } from "../../scripts/build.ts";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
 import { buildPage } from "./page-build.ts";
-import { PATIENCE_MS } from "./patience.ts";
+import { BUILD_MS, PATIENCE_MS } from "./patience.ts";
 
 /** What the window's own page allows: no evaluation, no inline scripts. */
 const POLICY = [
@@ -18,9 +18,6 @@ const POLICY = [
 ].join("; ");
 // Documents in sandboxed frames have no origin, and load their fonts from here.
 const HEADERS = { "content-security-policy": POLICY, "access-control-allow-origin": "*" };
-
-/** The whole window takes a minute to build while others build as well, and a page may wait for its turn. */
-const BUILD_MS = 600_000;
 
 export type OpenOptions = BrowserContextOptions & {
   /** Runs before the page's own scripts. */

@@ -96,6 +96,6 @@ export class Conversation {
   /** Waits until the stream has told the run's end. */
   async ended(runId: string): Promise<void> {
     const hasEnded = () => this.said.some((item) => item.type === "done" && item.runId === runId);
-    await expect.poll(hasEnded, { timeout: 120_000 }).toBe(true);
+    await expect.poll(hasEnded).toBe(true);
   }
 }

@@ -50,8 +50,13 @@ export function removeInstallation(installationId: string): void {
 export async function removeContainersOf(dataDir: string): Promise<void> {
   // Docker's own program outlives the controller that started it, and may be about to make a container.
   while (spawnSync("pgrep", ["-f", `^[^ ]*docker .*(create|run) .*${dataDir}`]).status === 0) await sleep(100);
+  removeInstallationsSharing((folders) => folders.includes(dataDir));
+}
+
+/** Removes all that belongs to installations whose containers share folders that the check picks. */
+export function removeInstallationsSharing(picks: (folders: string) => boolean): void {
   const format = `{{.Label "${LABEL_INSTALLATION}"}} {{.Mounts}}`;
   const containers = docker("ps", "-a", "--no-trunc", "--filter", `label=${LABEL_INSTALLATION}`, "--format", format);
-  const ours = containers.split("\n").filter((line) => line.includes(dataDir));
-  for (const installationId of new Set(ours.map((line) => line.split(" ")[0]!))) removeInstallation(installationId);
+  const picked = containers.split("\n").filter(picks);
+  for (const installationId of new Set(picked.map((line) => line.split(" ")[0]!))) removeInstallation(installationId);
 }

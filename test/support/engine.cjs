@@ -6,6 +6,8 @@ const { readFileSync, writeSync } = require("node:fs");
 const { setTimeout: wait } = require("node:timers/promises");
 
 const LOOK_FOR_ANSWERS_MS = 20;
+/** Longer than any test, but not for ever: a test that is killed ends nothing. */
+const ENDLESS_SECONDS = 900;
 
 const write = (frame) => writeSync(1, `${JSON.stringify(frame)}\n`);
 const end = (frame) => {
@@ -62,14 +64,14 @@ const steps = {
     process.kill(process.pid, signal);
     await steps.hang();
   },
-  hang: () => wait(60_000),
+  hang: () => wait(ENDLESS_SECONDS * 1_000),
   ignoreStop() {
     process.off("SIGTERM", stop);
     process.on("SIGTERM", () => write({ kind: "status", data: { label: "Not yet." } }));
   },
   tellEnvironment: () => write({ kind: "status", data: { label: JSON.stringify(process.env) } }),
   startTool() {
-    const tool = spawn("sleep", ["60"], { stdio: "ignore" });
+    const tool = spawn("sleep", [`${ENDLESS_SECONDS}`], { stdio: "ignore" });
     write({ kind: "status", data: { label: `${tool.pid}` } });
   },
 };

@@ -3,12 +3,14 @@ import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
 import { findDockerEngine } from "./docker-engine.ts";
+import { PATIENCE_MS } from "./patience.ts";
 import { findRealAgent } from "./real-agents.ts";
 
-const QUIETLY = { stdio: "ignore", timeout: 10_000 } as const;
+const QUIETLY = { stdio: "ignore", timeout: PATIENCE_MS } as const;
 
 const TOOLS = {
-  "the package registry": () => spawnSync("npm", ["view", "vite", "version"], QUIETLY).status === 0,
+  "the package registry": () =>
+    spawnSync("npm", ["view", "vite", "version", "--fetch-retries=0"], QUIETLY).status === 0,
   PostgreSQL: () => postgresPrograms() !== null,
   "Python 3": () => spawnSync("python3", ["--version"], QUIETLY).status === 0,
   Chromium: () => findChromium() !== null,

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { describeWith } from "#test/machine.ts";
 import { type ModelStep, modelServer } from "#test/model-server.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { realAgents } from "#test/real-agents.ts";
 import { CliOneShotError } from "./one-shot-turn.ts";
 import { runCliOneShotTurn } from "./run-one-shot.ts";
@@ -11,6 +12,7 @@ import { runCliOneShotTurn } from "./run-one-shot.ts";
 const MODELS = { codex: "gpt-5.5", "claude-code": "haiku" } as const;
 type Agent = keyof typeof MODELS;
 const BOTH: Agent[] = ["codex", "claude-code"];
+const LIMITS = { silenceMs: PATIENCE_MS, maxWallMs: PATIENCE_MS };
 
 /** Asks the real agent, whose model answers from the script. */
 async function ask(cliEngine: Agent, steps: ModelStep[], more: { signal?: AbortSignal; webSearch?: boolean } = {}) {
@@ -26,7 +28,7 @@ async function ask(cliEngine: Agent, steps: ModelStep[], more: { signal?: AbortS
     input: "Which colour has the sky?",
     reasoning: { providerOptions: { [cliEngine]: { effort: "low" } } },
     ...more,
-    limits: { silenceMs: 40_000, maxWallMs: 40_000 },
+    limits: LIMITS,
     label,
     stopMessage: (reason) => `stopped by ${reason}`,
   });
@@ -106,7 +108,7 @@ test("a turn that was cancelled before does not start", async () => {
     systemPrompt: "",
     input: "",
     signal: AbortSignal.abort(),
-    limits: { silenceMs: 1_000, maxWallMs: 1_000 },
+    limits: LIMITS,
     label: "fold",
     stopMessage: String,
   };

@@ -13,6 +13,6 @@ test.each([
   ["ls", NOT_VALID],
 ])("%s gives: %s", async (text, result) => {
   const endpoint = { provider: "", modelId: "", complete: async () => ({ text }) };
-  const command = generateShellCommand(endpoint, "Show the files", AbortSignal.timeout(1_000));
+  const command = generateShellCommand(endpoint, "Show the files", new AbortController().signal);
   expect(await command.catch((error) => error.message)).toBe(result);
 });

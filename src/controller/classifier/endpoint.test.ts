@@ -1,12 +1,13 @@
 import { expect, test, vi } from "vitest";
 import type { ModelStep } from "#test/model-server.ts";
 import { modelServer } from "#test/model-server.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { model } from "#test/provider-records.ts";
 import { SpendBudgetExceeded } from "../pricing/spend.ts";
 import { localModelEndpoint, type ModelTransport } from "./endpoint.ts";
 
 /** Asks a model behind a key, whose server answers from the script. */
-async function ask(engineId: string, script: ModelStep[], more: Partial<ModelTransport> = {}, timeoutMs = 30_000) {
+async function ask(engineId: string, script: ModelStep[], more: Partial<ModelTransport> = {}, timeoutMs = PATIENCE_MS) {
   const server = await modelServer(script);
   const [, provider = ""] = /:([^/]*)/.exec(engineId) ?? [];
   const option = model(engineId, { provider, modelId: engineId.slice(`api:${provider}/`.length) });

@@ -1,8 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { createGitWriter, gitOk } from "./git-writer.ts";
@@ -52,9 +53,14 @@ test("only the beginning of a long output is kept, unless all is asked for", asy
 });
 
 test("a command that takes too long ends with all that it started", async () => {
-  const { run } = await writerIn({ timeoutMs: 200 });
+  const { cwd, run } = await writerIn({ timeoutMs: 200 });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   // The second program leaves the group and keeps the output open.
-  const result = await run('sleep 9 & echo $!; echo why >&2; perl -MPOSIX -e "setsid(); sleep 3" & wait #');
+  const running = run('sleep 9 & echo $!; echo why >&2; perl -MPOSIX -e "setsid(); sleep 3" & touch begun; wait #');
+  await expect.poll(() => existsSync(join(cwd, "begun"))).toBe(true);
+  await vi.advanceTimersByTimeAsync(200);
+  const result = await running;
   expect(result.exitCode).toBeNull();
   expect(result.stderr).toBe("why\n\nGit did not finish within 0 s and was stopped.");
   expect(() => gitOk(result, "Committing")).toThrow("Committing failed: why");

@@ -88,9 +88,10 @@ test("a stage without an engine ends well with a word, and a stopped one without
 
 test("a stage that takes too long is stopped and read to its end; its questions are answered", async () => {
   const onAsk = vi.fn(async () => {});
-  const { events, stage, stageEngine, start } = await stages({ onAsk });
+  const { engine, events, stage, stageEngine, start } = await stages({ onAsk });
   const run = stage();
   await start(run, [{ write: { kind: "question.ask", data: { token: "q", prompt: "Why?" } } }, { hang: true }]);
+  await vi.waitFor(async () => expect((await engine.read(run.id, 1, 0)).tail).toBe(1));
   const outcome = await stageEngine.pump(run, { timeoutMs: 300 });
   expect(outcome).toMatchObject({ timedOut: true, complete: true, terminal: { data: { code: "CANCELLED" } } });
   expect(onAsk).toHaveBeenCalledWith(run.id, expect.objectContaining({ kind: "question.ask" }));

@@ -5,6 +5,7 @@ import { DatabaseSync } from "node:sqlite";
 import { expect, onTestFinished, test } from "vitest";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import { startController } from "#test/controller.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { Controller } from "../controller.ts";
@@ -52,7 +53,7 @@ async function serve() {
       }),
     /** Changes what is stored behind the controller's back, for what only a run side does. */
     write(sql: string) {
-      const sqlite = new DatabaseSync(join(dataDir, "local.sqlite"), { timeout: 5_000 });
+      const sqlite = new DatabaseSync(join(dataDir, "local.sqlite"), { timeout: PATIENCE_MS });
       sqlite.exec(sql);
       sqlite.close();
     },

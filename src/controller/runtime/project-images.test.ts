@@ -4,14 +4,12 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
+import { BUILD_MS } from "#test/patience.ts";
 import { addProject } from "#test/projects.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ContainerRuntime } from "./container-runtime.ts";
-
-/** An image takes dozens of commands to bake, each of them slow on a busy machine. */
-const PATIENCE = { timeout: 600_000 };
 
 const APPS = `
 tools: [jq]
@@ -23,7 +21,7 @@ apps:
 `;
 
 describeWith("a Docker engine", "a project's images", () => {
-  test("let a new thread begin with everything set up, as long as nothing changed", PATIENCE, async () => {
+  test("let a new thread begin with everything set up, as long as nothing changed", { timeout: BUILD_MS }, async () => {
     const controller = await temporaryController();
     const { database, threads, workspaces } = controller;
     const { docker } = testDocker(database.runtimeInstallationId);

@@ -3,17 +3,13 @@ import { once } from "node:events";
 import { chown, readFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { parse } from "yaml";
 import { describeWith, postgresPrograms } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { run } from "../operations/run.ts";
-
-// Packages are installed and a whole application is built: on a busy machine that takes minutes.
-const INSTALL_MS = 240_000;
-const START_MS = 90_000;
 
 type App = { port?: number; startup: string; health?: { endpoint: string }[] };
 type AppsFile = { env?: Record<string, string>; setup: string[]; apps: Record<string, App> };
@@ -40,10 +36,7 @@ async function startProject(templateId: string, env: Record<string, string> = {}
     start(startup, folder, { ...shared, VITE_ALLOWED_HOSTS: "shop.localhost", PORT: String(ports[name] ?? 0) });
   for (const [name, { health = [] }] of Object.entries(file.apps))
     for (const { endpoint } of health)
-      await vi.waitFor(
-        async () => expect(await statusOf(`http://127.0.0.1:${ports[name]}${endpoint}`)).toBe(200),
-        START_MS,
-      );
+      await expect.poll(() => statusOf(`http://127.0.0.1:${ports[name]}${endpoint}`)).toBe(200);
   return `http://127.0.0.1:${port}`;
 }
 
@@ -88,20 +81,20 @@ async function freePort(): Promise<number> {
 }
 
 describeWith("the package registry", "a project of its own", () => {
-  test("the marketing site shows its pages", { timeout: INSTALL_MS }, async () => {
+  test("the marketing site shows its pages", async () => {
     const address = await startProject("marketing-site");
     const page = await (await fetch(`${address}/pricing/`)).text();
     expect(page).toContain('<a href="/pricing/" aria-current="page">Pricing</a>');
   });
 
-  test("the todo app serves its page", { timeout: INSTALL_MS }, async () => {
+  test("the todo app serves its page", async () => {
     const address = await startProject("todo-app");
     expect(await (await fetch(`${address}/src/app.tsx`)).text()).toContain("What needs doing?");
   });
 });
 
 describeWith("PostgreSQL", "with a database", () => {
-  test("the larger starter lets its demo account in", { timeout: INSTALL_MS }, async () => {
+  test("the larger starter lets its demo account in", async () => {
     const address = await startProject("tanstack-starter", { DATABASE_URL: await startPostgres() });
     const signIn = await fetch(`${address}/api/auth/sign-in/email`, {
       method: "POST",

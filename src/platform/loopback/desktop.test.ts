@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import type { TestRequest } from "./test-socket.ts";
 
 describeWith("Chromium", "the desktop of a test", () => {
@@ -71,6 +72,7 @@ describeWith("Chromium", "the desktop of a test", () => {
       .contexts()[0]!
       .pages()
       .find((candidate) => candidate.url().includes("app.localhost"))!;
+    page.setDefaultTimeout(PATIENCE_MS);
     await page.getByText("Press").click();
     expect(await page.evaluate("typeof bridge.invoke")).toBe("function");
     await browser.close();

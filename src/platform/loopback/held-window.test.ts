@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { onDesktop } from "#test/desktop-tester.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 
 const APP = "http://app.localhost/index.html#/new";
 
@@ -39,6 +40,7 @@ describeWith("Chromium", "a window stays with its page", () => {
 
     browser = await chromium.connectOverCDP(await onDesktop<string>(join(folder, "test.sock"), { do: "devtools" }));
     page = browser.contexts()[0]!.pages()[0]!;
+    page.setDefaultTimeout(PATIENCE_MS);
     devTools = await page.context().newCDPSession(page);
     await new Promise<void>((resolve) => previewed.listen(0, "127.0.0.1", resolve));
     port = (previewed.address() as AddressInfo).port;

@@ -2,7 +2,6 @@ import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
-import { PATIENCE_MS } from "#test/patience.ts";
 
 type Answer = { say(markdown: string, streaming: boolean): void; open(markdown: string): void; moves: string[] };
 
@@ -62,12 +61,12 @@ describeWith("Chromium", "an answer in a window", () => {
     });
     await stream(page, answer);
     for (const name of Object.keys(drawings)) {
-      await page.getByText(`Words below the ${name}.`).waitFor({ timeout: PATIENCE_MS });
+      await page.getByText(`Words below the ${name}.`).waitFor();
     }
     expect(await moves(page)).toEqual([]);
 
     await call(page, "open", answer);
-    await page.locator("[data-drawn=false]").first().waitFor({ state: "detached", timeout: PATIENCE_MS });
+    await page.locator("[data-drawn=false]").first().waitFor({ state: "detached" });
     expect(await moves(page)).toEqual([]);
   });
 

@@ -43,10 +43,12 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
 
   test.skipIf(!isHere)("a command gives its record, and takes everything along that it started", async () => {
     const { call, events, folder } = await toolRun({ place });
-    const { result } = await call("Bash", { command: "echo out; echo err >&2; (sleep 1; touch late) & exit 3" });
+    const left = "(until [ -e go ]; do sleep 0.1; done; touch late) &";
+    const command = `echo out; echo err >&2; ${left} exit 3`;
+    const { result } = await call("Bash", { command });
     expect(result).toEqual({
       status: "failed",
-      command: "echo out; echo err >&2; (sleep 1; touch late) & exit 3",
+      command,
       cwd: place === "folder" ? folder : "/workspace",
       output: "out\nerr\n",
       exitCode: 3,
@@ -60,7 +62,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       data: { id: "call-1", chunk: "out\nerr\n", stream: "stdout" },
     });
 
-    const endless = await call("Bash", { command: "(setsid sleep 2; touch late) & yes", timeoutMs: 500 });
+    const endless = await call("Bash", { command: `setsid sleep 9 & ${left} yes`, timeoutMs: 3_000 });
     expect(endless.result).toMatchObject({
       status: "timed out",
       exitCode: null,
@@ -68,7 +70,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       outputTruncated: true,
     });
     expect(endless.text.length).toBeLessThan(120_000);
-    expect((await call("Bash", { command: "sleep 3; ls" })).result).toMatchObject({
+    expect((await call("Bash", { command: "touch go; sleep 1; ls" })).result).toMatchObject({
       output: expect.not.stringContaining("late"),
     });
   });

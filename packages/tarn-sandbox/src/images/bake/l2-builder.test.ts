@@ -6,6 +6,7 @@ import { testDocker } from "#test/docker.ts";
 import { docker } from "#test/docker-engine.ts";
 import { foundInLayers } from "#test/image-layers.ts";
 import { describeWith } from "#test/machine.ts";
+import { BUILD_MS } from "#test/patience.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { AppRunner } from "../../adapters/docker/apps/app-runner.ts";
 import { LABEL_INSTALLATION, LABEL_WORKSPACE } from "../../adapters/docker/names.ts";
@@ -22,9 +23,6 @@ import type { TierProgress } from "../tiers/tier-progress.ts";
 import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "./fork-steps.ts";
 import { L2Builder } from "./l2-builder.ts";
 import { L2OutputsCacheStore } from "./outputs-cache.ts";
-
-/** An image takes dozens of commands to bake, each of them slow on a busy machine. */
-const PATIENCE = { timeout: 600_000 };
 
 type Files = Record<string, string>;
 
@@ -146,7 +144,7 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
 }
 
 describeWith("a Docker engine", "a project's own image", () => {
-  test("has everything set up, with the data of its database and without a secret", PATIENCE, async () => {
+  test("has everything set up, with the data of its database and without a secret", { timeout: BUILD_MS }, async () => {
     const [open, secret] = [`open-${randomUUID()}`, `secret-${randomUUID()}`];
     const project = await withProject(
       {
@@ -208,7 +206,9 @@ describeWith("a Docker engine", "a project's own image", () => {
     await tiers.close();
   });
 
-  test("keeps the setups of repositories that need no service, and runs the others with them", PATIENCE, async () => {
+  test("keeps the setups of repositories that need no service, and runs the others with them", {
+    timeout: BUILD_MS,
+  }, async () => {
     const setup = (command: string, services = "") => `{setup: [${JSON.stringify(command)}]${services}}`;
     const project = await withProject(
       {
@@ -240,7 +240,7 @@ describeWith("a Docker engine", "a project's own image", () => {
     ]);
   });
 
-  test("is not made from a setup that fails, and the person reads why", PATIENCE, async () => {
+  test("is not made from a setup that fails, and the person reads why", { timeout: BUILD_MS }, async () => {
     const { builder, projectId, progress, owned } = await withProject({
       "apps.yml": "{setup: ['echo no such hat >&2; exit 3'], apps: {web: {startup: 'sleep 60'}}}",
     });
@@ -252,7 +252,7 @@ describeWith("a Docker engine", "a project's own image", () => {
     expect(docker("ps", "-aq", ...owned)).toBe("");
   });
 
-  test("leaves nothing behind when its build is cut off, by a quit or by a crash", PATIENCE, async () => {
+  test("leaves nothing behind when its build is cut off, by a quit or by a crash", { timeout: BUILD_MS }, async () => {
     const remains = ({ owned }: Awaited<ReturnType<typeof withProject>>) => [
       docker("ps", "-aq", ...owned),
       docker("volume", "ls", "-q", ...owned),
@@ -261,12 +261,12 @@ describeWith("a Docker engine", "a project's own image", () => {
     const cutOff = async (services: string) => {
       const project = await withProject({ "apps.yml": `{${services} apps: {web: {setup: 'sleep 600'}}}` });
       const build = project.builder.prebuild(project.projectId);
-      await expect.poll(() => project.progress.at(-1)?.label, PATIENCE).toBe("Setting up web");
+      await expect.poll(() => project.progress.at(-1)?.label, { timeout: BUILD_MS }).toBe("Setting up web");
       expect(remains(project)[0]).not.toBe("");
       return { build, project };
     };
     const { build, project } = await cutOff("");
-    await project.tiers.close(PATIENCE.timeout);
+    await project.tiers.close(BUILD_MS);
     expect([await build, project.progress.at(-1)?.state, remains(project)]).toEqual([false, "building", ["", "", ""]]);
     expect(await readdir(project.scratchDir)).toEqual([]);
 

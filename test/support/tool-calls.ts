@@ -10,7 +10,9 @@ import { openPlace } from "#lib/agent-engines/engine/place-of-run.ts";
 import { RunningWork } from "#lib/agent-engines/engine/running-work.ts";
 import { toolsFor } from "#lib/agent-engines/engine/tools/tools-for.ts";
 import { runPayloadSchema } from "#lib/agent-engines/run-payload.ts";
+import { LABEL_INSTALLATION } from "#sandbox/adapters/docker/names.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { testDocker } from "./docker.ts";
 import { has } from "./machine.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
@@ -37,11 +39,10 @@ export function hasSandboxImage(): boolean {
 
 /** A container that works on a copy in the folder, for the running test. */
 export function startContainer(folder: string): string {
-  const name = `tarnwick-test-${randomUUID()}`;
+  const { docker, installationId } = testDocker();
+  const label = ["--label", `${LABEL_INSTALLATION}=${installationId}`];
   const mount = ["--volume", `${folder}:/workspace`, "--workdir", "/workspace"];
-  execFileSync("docker", ["run", "--detach", "--init", "--name", name, ...mount, IMAGE, "sleep", "infinity"]);
-  onTestFinished(() => void execFileSync("docker", ["rm", "--force", name]));
-  return name;
+  return docker("run", "--detach", "--init", ...label, ...mount, IMAGE, "sleep", "infinity");
 }
 
 type Payload = z.input<typeof runPayloadSchema>;

@@ -1,5 +1,6 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
+import { counted } from "../shell/base/figure-texts.ts";
 import type { ThreadWorker } from "./thread-workers.ts";
 
 type Waiting = Pick<
@@ -61,7 +62,7 @@ export function backgroundWaitNotice(state: Waiting, workers: readonly ThreadWor
   if (awaited.length === 0) return null;
   return {
     workers: awaited,
-    label: `Waiting for ${awaited.length} background ${awaited.length === 1 ? "agent" : "agents"}`,
+    label: `Waiting for ${counted(awaited.length, "background agent")}`,
     names: awaited.map(({ description }) => description).join(", "),
   };
 }

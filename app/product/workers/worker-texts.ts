@@ -1,6 +1,7 @@
 import type { Tone } from "#kit/tones.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import type { WorkerPhase } from "#shared/worker-management/worker-snapshot.ts";
+import { counted, numberText } from "../shell/base/figure-texts.ts";
 import { formatDuration } from "../shell/base/format-duration.ts";
 import type { ThreadWorker } from "./thread-workers.ts";
 
@@ -60,8 +61,6 @@ export function summarizeWorkers(workers: readonly Pick<ThreadWorker, "phase">[]
 
 export type Placement = { text: string; tone: "plain" | "ok" | "warn" | "error" };
 
-const files = (count: number) => `${count} ${count === 1 ? "file" : "files"}`;
-
 /** Where a worker writes, or what became of what it wrote. */
 export function workerPlacementLabel({ phase, state, isolation, integration }: ThreadWorker): Placement | null {
   if (!hasEnded(phase)) {
@@ -71,9 +70,9 @@ export function workerPlacementLabel({ phase, state, isolation, integration }: T
   }
   switch (integration?.outcome) {
     case "applied":
-      return { text: `applied · ${files(integration.fileCount)}`, tone: "ok" };
+      return { text: `applied · ${counted(integration.fileCount, "file")}`, tone: "ok" };
     case "conflict":
-      return { text: `conflict in ${files(integration.fileCount)}`, tone: "warn" };
+      return { text: `conflict in ${counted(integration.fileCount, "file")}`, tone: "warn" };
     case "not-applied":
       return { text: "not applied", tone: "error" };
     case "no-changes":
@@ -82,8 +81,6 @@ export function workerPlacementLabel({ phase, state, isolation, integration }: T
       return null;
   }
 }
-
-const tokenCount = new Intl.NumberFormat();
 
 /** What sort of worker it is, and what it took so far. */
 export function workerMetaItems(
@@ -96,6 +93,6 @@ export function workerMetaItems(
     { key: "model", text: model ? modelLabel(model) : "" },
     { key: "background", text: background ? "background" : "" },
     { key: "elapsed", text: startedAt === null ? "" : formatDuration((endedAt ?? now) - startedAt) },
-    { key: "tokens", text: tokens === null ? "" : `${tokenCount.format(tokens)} tokens` },
+    { key: "tokens", text: tokens === null ? "" : `${numberText(tokens)} tokens` },
   ].filter(({ text }) => text !== "");
 }

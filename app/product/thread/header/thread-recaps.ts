@@ -1,5 +1,6 @@
 import { ref, shallowRef } from "vue";
 import type { ThreadRecap } from "#ipc/threads.ts";
+import { dateTimeText } from "../../shell/base/moment-texts.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 
 /** The checkpoints that the thread's main runs left, the newest first. Nothing is loaded until someone asks. */
@@ -33,5 +34,4 @@ export function useThreadRecaps(threadId: string) {
   };
 }
 
-const recapDate = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
-export const recapTime = ({ createdAt }: ThreadRecap): string => recapDate.format(new Date(createdAt));
+export const recapTime = ({ createdAt }: ThreadRecap): string => dateTimeText(createdAt);

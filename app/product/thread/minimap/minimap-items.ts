@@ -1,6 +1,7 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { marked, runMark, stageMark } from "../../transcript/marks.ts";
 import { groupStages, type StageItem } from "../../transcript/stages/stage-groups.ts";
 import { groupTitle } from "../../transcript/stages/stage-status.ts";
@@ -156,7 +157,7 @@ function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): Minimap
             id: `produced:${runId}`,
             kind: "attachments" as const,
             label: "Produced files",
-            excerpt: producedCount === 1 ? "1 file" : `${producedCount} files`,
+            excerpt: counted(producedCount, "file"),
             targetSelector: `${element} [data-run-attachments]`,
           },
         ]

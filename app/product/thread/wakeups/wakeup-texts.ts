@@ -1,12 +1,12 @@
 import type { WakeupView } from "#ipc/wakeups.ts";
 import { formatDuration } from "../../shell/base/format-duration.ts";
+import { dateTimeText } from "../../shell/base/moment-texts.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 const relative = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
-const dateAndTime = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 /** "in 12 minutes", "tomorrow". */
 function inTime(ms: number): string {
@@ -83,7 +83,7 @@ export function wakeupRows(wakeups: readonly WakeupView[], now: number): WakeupR
 function whenText(wakeup: WakeupView, now: number): string | null {
   const due = dueTime(wakeup);
   if (due === null) return null;
-  const time = dateAndTime.format(due);
+  const time = dateTimeText(due);
   if (due < now) return `Was due ${formatDuration(now - due)} ago (${time})`;
   return `${wakeup.kind === "wakeup" ? "Wakes" : "Runs"} ${inTime(due - now)} (${time})`;
 }

@@ -1,3 +1,4 @@
+import { counted } from "../../shell/base/figure-texts.ts";
 import {
   countedIn,
   countedToolSummary,
@@ -37,7 +38,7 @@ export function historySummary(
     const family = toolFamily(call);
     families.set(family, (families.get(family) ?? 0) + countedIn(call));
   }
-  const failures = failedChanges > 0 ? [`${failedChanges} ${failedChanges === 1 ? "change" : "changes"} failed`] : [];
+  const failures = failedChanges > 0 ? [`${counted(failedChanges, "change")} failed`] : [];
   const known = [...families].filter(([family]) => isCountedFamily(family));
   const others = [...families].filter(([family]) => !isCountedFamily(family));
   const [first, ...rest] = known.map(([family, count]) => countedToolSummary(family, count));
@@ -47,6 +48,6 @@ export function historySummary(
     return running || (items.some((item) => item.kind === "part") ? "Thought about it" : "Details");
   }
   const steps = others.reduce((sum, [, count]) => sum + count, 0);
-  const more = steps > 0 ? [`took ${steps} other ${steps === 1 ? "step" : "steps"}`] : [];
+  const more = steps > 0 ? [`took ${counted(steps, "other step")}`] : [];
   return [first, ...rest.map((text) => text[0]!.toLowerCase() + text.slice(1)), ...more, ...failures].join(", ");
 }

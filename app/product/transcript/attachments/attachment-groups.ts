@@ -1,4 +1,5 @@
 import type { RunAttachmentItem } from "#shared/product/run-attachment.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 
 /** More captures of one segment are only counted. */
 const SHOWN_CAPTURES = 6;
@@ -79,12 +80,12 @@ function isResolved(
 
 function checkSummary(checks: readonly Check[]): string {
   const failed = checks.filter(({ ok }) => !ok).length;
-  if (failed > 0) return `${failed} of ${checks.length} ${checks.length === 1 ? "check" : "checks"} failed`;
-  return checks.length === 1 ? "1 check passed" : `${checks.length} checks passed`;
+  if (failed > 0) return `${failed} of ${counted(checks.length, "check")} failed`;
+  return `${counted(checks.length, "check")} passed`;
 }
 
 function failureLabel(failures: readonly RunAttachmentItem[]): string | null {
   if (failures.length === 0) return null;
   const reasons = distinct(failures.flatMap(({ error }) => error || []));
-  return [`${failures.length} ${failures.length === 1 ? "capture" : "captures"} failed`, ...reasons].join(" · ");
+  return [`${counted(failures.length, "capture")} failed`, ...reasons].join(" · ");
 }

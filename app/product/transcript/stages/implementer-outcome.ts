@@ -1,5 +1,6 @@
 import type { Tone } from "#kit/tones.ts";
 import { parseWorkerReportValue, type WorkerReport } from "#shared/worker-management/worker-report.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import type { StageRun } from "./stage-groups.ts";
 
 /** The record that an implementer leaves at its run. */
@@ -7,8 +8,6 @@ export type ImplementerResult = WorkerReport & { alreadyApplied?: boolean; trunc
 
 export const implementerResultOf = ({ stageArtifacts }: Pick<StageRun, "stageArtifacts">): ImplementerResult | null =>
   parseWorkerReportValue(stageArtifacts.findLast(({ kind }) => kind === "implementer.result")?.payload);
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 /** What became of the share of the task that an implementer had. */
 export function implementerOutcome(

@@ -2,13 +2,12 @@ import type { Tone } from "#kit/tones.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { isAtWork } from "#shared/product/run-status.ts";
 import { parseFindings, parseReviewerStatus } from "#shared/review/findings.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { runningLine } from "../activity/running-line.ts";
 import { implementerOutcome, implementerResultOf } from "./implementer-outcome.ts";
 import type { StageItem, StageRun } from "./stage-groups.ts";
 
 export type StageStatus = { text: string; tone: Tone; live?: boolean };
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 /** What a stage left behind under a name, if it is a record. */
 export function artifactOf({ stageArtifacts }: Pick<StageRun, "stageArtifacts">, kind: string) {

@@ -1,4 +1,5 @@
-import { humanize, oneLine, pickText, plural, type ToolArguments, textArgument, wordOf } from "./tool-arguments.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
+import { humanize, oneLine, pickText, type ToolArguments, textArgument, wordOf } from "./tool-arguments.ts";
 
 /** The tools that act in the thread's live preview, as `browser_click`. */
 export const isLivePreviewTool = (rawName: string): boolean => /^browser_[a-z_]+$/.test(rawName);
@@ -87,7 +88,7 @@ export function browserPreviewRequest(
   if (readsMetadata) requested.push(tabLabel ? undefined : "Read tab URLs and access");
   else {
     requested.push(
-      steps > 0 ? plural(steps, "browser action") : undefined,
+      steps > 0 ? counted(steps, "browser action") : undefined,
       "Inspect page outline",
       wantsPicture ? "Screenshot requested" : undefined,
     );

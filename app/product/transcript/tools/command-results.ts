@@ -1,4 +1,5 @@
 import type { Tone } from "#kit/tones.ts";
+import { sizeText } from "../../shell/base/figure-texts.ts";
 import { asJson, humanize, isRecord, type ToolArguments, textArgument } from "./tool-arguments.ts";
 
 export type ResultRow = { label: string; value: string; tone?: Tone };
@@ -74,7 +75,7 @@ export function commandResultRows(_kind: string, payload: ToolArguments, cwd: st
       ? [{ label: "exit", value: String(exitCode), tone: exitCode === 0 ? ("success" as const) : ("danger" as const) }]
       : []),
     ...(typeof durationMs === "number" ? [{ label: "duration", value: `${durationMs}ms` }] : []),
-    ...(typeof outputBytes === "number" ? [{ label: "output", value: byteSize(outputBytes) }] : []),
+    ...(typeof outputBytes === "number" ? [{ label: "output", value: sizeText(outputBytes) }] : []),
     ...(payload["timedOut"] === true ? [{ label: "timed out", value: "yes", tone: "attention" as const }] : []),
     ...(payload["outputTruncated"] === true ? [{ label: "truncated", value: "yes", tone: "attention" as const }] : []),
   ];
@@ -90,17 +91,6 @@ export function objectForm(value: unknown): Record<string, unknown> {
   } catch {
     return {};
   }
-}
-
-export function byteSize(bytes: number): string {
-  const units = ["bytes", "KB", "MB", "GB"];
-  let size = bytes;
-  let unit = 0;
-  while (size >= 1_024 && unit < units.length - 1) {
-    size /= 1_024;
-    unit++;
-  }
-  return `${unit === 0 ? size : size.toFixed(size < 10 ? 1 : 0)} ${units[unit]}`;
 }
 
 /** A result as a text that a person can read. */

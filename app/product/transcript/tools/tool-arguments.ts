@@ -58,6 +58,3 @@ export function argumentSummary(args: ToolArguments): string | null {
 export function asJson(value: unknown): string {
   return JSON.stringify(value, null, 2) ?? "";
 }
-
-export const plural = (count: number, noun: string): string =>
-  `${count} ${noun}${count === 1 ? "" : /(?:s|ch|sh|x|z)$/.test(noun) ? "es" : "s"}`;

@@ -1,6 +1,7 @@
 import { cutText } from "#shared/cut-text.ts";
 import type { ToolCall } from "#shared/events/tools.ts";
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { browserPreviewRequest, browserToolLine } from "./browser-tools.ts";
 import { commandToolDisplay } from "./command-results.ts";
 import { rawToolName } from "./raw-tool-name.ts";
@@ -68,7 +69,7 @@ function headlineByName(call: Pick<ToolCall, "name" | "originalName">, args: Too
       return text("path") ?? name;
     case "ApplyPatch": {
       const files = text("patch")?.match(/^\*\*\* (?:Update|Add|Delete) File:/gm)?.length ?? 0;
-      return files === 0 ? "apply_patch" : `patch · ${files} ${files === 1 ? "file" : "files"}`;
+      return files === 0 ? "apply_patch" : `patch · ${counted(files, "file")}`;
     }
     case "Glob":
       return globDescription(args);

@@ -1,11 +1,12 @@
 import { countChanges } from "#kit/diff/count-changes.ts";
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { formatDuration } from "../../shell/base/format-duration.ts";
 import { objectForm } from "./command-results.ts";
 import { toolPatchFiles } from "./patches.ts";
 import { parseReadResult } from "./read-result.ts";
 import { parseSearchResult } from "./search-result.ts";
-import { plural, textArgument } from "./tool-arguments.ts";
+import { textArgument } from "./tool-arguments.ts";
 import { commandSummary } from "./tool-summaries.ts";
 
 /** What came of a call, in a few words at the end of its line. */
@@ -41,7 +42,7 @@ export function toolOutcome(invocation: ToolInvocation): ToolOutcome {
       if (!read?.content) return { text: "" };
       const count = read.content.split("\n").length;
       const last = read.startLine + count - 1;
-      return { text: read.truncationNotice ? `lines ${read.startLine} to ${last}` : plural(count, "line") };
+      return { text: read.truncationNotice ? `lines ${read.startLine} to ${last}` : counted(count, "line") };
     }
     case "Grep": {
       const found = parseSearchResult(text);
@@ -50,12 +51,12 @@ export function toolOutcome(invocation: ToolInvocation): ToolOutcome {
       const files = new Set(found.matches.map(({ path }) => path)).size;
       const more = found.hasMore ? "+" : "";
       return {
-        text: `${found.matches.length}${more} ${found.matches.length === 1 ? "match" : "matches"} in ${plural(files, "file")}`,
+        text: `${found.matches.length}${more} ${found.matches.length === 1 ? "match" : "matches"} in ${counted(files, "file")}`,
       };
     }
     case "Glob": {
       const paths = text.split("\n").filter((line) => line && !line.startsWith("[") && line !== "No file fits.");
-      return { text: plural(paths.length, "file") };
+      return { text: counted(paths.length, "file") };
     }
     case "Edit":
     case "MultiEdit":
@@ -67,7 +68,7 @@ export function toolOutcome(invocation: ToolInvocation): ToolOutcome {
     }
     case "WebFetch":
     case "WebSearch":
-      return { text: text ? plural(text.split(/\s+/).length, "word") : took };
+      return { text: text ? counted(text.split(/\s+/).length, "word") : took };
     default:
       return { text: took };
   }

@@ -1,4 +1,5 @@
 import type { ToolCall } from "#shared/events/tools.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import { browserToolLine } from "./browser-tools.ts";
 import { rawToolName } from "./raw-tool-name.ts";
 import {
@@ -134,10 +135,8 @@ export const isCountedFamily = (family: string): boolean => Object.hasOwn(FAMILI
 export function countedToolSummary(family: string, count: number): string {
   if (!isCountedFamily(family)) return count > 1 ? `${family} ×${count}` : family;
   const [words, noun] = FAMILIES[family]!;
-  return `${words} ${count} ${count === 1 ? noun : pluralOf(noun)}`;
+  return `${words} ${counted(count, noun)}`;
 }
-
-const pluralOf = (noun: string) => noun + (/(?:s|ch|sh|x|z)$/.test(noun) ? "es" : "s");
 
 /** As how many of its family a call is counted: one can send out several sub-agents. */
 export function countedIn({ name, args }: Call): number {

@@ -1,4 +1,5 @@
 import type { Tone } from "#kit/tones.ts";
+import { counted } from "../../shell/base/figure-texts.ts";
 import type { EnvironmentCard } from "../../shell/services/environment/environment-cards.ts";
 import type { EnvironmentSource } from "./environment-source.ts";
 
@@ -14,12 +15,12 @@ export function environmentStanding(source: EnvironmentSource): Standing {
   if (source.statusLabel !== "running" || apps.length === 0) {
     return { tone: source.statusLabel === "running" ? "success" : "neutral", text: capital(source.statusLabel) };
   }
-  const counted = (count: number) => `${count} ${count === 1 ? "app" : "apps"}`;
+  const all = counted(apps.length, "app");
   const stopped = apps.filter(({ processRunning }) => !processRunning).length;
-  if (stopped > 0) return { tone: "attention", text: `${stopped} of ${counted(apps.length)} stopped` };
+  if (stopped > 0) return { tone: "attention", text: `${stopped} of ${all} stopped` };
   const unhealthy = apps.filter(({ statusLabel }) => statusLabel === "unhealthy").length;
-  if (unhealthy > 0) return { tone: "attention", text: `${unhealthy} of ${counted(apps.length)} unhealthy` };
-  return { tone: "success", text: `${counted(apps.length)} running` };
+  if (unhealthy > 0) return { tone: "attention", text: `${unhealthy} of ${all} unhealthy` };
+  return { tone: "success", text: `${all} running` };
 }
 
 const WORDS: Record<string, string> = { up: "Running", error: "Failed", exited: "Ended", "not-run": "Not run" };

@@ -1,3 +1,4 @@
+import { counted, numberText } from "../figure-texts.ts";
 import type { ThreadSummary } from "../thread-summary.ts";
 
 type SummaryOptions = {
@@ -14,7 +15,11 @@ export function changeSummary(thread: ThreadSummary, { status, prs = true, commi
   const counts = [
     commits && commitCount > 0 && counted(commitCount, "commit"),
     ...(filesChanged || additions || deletions
-      ? [`${counted(filesChanged, "file")} changed`, `${counted(additions, "line")} added`, `${deletions} removed`]
+      ? [
+          `${counted(filesChanged, "file")} changed`,
+          `${counted(additions, "line")} added`,
+          `${numberText(deletions)} removed`,
+        ]
       : []),
   ];
   const sentences = [
@@ -74,8 +79,4 @@ function pullRequestTexts({ prs, prStatus, prNumber, prNeedsUpdate }: ThreadSumm
 
 function pullRequestLabel(status: NonNullable<ThreadSummary["prStatus"]>, needsUpdate: boolean): string {
   return status === "open" && needsUpdate ? "needs update" : status;
-}
-
-function counted(count: number, noun: string): string {
-  return `${count} ${noun}${count === 1 ? "" : "s"}`;
 }

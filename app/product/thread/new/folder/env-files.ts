@@ -16,6 +16,7 @@ export function envFilesSummary(state: {
   return `${files.length}${truncated ? "+" : ""} ${word} · copied into each run`;
 }
 
+/** For a column of small files: "512 B", "12.0 KB". */
 export function fileSize(bytes: number): string {
   return bytes < 1_024 ? `${bytes} B` : `${(bytes / 1_024).toFixed(1)} KB`;
 }

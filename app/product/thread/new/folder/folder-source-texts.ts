@@ -1,6 +1,5 @@
 import type { FolderSyncRepo } from "#ipc/projects.ts";
-
-const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
+import { counted } from "../../../shell/base/figure-texts.ts";
 
 /** Where one repository stands against its remote, when that is worth a word. */
 export function syncText({ name, branch, upstream, ahead, behind, state }: FolderSyncRepo, isOneOfSeveral: boolean) {

@@ -8,6 +8,7 @@ import type {
 } from "#ipc/workspace.ts";
 import { toast } from "#kit/toast.ts";
 import { MAX_WORKSPACE_UPLOAD_BYTES } from "#shared/workspace/file-limits.ts";
+import { counted } from "../../../shell/base/figure-texts.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import { parentFolder } from "../tree/folders-to-relist.ts";
 import { joinPath, nameFault } from "./entry-name.ts";
@@ -152,7 +153,7 @@ export function useFileOperations({ threadId, files, onChanged }: FileOperations
     // Also after a failure: what was uploaded before it is there.
     if (uploaded.length === 0) return;
     onChanged({ action: "upload", paths: uploaded });
-    toast.success(`Uploaded ${uploaded.length} ${uploaded.length === 1 ? "file" : "files"}`);
+    toast.success(`Uploaded ${counted(uploaded.length, "file")}`);
   }
 
   return {

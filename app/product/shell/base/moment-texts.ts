@@ -1,0 +1,20 @@
+type Moment = Date | string | number;
+
+const short = new Intl.DateTimeFormat(undefined, {
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
+const withYear = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+
+/** "Jun 18, 11:05 AM"; nothing for a time that is none. */
+export const momentText = (at: Moment): string => written(short, at);
+
+/** "Jun 18, 2026, 11:05 AM"; nothing for a time that is none. */
+export const dateTimeText = (at: Moment): string => written(withYear, at);
+
+function written(format: Intl.DateTimeFormat, at: Moment): string {
+  const date = new Date(at);
+  return Number.isNaN(date.getTime()) ? "" : format.format(date);
+}

@@ -2,6 +2,8 @@ import type { ChildProcess } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { inTime } from "#shared/waiting.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 import type { Log } from "../log.ts";
 import type { EngineFrame } from "./engine-exchange.ts";
 import { FrameLog } from "./frame-log.ts";
@@ -42,7 +44,7 @@ export class EngineRun {
   readonly #frames: FrameLog;
   readonly #log: Log;
   readonly #following = new DisposableStack();
-  readonly #waiting = new Set<() => void>();
+  readonly #news = new WakeUp();
   #record: EngineRunRecord;
   #isCancelled = false;
   #isLeaving = false;
@@ -104,13 +106,8 @@ export class EngineRun {
   }
 
   /** Completes with the next frame, with the engine's end, or after `ms`. */
-  async waitForChange(ms: number): Promise<void> {
-    const { promise, resolve } = Promise.withResolvers<void>();
-    const timer = setTimeout(resolve, ms).unref();
-    this.#waiting.add(resolve);
-    await promise;
-    this.#waiting.delete(resolve);
-    clearTimeout(timer);
+  waitForChange(ms: number): Promise<void> {
+    return inTime(this.#news.next, ms, () => {});
   }
 
   /** Asks the process to end, then all that it started, and then forces them. */
@@ -155,7 +152,7 @@ export class EngineRun {
     } catch (error) {
       this.#log(`Could not record that run ${this.#record.runId}'s engine ended.`, error);
     }
-    this.#wake();
+    this.#news.wake();
   }
 
   /** Records that all frames were taken, `through` of them. */
@@ -188,15 +185,11 @@ export class EngineRun {
   }
 
   #catchUp(): void {
-    if (this.#frames.catchUp()) this.#wake();
+    if (this.#frames.catchUp()) this.#news.wake();
     if (!this.#frames.hasTerminal || this.#isLeaving || this.#following.disposed) return;
     // One that stays would keep its run, and with it the thread, from ending.
     this.#isLeaving = true;
     this.#following.adopt(setTimeout(this.cancel.bind(this), MAX_FAREWELL_MS), clearTimeout).unref();
-  }
-
-  #wake(): void {
-    for (const resolve of this.#waiting) resolve();
   }
 }
 

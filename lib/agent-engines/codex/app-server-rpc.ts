@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { WakeUp } from "#shared/wake-up.ts";
 import { collectLines } from "../../desktop-agent/request-lines.ts";
 import { type Fields, fieldsOf, parseFields, textOf } from "../loose-json.ts";
 
@@ -25,7 +26,7 @@ export class CodexAppServerRpc {
   readonly #child: AppServerProcess;
   readonly #pending = new Map<number, Pending>();
   readonly #queue: AppServerMessage[] = [];
-  #wakeReaders: (() => void)[] = [];
+  readonly #news = new WakeUp();
   #lastId = 0;
   #closedBy: Error | null = null;
 
@@ -81,7 +82,7 @@ export class CodexAppServerRpc {
       const message = this.#queue.shift();
       if (message) yield message;
       else if (this.#closedBy) return;
-      else await new Promise<void>((resolve) => this.#wakeReaders.push(resolve));
+      else await this.#news.next;
     }
   }
 
@@ -94,7 +95,7 @@ export class CodexAppServerRpc {
     if (!message) return;
     if (typeof message["id"] !== "number" || message["method"] !== undefined) {
       this.#queue.push(message);
-      this.#wake();
+      this.#news.wake();
       return;
     }
     const asked = this.#pending.get(message["id"]);
@@ -108,13 +109,7 @@ export class CodexAppServerRpc {
     this.#closedBy = error;
     for (const { reject } of this.#pending.values()) reject(error);
     this.#pending.clear();
-    this.#wake();
-  }
-
-  #wake(): void {
-    const readers = this.#wakeReaders;
-    this.#wakeReaders = [];
-    for (const wake of readers) wake();
+    this.#news.wake();
   }
 }
 

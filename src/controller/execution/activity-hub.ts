@@ -1,5 +1,5 @@
 import type { ActivityTick } from "#ipc/streams.ts";
-import { WakeUp } from "./wake-up.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 
 /** Ticks only ask to look again, so a reader who falls behind can do without the older ones. */
 const MAX_QUEUED = 256;

@@ -1,12 +1,12 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import type { RunEvent, TarnEvent } from "#shared/events/tarn-event.ts";
 import { EPHEMERAL_EVENT_KINDS, TRANSIENT_EVENT_KINDS } from "#shared/events/tarn-event.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 import type { Database } from "../storage/database.ts";
 import type { RunAnswer } from "./run-answers.ts";
 import { RunAnswers } from "./run-answers.ts";
 import type { StoredRunEvent } from "./run-event-store.ts";
 import { RunEventStore, toRunEvent } from "./run-event-store.ts";
-import { WakeUp } from "./wake-up.ts";
 
 /** The most stored events that one read gives. */
 const PAGE = 500;

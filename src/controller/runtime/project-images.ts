@@ -14,6 +14,7 @@ import { L2OutputsCacheStore } from "#sandbox/images/bake/outputs-cache.ts";
 import { SandboxTiers } from "#sandbox/images/tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "#sandbox/images/tiers/setup-files.ts";
 import type { EngineDependencies, Services } from "#sandbox/sandboxes/dependencies.ts";
+import { pause } from "#sandbox/timing.ts";
 import type { Controller } from "../controller.ts";
 import { AppsYamlWatcher } from "../execution/apps-file-watcher.ts";
 import { TierBuilds } from "../execution/tier-builds.ts";
@@ -273,7 +274,6 @@ export class ProjectImages {
        AND suspend_checkpoint_json IS NULL LIMIT 1`,
     );
     const until = Date.now() + RUN_SETUP_WAIT_MS;
-    while (!this.#isClosed && Date.now() < until && preparing.get())
-      await new Promise((resolve) => void setTimeout(resolve, RUN_SETUP_POLL_MS).unref());
+    while (!this.#isClosed && Date.now() < until && preparing.get()) await pause(RUN_SETUP_POLL_MS);
   }
 }

@@ -1,4 +1,4 @@
-import { WakeUp } from "../execution/wake-up.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 
 /** What several producers make for one reader. While it is full they wait, and get room in their order. */
 export class ItemBuffer<Item> {

@@ -3,11 +3,11 @@ import { expect, onTestFinished, test } from "vitest";
 import type { StreamMessage, StreamSpec, ThreadStreamItem } from "#ipc/streams.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 import { temporaryRuns } from "#test/runs.ts";
 import { createChannel } from "../../platform/loopback/ports.ts";
 import { ActivityHub } from "../execution/activity-hub.ts";
 import { createSqliteRunBus } from "../execution/run-bus.ts";
-import { WakeUp } from "../execution/wake-up.ts";
 import { serveStream } from "./stream-host.ts";
 import { createStreamProducer } from "./stream-producer.ts";
 

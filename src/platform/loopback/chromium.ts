@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
-import { sleep } from "#shared/waiting.ts";
+import { inTime, sleep } from "#shared/waiting.ts";
 import { BLINK_FEATURES } from "../blink-features.ts";
 import { DevTools } from "./devtools.ts";
 import { keepNoSecrets } from "./profile-preferences.ts";
@@ -80,7 +80,7 @@ export async function startChromium(options: ChromiumOptions): Promise<Chromium>
     await devTools.browser.send("Browser.getVersion");
   } catch {
     // Its last words may come after its exit.
-    await Promise.race([once(child, "close"), sleep(LAST_WORDS_MS)]);
+    await inTime(once(child, "close"), LAST_WORDS_MS, () => {});
     // Places in Chromium's own code tell a person nothing.
     const complaint = said.replaceAll(/^(\[.*?\] |#\d.*\n)/gm, "");
     throw new Error(`${options.program} did not start. ${complaint}`.trim());

@@ -1,5 +1,5 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { sleep } from "#shared/waiting.ts";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { CommandEnd, Place } from "../place.ts";
 import { KeptOutput } from "./kept-output.ts";
 import type { LongResults } from "./long-results.ts";
@@ -73,10 +73,12 @@ export class Command {
   }
 
   /** Waits for output that was not read yet, or for the end. */
-  async news(ms: number, signal: AbortSignal): Promise<void> {
-    const stopWaiting = new AbortController();
-    await Promise.race([this.#news.promise, sleep(ms, AbortSignal.any([signal, stopWaiting.signal]))]);
-    stopWaiting.abort();
+  news(ms: number, signal: AbortSignal): Promise<void> {
+    return unlessAborted(
+      inTime(this.#news.promise, ms, () => {}),
+      signal,
+      () => {},
+    );
   }
 
   /** Tells how it stands, with the output since the last time. */

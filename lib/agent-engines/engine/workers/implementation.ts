@@ -1,7 +1,7 @@
+import type { Slots } from "#shared/slots.ts";
 import type { WorkerReport } from "#shared/worker-management/worker-report.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import type { Place } from "../place.ts";
-import type { Slots } from "./slots.ts";
 import type { TeamRun } from "./team-run.ts";
 import { cutWorkTree, type Integration } from "./work-tree.ts";
 import { text } from "./worker-prompt.ts";

@@ -1,3 +1,4 @@
+import { WakeUp } from "#shared/wake-up.ts";
 import { AddedPrompts } from "../agents/added-prompts.ts";
 import type { ClaimedPrompt, Steering } from "../steering.ts";
 
@@ -13,7 +14,7 @@ type TeamSteeringOptions = {
 /** Brings the lead the reports of workers that it did not wait for, and does not let it end without them. */
 export class TeamSteering extends AddedPrompts {
   readonly #options: TeamSteeringOptions;
-  #news = Promise.withResolvers<void>();
+  readonly #news = new WakeUp();
 
   constructor(options: TeamSteeringOptions) {
     super(options.person);
@@ -22,26 +23,26 @@ export class TeamSteering extends AddedPrompts {
 
   override add(text: string): void {
     super.add(text);
-    this.#news.resolve();
+    this.#news.wake();
   }
 
   /** The run ends: nobody need wait for reports any longer. */
   end(): void {
-    this.#news.resolve();
+    this.#news.wake();
   }
 
   async claimLast(): Promise<ClaimedPrompt[]> {
     const { expectsReports, onWaiting } = this.#options;
     let isWaiting = false;
-    const stopListening = this.onWaiting(() => this.#news.resolve());
+    const stopListening = this.onWaiting(() => this.#news.wake());
     try {
       for (;;) {
-        this.#news = Promise.withResolvers();
+        const news = this.#news.next;
         const prompts = await this.claim();
         if (prompts.length > 0 || !expectsReports()) return prompts;
         if (!isWaiting) onWaiting(true);
         isWaiting = true;
-        await this.#news.promise;
+        await news;
       }
     } finally {
       stopListening();

@@ -1,10 +1,10 @@
+import { Slots } from "#shared/slots.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import type { WorkerControl, WorkerControlReceipt } from "#shared/worker-management/worker-controls.ts";
 import type { AgentDefinitionEntry } from "../../run-payload.ts";
 import type { Turn } from "../driver.ts";
 import type { ToolOutcome, ToolUse } from "../tool.ts";
 import { resultsOf } from "./results.ts";
-import { Slots } from "./slots.ts";
 import { TaskCall } from "./task-call.ts";
 import type { TeamRun } from "./team-run.ts";
 import { TeamSteering } from "./team-steering.ts";

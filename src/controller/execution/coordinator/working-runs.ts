@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from "node:timers/promises";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 
 /** The person stopped the run while it was made ready. */
 export class Cancelled extends Error {
@@ -34,18 +34,10 @@ export class RunControl {
   }
 
   /** Waits for set-up work, or fails with `Cancelled` as soon as the run is stopped. */
-  async unlessCancelled<Result>(work: Promise<Result>): Promise<Result> {
-    this.begin(work);
-    const { signal } = this.#setup;
-    const { promise: stopped, reject } = Promise.withResolvers<never>();
-    const stop = () => reject(new Cancelled());
-    if (signal.aborted) stop();
-    signal.addEventListener("abort", stop);
-    try {
-      return await Promise.race([stopped, work]);
-    } finally {
-      signal.removeEventListener("abort", stop);
-    }
+  unlessCancelled<Result>(work: Promise<Result>): Promise<Result> {
+    return unlessAborted(this.begin(work), this.#setup.signal, () => {
+      throw new Cancelled();
+    });
   }
 
   /** Waits until no set-up work is left, also none that nobody waited for. */
@@ -73,8 +65,6 @@ export class WorkingRuns {
 
   /** Waits for all background tasks, but no longer than `ms`. */
   async settle(ms: number): Promise<void> {
-    const timer = new AbortController();
-    await Promise.race([Promise.allSettled(this.#tasks), sleep(ms, undefined, { signal: timer.signal })]);
-    timer.abort();
+    await inTime(Promise.allSettled(this.#tasks), ms, () => {});
   }
 }

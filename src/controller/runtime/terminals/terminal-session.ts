@@ -1,6 +1,6 @@
 import type { Duplex } from "node:stream";
 import type { TerminalItem } from "#ipc/streams.ts";
-import { WakeUp } from "../../execution/wake-up.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 
 /** Of bytes in one item, which grow by a third on their way. */
 const CHUNK_BYTES = 48 * 1024;

@@ -1,6 +1,7 @@
 import type { StreamFailure, StreamHandlers, StreamReader } from "#ipc/stream-client.ts";
 import { type StreamFailureKind, type StreamItem, type StreamSpec, streamFailureKindSchema } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { WakeUp } from "#shared/wake-up.ts";
 
 /** How every live stream of the window fails. Callers look at the kind alone. */
 export class ConversationStreamError extends Error {
@@ -34,10 +35,10 @@ export async function* streamToIterator<Item>(
   let queue: Item[] = [];
   let ended = false;
   let failure: StreamFailure | undefined;
-  let wake = () => {};
+  const news = new WakeUp();
   const stop = () => {
     ended = true;
-    wake();
+    news.wake();
   };
   signal.addEventListener("abort", stop, { once: true });
   let reader: StreamReader | undefined;
@@ -46,12 +47,12 @@ export async function* streamToIterator<Item>(
       reader = await open({
         onItem(item) {
           queue.push(item);
-          wake();
+          news.wake();
         },
         onEnd: stop,
         onError(reason) {
           failure = reason;
-          wake();
+          news.wake();
         },
       });
     } catch (error) {
@@ -69,7 +70,7 @@ export async function* streamToIterator<Item>(
         }
       } else if (failure) throw toError(failure);
       else if (ended) return;
-      else await new Promise<void>((resolve) => (wake = resolve));
+      else await news.next;
     }
   } finally {
     signal.removeEventListener("abort", stop);

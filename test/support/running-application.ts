@@ -3,9 +3,9 @@ import { once } from "node:events";
 import { dirname, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { setTimeout as delay } from "node:timers/promises";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { dist } from "../../scripts/build.ts";
-import { onDesktop } from "./desktop-tester.ts";
+import { attachToWindows, onDesktop } from "./desktop-tester.ts";
 import { PATIENCE_MS } from "./patience.ts";
 
 export type Application = {
@@ -49,10 +49,8 @@ export function openApplication({ dataDir, socket, args = [], env = {} }: Applic
   let browser: Browser | undefined;
 
   const pages = async () => {
-    browser ??= await chromium.connectOverCDP(await onDesktop<string>(socket, { do: "devtools" }));
-    const contexts = browser.contexts();
-    for (const context of contexts) context.setDefaultTimeout(PATIENCE_MS);
-    return contexts.flatMap((context) => context.pages());
+    browser ??= await attachToWindows(socket);
+    return browser.contexts().flatMap((context) => context.pages());
   };
   return {
     dataDir,

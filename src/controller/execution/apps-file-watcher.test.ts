@@ -1,4 +1,5 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { writeFileSync } from "node:fs";
+import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -27,17 +28,17 @@ test("an apps file is followed where it comes and goes", async () => {
   const { changed, fingerprint, listed, projects, watcher } = await watching({ root, repoDirs: null });
   expect(fingerprint).toHaveBeenCalledOnce();
   const file = join(root, "tarn/apps.yml");
-  await writeFile(file, "tools: [jq]");
+  writeFileSync(file, "tools: [jq]");
   await vi.waitFor(() => expect(changed.mock.calls).toEqual([["shop"]]));
   await rm(join(root, "tarn"), { recursive: true });
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2));
   await mkdir(join(root, "tarn"));
   await vi.waitFor(() => expect(fingerprint.mock.calls.length).toBeGreaterThan(3));
-  await writeFile(file, "tools: [fd]");
+  writeFileSync(file, "tools: [fd]");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(3));
 
   const reads = fingerprint.mock.calls.length;
-  await writeFile(file, "tools: [fd]");
+  writeFileSync(file, "tools: [fd]");
   await vi.waitFor(() => expect(fingerprint.mock.calls.length).toBeGreaterThan(reads));
   listed.mockImplementationOnce(() => {
     throw new Error("Busy.");
@@ -45,7 +46,7 @@ test("an apps file is followed where it comes and goes", async () => {
   await expect(watcher.sync()).rejects.toThrow("Busy.");
   projects.pop();
   await watcher.sync();
-  await writeFile(file, "tools: [git]");
+  writeFileSync(file, "tools: [git]");
   expect(changed).toHaveBeenCalledTimes(3);
 });
 
@@ -54,13 +55,13 @@ test("another branch brings its own apps file, and commits there count", async (
   const api = await createRepository(join(root, "api"), { "apps.yml": "tools: [jq]" });
   const { changed } = await watching({ root, repoDirs: ["api"] });
   runGit(api, "switch", "--quiet", "--create", "feature/fd");
-  const commit = async (text: string) => {
-    await writeFile(join(api, "apps.yml"), text);
+  const commit = (text: string) => {
+    writeFileSync(join(api, "apps.yml"), text);
     runGit(api, "commit", "--quiet", "--all", "--message=Next");
   };
-  await commit("tools: [fd]");
+  commit("tools: [fd]");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(1));
-  await commit("tools: [fd, jq]");
+  commit("tools: [fd, jq]");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(2));
   runGit(api, "switch", "--quiet", "main");
   await vi.waitFor(() => expect(changed).toHaveBeenCalledTimes(3));

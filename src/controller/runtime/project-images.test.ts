@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
-import { BUILD_MS } from "#test/patience.ts";
+import { BUILD_MS, PATIENCE_MS } from "#test/patience.ts";
 import { addProject } from "#test/projects.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
@@ -44,7 +44,7 @@ describeWith("a Docker engine", "a project's images", () => {
       log,
     });
     onTestFinished(async () => {
-      await runtime.projectImages.close(10_000);
+      await runtime.projectImages.close(PATIENCE_MS);
       await runtime.sandboxes.close();
     });
     const isBuilt = await runtime.projectImages.prebuild(projectId);

@@ -1,10 +1,8 @@
 import { join } from "node:path";
-import { chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { onDesktop } from "#test/desktop-tester.ts";
+import { attachToWindows, onDesktop } from "#test/desktop-tester.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
-import { PATIENCE_MS } from "#test/patience.ts";
 import type { TestRequest } from "./test-socket.ts";
 
 describeWith("Chromium", "the desktop of a test", () => {
@@ -67,12 +65,11 @@ describeWith("Chromium", "the desktop of a test", () => {
     await window.load("tarn-local://app/index.html");
     const [listed] = await ask<{ target: string; title: string }[]>({ do: "windows" });
     expect(listed).toMatchObject({ title: "Test", visible: false });
-    const browser = await chromium.connectOverCDP(await ask<string>({ do: "devtools" }));
+    const browser = await attachToWindows(join(fixture.folder, "test.sock"));
     const page = browser
       .contexts()[0]!
       .pages()
       .find((candidate) => candidate.url().includes("app.localhost"))!;
-    page.setDefaultTimeout(PATIENCE_MS);
     await page.getByText("Press").click();
     expect(await page.evaluate("typeof bridge.invoke")).toBe("function");
     await browser.close();

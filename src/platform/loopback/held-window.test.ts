@@ -1,12 +1,11 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { type Browser, type CDPSession, chromium, type Page } from "playwright-core";
+import type { Browser, CDPSession, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { onDesktop } from "#test/desktop-tester.ts";
+import { attachToWindows } from "#test/desktop-tester.ts";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
-import { PATIENCE_MS } from "#test/patience.ts";
 
 const APP = "http://app.localhost/index.html#/new";
 
@@ -38,9 +37,8 @@ describeWith("Chromium", "a window stays with its page", () => {
     window.onNavigate((url) => url.startsWith("tarn-local://app/"));
     await window.load("tarn-local://app/index.html#/new");
 
-    browser = await chromium.connectOverCDP(await onDesktop<string>(join(folder, "test.sock"), { do: "devtools" }));
+    browser = await attachToWindows(join(folder, "test.sock"));
     page = browser.contexts()[0]!.pages()[0]!;
-    page.setDefaultTimeout(PATIENCE_MS);
     devTools = await page.context().newCDPSession(page);
     await new Promise<void>((resolve) => previewed.listen(0, "127.0.0.1", resolve));
     port = (previewed.address() as AddressInfo).port;

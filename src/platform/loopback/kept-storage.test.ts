@@ -23,11 +23,13 @@ describeWith("Chromium", "what pages store", () => {
 
   test("outlives a crash of the browser right after, and is put back once", async () => {
     const window = await open();
-    await window.run(
-      `localStorage.tabs = "one"; localStorage.tabs = "one two"; localStorage.gone = 1; delete localStorage.gone`,
-    );
-    // Chromium tells of it after the script has ended.
-    await window.run("new Promise((resolve) => setTimeout(resolve, 100))");
+    // Chromium tells of it after the script has ended: main, and then the page's other frames.
+    await window.run(`new Promise((resolve) => {
+      const other = document.body.appendChild(document.createElement("iframe")).contentWindow;
+      other.addEventListener("storage", ({ key, newValue }) => key === "gone" && newValue === null && resolve());
+      other.localStorage.length;
+      localStorage.tabs = "one"; localStorage.tabs = "one two"; localStorage.gone = 1; delete localStorage.gone;
+    })`);
     let isClosed = false;
     window.on("closed", () => {
       isClosed = true;

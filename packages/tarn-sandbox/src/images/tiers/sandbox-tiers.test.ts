@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { LABEL_INSTALLATION } from "../../adapters/docker/names.ts";
 import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
@@ -100,7 +101,7 @@ describeWith("a Docker engine", "the images of a project", () => {
     const command = `run:[ -e /nothing ] || sleep 5 # ${projectId}`;
     const cutOff = prepare(command);
     await expect.poll(() => progress.at(-1)?.step).toMatch(/^3/);
-    await tiers.close(30_000);
+    await tiers.close(PATIENCE_MS);
     expect([await cutOff, await prepare(), progress.at(-1)?.state]).toEqual([false, false, "building"]);
     expect(await open().prepare(location, projectId, [command])).toBe(true);
   });

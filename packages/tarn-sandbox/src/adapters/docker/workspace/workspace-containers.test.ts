@@ -6,6 +6,7 @@ import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
@@ -196,7 +197,7 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const { container } = await containers.ensure(workspace);
     const check = containers.backupQuiescenceCheck();
     await expect(check()).rejects.toThrow("App data was left untouched.");
-    expect(await containers.stopAll(20_000)).toEqual({ stopped: [container] });
+    expect(await containers.stopAll(PATIENCE_MS)).toEqual({ stopped: [container] });
     await runner.drain(0);
     await check();
   });

@@ -21,7 +21,7 @@ export function hiddenPath(path: string): boolean {
   return isGitData(path) || reservedPath(path);
 }
 
-/** Whether the path is Git's own folder or lies in it. */
+/** Whether the path is Git's own folder or lies in it. Settings there can make Git start programs. */
 export function isGitData(path: string): boolean {
   return /(?:^|\/)\.git(?:\/|$)/i.test(path);
 }

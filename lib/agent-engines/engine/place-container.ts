@@ -67,7 +67,7 @@ const FIND_FILE = `${FIND}
 [ ! -d "$path" ] || exit 42`;
 const FIND_CHANGEABLE = `${FIND_FILE}
 [ ! -e "$path" ] || [ -f "$path" ] || exit 43
-case "$path/" in */.git/*) exit 45 ;; esac`;
+case "$path/" in */.[Gg][Ii][Tt]/*) exit 45 ;; esac`;
 
 const SCRIPTS = {
   resolve: `${FIND}

@@ -5,12 +5,13 @@ import { mkdtemp, open, readlink, realpath, rm, stat } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
+import { isGitData } from "#shared/workspace/reserved-paths.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { gitAccessOf } from "./place-git-access.ts";
 import { type Allowance, limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
-import { isGitData, MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
+import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
 
 const BASH = ["/bin/bash", "/usr/bin/bash"].find((path) => existsSync(path));
 /** Bash takes our pipes for a network connection, for which it reads the person's start-up file. */

@@ -15,11 +15,6 @@ export const refusals = {
 
 export const MOST_FILE_BYTES = 32 * 1024 * 1024;
 
-/** Whether a path names something that Git keeps for itself, whose settings could make it start programs. */
-export function isGitData(path: string): boolean {
-  return path.split("/").some((name) => name.toLowerCase() === ".git");
-}
-
 /**
  * Replaces the file of the first argument by what comes in. The second one names the draft, the third one tells how many
  * bytes are to come: a writer that dies halfway leaves the old file. The copy keeps permissions and owner.

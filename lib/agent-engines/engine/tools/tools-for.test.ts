@@ -102,7 +102,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
     }
     expect((await call("Read", { path: "pipe" })).text).toBe("pipe is no ordinary file.");
     expect((await call("Write", { path: "pipe", content: "" })).text).toBe("pipe is no ordinary file.");
-    for (const path of [".git/config", ".git/hooks/pre-commit", "sub/.git"])
+    for (const path of [".git/config", ".GIT/config", ".git/hooks/pre-commit", "sub/.git"])
       expect((await call("Write", { path, content: "" })).text).toMatch("belongs to Git itself");
   });
 

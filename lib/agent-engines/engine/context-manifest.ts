@@ -3,14 +3,14 @@ import type { RunContextManifest } from "#shared/product/run-context.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
 import type { ContextMessage, RunPayload } from "../run-payload.ts";
 import type { Turn } from "./driver.ts";
-import type { FoldedHistory } from "./fold-history.ts";
+import type { FittedHistory } from "./fit-history.ts";
 import { inputBudget } from "./input-budget.ts";
 
 /** Tells what a run's model is handed, in estimated tokens. */
 export function contextManifest(
   { engineId, input, modelRow }: RunPayload,
   { prompt, systemPrompt }: Pick<Turn, "prompt" | "systemPrompt">,
-  { history, folded, isSummarized }: FoldedHistory,
+  { history, folded, isSummarized }: FittedHistory,
 ): RunContextManifest {
   const entries = history.map((message) => ({
     ...pieceOf(message),

@@ -11,7 +11,7 @@ import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
 import type { StopReason, Turn } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
-import { foldHistory } from "./fold-history.ts";
+import { fitHistory } from "./fit-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
 import { openPlace } from "./place-of-run.ts";
 import { promptWithFiles } from "./prompt-files.ts";
@@ -74,10 +74,10 @@ export class Run {
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
       const contextWindow = payload.modelRow?.contextWindow ?? undefined;
-      const folded = await foldHistory(turn.history, { driver, turn, signal, contextWindow });
-      const manifest = contextManifest(payload, turn, folded);
+      const fitted = await fitHistory(turn.history, { driver, turn, signal, contextWindow });
+      const manifest = contextManifest(payload, turn, fitted);
       turn.record({ kind: "contextManifest", writeId: "contextManifest", payload: manifest });
-      frames.end(await driver.lead({ ...turn, history: folded.history }, signal));
+      frames.end(await driver.lead({ ...turn, history: fitted.history }, signal));
     } catch (error) {
       // Whatever a stopped run still does not manage is nobody's concern.
       if (!frames.isEnded) throw error;

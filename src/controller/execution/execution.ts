@@ -26,7 +26,6 @@ import { directoryTarget, ThreadPlaces } from "../workspace/places.ts";
 import { ActivityHub } from "./activity-hub.ts";
 import { AlertSender } from "./alerts/alert-sender.ts";
 import { RunNotifier } from "./alerts/run-notifier.ts";
-import { Asides } from "./asides.ts";
 import { BackgroundWork } from "./background-work.ts";
 import { RunCoordinator } from "./coordinator/coordinator.ts";
 import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
@@ -45,6 +44,7 @@ import { recordRunCredential } from "./run-credential.ts";
 import { RunPreparation } from "./run-preparation.ts";
 import { finalMessage, readTranscript } from "./run-reads.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
+import { SideAnswers } from "./side-answers.ts";
 import { Starters } from "./starters.ts";
 import { Steering } from "./steering.ts";
 import { StreamPorts } from "./stream-ports.ts";
@@ -73,7 +73,7 @@ export class Execution {
   readonly coordinator: RunCoordinator;
   readonly secrets: RunSecrets;
   readonly places: ThreadPlaces;
-  readonly asides: Asides;
+  readonly asides: SideAnswers;
   readonly steering: Steering;
   readonly queuedPrompts: QueuedPrompts;
   readonly workerControls: LocalWorkerControls;
@@ -234,7 +234,7 @@ export class Execution {
       sandbox: { ensure: (workspace) => runtime.ensureForRun(workspace) },
     });
 
-    this.asides = new Asides({
+    this.asides = new SideAnswers({
       controller,
       engineServices,
       places: this.places,

@@ -1,7 +1,7 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { CommandEnd, Place } from "../place.ts";
-import { KeptOutput } from "./kept-output.ts";
+import { CommandOutput } from "./command-output.ts";
 import type { LongResults } from "./long-results.ts";
 
 const LIVE_EVERY_MS = 100;
@@ -36,7 +36,7 @@ export class Command {
   readonly ended: Promise<void>;
   readonly #start: CommandStart;
   readonly #stop = new AbortController();
-  readonly #output = new KeptOutput();
+  readonly #output = new CommandOutput();
   readonly #startedAt = Date.now();
   #news = Promise.withResolvers<void>();
   #live = "";

@@ -4,7 +4,7 @@ import { type SummarizeOptions, summarize } from "./summarize.ts";
 
 const SUMMARY_TOKENS = 500;
 
-export type FoldedHistory = {
+export type FittedHistory = {
   history: ContextMessage[];
   /** What no longer stands in it, and whether a summary does instead. */
   folded: ContextMessage[];
@@ -12,10 +12,10 @@ export type FoldedHistory = {
 };
 
 /** Has the turns summarized that no longer fit into the thread's history. Without a summary they are dropped. */
-export async function foldHistory(
+export async function fitHistory(
   whole: ContextMessage[],
   options: Pick<SummarizeOptions, "contextWindow" | "driver" | "signal" | "turn">,
-): Promise<FoldedHistory> {
+): Promise<FittedHistory> {
   const count = forcedHeadCount(whole);
   const [folded, history] = [whole.slice(0, count), whole.slice(count)];
   if (count === 0) return { history, folded, isSummarized: false };

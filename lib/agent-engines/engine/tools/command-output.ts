@@ -2,7 +2,7 @@
 const MOST_CHARACTERS = 4 * 1_024 * 1_024;
 
 /** The output of a command, of which nobody knows how much comes: the middle of a very long one is dropped. */
-export class KeptOutput {
+export class CommandOutput {
   bytes = 0;
   #head = "";
   #tail = "";

@@ -6,7 +6,7 @@ import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } fro
 import type { EngineServices } from "./services.ts";
 import { StageEngine } from "./stage-engine.ts";
 
-type AsidesOptions = Pick<AsideServices, "assertEngine" | "background" | "models" | "places"> & {
+type SideAnswersOptions = Pick<AsideServices, "assertEngine" | "background" | "models" | "places"> & {
   controller: Controller;
   engineServices: EngineServices;
   /** The run's access to its thread's tools. */
@@ -15,11 +15,11 @@ type AsidesOptions = Pick<AsideServices, "assertEngine" | "background" | "models
 };
 
 /** Everything that models answer beside threads' work. */
-export class Asides {
+export class SideAnswers {
   readonly contextualAsks: LocalContextualAsks;
   readonly consultations: LocalConsultations;
 
-  constructor({ engineServices, ...options }: AsidesOptions) {
+  constructor({ engineServices, ...options }: SideAnswersOptions) {
     const { bus, engine, installationId, log, runs } = engineServices;
     const stages = (label: string, answers: Parameters<typeof answerUnattended>[1]) =>
       new StageEngine({ ...engineServices, label, onAsk: answerUnattended({ engine, bus }, answers) });

@@ -1,5 +1,5 @@
 import { PhChartBar } from "@phosphor-icons/vue";
-import { toast } from "#kit/toast.ts";
+import { copyText } from "#kit/copy-text.ts";
 import type { PaletteCommand } from "../../shell/base/app-chrome.ts";
 import { usePalette } from "../../shell/base/shell-layout.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
@@ -151,7 +151,7 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
           icon: "i-ph-link",
           keywords: "share url clipboard",
           shortcut: "l",
-          run: () => copyLink(link),
+          run: () => copyText(link, { success: "Thread link copied", failure: "Could not copy thread link" }),
         },
     {
       id: "thread:archive",
@@ -164,13 +164,4 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
     },
   ];
   return commands.filter((command) => command !== null);
-}
-
-async function copyLink(link: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(link);
-    toast.success("Thread link copied");
-  } catch {
-    toast.error("Could not copy thread link");
-  }
 }

@@ -1,6 +1,6 @@
 import { useDebounceFn, useEventListener } from "@vueuse/core";
 import { nextTick, type Ref, watch } from "vue";
-import { storedPosition, storePosition } from "./stored-positions.ts";
+import { storedPositions } from "./stored-positions.ts";
 import type { TranscriptScroll } from "./transcript-scroll.ts";
 
 type ScrollPositionOptions = {
@@ -28,7 +28,7 @@ export function useScrollPosition(options: ScrollPositionOptions): void {
   const save = useDebounceFn(
     () => {
       const position = isOpen ? scroll.position() : null;
-      if (position) storePosition(threadId, position);
+      if (position) storedPositions.set(threadId, position);
     },
     QUIET,
     { maxWait: MAX_WAIT },
@@ -36,7 +36,7 @@ export function useScrollPosition(options: ScrollPositionOptions): void {
   useEventListener(scroller, "scroll", save, { passive: true });
 
   async function open(): Promise<void> {
-    const stored = isStreaming() ? "bottom" : storedPosition(threadId);
+    const stored = isStreaming() ? "bottom" : storedPositions.get(threadId);
     const target = stored ?? { runId: newestRunId() ?? "", offset: 0 };
     if (target !== "bottom") draw(target.runId);
     await nextTick();

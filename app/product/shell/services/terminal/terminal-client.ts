@@ -1,6 +1,7 @@
 import type { OperationRequest } from "#ipc/operations.ts";
 import type { TerminalItem } from "#ipc/streams.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { Emitter } from "#shared/emitter.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import { createTerminalInput } from "./terminal-input.ts";
 import { createTerminalOutput, type OutputListener } from "./terminal-output.ts";
@@ -33,7 +34,7 @@ export function createTerminalClient(bridge: WindowBridge): TerminalClient {
 }
 
 async function openSession(bridge: WindowBridge, sessionId: string): Promise<TerminalSession> {
-  const exitListeners = new Set<ExitListener>();
+  const exits = new Emitter<[exit: TerminalExit]>();
   let exited: TerminalExit | undefined;
   let closing: Promise<void> | undefined;
 
@@ -55,7 +56,7 @@ async function openSession(bridge: WindowBridge, sessionId: string): Promise<Ter
     if (exited) return;
     exited = how;
     stop();
-    for (const listener of [...exitListeners]) listener(how);
+    exits.tell(how);
   }
 
   function receive(item: TerminalItem): void {
@@ -88,16 +89,16 @@ async function openSession(bridge: WindowBridge, sessionId: string): Promise<Ter
       if (closing) return closing;
       stop();
       stream.close();
-      exitListeners.clear();
+      exits.clear();
       output.dropListeners();
       closing = closeAtController();
       return closing;
     },
     onData: output.listen,
     onExit(listener) {
-      if (exited) listener(exited);
-      else exitListeners.add(listener);
-      return () => exitListeners.delete(listener);
+      if (!exited) return exits.on(listener);
+      listener(exited);
+      return () => {};
     },
   };
 }

@@ -128,6 +128,19 @@ test("a session ends with its stream, or with an input that failed", async () =>
   expect(deaf.typed()).toHaveLength(1);
 });
 
+test("a view that fails at the exit keeps no other from hearing of it", async () => {
+  const failed = vi.spyOn(console, "error").mockImplementation(() => {});
+  const { session, stream } = await openTerminal();
+  session.onExit(() => {
+    throw new Error("Broken.");
+  });
+  const onExit = exitsOf(session);
+  stream.item({ type: "exit", code: 0 });
+  expect(onExit).toHaveBeenCalledExactlyOnceWith({ code: 0 });
+  expect(failed).toHaveBeenCalledOnce();
+  failed.mockRestore();
+});
+
 test("closing discards what is pending and tells no listener", async () => {
   const { bridge, session, stream, print } = await openTerminal({ "terminal.close": () => fail("failed", "No.") });
   const onExit = exitsOf(session);

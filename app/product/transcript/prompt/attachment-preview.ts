@@ -1,4 +1,5 @@
 import { ref, shallowRef } from "vue";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 
 /** Loads one thing at a time to be looked at; only the answer for the latest counts. */
 export function useAttachmentPreview<Item, Content>(load: (item: Item) => Promise<Content>) {
@@ -26,7 +27,7 @@ export function useAttachmentPreview<Item, Content>(load: (item: Item) => Promis
         const content = await load(item);
         if (mine === turn) attachment.value = content;
       } catch (cause) {
-        if (mine === turn) error.value = cause instanceof Error ? cause.message : String(cause);
+        if (mine === turn) error.value = failureMessage(cause, "Could not load the file.");
       } finally {
         if (mine === turn) loading.value = false;
       }

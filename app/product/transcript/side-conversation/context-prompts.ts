@@ -3,6 +3,7 @@ import { toast } from "#kit/toast.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import { dataUrlOf } from "../../conversation/composer/input/prompt-files.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { ContextualQuestion } from "../../shell/services/threads/contextual-ask.ts";
 
@@ -43,9 +44,6 @@ export const contextPromptText = ({ prompt, contextLabel, contextMarkdown }: Con
   [prompt.trim(), contextMarkdown && [contextLabel, contextMarkdown].filter(Boolean).join(":\n\n")]
     .filter(Boolean)
     .join("\n\n");
-
-const told = (reason: unknown, otherwise: string) =>
-  (reason instanceof Error ? reason.message : String(reason ?? "")) || otherwise;
 
 /** Takes questions beside a thread one after another, in the order in which they were asked. */
 export function useContextPrompts(options: ContextPromptsOptions) {
@@ -114,7 +112,7 @@ export function useContextPrompts(options: ContextPromptsOptions) {
         try {
           return await take(request, modelSelection);
         } catch (reason) {
-          const message = told(reason, "Could not submit contextual prompt");
+          const message = failureMessage(reason, "Could not submit contextual prompt");
           onError(message);
           toast.error(message);
           return null;
@@ -133,7 +131,7 @@ export function useContextPrompts(options: ContextPromptsOptions) {
         await service.cancel(runId);
         await refreshThread();
       } catch (reason) {
-        toast.error(told(reason, "Could not cancel answer"));
+        toast.error(failureMessage(reason, "Could not cancel answer"));
       } finally {
         cancellingRunIds.value = new Set([...cancellingRunIds.value].filter((id) => id !== runId));
       }

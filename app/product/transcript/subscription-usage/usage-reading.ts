@@ -1,5 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { computed, onScopeDispose, ref, shallowRef, watch } from "vue";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 import type { createSubscriptionUsageService } from "../../shell/services/providers/subscription-usage.ts";
 
@@ -24,7 +25,7 @@ export function useUsageReading<Usage>(read: (service: UsageService) => Promise<
       const current = await read(capability.service);
       if (!gone) usage.value = current;
     } catch (reason) {
-      error.value = reason instanceof Error ? reason.message : String(reason);
+      error.value = failureMessage(reason, "Could not read the usage. Try again.");
     }
     loading.value = false;
   }

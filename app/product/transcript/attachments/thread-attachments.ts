@@ -1,6 +1,7 @@
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import type { LocalProducedAttachment } from "#ipc/artifacts.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import { withAttachmentTimeout } from "../../shell/services/workspace/attachment-timeout.ts";
 import type { AttachmentsService } from "../../shell/services/workspace/attachments-service.ts";
 import { recordingsFirst } from "./attachment-groups.ts";
@@ -36,7 +37,7 @@ export function useThreadAttachments({ threadId, runs, active, service }: Thread
     return last;
   };
   const fail = (reason: unknown) => {
-    if (!life.signal.aborted) error.value = reason instanceof Error ? reason.message : String(reason);
+    if (!life.signal.aborted) error.value = failureMessage(reason, "Try again.");
   };
 
   async function readRun(runId: string, { direct, signal }: { direct: boolean; signal: AbortSignal }): Promise<Fresh> {

@@ -54,12 +54,12 @@ describeWith("Chromium", "the kit in a window", () => {
     const pin = page.getByRole("menuitemcheckbox", { name: "Pin" });
     await pin.waitFor();
     await press("ArrowDown", "ArrowRight", "ArrowDown");
-    expect(await focused().textContent()).toContain("ledger");
+    await expect.poll(() => focused().textContent()).toContain("ledger");
     await press("ArrowLeft", "ArrowDown");
     expect(await item("Archive").getAttribute("aria-disabled")).toBe("true");
-    expect(await focused().textContent()).toContain("Delete thread");
+    await expect.poll(() => focused().textContent()).toContain("Delete thread");
     await press("Escape");
-    expect(await focused().getAttribute("aria-label")).toBe("Thread tools");
+    await expect.poll(() => focused().getAttribute("aria-label")).toBe("Thread tools");
 
     await press("Enter");
     await pin.waitFor();
@@ -97,7 +97,7 @@ describeWith("Chromium", "the kit in a window", () => {
     await button("Model").click();
     const field = page.getByRole("combobox", { name: "Find a model" });
     await field.fill("hard");
-    expect(await page.getByRole("option").allTextContents()).toEqual([expect.stringContaining("Deep")]);
+    await expect.poll(() => page.getByRole("option").allTextContents()).toEqual([expect.stringContaining("Deep")]);
     await press("Enter");
     await field.waitFor({ state: "detached" });
     await button("Model").click();
@@ -124,7 +124,7 @@ describeWith("Chromium", "the kit in a window", () => {
     await page.getByText("No matches").waitFor();
 
     await press("Escape");
-    expect(await focused().textContent()).toContain("Find anything");
+    await expect.poll(() => focused().textContent()).toContain("Find anything");
     await press("Enter");
     await field.fill("name");
     await expect.poll(marked).toContain("Edit the name");
@@ -135,26 +135,26 @@ describeWith("Chromium", "the kit in a window", () => {
   test("a dialog begins at its field, keeps the focus and gives it back", async () => {
     await button("Rename…").click();
     const dialog = page.getByRole("dialog", { name: "Rename project" });
-    expect(await focused().getAttribute("id")).toBe(await dialog.getByLabel("Name").getAttribute("id"));
+    await expect.poll(() => focused().getAttribute("id")).toBe(await dialog.getByLabel("Name").getAttribute("id"));
     // Off, but reachable: it says what is missing.
     await press("Tab", "Tab", "Enter");
-    expect(await focused().getAttribute("aria-description")).toBe("Enter a name first.");
+    await expect.poll(() => focused().getAttribute("aria-description")).toBe("Enter a name first.");
     expect(await page.locator("[role=tooltip]:popover-open").textContent()).toContain("Enter a name first.");
     await press("Tab", "Tab");
     await page.keyboard.type("shop");
     expect(await dialog.getByLabel("Name").inputValue()).toBe("shop");
     await press("Escape");
-    expect(await focused().textContent()).toContain("Rename…");
+    await expect.poll(() => focused().textContent()).toContain("Rename…");
   });
 
   test("a confirmation asks for the safe answer first and can be given only once", async () => {
     await button("Delete…").click();
     const dialog = page.getByRole("alertdialog", { name: "Delete this thread?" });
-    expect(await focused().textContent()).toContain("Cancel");
+    await expect.poll(() => focused().textContent()).toContain("Cancel");
     await press("Tab", "Enter");
     await dialog.getByRole("button", { name: "Deleting…" }).waitFor();
     await press("Enter");
-    expect(await focused().getAttribute("aria-busy")).toBe("true");
+    await expect.poll(() => focused().getAttribute("aria-busy")).toBe("true");
     await dialog.waitFor({ state: "detached" });
     expect(await page.getByText("Thread deleted", { exact: true }).count()).toBe(1);
     await page.getByRole("button", { name: "Undo" }).last().click();
@@ -170,7 +170,7 @@ describeWith("Chromium", "the kit in a window", () => {
     await page.getByText("Applied", { exact: true }).waitFor();
     expect(await page.locator("[data-sonner-toast]").count()).toBe(1);
     await page.clock.runFor(6_000);
-    expect(await page.locator("[data-sonner-toast]").count()).toBe(0);
+    await expect.poll(() => page.locator("[data-sonner-toast]").count()).toBe(0);
   });
 
   test("a toast's buttons leave its words the room for a line", async () => {

@@ -100,12 +100,12 @@ describeWith("Chromium", "the window", () => {
       const toggle = page.getByRole("button", { name: "Expand sidebar" });
       await isShut();
       await toggle.click();
-      expect(await focused()).toBe("Sidebar");
+      await expect.poll(focused).toBe("Sidebar");
       await page.keyboard.press("Tab");
-      expect(await page.locator(":focus").textContent()).toContain("Projects");
+      await expect.poll(() => page.locator(":focus").textContent()).toContain("Projects");
       await page.keyboard.press("Escape");
       await isShut();
-      expect(await focused()).toBe("Expand sidebar");
+      await expect.poll(focused).toBe("Expand sidebar");
 
       await toggle.click();
       await page.getByRole("button", { name: "Close sidebar" }).click({ position: { x: 600, y: 300 } });

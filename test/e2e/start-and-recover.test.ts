@@ -61,7 +61,7 @@ describeWith("Chromium", "the application", () => {
     await page.getByText("Tarnwick is disconnected").waitFor();
     await page.getByRole("button", { name: "Retry" }).click();
     await connected.waitFor();
-    expect(await page.getByText("Tarnwick is disconnected").count()).toBe(0);
+    await expect.poll(() => page.getByText("Tarnwick is disconnected").count()).toBe(0);
   });
 
   test("a second start hands its link to the first and ends", async () => {

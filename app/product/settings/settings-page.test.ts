@@ -88,7 +88,7 @@ describeWith("Chromium", "the settings", () => {
 
     await button("Add an API key").click();
     await page.keyboard.type("zai");
-    expect(await page.getByRole("option").allTextContents()).toEqual(["Z.AI Coding Plan"]);
+    await expect.poll(() => page.getByRole("option").allTextContents()).toEqual(["Z.AI Coding Plan"]);
     await page.getByRole("combobox", { name: "Find a provider" }).fill("gem");
     await page.keyboard.press("Enter");
     await expect.poll(focused).toBe("Google Gemini key");

@@ -115,7 +115,7 @@ describeWith("Chromium", "a thread's page", () => {
     await expect
       .poll(() => page.getByText("Answer 28").evaluate((text) => text.getBoundingClientRect().bottom))
       .toBeLessThan(900);
-    expect(await page.getByTestId(/^run-/).count()).toBe(12);
+    await expect.poll(() => page.getByTestId(/^run-/).count()).toBe(12);
     expect(streams("replay")).toEqual([]);
 
     await page.getByRole("button", { name: "Jump to prompt & response 20", exact: true }).press("Enter");
@@ -136,7 +136,7 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("button", { name: "Go to the start" }).first().click();
     await replayAll();
     await page.getByText("Now the line is replaced.").waitFor();
-    expect(await page.getByTestId(/^run-/).count()).toBe(28);
+    await expect.poll(() => page.getByTestId(/^run-/).count()).toBe(28);
     expect(
       await page.getByText("Where is the price").evaluate((prompt) => prompt.getBoundingClientRect().top),
     ).toBeLessThan(200);
@@ -162,7 +162,7 @@ describeWith("Chromium", "a thread's page", () => {
     (await streamOf("thread")).item({ type: "done", runId: live });
     await turn().getByText("1m 48s").waitFor();
     await turn().getByText("Saved carts are repaired.", { exact: true }).waitFor();
-    expect(await page.getByText("Working").count()).toBe(0);
+    await expect.poll(() => page.getByText("Working").count()).toBe(0);
   });
 
   test("stays at the end of a growing answer when its pane gets narrower, but not against a reader, who may write", async () => {
@@ -208,8 +208,8 @@ describeWith("Chromium", "a thread's page", () => {
     };
     await page.getByTestId("pending-followup").getByRole("button", { name: "Try again" }).click();
     await page.getByText("Preparing", { exact: true }).waitFor();
-    expect(await composer().textContent()).toBe("");
-    expect(await page.getByRole("alert").count()).toBe(0);
+    await expect.poll(() => composer().textContent()).toBe("");
+    await expect.poll(() => page.getByRole("alert").count()).toBe(0);
     expect(requests()[1]).toEqual(requests()[0]);
     expect(await page.getByText("Were real orders affected?").count()).toBe(1);
   });
@@ -307,7 +307,7 @@ describeWith("Chromium", "a thread's page", () => {
     expect([await edit.isEnabled(), await accept.count()]).toEqual([false, 0]);
     await strip.getByRole("button", { name: "Pause" }).press("Enter");
     await accept.waitFor();
-    expect(await page.locator(":focus").innerText()).toBe("Resume");
+    await expect.poll(() => page.locator(":focus").innerText()).toBe("Resume");
     await edit.click();
     await page.getByRole("dialog", { name: "Goal" }).waitFor();
   });

@@ -84,7 +84,7 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await button("Stop worker").press("Enter");
     await page.getByText("worker stopped").waitFor();
     await page.getByText("1 of 2 apps stopped").waitFor();
-    expect(await button("Start worker").evaluate((start) => start === document.activeElement)).toBe(true);
+    await expect.poll(() => button("Start worker").evaluate((start) => start === document.activeElement)).toBe(true);
     expect(bridge.requests("environment.stop")).toEqual([{ threadId: THREAD, app: "worker" }]);
 
     await button("Log of worker").click();

@@ -63,7 +63,7 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     expect(await page.title()).toBe("Product images jump while they load");
     await tab("node").click();
     await shows("node*");
-    expect(await page.locator(":focus").inputValue()).toBe("Half a sentence");
+    await expect.poll(() => page.locator(":focus").inputValue()).toBe("Half a sentence");
     expect(
       await pane("node")
         .locator("> div")
@@ -87,13 +87,13 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     await tab("node").focus();
     await page.keyboard.press("ArrowRight");
     await shows("shipping*");
-    expect(await page.locator(":focus").getAttribute("id")).toBe("thread-tab-shipping");
+    await expect.poll(() => page.locator(":focus").getAttribute("id")).toBe("thread-tab-shipping");
     await page.keyboard.press("End");
     await shows("node*");
-    expect(await page.locator(":focus").getAttribute("id")).toBe("thread-tab-node");
+    await expect.poll(() => page.locator(":focus").getAttribute("id")).toBe("thread-tab-node");
     await page.keyboard.press("Delete");
     await shows("images*");
-    expect(await page.locator(":focus").getAttribute("id")).toBe("thread-tab-images");
+    await expect.poll(() => page.locator(":focus").getAttribute("id")).toBe("thread-tab-images");
     expect(await pane("node").count()).toBe(0);
   });
 
@@ -102,10 +102,10 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     await shows("shipping*", "node");
     await prompt("node").click();
     await shows("shipping", "node*");
-    expect(await focused()).toBe("node");
+    await expect.poll(focused).toBe("node");
     await page.keyboard.press("Control+1");
     await shows("shipping*", "node");
-    expect(await focused()).toBeNull();
+    await expect.poll(focused).toBeNull();
     await page.keyboard.press("Control+3");
     await shows("shipping", "node*");
     await expect.poll(focused).toBe("node");
@@ -178,7 +178,7 @@ describeWith("Chromium", "thread tabs and panes in a window", () => {
     await zone("left").getByText("Show on the left").waitFor();
     await page.mouse.up();
     await shows("images*", "shipping");
-    expect(await page.getByTestId("thread-drop-overlay").count()).toBe(0);
+    await expect.poll(() => page.getByTestId("thread-drop-overlay").count()).toBe(0);
   });
 
   test("a tab that closes while it is dragged ends the drag", async () => {

@@ -61,7 +61,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     await lists("Export orders", "Fix the sitemap", "Upgrade Node");
     await page.getByRole("searchbox", { name: "Search threads" }).focus();
     await press("Tab", "Tab", "ArrowDown", "End", "ArrowDown", "ArrowUp");
-    expect(await focused()).toContain("Fix the sitemap");
+    await expect.poll(focused).toContain("Fix the sitemap");
     await press("Tab", "Enter");
     await page.locator("[role=menu]:focus-within").waitFor();
     await press("r");
@@ -91,7 +91,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
   test("archived threads come back with the undo keys, the last one first", async () => {
     await choose("Upgrade Node", "Archive");
     await lists("Export orders", "Fix the sitemap");
-    expect(await focused()).toContain("Fix the sitemap");
+    await expect.poll(focused).toContain("Fix the sitemap");
     await page.getByText("Thread archived").waitFor();
     await choose("Export orders", "Archive");
     await lists("Fix the sitemap");
@@ -140,7 +140,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     await field.fill("ING");
     await page.getByText("No projects match.").waitFor();
     await field.fill(" LEDG ");
-    expect(await page.getByRole("option").allTextContents()).toEqual(["ledger"]);
+    await expect.poll(() => page.getByRole("option").allTextContents()).toEqual(["ledger"]);
     await press("Enter");
     await lists("Fix the sitemap");
     await page.getByRole("button", { name: "Filter by project: ledger" }).click();
@@ -168,7 +168,7 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     threads = [];
     bridge.stream("directory").item({ at: 1, kind: "change" });
     await page.getByText("No threads yet.").waitFor();
-    expect(await page.getByRole("searchbox").count()).toBe(0);
+    await expect.poll(() => page.getByRole("searchbox").count()).toBe(0);
   });
 
   test("lists the newest of 10,000 threads, and goes on from there", async () => {

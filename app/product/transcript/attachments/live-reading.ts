@@ -1,5 +1,6 @@
 import { watch } from "vue";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { isAtWork } from "#shared/product/run-status.ts";
 import { sleep } from "#shared/waiting.ts";
 
 type RunStatus = ConversationRun["status"];
@@ -7,9 +8,6 @@ type RunStatus = ConversationRun["status"];
 const PERIOD_MS = 5_000;
 /** After a run's end, its last captures may still be on their way to the store. */
 export const SETTLE_MS = 2_000;
-
-export const isAtWork = (status: RunStatus): boolean => status === "preparing" || status === "streaming";
-export const isOver = (status: RunStatus): boolean => ["done", "error", "cancelled"].includes(status);
 
 /** Reads again and again for as long as one of the runs is at work. */
 export function useLiveReading(

@@ -1,11 +1,12 @@
 import { onScopeDispose, ref, shallowRef, watch } from "vue";
 import type { LocalProducedAttachment } from "#ipc/artifacts.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { hasEnded, isAtWork } from "#shared/product/run-status.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import { withAttachmentTimeout } from "../../shell/services/workspace/attachment-timeout.ts";
 import type { AttachmentsService } from "../../shell/services/workspace/attachments-service.ts";
 import { recordingsFirst } from "./attachment-groups.ts";
-import { isAtWork, isOver, SETTLE_MS, useLiveReading } from "./live-reading.ts";
+import { SETTLE_MS, useLiveReading } from "./live-reading.ts";
 
 /** How many runs one page covers. */
 const PAGE = 20;
@@ -125,7 +126,7 @@ export function useThreadAttachments({ threadId, runs, active, service }: Thread
       seen = new Map(runs().map(({ id, status }) => [id, status]));
       if (!hasLoaded.value) return void loadMore();
       const changed = runs().filter(({ id, status }) => !wasActive || before.get(id) !== status);
-      const ended = changed.some(({ id, status }) => isOver(status) && !isOver(before.get(id) ?? "queued"));
+      const ended = changed.some(({ id, status }) => hasEnded(status) && !hasEnded(before.get(id) ?? "queued"));
       const changedIds = changed.map(({ id }) => id).filter((id) => wasActive || produced.value.has(id));
       void readAgain(changedIds, true);
       if (!ended && !wasSettling) return;

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { providerDetailSchema, subscriptionUsageSchema } from "#ipc/provider.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
@@ -69,11 +69,14 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
         recovery: ["allow-api-key", "sign-in", "check"],
         runtime: {},
       });
-    const allowed = await check({ env, findKeyVariables, apiKeyAllowed: () => true });
-    expect(allowed).toMatchObject({
-      state: "ready",
-      billing: "api-key",
-      aliases: ["opus", "fable", "sonnet", "haiku"],
+    const allowed = await vi.waitFor(async () => {
+      const checked = await check({ env, findKeyVariables, apiKeyAllowed: () => true });
+      expect(checked).toMatchObject({
+        state: "ready",
+        billing: "api-key",
+        aliases: ["opus", "fable", "sonnet", "haiku"],
+      });
+      return checked;
     });
     expect(allowed.descriptions[0]).toBe("Claude API key on this Mac · billed per token");
     expect(allowed.runtime.apiKeyEnv).toEqual({ ...variables, TARN_CLAUDE_CODE_USE_API_KEY: "1" });

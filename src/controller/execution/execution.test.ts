@@ -201,7 +201,8 @@ test.each<["quit" | "update", unknown[], boolean]>([
   await once(orphan, "message");
   orphan.disconnect();
   expect(await once(orphan, "exit")).toEqual([0, null]);
-  expect(enginesOf(run)).toHaveLength(livesOn ? 1 : 0);
+  // A killed process can be there for a moment longer than its killer.
+  await expect.poll(() => enginesOf(run)).toHaveLength(livesOn ? 1 : 0);
   const database = await Database.open(dataDir);
   const { status, errorMessage, nextSeq } = new Runs(database, () => {}).get(run);
   const event = createSqliteRunBus(database).read(run, nextSeq - 1)[0]!.event;

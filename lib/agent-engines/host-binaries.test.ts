@@ -34,6 +34,15 @@ test("what was not found is not looked for again", async () => {
   expect(await hostAstGrepBinary(folder)).toBeNull();
 });
 
+test("what was too busy to answer is asked again", async () => {
+  const folder = await temporaryFolder();
+  const program = join(folder, "sg");
+  const script = '[ -e "$0.asked" ] || { : >"$0.asked"; exec /bin/sleep 600; }\necho "ast-grep 0.40.0"';
+  await writeFile(program, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  expect(await hostAstGrepBinary(folder)).toBeNull();
+  await expect.poll(() => hostAstGrepBinary(folder)).toBe(program);
+});
+
 test("symbols are indexed only with all parser files", async () => {
   const engineDir = await temporaryFolder();
   const env = { PATH: "", TARN_NODE_ENGINE_MCP_DIR: engineDir };

@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { type ExecFileException, execFile } from "node:child_process";
 import { access, constants, stat } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import { promisify } from "node:util";
@@ -16,31 +16,35 @@ const answers = new Map<string, Promise<string | null>>();
 /** The first program on the search path that is the described one. */
 export function findHostBinary(description: HostBinary, path: string): Promise<string | null> {
   const key = `${description.names.join(",")}\0${path}`;
-  const answer = answers.get(key) ?? search(description, path);
+  const known = answers.get(key);
+  if (known) return known;
+  // One that was too busy to answer may do so the next time.
+  const answer = search(description, path, () => answers.delete(key));
   answers.set(key, answer);
   return answer;
 }
 
 export const hostAstGrepBinary = (path: string) => findHostBinary(AST_GREP, path);
 
-async function search({ names, identity }: HostBinary, path: string): Promise<string | null> {
+async function search({ names, identity }: HostBinary, path: string, onLate: () => void): Promise<string | null> {
   for (const folder of path.split(":").filter(isAbsolute))
     for (const name of names) {
       const program = join(folder, name);
-      if (identity.test(await versionOf(program, path))) return program;
+      if (identity.test(await versionOf(program, path, onLate))) return program;
     }
   return null;
 }
 
 /** Empty for what is no program, fails, or takes too long. */
-async function versionOf(program: string, path: string): Promise<string> {
+async function versionOf(program: string, path: string, onLate: () => void): Promise<string> {
   try {
     if (!(await stat(program)).isFile()) return "";
     await access(program, constants.X_OK);
     const asked = promisify(execFile)(program, ["--version"], { timeout: VERSION_TIMEOUT_MS, env: { PATH: path } });
     asked.child.stdin!.end();
     return (await asked).stdout.trim();
-  } catch {
+  } catch (error) {
+    if ((error as ExecFileException).killed) onLate();
     return "";
   }
 }

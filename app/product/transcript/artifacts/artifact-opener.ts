@@ -2,6 +2,7 @@ import { type InjectionKey, onScopeDispose, shallowReadonly, shallowRef, watch }
 import { useRoute, useRouter } from "vue-router";
 import type { ArtifactPreview } from "#ipc/artifacts.ts";
 import { toast } from "#kit/toast.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { PreviewService } from "../../shell/services/environment/preview-service.ts";
 
 /** Opens the pages that agents write or publish in the preview of the thread. A failure has a message for the person. */
@@ -48,7 +49,7 @@ export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOp
       await opener.openPublished(slug, signal);
     } catch (error) {
       if (signal.aborted) return;
-      toast.error((error instanceof Error && error.message) || "Could not open artifact.", {
+      toast.error(failureMessage(error, "Could not open artifact."), {
         action: { label: "Try again", onClick: () => void (signal.aborted || openLinked(slug, signal)) },
       });
       return;

@@ -26,6 +26,7 @@ beforeEach(() => {
   router = createRouter({
     history: createMemoryHistory(),
     routes: [
+      { path: "/", redirect: "/new" },
       { path: "/new", name: "new-thread", component: page },
       { path: "/thread/:threadId", name: "thread", component: page },
       { path: "/threads", name: "threads", component: page },
@@ -71,22 +72,22 @@ describe("tabs of last time", () => {
 
   test("come back with what the window showed", async () => {
     stored.set(KEY, JSON.stringify(last));
-    const tabs = await open("/new");
+    const tabs = await open("/");
     expect(tabs.selection.value).toEqual(last);
     expect(router.currentRoute.value.path).toBe("/thread/b");
     expect(tabs.tabs.value[0]).toEqual({ id: "a", title: "Ants", status: "done" });
   });
 
-  test("stay out of sight when the window opens on another page", async () => {
+  test.each(["/threads", "/new"])("stay out of sight when the window was opened for %s", async (path) => {
     stored.set(KEY, JSON.stringify(last));
-    expect((await open("/threads")).selection.value).toEqual({ ...last, active: null, split: null });
-    expect(router.currentRoute.value.path).toBe("/threads");
+    expect((await open(path)).selection.value).toEqual({ ...last, active: null, split: null });
+    expect(router.currentRoute.value.path).toBe(path);
   });
 
   test("lose those whose threads are archived or missing, and keep those that could not be read", async () => {
     stored.set(KEY, JSON.stringify({ tabs: ["a", "b", "c", "gone", "starting"], active: "a", split: null }));
     answers = { a: new Error("The controller is starting."), b: archived("Bees"), c: thread("") };
-    const tabs = await open("/new", { isStarting: (id) => id === "starting" });
+    const tabs = await open("/", { isStarting: (id) => id === "starting" });
     expect(tabs.selection.value).toEqual({ tabs: ["a", "c", "starting"], active: null, split: null });
     expect(tabs.tabs.value.map(({ title }) => title)).toEqual(["New thread", "New thread", "New thread"]);
     expect(saved()).toEqual(tabs.selection.value);
@@ -108,7 +109,7 @@ describe("tabs of last time", () => {
     stored.set(KEY, JSON.stringify(last));
     const slow = Promise.withResolvers<null>();
     const store = slow.promise.then(() => ({ getItem: () => stored.get(KEY), setItem() {} }) as unknown as Storage);
-    const tabs = await open("/new", {}, store);
+    const tabs = await open("/", {}, store);
     await router.push("/new");
     slow.resolve(null);
     await settled();

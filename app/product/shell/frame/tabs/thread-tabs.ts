@@ -174,7 +174,9 @@ export function createThreadTabs(
     // What the person opened in the meantime joins the tabs of last time.
     const all = { ...restored, tabs: [...new Set([...restored.tabs, ...selection.value.tabs])] };
 
-    const resumes = !staysHere && route.value.name === "new-thread" && route.value.fullPath === startedAt;
+    // A window that was opened for a new thread shows one; a plain start is led there from the root.
+    const isPlainStart = route.value.redirectedFrom?.path === "/" && route.value.fullPath === startedAt;
+    const resumes = isPlainStart && !staysHere && route.value.name === "new-thread";
     selection.value = resumes ? all : followed(all);
     ready.value = true;
     if (resumes && all.active !== null) await router.replace(threadPath(all.active));

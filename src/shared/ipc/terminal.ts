@@ -9,6 +9,8 @@ export const TERMINAL_MAX_ROWS = 200;
 /** The most characters of one input; longer input goes out in pieces. */
 export const TERMINAL_MAX_INPUT_CHARS = 65_536;
 export const TERMINAL_MAX_ACK_BYTES = 16 * 1024 * 1024;
+/** How an input fails while the shell has yet to take what came before it. Nothing of it was written. */
+export const TERMINAL_INPUT_FULL = "The terminal is not keeping up with input. Try again in a moment.";
 
 const size = {
   cols: z.int().min(TERMINAL_MIN_COLS).max(TERMINAL_MAX_COLS),

@@ -2,7 +2,13 @@ import { randomUUID } from "node:crypto";
 import type { Duplex } from "node:stream";
 import { z } from "zod";
 import type { TerminalItem } from "#ipc/streams.ts";
-import { TERMINAL_MAX_COLS, TERMINAL_MAX_ROWS, TERMINAL_MIN_COLS, TERMINAL_MIN_ROWS } from "#ipc/terminal.ts";
+import {
+  TERMINAL_INPUT_FULL,
+  TERMINAL_MAX_COLS,
+  TERMINAL_MAX_ROWS,
+  TERMINAL_MIN_COLS,
+  TERMINAL_MIN_ROWS,
+} from "#ipc/terminal.ts";
 import type { Log } from "#lib/log.ts";
 import { EngineApi, engineFailure } from "#sandbox/adapters/docker/engine-api.ts";
 import { LABEL_INSTALLATION, LABEL_WORKSPACE } from "#sandbox/adapters/docker/names.ts";
@@ -189,8 +195,7 @@ export class ShellService {
 
   write(sessionId: string, text: string): void {
     const { session } = this.#live(sessionId);
-    if (!session.write(text))
-      throw new ShellUnavailable("The terminal is not keeping up with input. Try again in a moment.");
+    if (!session.write(text)) throw new ShellUnavailable(TERMINAL_INPUT_FULL);
   }
 
   resize(sessionId: string, cols: number, rows: number): Promise<void> {

@@ -1,8 +1,11 @@
-import { TERMINAL_MAX_INPUT_CHARS } from "#ipc/terminal.ts";
+import { TERMINAL_INPUT_FULL, TERMINAL_MAX_INPUT_CHARS } from "#ipc/terminal.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { sleep } from "#shared/waiting.ts";
 
 /** Too short to be felt while typing, long enough to gather what arrives in a burst. */
 const INPUT_DELAY_MS = 8;
+/** Until a program that reads slowly may have made room. */
+const FULL_DELAY_MS = 100;
 
 type InputOptions = { send(text: string): Promise<unknown>; onFailure(error: Error): void };
 
@@ -14,11 +17,14 @@ export function createTerminalInput({ send, onFailure }: InputOptions) {
   let stopped = false;
 
   async function sendNext(piece: string): Promise<void> {
-    if (stopped) return;
-    try {
-      await send(piece);
-    } catch (error) {
-      onFailure(error as Error);
+    while (!stopped) {
+      try {
+        await send(piece);
+        return;
+      } catch (error) {
+        if ((error as Error).message !== TERMINAL_INPUT_FULL) return onFailure(error as Error);
+        await sleep(FULL_DELAY_MS);
+      }
     }
   }
 

@@ -61,6 +61,29 @@ test("keys go out together, a long paste at once, in order and never cut inside 
   expect(typed().slice(1)).toEqual([paste.slice(0, 65_535), paste.slice(65_535), "!"]);
 });
 
+test("a paste into a program that reads slowly arrives whole, and the session lives on", async () => {
+  let room = 1;
+  const taken: string[] = [];
+  const { session } = await openTerminal({
+    "terminal.input": ({ data }) => {
+      if (room === 0) return fail("failed", "The terminal is not keeping up with input. Try again in a moment.");
+      room -= 1;
+      taken.push(data);
+      return null;
+    },
+  });
+  const onExit = exitsOf(session);
+  const paste = Array.from({ length: 20_000 }, (_, line) => `line ${line}\n`).join("");
+  session.write(paste);
+  session.write("q");
+  await settle();
+  expect(taken).toHaveLength(1);
+  room = 10;
+  await settle();
+  expect(taken.join("")).toBe(`${paste}q`);
+  expect(onExit).not.toHaveBeenCalled();
+});
+
 test("output is acknowledged once it was drawn, also what came before the view", async () => {
   const { session, print, acknowledged } = await openTerminal();
   print("é");

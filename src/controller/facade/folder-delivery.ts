@@ -1,4 +1,5 @@
 import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
+import { findSameFolder } from "../storage/folder-grants.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { ApplyPlanRequest, FolderAccess } from "../workspace/apply-plan.ts";
@@ -88,7 +89,11 @@ export class FolderDelivery {
   }
 
   /** Whether the folder that a copy was made from can be reached. Its callers hold the claim. */
-  async applyFolder({ projectId, sourceGrant }: Pick<Workspace, "projectId" | "sourceGrant">): Promise<FolderAccess> {
+  async applyFolder({
+    projectId,
+    sourceGrant,
+    createdAt,
+  }: Pick<Workspace, "projectId" | "sourceGrant" | "createdAt">): Promise<FolderAccess> {
     const { projects } = this.#options;
     const { grant, removedAt } = projects.get(projectId);
     if (removedAt)
@@ -98,13 +103,10 @@ export class FolderDelivery {
       };
     const found = await projects.folderState(grant);
     if (found.state !== "available") return found;
-    const isSource =
-      grant.device === sourceGrant.device &&
-      grant.inode === sourceGrant.inode &&
-      (await projects.assertGrant(projectId).then(
-        () => true,
-        () => false,
-      ));
+    const isSource = await projects
+      .assertGrant(projectId)
+      .then(({ hostPath }) => findSameFolder(hostPath, sourceGrant, createdAt))
+      .catch(() => null);
     return isSource
       ? { state: "available", root: grant.hostPath }
       : { state: "replaced", message: "The folder at this path is not the one this thread was copied from." };

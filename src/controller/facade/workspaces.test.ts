@@ -131,6 +131,26 @@ test("a copy goes to the folder that it came from, and to no other", async () =>
   await expect(deliver()).rejects.toThrow("This folder was removed from Tarnwick. Open it again to compare with it.");
 });
 
+test("a folder stays granted when its disk was attached again, and one made since does not", async () => {
+  const { controller, folder, project, start } = await withProject();
+  const threadId = await start();
+  await controller.prepareWorkspace(threadId);
+  const { device } = controller.projects.grant(project.id);
+  const { sqlite } = controller.database;
+  sqlite.exec(`UPDATE folder_grants SET device = '1';
+    UPDATE workspaces SET source_grant_json = json_set(source_grant_json, '$.device', '1')`);
+
+  expect(await controller.prepareWorkspace(threadId)).toMatchObject({ status: "prepared" });
+  expect(controller.projects.grant(project.id).device).toBe(device);
+  const deliver = () => controller.deliveryOperation(threadId, ({ root }) => root);
+  expect(await deliver()).toBe(folder);
+
+  sqlite.exec("UPDATE workspaces SET created_at = '2020-01-01T00:00:00.000Z'");
+  await expect(deliver()).rejects.toThrow("The folder at this path is not the one this thread was copied from.");
+  sqlite.exec("UPDATE folder_grants SET device = '1', granted_at = '2020-01-01T00:00:00.000Z'");
+  await expect(controller.prepareWorkspace(threadId)).rejects.toThrow(REPLACED);
+});
+
 test("a project's source is told apart and copied for its images", async () => {
   const { controller, folder, project } = await withProject();
   await createRepository(join(folder, "api"), { "main.ts": "start();" });

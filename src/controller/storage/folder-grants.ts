@@ -28,7 +28,7 @@ export type FolderState = { state: "available" } | { state: "missing" | "replace
 /** Whether the granted folder is still where it was: a quick look that reads nothing in it. */
 export async function folderState(grant: FolderGrant): Promise<FolderState> {
   try {
-    if (await isGranted(grant.hostPath, grant)) return { state: "available" };
+    if (await findSameFolder(grant.hostPath, grant, grant.grantedAt)) return { state: "available" };
     return {
       state: "replaced",
       message:
@@ -46,16 +46,27 @@ export async function folderState(grant: FolderGrant): Promise<FolderState> {
   }
 }
 
-/** Fails unless the granted folder may be read as a project's source now. */
-export async function assertFolderGranted(grant: FolderGrant): Promise<void> {
+/** Gives the granted folder's identity of now. Fails unless it may be read as a project's source. */
+export async function assertFolderGranted(grant: FolderGrant): Promise<FolderIdentity> {
   const { root } = await sourceRoot(grant.hostPath);
-  if (root !== grant.hostPath || !(await isGranted(root, grant)))
+  const found = root === grant.hostPath && (await findSameFolder(root, grant, grant.grantedAt));
+  if (!found)
     throw new Error(
       "The granted source folder was replaced. Use Locate folder in Settings → Projects before preparing a workspace.",
     );
+  return found;
 }
 
-async function isGranted(path: string, { device, inode }: FolderGrant): Promise<boolean> {
+/**
+ * The folder at the path, if it is the one that had these numbers at that time. A disk gets another device number when
+ * it is attached again, so with another one it is enough that the folder existed then, or that its disk can't tell.
+ */
+export async function findSameFolder(
+  path: string,
+  { device, inode }: Pick<FolderGrant, "device" | "inode">,
+  at: string,
+): Promise<FolderIdentity | null> {
   const found = await lstat(path, { bigint: true });
-  return found.isDirectory() && String(found.dev) === device && String(found.ino) === inode;
+  if (!found.isDirectory() || String(found.ino) !== inode) return null;
+  return String(found.dev) === device || found.birthtimeMs <= Date.parse(at) ? found : null;
 }

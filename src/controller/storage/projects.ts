@@ -219,8 +219,12 @@ export class Projects {
   /** Gives the project's grant if it still holds. Call it before every read of the folder. */
   async assertGrant(projectId: string): Promise<FolderGrant> {
     const { grant } = this.#getShown(projectId);
-    await assertFolderGranted(grant);
-    return grant;
+    const device = String((await assertFolderGranted(grant)).dev);
+    if (device === grant.device) return grant;
+    this.#sqlite
+      .prepare("UPDATE folder_grants SET device = ? WHERE id = ? AND revision = ?")
+      .run(device, grant.id, grant.revision);
+    return { ...grant, device };
   }
 
   /** The first slug for the name that no project has, removed ones included. */

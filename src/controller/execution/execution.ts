@@ -40,7 +40,7 @@ import { QueuedPrompts } from "./queued-prompts.ts";
 import { recordRelayedUsage } from "./relayed-usage.ts";
 import type { RunBus } from "./run-bus.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
-import { recordRunCredential } from "./run-credential.ts";
+import { agentsOnApiKeyOf, recordRunCredential } from "./run-credential.ts";
 import { RunPreparation } from "./run-preparation.ts";
 import { finalMessage, readTranscript } from "./run-reads.ts";
 import type { EngineServices, ModelServices } from "./services.ts";
@@ -165,6 +165,7 @@ export class Execution {
       runs,
       usage: controller.usage,
       artifacts: controller.artifacts,
+      agentsOnApiKey: (runId) => controller.pricing.agentsOnApiKey(runId),
       installationId,
       log,
       changed: (threadId, runId) => activity.change(threadId, runId),
@@ -183,7 +184,13 @@ export class Execution {
         await models.beforeStart?.(run);
       },
       recordUsage: (runId, receipt) => recordRelayedUsage(controller.usage, runId, receipt, workers),
-      recordCredential: (runId, use) => recordRunCredential(controller.usage, runId, { ...use, installationId }),
+      recordCredential: (runId, { gate, workers, ...use }) =>
+        recordRunCredential(controller.usage, runId, {
+          ...use,
+          provider: gate.provider,
+          agentsOnApiKey: agentsOnApiKeyOf([gate, ...workers]),
+          installationId,
+        }),
       pricedEvent: (runId, event) => pricedUsageEvent(controller.pricing, runId, event, log),
       engineEnvironment: (start) => environments.compose(start),
     };
@@ -192,7 +199,7 @@ export class Execution {
       ...engineServices,
       threads,
       externalizeMedia: (event, run) => withStoredMedia(event, run, { media: controller.runMedia, log }),
-      workspace: (threadId, hooks) => this.#workspace(threadId, hooks),
+      workspace: (threadId, options) => this.#workspace(threadId, options),
       directory: (threadId) => this.#directory(threadId),
       ensureImage,
       toolchain: (threadId, onProgress) => runtime.projectImages.awaitToolchain(threadId, onProgress),
@@ -231,7 +238,7 @@ export class Execution {
       assertGrant: (projectId) => projects.assertGrant(projectId),
       prepareWorkspace: (threadId) => controller.prepareWorkspace(threadId),
       runImage: ensureImage,
-      sandbox: { ensure: (workspace) => runtime.ensureForRun(workspace) },
+      sandbox: { ensure: (workspace) => runtime.ensureForAside(workspace) },
     });
 
     this.asides = new SideAnswers({
@@ -356,7 +363,7 @@ export class Execution {
 
   async #workspace(
     threadId: string,
-    { onCopy }: Parameters<CoordinatorOptions["workspace"]>[1],
+    { onCopy, resume }: Parameters<CoordinatorOptions["workspace"]>[1],
   ): Promise<RunWorkspace> {
     const { controller } = this;
     const source = this.#sourceOf(threadId);
@@ -367,7 +374,7 @@ export class Execution {
         onCopy(source);
       },
     });
-    if (!copied) await controller.refreshEnvFiles(threadId);
+    if (!copied && !resume) await controller.refreshEnvFiles(threadId);
     return { id, hostPath, copied, source };
   }
 
@@ -395,7 +402,7 @@ export class Execution {
       registry: providers.registry,
       docker: this.runtime.docker.run,
       async apiRun(engineId) {
-        spend.assertCanStart(engineId, { paid: true });
+        spend.assertCanStart(engineId);
         return prepareApiRun(engineId, {
           credentials: apiKeys,
           model: (provider, modelId) => prices.apiModel(provider, modelId),

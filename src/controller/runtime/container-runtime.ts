@@ -122,6 +122,11 @@ export class ContainerRuntime {
     return this.#withImage(() => this.sandboxes.ensureForRun(workspace, hooks));
   }
 
+  /** Gives a side question its container, which a run may be using. */
+  ensureForAside(workspace: { id: string; hostPath: string }): Promise<EnsuredContainer> {
+    return this.#withImage(() => this.sandboxes.ensureForAside(workspace));
+  }
+
   /** Gives a run its container back that ended under it, or tells why that can't be. */
   async reviveForRun(threadId: string): Promise<{ problem: string | null }> {
     const workspace = this.#controller.workspaces.forThread(threadId);

@@ -168,6 +168,10 @@ export class SandboxEngine {
     return this.#workflows.runForWorkspace(workspace.id, () => this.#hooks.ensureForRun(workspace, hooks));
   }
 
+  ensureForAside(workspace: Pick<SandboxWorkspace, "id" | "hostPath">): Promise<EnsuredContainer> {
+    return this.#workflows.runForWorkspace(workspace.id, () => this.#hooks.ensureForAside(workspace));
+  }
+
   ensureForTerminal(workspace: Pick<SandboxWorkspace, "id" | "hostPath">): Promise<EnsuredContainer> {
     return this.#workflows.runForWorkspace(workspace.id, () => this.#hooks.ensureForTerminal(workspace));
   }

@@ -90,3 +90,14 @@ test("a container that ended under its run comes back with tools, services and a
   expect(news()).toEqual(expect.arrayContaining(["created container 2", "launched web"]));
   expect(ensure).toHaveBeenCalled();
 });
+
+test("a side question leaves the container of a working run alone, whatever ports are declared by then", async () => {
+  const { engine, news, world } = scriptedSandbox(APPS);
+  await engine.ensureForRun(COPY);
+  world.apps = APPS.replace("3000", "4000");
+  news();
+  await engine.ensureForAside(COPY);
+  expect(news()).toEqual(["found container 1"]);
+  await engine.ensureForRun(COPY);
+  expect(news()).toEqual(["created container 2"]);
+});

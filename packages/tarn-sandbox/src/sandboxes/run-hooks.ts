@@ -62,11 +62,27 @@ export class RunHooks {
   }
 
   async ensureForRun(workspace: CopiedWorkspace, hooks: EnsureHooks = {}): Promise<EnsuredContainer> {
+    const sandboxId = this.#parts.context.deps.sandboxes.sandboxOfWorkspace(workspace.id);
+    const ensured = await this.#ensureWithoutApps(workspace, hooks, !this.#steps.terminalsOpen(sandboxId));
+    const { action, container, generation } = ensured;
+    this.#ensured.set(workspace.id, { container, generation, found: action === "found" });
+    return ensured;
+  }
+
+  /** A running container stays as it is: the side question is asked while a run may be at work in it. */
+  ensureForAside(workspace: CopiedWorkspace): Promise<EnsuredContainer> {
+    return this.#ensureWithoutApps(workspace, {}, false);
+  }
+
+  async #ensureWithoutApps(
+    workspace: CopiedWorkspace,
+    hooks: EnsureHooks,
+    mayReplace: boolean,
+  ): Promise<EnsuredContainer> {
     const { context, forks, modes, recreation, startFailures } = this.#parts;
     const { containers, sandboxes } = context.deps;
     const sandboxId = sandboxes.sandboxOfWorkspace(workspace.id);
     const loaded = await this.#load(workspace);
-    const mayReplace = !this.#steps.terminalsOpen(sandboxId);
     let options: EnsureOptions = {};
     if (loaded?.kind === "ok") {
       options = this.#steps.layout(workspace.id, loaded.plan, mayReplace);
@@ -75,9 +91,7 @@ export class RunHooks {
       options = { ports: [], recreate: mayReplace, ...forks.tierOption(workspace.id, []) };
     }
     const ensured = await containers.workspace.ensure(workspace, hooks, options);
-    const { action, container, generation } = ensured;
-    this.#ensured.set(workspace.id, { container, generation, found: action === "found" });
-    if (action !== "found") modes.deferred(workspace.id);
+    if (ensured.action !== "found") modes.deferred(workspace.id);
     modes.awake(workspace.id);
     await recreation.afterEnsure(workspace.id, ensured, targetOf(ensured));
     await forks.forked(workspace.id, ensured);

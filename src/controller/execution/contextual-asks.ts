@@ -82,12 +82,12 @@ export class LocalContextualAsks {
     { threadId, contextualFollowupOfRunId }: ContextualQuestion,
     engineId: string,
   ): Promise<ContextMessage[]> {
-    const { bus, controller, models, runs } = this.#options;
+    const { bus, controller, log, models, runs } = this.#options;
     const { attachments } = controller;
     const gate = await models.gate(engineId);
     if (!gate.ok) throw new ContextualAskRefused(`That model is not ready on this Mac: ${gate.message}`);
     if (!contextualFollowupOfRunId) return [];
-    return sideConversation({ runs, attachments, bus }, threadId, contextualFollowupOfRunId);
+    return sideConversation({ runs, attachments, bus, log }, threadId, contextualFollowupOfRunId);
   }
 
   #engineFor({ threadId, engineId }: ContextualQuestion): { engineId: string; model: string } {

@@ -1,10 +1,12 @@
 import { renderHistoryUserMessage } from "#lib/agent-engines/history/history-messages.ts";
 import type { ContextMessage } from "#lib/agent-engines/run-payload.ts";
+import type { Log } from "#lib/log.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import { ContextualAskRefused } from "../storage/runs/asides.ts";
 import type { Run } from "../storage/runs/run.ts";
 import type { Runs } from "../storage/runs/runs.ts";
+import { earlierAttachments } from "./load-history.ts";
 import type { RunBus } from "./run-bus.ts";
 import { finalMessage } from "./run-reads.ts";
 
@@ -15,11 +17,12 @@ type FollowupDeps = {
   runs: Pick<Runs, "contextualAskRows">;
   attachments: Pick<RunAttachments, "forRun">;
   bus: RunBus;
+  log: Log;
 };
 
 /** What was said in a side conversation up to its newest answer. Refuses when that can't be followed up. */
 export async function sideConversation(
-  { runs, attachments, bus }: FollowupDeps,
+  { runs, attachments, bus, log }: FollowupDeps,
   threadId: string,
   parentRunId: string,
 ): Promise<ContextMessage[]> {
@@ -29,7 +32,7 @@ export async function sideConversation(
       const asked = renderHistoryUserMessage({
         runId: run.id,
         prompt: run.intent.prompt,
-        attachments: await attachments.forRun(run.id),
+        attachments: await earlierAttachments({ attachments, log }, run.id),
         embeddedImages: new Set(),
       });
       const answer = run.status === "done" ? finalMessage(bus, run)?.trim() : "";

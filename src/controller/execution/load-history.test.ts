@@ -1,14 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
+import { stagedFile } from "#test/runs.ts";
 import { temporaryThreads } from "#test/threads.ts";
-import { RunAttachments } from "../storage/attachments.ts";
+import { insertAttachmentRows, RunAttachments } from "../storage/attachments.ts";
 import { ThreadComments } from "../storage/comments/thread-comments.ts";
 import { loadLocalHistory } from "./load-history.ts";
 import { createSqliteRunBus } from "./run-bus.ts";
 
-test("the next run reads what the person noted on its thread's wireframes, and what was answered", async () => {
-  const { database, runs, start } = await temporaryThreads();
+async function threadToRead() {
+  const { database, runs, set, start } = await temporaryThreads();
   const log = vi.fn();
   const deps = {
     database,
@@ -17,12 +18,32 @@ test("the next run reads what the person noted on its thread's wireframes, and w
     attachments: new RunAttachments(database, log),
     log,
   };
-  const { thread } = start();
+  const { thread, firstRun } = start();
   const threadId = thread.id;
-  const history = async () => {
-    const { prior, historyContext: context } = (await loadLocalHistory(deps, { threadId }))!;
-    return buildLocalHistory(prior, { context, visionCapable: false });
+  return {
+    database,
+    log,
+    threadId,
+    firstRun,
+    set,
+    /** What the next run is told. */
+    async history() {
+      const { prior, historyContext: context } = (await loadLocalHistory(deps, { threadId }))!;
+      return buildLocalHistory(prior, { context, visionCapable: false });
+    },
   };
+}
+
+test("an earlier prompt whose file is lost is read without it", async () => {
+  const { database, firstRun, history, log, set } = await threadToRead();
+  insertAttachmentRows(database, firstRun.id, [stagedFile("text/plain")]);
+  set(firstRun, "done");
+  expect(await history()).toMatchObject([{ role: "user", text: "Go" }]);
+  expect(log).toHaveBeenCalledWith(expect.stringContaining("they are left out"), expect.any(Error));
+});
+
+test("the next run reads what the person noted on its thread's wireframes, and what was answered", async () => {
+  const { database, history, log, threadId } = await threadToRead();
   expect(await history()).toEqual([]);
 
   const wireframeId = randomUUID();

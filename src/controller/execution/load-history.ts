@@ -1,3 +1,4 @@
+import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import { type HistoryWindow, resolveHistoryWindow } from "#lib/agent-engines/history/history-window.ts";
 import { finalMessageOf } from "#lib/agent-runs/history/build-history.ts";
 import { type HistoryContext, type HistoryRun, selectLocalHistoryRuns } from "#lib/agent-runs/history/select-runs.ts";
@@ -94,17 +95,30 @@ function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfin
   return earlier.filter(({ status }) => hasEnded(status)).map(({ id, intent }) => ({ id, prompt: intent.prompt }));
 }
 
-async function readRun({ bus, attachments }: HistoryDeps, { id, prompt }: EarlierRun): Promise<HistoryRun> {
-  const transcript = await readTranscript(bus, id);
+async function readRun(deps: HistoryDeps, { id, prompt }: EarlierRun): Promise<HistoryRun> {
+  const transcript = await readTranscript(deps.bus, id);
   const injectedIds = new Set(transcript.injectedPrompts.map(({ runId }) => runId));
   const injected = await Promise.all(
-    [...injectedIds].map(async (runId) => ({ runId, attachments: await attachments.forRun(runId) })),
+    [...injectedIds].map(async (runId) => ({ runId, attachments: await earlierAttachments(deps, runId) })),
   );
   return {
     id,
     prompt,
     transcript,
-    attachments: await attachments.forRun(id),
+    attachments: await earlierAttachments(deps, id),
     injected: injected.filter((prompt) => prompt.attachments.length > 0),
   };
+}
+
+/** The files of an earlier prompt. One that is lost or damaged must not keep the thread from going on. */
+export async function earlierAttachments(
+  { attachments, log }: Pick<HistoryDeps, "attachments" | "log">,
+  runId: string,
+): Promise<ModelAttachment[]> {
+  try {
+    return await attachments.forRun(runId);
+  } catch (error) {
+    log(`Could not read run ${runId}'s attachments for its history; they are left out.`, error);
+    return [];
+  }
 }

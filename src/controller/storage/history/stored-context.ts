@@ -1,12 +1,12 @@
 import { contextHandoffSchema } from "#lib/agent-engines/history/context-handoff.ts";
 import type { StoredBoundary, StoredSeed } from "#lib/agent-runs/history/select-runs.ts";
 import type { Database } from "../database.ts";
-import { IS_ENDED } from "../runs/run-kinds.ts";
+import { IS_ENDED, IS_MAIN_RUN, IS_NO_ASIDE } from "../runs/run-kinds.ts";
 
 const OF_FINISHED_RUNS = `run.thread_id = ? AND run.id <> ? AND run.parent_run_id IS NULL AND run.${IS_ENDED}`;
 const STARTED_AT = "ifnull(run.started_at, run.submitted_at)";
 
-/** Where the thread last began a fresh context window, apart from those of one run. */
+/** Where the thread's own work last began a fresh context window, apart from those of one run. */
 export function latestContextWindow(
   { sqlite }: Database,
   threadId: string,
@@ -17,7 +17,7 @@ export function latestContextWindow(
       `SELECT entry.id, run_id AS runId, handoff_json AS handoff, batch_tool_call_ids_json AS batch,
          created_at AS createdAt, ${STARTED_AT} AS startedAt
        FROM thread_context_windows entry JOIN runs run ON run.id = run_id
-       WHERE ${OF_FINISHED_RUNS} ORDER BY created_at DESC, entry.id DESC LIMIT 1`,
+       WHERE ${OF_FINISHED_RUNS} AND ${IS_NO_ASIDE} ORDER BY created_at DESC, entry.id DESC LIMIT 1`,
     )
     .get(threadId, excludeRunId) as
     | { id: string; runId: string; handoff: string; batch: string; createdAt: string; startedAt: string }
@@ -30,7 +30,10 @@ export function latestContextWindow(
   return { ...boundary, handoff: checked, batchToolCallIds: batchToolCallIds.filter((id) => typeof id === "string") };
 }
 
-/** The latest summary of the thread's older runs, apart from those that one run made. */
+/**
+ * The latest summary of the thread's older runs, apart from those that one run made. Workers and side questions also
+ * summarize what they did themselves: such a summary ends at no run of the thread.
+ */
 export function latestCompactionSummary(
   { sqlite }: Database,
   threadId: string,
@@ -39,21 +42,17 @@ export function latestCompactionSummary(
   const receipt = sqlite
     .prepare(
       `SELECT write_json ->> '$.payload.payload.text' AS text, created_at AS createdAt,
-         write_json ->> '$.payload.payload.tailStartRunId' AS tailStartRunId
+         tail.id AS tailStartRunId, tail.startedAt AS anchorStartedAt
        FROM usage_receipts receipt JOIN runs run ON run.id = run_id
+         JOIN (SELECT id, thread_id, ${STARTED_AT} AS startedAt FROM runs run WHERE ${IS_MAIN_RUN}) tail
+           ON tail.id = write_json ->> '$.payload.payload.tailStartRunId' AND tail.thread_id = run.thread_id
        WHERE ${OF_FINISHED_RUNS} AND write_json ->> '$.kind' = 'direct'
          AND write_json ->> '$.payload.kind' = 'compactionSummary'
        ORDER BY ${STARTED_AT} DESC, receipt.rowid DESC LIMIT 1`,
     )
-    .get(threadId, excludeRunId);
-  const { text, tailStartRunId, createdAt } = receipt ?? {};
-  if (typeof text !== "string" || typeof tailStartRunId !== "string") return undefined;
-  const anchor = sqlite
-    .prepare(`SELECT ${STARTED_AT} AS startedAt FROM runs run WHERE id = ? AND thread_id = ?`)
-    .get(tailStartRunId, threadId);
-  return (
-    anchor && { text, tailStartRunId, createdAt: createdAt as string, anchorStartedAt: anchor["startedAt"] as string }
-  );
+    .get(threadId, excludeRunId) as (Omit<StoredSeed, "text"> & { text: unknown }) | undefined;
+  if (typeof receipt?.text !== "string") return undefined;
+  return { ...receipt, text: receipt.text };
 }
 
 /** The latest finished run of every thread that has so many runs, the latest first. */

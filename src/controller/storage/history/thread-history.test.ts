@@ -5,6 +5,8 @@ import { temporaryRuns } from "#test/runs.ts";
 import { createSqliteRunBus } from "../../execution/run-bus.ts";
 import { readTranscript } from "../../execution/run-reads.ts";
 import { Usage } from "../../pricing/usage.ts";
+import type { Run } from "../runs/run.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG } from "../runs/run-kinds.ts";
 import { ContextWindows } from "./context-windows.ts";
 import { latestCompactionSummary, latestContextWindow, latestFinishedRuns } from "./stored-context.ts";
 import { ThreadHistory } from "./thread-history.ts";
@@ -87,6 +89,7 @@ test("an entry is read in pages, also before it is in the index", async () => {
 test("a fresh window is kept once, and stands for the older history when its run has ended", async () => {
   const {
     database,
+    sqlite,
     submit,
     bring,
     scope: { threadId },
@@ -112,6 +115,10 @@ test("a fresh window is kept once, and stands for the older history when its run
   expect(windows.save(scope, write)).toEqual({ id: write.id });
   expect(latestContextWindow(database, threadId)).toMatchObject({ runId: run.id, handoff, batchToolCallIds: ["t"] });
   expect(latestContextWindow(database, threadId, run.id)).toBeUndefined();
+  const setSlug = sqlite.prepare("UPDATE runs SET bot_slug = ? WHERE id = ?");
+  setSlug.run(CONTEXTUAL_ASK_BOT_SLUG, run.id);
+  expect(latestContextWindow(database, threadId)).toBeUndefined();
+  setSlug.run(null, run.id);
   expect((await history.search({ ...scope, runId: "" }, { query: "leather plastic" })).matches).toHaveLength(2);
 
   const other = { ...write, handoff: { ...handoff, goal: "Sell hats" } };
@@ -123,17 +130,25 @@ test("a fresh window is kept once, and stands for the older history when its run
 });
 
 test("the latest summary is the one of the latest run that made one", async () => {
-  const { database, answered, threadId } = await threadWithHistory();
+  const { database, sqlite, answered, threadId } = await threadWithHistory();
   const [first, second] = [answered("1", "a"), answered("2", "b")];
   const usage = new Usage(database);
-  for (const [run, text] of [
-    [second, "new"],
-    [first, "old"],
-  ] as const)
-    usage.record(run.id, {
-      kind: "direct",
-      payload: { kind: "compactionSummary", payload: { text, tailStartRunId: first.id } },
-    });
+  const summarize = (run: Run, text: string, tailStartRunId = first.id) =>
+    usage.record(run.id, { kind: "direct", payload: { kind: "compactionSummary", payload: { text, tailStartRunId } } });
+  summarize(second, "new");
+  summarize(first, "old");
   expect(latestCompactionSummary(database, threadId)).toMatchObject({ text: "new", tailStartRunId: first.id });
   expect(latestCompactionSummary(database, threadId, second.id)?.text).toBe("old");
+
+  const aside = answered("By the way", "c");
+  sqlite.prepare("UPDATE runs SET bot_slug = ? WHERE id = ?").run(CONTEXTUAL_ASK_BOT_SLUG, aside.id);
+  summarize(second, "of a worker", randomUUID());
+  summarize(aside, "of the side question", aside.id);
+  expect(latestCompactionSummary(database, threadId)?.text).toBe("new");
+  summarize(aside, "of the thread", second.id);
+  expect(latestCompactionSummary(database, threadId)).toMatchObject({
+    text: "of the thread",
+    tailStartRunId: second.id,
+    anchorStartedAt: second.startedAt,
+  });
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
+import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
 
 const appsAt = (port: number) => `
 services: {cache: {image: redis}}
@@ -30,6 +30,25 @@ test("apps go on in a container with other ports, and those that had ended stay 
     portsPending: false,
     apps: [{ status: "up" }, { status: "stopped" }, { status: "error", exitCode: 3 }],
   });
+});
+
+test("services and apps that end because a run needs other ports come back after it", async () => {
+  const { engine, news, world } = scriptedSandbox(appsAt(3000));
+  await engine.start(THREAD);
+  await engine.stop(THREAD, "worker");
+  world.apps = appsAt(4000);
+  news();
+  const copy = { id: "copy", hostPath: "/copy" };
+  await engine.ensureForRun(copy);
+  expect(news()).toEqual(["created container 2", "carried worker"]);
+  await engine.ensureForRun(copy);
+  await engine.sandboxIdle(THREAD);
+  await settled();
+  expect(news()).toEqual([
+    ...["found container 2", "found container 2"],
+    ...["started with-sandbox services: cache", "launched web", "launched job"],
+  ]);
+  expect(world.mode).toBe("full");
 });
 
 test("a container whose ports change while nothing was asked to run starts nothing", async () => {

@@ -52,6 +52,8 @@ export class RunHooks {
   readonly #onDemand: Pick<OnDemand, "startInBackground">;
   /** What each workspace's last run was given. */
   readonly #ensured = new Map<string, { container: string; generation: number; found: boolean }>();
+  /** The workspaces whose services and apps ended because a run needed another container. They come back after it. */
+  readonly #interrupted = new Set<string>();
   /** Which tools a run found in which container. */
   readonly #tools = new Map<string, { key: string; result: ToolchainResult }>();
 
@@ -90,8 +92,13 @@ export class RunHooks {
     } else if (loaded?.kind === "none") {
       options = { ports: [], recreate: mayReplace, ...forks.tierOption(workspace.id, []) };
     }
+    const wasRunning = containers.workspace.receipt(workspace.id)?.phase === "running";
     const ensured = await containers.workspace.ensure(workspace, hooks, options);
-    if (ensured.action !== "found") modes.deferred(workspace.id);
+    if (ensured.action !== "found") {
+      if (ensured.action === "started" || !wasRunning) this.#interrupted.delete(workspace.id);
+      else if (modes.isKept && modes.mode(workspace.id) === "full") this.#interrupted.add(workspace.id);
+      modes.deferred(workspace.id);
+    }
     modes.awake(workspace.id);
     await recreation.afterEnsure(workspace.id, ensured, targetOf(ensured));
     await forks.forked(workspace.id, ensured);
@@ -250,7 +257,7 @@ export class RunHooks {
     }
   }
 
-  /** Publishes the ports that had to wait while somebody worked in the container. It never fails. */
+  /** Makes up for what had to wait while somebody worked in the container: new ports, services and apps. It never fails. */
   async sandboxIdle(sandboxId: string): Promise<void> {
     const { context, forks, modes, reads, recreation } = this.#parts;
     const { activity, containers, sandboxes } = context.deps;
@@ -267,6 +274,11 @@ export class RunHooks {
         const tier = forks.tierOption(workspace.id, []);
         const ensured = await containers.workspace.ensure(workspace, {}, { ports: [], recreate: true, ...tier });
         await forks.forked(workspace.id, ensured);
+        return;
+      }
+      if (this.#interrupted.delete(workspace.id)) {
+        modes.activated(workspace.id);
+        this.#onDemand.startInBackground(sandboxId);
         return;
       }
       if (!layoutDiffers(context, workspace.id, loaded.plan)) {

@@ -143,7 +143,8 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.getByLabel("Value of PAY_KEY").fill("made-up");
     await page.keyboard.press("Enter");
     await page.getByText("saved for the project").waitFor();
-    const place = { threadId: THREAD, app: "web", name: "PAY_KEY", scope: "project" };
+    // A project with several repositories takes no value without its own.
+    const place = { threadId: THREAD, app: "web", name: "PAY_KEY", scope: "project", repo: "." };
     expect(bridge.requests("sandboxSecrets.save")).toEqual([{ ...place, value: "made-up" }]);
 
     await button("Delete the value of web / PAY_KEY").click();

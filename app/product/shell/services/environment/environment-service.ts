@@ -30,14 +30,14 @@ export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke"
     },
 
     async saveSecret(threadId: string, secret: EnvironmentSecret, value: string, scope: SecretScope): Promise<void> {
-      const { name, receiver, repo } = secret;
+      const { name, receiver, repo = "." } = secret;
       if (!receiver) throw new Error("No app of this environment gets the value.");
-      const place = { threadId, app: receiver, name, scope, ...(repo && { repo }) };
-      await callOperation(bridge, "sandboxSecrets.save", { ...place, value });
+      await callOperation(bridge, "sandboxSecrets.save", { threadId, repo, app: receiver, name, scope, value });
     },
 
-    async removeSecret(threadId: string, { app, name, repo }: EnvironmentSecret, scope: SecretScope): Promise<void> {
-      await callOperation(bridge, "sandboxSecrets.remove", { threadId, app, name, scope, ...(repo && { repo }) });
+    async removeSecret(threadId: string, secret: EnvironmentSecret, scope: SecretScope): Promise<void> {
+      const { app, name, repo = "." } = secret;
+      await callOperation(bridge, "sandboxSecrets.remove", { threadId, repo, app, name, scope });
     },
 
     /** Opens an app in the person's browser. */

@@ -46,6 +46,10 @@ test.each([
   [`tarn-local://app/a/${ID}/`, newWindow(`tarn-local://app/a/${ID}/`)],
   [`tarn-local://thread/${ID}?btw=${ID}`, inApp(`#/thread/${ID}?btw=${ID}`)],
   ["/app/forum/topic", inApp("#/forum/topic")],
+  // No text may close the person's tabs.
+  ["/app/thread/ask?only", inApp("#/new")],
+  [`#/thread/${ID}?btw=${ID}&%6fnly=1&on\tly#prompt-1`, inApp(`#/thread/${ID}?btw=${ID}#prompt-1`)],
+  ["#/new??only", inApp("#/new")],
 ])("in a text, %s behaves as %o", (text, link) => {
   expect(resolveMarkdownLink(text)).toEqual(link);
 });

@@ -1,3 +1,4 @@
+import { parseQuery } from "vue-router";
 import { LOCAL_APP_ORIGIN } from "#shared/links/app-origin.ts";
 import { artifactViewerSlug } from "#shared/links/artifact-viewer.ts";
 import { isAllowedExternalUrl } from "#shared/links/external-link.ts";
@@ -29,7 +30,14 @@ export function resolveMarkdownLink(text: string): ResolvedLink | null {
   return route.startsWith("#/") ? inApp(route) : null;
 }
 
-function inApp(route: string): ResolvedLink {
+/** Leaves out `only`, which is for torn-off windows: it closes all other tabs, and no text may do that. */
+function inApp(written: string): ResolvedLink {
+  // As the browser reads it, which skips line breaks and tabs.
+  const { hash } = new URL(written, PLACEHOLDER_ORIGIN);
+  const route = hash.replace(/^(#[^?#]*)\?([^#]*)/, (_, path: string, query: string) => {
+    const kept = query.split("&").filter((part) => !("only" in parseQuery(part)));
+    return kept.length > 0 ? `${path}?${kept.join("&")}` : path;
+  });
   return { href: route, to: route };
 }
 

@@ -147,6 +147,23 @@ test("threads that can't be listed now are not gone for the rest of the window",
   expect(layout.sidebarThreads.value).toEqual([]);
 });
 
+test("what the person looks for here hides no thread from the rest of the window", async () => {
+  const asks = listedThread(1, { latestRun: listedRun("running", { pendingAsk: "question" }) });
+  const { state, bridge, sidebar, layout, listed, loads } = await open([listedThread(1), listedThread(2)]);
+  const known = () => layout.sidebarThreads.value.map(({ title, attention }) => [title, attention?.kind]);
+  expect(loads()).toBe(1);
+  sidebar.sidebarThreadSearch.value = "d 2";
+  await vi.advanceTimersByTimeAsync(200);
+  state.threads = [asks, listedThread(2)];
+  bridge.stream("directory").item({ at: 1, kind: "change", threadId: asks.id });
+  await tick();
+  expect(listed()).toEqual(["Thread 2"]);
+  expect(known()).toEqual([
+    ["Thread 1", "question"],
+    ["Thread 2", undefined],
+  ]);
+});
+
 test("what is stored in another form is no project", async () => {
   const { sidebar } = await open([], { [RECENT]: '{"a":1}' });
   expect(sidebar.projectChoices.value.map(({ label }) => label)).toEqual(["ant", "bee", "zebra"]);

@@ -71,10 +71,22 @@ export function useSidebarThreads({
     remember(list);
   });
   const pending = computed(() => status.value === "pending");
-  const refresh = joinRefreshes(load);
+
+  // What the person looks for here hides no thread from the rest of the window, which tells of any that needs them.
+  const isNarrowed = () => Boolean(result.value.appliedQuery || result.value.appliedProjectId);
+  const publishNewest = joinRefreshes(async () => {
+    const query = { ...sidebarThreadRequest.value.query, search: "", showArchived: false, hostFilters: {} };
+    // Until it can be read, the window goes by the threads that it knows.
+    const newest = await directory.list(query).catch(() => null);
+    if (newest && isNarrowed()) shell.publishSidebarThreads(newest.threads);
+  });
+  const refresh = joinRefreshes(async () => {
+    await load();
+    if (isNarrowed()) void publishNewest();
+  });
 
   // That the list is empty while it can't be read says nothing of the threads.
-  watch(threads, (listed) => error.value || shell.publishSidebarThreads(listed), { immediate: true });
+  watch(threads, (listed) => error.value || isNarrowed() || shell.publishSidebarThreads(listed), { immediate: true });
   watch(status, (now) => (now === "success" || now === "error") && shell.markSidebarThreadsSettled());
   tryOnMounted(() => shell.setSidebarRefresh(refresh));
   onScopeDispose(() => shell.setSidebarRefresh(null));

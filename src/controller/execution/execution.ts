@@ -257,6 +257,7 @@ export class Execution {
       attachments,
       changed: (threadId) => activity.change(threadId),
       kick: (threadId) => coordinator.kick(threadId),
+      signalWaiting: (threadId) => this.background.track(this.steering.signalWaiting(threadId, { again: true })),
       log,
     });
     this.workerControls = new LocalWorkerControls(database);

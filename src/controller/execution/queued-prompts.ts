@@ -10,6 +10,8 @@ type QueuedPromptsOptions = {
   changed(threadId: string): void;
   /** Starts what the thread can go on with. */
   kick(threadId: string): void;
+  /** Tells the run at work that it can take prompts now. */
+  signalWaiting(threadId: string): void;
   log: Log;
 };
 
@@ -64,9 +66,10 @@ export class QueuedPrompts {
   }
 
   #goOn(threadId: string): { ok: true } {
-    const { changed, kick } = this.#options;
+    const { changed, kick, signalWaiting } = this.#options;
     changed(threadId);
     kick(threadId);
+    signalWaiting(threadId);
     return { ok: true };
   }
 }

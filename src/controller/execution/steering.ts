@@ -21,7 +21,7 @@ export class SteeringRefused extends Refusal {}
 
 type SteeringOptions = {
   runs: Runs;
-  engine: EngineHost;
+  engine: Pick<EngineHost, "answer">;
   bus: RunBus;
   coordinator: Pick<RunCoordinator, "workingRun">;
   log: Log;
@@ -35,14 +35,17 @@ export class Steering {
     this.#options = options;
   }
 
-  /** Tells the thread's working run of each prompt that it may take into its turn. */
-  async signalWaiting(threadId: string): Promise<void> {
+  /**
+   * Tells the thread's working run of each prompt that it may take into its turn. An engine hears each token once, so
+   * `again` is for prompts that it could not take when it heard of them.
+   */
+  async signalWaiting(threadId: string, { again = false } = {}): Promise<void> {
     const { coordinator, log, runs } = this.#options;
     const working = coordinator.workingRun(threadId);
     if (!working) return;
     for (const { id } of runs.listForThread(threadId).filter(waitsForCurrentWork)) {
       try {
-        await this.#signal(working, PROMPT_WAITING + id);
+        await this.#signal(working, PROMPT_WAITING + id + (again ? `:${randomUUID()}` : ""));
       } catch (error) {
         log(`Could not signal the working run about steering prompt ${id}.`, error);
       }

@@ -1,8 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import type { OperationName } from "#ipc/operations.ts";
 import { operations } from "#ipc/operations.ts";
+import { readAnswers } from "#lib/desktop-agent/answers-file.ts";
+import { DispatchReceipts } from "#lib/desktop-agent/dispatch-receipts.ts";
 import type { RunningController } from "#test/controller.ts";
 import { Conversation, startScriptedController } from "#test/conversation.ts";
 import { working, worksOn } from "#test/temporary-run-side.ts";
@@ -75,6 +78,22 @@ test("a waiting prompt is held, changed, moved and deleted, and nothing starts w
   expect(await conversation.endOf(edited)).toEqual(["done", null, "New."]);
   const released = await ask("releaseQueuedPrompt", "runs.releaseQueuedPrompt", { queryId: edited, holdToken });
   expect(released).toEqual({ ok: false });
+});
+
+test("the run at work hears again of guidance that was open for editing when it first heard", async () => {
+  const { controller, dataDir, projectId } = await startScriptedController();
+  const ask = asking(controller);
+  const conversation = new Conversation(controller);
+  const run = await conversation.start(projectId, worksOn);
+  await expect.poll(() => conversation.events(run).length).toBe(1);
+  const queryId = await conversation.send([[{ done: "Old." }]], { queueIntent: "current_work" });
+  const answers = new DispatchReceipts(join(dataDir, "engine-runs-dispatch-receipts")).answersPath(run, 1);
+  const told = () => Object.keys(readAnswers(answers)).filter((token) => token.startsWith(`prompt-waiting:${queryId}`));
+  await expect.poll(told).toHaveLength(1);
+
+  const { holdToken } = await ask("holdQueuedPrompt", "runs.holdQueuedPrompt", { queryId });
+  await ask("releaseQueuedPrompt", "runs.releaseQueuedPrompt", { queryId, holdToken });
+  await expect.poll(told).toHaveLength(2);
 });
 
 test("a window reads what became of a run's tools, and how the folder stands in which they worked", async () => {

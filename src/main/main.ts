@@ -37,7 +37,7 @@ import { StreamRouter } from "./streams/stream-router.ts";
 import { TabTearOff } from "./tear-off/tab-tear-off.ts";
 import { AppWindows } from "./windows/app-windows.ts";
 import { chooseFolder } from "./windows/folder-chooser.ts";
-import { navigateInPage } from "./windows/page-route.ts";
+import { showRoute } from "./windows/page-route.ts";
 import { createWindowOpener } from "./windows/window-opener.ts";
 import { denyPermissions, lockDownWindow } from "./windows/window-security.ts";
 
@@ -64,7 +64,7 @@ const outsideLinks = new OutsideLinks((url) =>
 const windows = new AppWindows();
 const tearOff = new TabTearOff({
   createSpare: (route) => createWindow({ route, role: "detached", spare: true }),
-  navigate: navigateInPage,
+  navigate: showRoute,
   windows: () => windows.all(),
   cursor: () => platform.cursor(),
   workArea: (point) => platform.workArea(point),
@@ -79,7 +79,6 @@ const tearOff = new TabTearOff({
 const openWindow = createWindowOpener({
   current: () => windows.current(),
   create: (route) => createWindow({ route, role: windows.hasMain() ? "detached" : "main" }),
-  rendererUrl: RENDERER_URL,
   hidden: HIDDEN,
 });
 const threadLinks = createThreadLinkRouter({ openWindow, log });

@@ -122,7 +122,7 @@ export type WindowOptions = Size & {
 
 export interface AppWindow {
   load(url: string): Promise<void>;
-  /** Runs a script in the page's main frame. */
+  /** Runs a script in the page's main frame, once it is loaded. Fails when the page has crashed. */
   run<T>(script: string): Promise<T>;
   post(channel: string, data: unknown, ports: Port[]): void;
   show(activate: boolean): void;

@@ -1,7 +1,16 @@
 import type { AppWindow } from "#platform/types.ts";
+import { RENDERER_URL } from "#shared/links/app-origin.ts";
 
-/** Changes the route within a window's page. Unlike a load it leaves the focus where it is. */
-export function navigateInPage(window: AppWindow, route: string): void {
-  // The page may be gone by then, and its route with it.
-  window.run(`location.hash = ${JSON.stringify(route)}`).catch(() => {});
+/**
+ * Shows a route in an app window. It changes within the page: a load of the address that is already shown would start the
+ * page anew, and end its shells with it. Only a window that has lost its page loads one.
+ */
+export function showRoute(window: AppWindow, route: string): void {
+  const change = `if (!document.getElementById("app")) throw new Error("The window app is not here.");
+    location.hash = ${JSON.stringify(route)}`;
+  window
+    .run(change)
+    .catch(() => window.load(`${RENDERER_URL}#${route}`))
+    // The window closed, or another load overtook this one.
+    .catch(() => {});
 }

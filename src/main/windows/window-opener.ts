@@ -1,9 +1,9 @@
 import type { AppWindow } from "#platform/types.ts";
+import { showRoute } from "./page-route.ts";
 
 export type WindowOpenerOptions = {
   current(): AppWindow | null;
   create(route?: string): void;
-  rendererUrl: string;
   /** Windows work as ever but are never put before the person. */
   hidden: boolean;
 };
@@ -16,8 +16,7 @@ export function createWindowOpener(options: WindowOpenerOptions): (route?: strin
       options.create(route);
       return;
     }
-    // A load fails when the next one overtakes it, which is no loss.
-    if (route) window.load(`${options.rendererUrl}#${route}`).catch(() => {});
+    if (route) showRoute(window, route);
     if (options.hidden) return;
     if (window.state().minimised) window.restore();
     window.show(true);

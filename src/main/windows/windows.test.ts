@@ -36,10 +36,9 @@ test("the current window is the one focused last that is still open", () => {
 });
 
 describe("opening a window", () => {
-  const RENDERER = "tarn-local://app/index.html";
   const opener = (window: FakeWindow | null, hidden = false) => {
     const create = vi.fn();
-    return { create, open: createWindowOpener({ current: () => window, create, rendererUrl: RENDERER, hidden }) };
+    return { create, open: createWindowOpener({ current: () => window, create, hidden }) };
   };
 
   test("brings the current one forward at the route", () => {
@@ -48,8 +47,16 @@ describe("opening a window", () => {
     const { open, create } = opener(window);
     open("/new");
     open();
-    expect(window).toMatchObject({ loaded: [`${RENDERER}#/new`], visible: true, minimised: false, focused: true });
+    expect(window.scripts).toEqual([expect.stringContaining('location.hash = "/new"')]);
+    expect(window).toMatchObject({ loaded: [], visible: true, minimised: false, focused: true });
     expect(create).not.toHaveBeenCalled();
+  });
+
+  test("loads the page at the route where it is gone", async () => {
+    const window = new FakeWindow();
+    window.run = () => Promise.reject(new Error("The page has crashed."));
+    opener(window).open("/new");
+    await expect.poll(() => window.loaded).toEqual(["tarn-local://app/index.html#/new"]);
   });
 
   test("makes one when there is none", () => {
@@ -61,7 +68,8 @@ describe("opening a window", () => {
   test("shows nothing in hidden mode", () => {
     const window = new FakeWindow();
     opener(window, true).open("/new");
-    expect(window).toMatchObject({ loaded: [`${RENDERER}#/new`], visible: false, focused: false });
+    expect(window.scripts).toHaveLength(1);
+    expect(window).toMatchObject({ visible: false, focused: false });
   });
 });
 

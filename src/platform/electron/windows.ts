@@ -59,6 +59,8 @@ export class ShellWindow implements AppWindow {
   }
 
   async run<T>(script: string): Promise<T> {
+    // The shell would wait for an answer for ever.
+    if (this.#page.isCrashed()) throw new Error("The page has crashed.");
     return this.#page.executeJavaScript(script);
   }
 

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { openTestPlatform, type PlatformFixture } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
@@ -124,6 +125,17 @@ describeWith("Chromium", "the loopback platform", () => {
     expect(got).toEqual(["refused", "refused", "refused", "refused"]);
     window.close();
     stranger.close();
+  });
+
+  test("a page that has crashed says so, and can be loaded again", async () => {
+    const window = await openWindow();
+    window.load("chrome://crash").catch(() => {});
+    // What was asked before the crash was noticed stays without an answer.
+    const ask = () => Promise.race([window.run("1").catch(({ message }) => message), delay(100)]);
+    await expect.poll(ask).toBe("The page has crashed.");
+    await window.load(PAGE);
+    expect(await window.run("document.title")).toBe("/index.html");
+    window.close();
   });
 
   test("a page leaves only where the rule lets it, and its windows never open", async () => {

@@ -43,6 +43,7 @@ export class WindowPage {
   #awaited: { loaderId: string; resolve(): void; reject(error: Error): void } | null = null;
   #settled: Promise<unknown> = Promise.resolve();
   #painted = false;
+  #crashed = false;
 
   constructor({ browser, size, events, prepare }: WindowPageOptions) {
     this.#browser = browser;
@@ -80,6 +81,8 @@ export class WindowPage {
   async run<T>(script: string): Promise<T> {
     await this.#settled;
     const { session } = await this.#opened;
+    // Chromium would answer only once another page is loaded.
+    if (this.#crashed) throw new Error("The page has crashed.");
     const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
       expression: script,
       awaitPromise: true,
@@ -158,8 +161,12 @@ export class WindowPage {
       },
     });
     const { session, id } = page;
+    session.on("Inspector.targetCrashed", () => {
+      this.#crashed = true;
+    });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== id) return;
+      this.#crashed = false;
       if (this.#document && this.#lastLoaded && !frame.unreachableUrl && !/^https?:/.test(frame.url)) {
         // A frame can send its window to an address that no request tells of. A window that closed needs no page.
         return void this.load(this.#document.url).catch(() => {});
@@ -181,6 +188,7 @@ export class WindowPage {
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === REPORT) this.#heard(JSON.parse(payload) as PageReport | LeavingReport);
     });
+    await session.send("Inspector.enable");
     await session.send("Runtime.enable");
     await session.send("Runtime.addBinding", { name: REPORT, executionContextName: REPORTER_WORLD });
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source: REPORTER, worldName: REPORTER_WORLD });

@@ -9,3 +9,6 @@ export function readCommandOf(value: string): { pid: number; since: number } | n
   const [, pid, since] = /^(\d+)@(\d+)$/.exec(value) ?? [];
   return pid && since ? { pid: Number(pid), since: Number(since) } : null;
 }
+
+/** In the environment of everything that a run's commands start, so that what outlives them can be found. */
+export const COMMAND_VARIABLE = "TARN_COMMAND";

@@ -122,6 +122,10 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
           endProcesses();
           return true;
         },
+        async endCommands() {
+          done.push("ended commands");
+          return true;
+        },
         runningWorkspaces: () => (world.entry?.phase === "running" ? [WORKSPACE.id] : []),
       },
       apps: {

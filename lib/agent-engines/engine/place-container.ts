@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path/posix";
 import { Readable } from "node:stream";
-import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
+import { COMMAND_LABEL, COMMAND_VARIABLE, commandOf } from "#shared/sandbox/command-label.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
@@ -24,6 +24,7 @@ const CUT_OFF: readonly (number | null)[] = [125, 137, 255];
  * own, and what the command left running in it ends with it.
  */
 const RUN_SCRIPT = `cd "$1" || exit 126
+export ${COMMAND_VARIABLE}=1
 if command -v bash >/dev/null; then bash -lc "$2"; else sh -lc "$2"; fi
 code=$?
 for stat in /proc/[0-9]*/stat; do

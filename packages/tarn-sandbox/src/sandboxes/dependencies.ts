@@ -43,7 +43,15 @@ export type EngineDependencies = {
   containers: {
     workspace: Pick<
       WorkspaceContainers,
-      "receipt" | "location" | "ensure" | "stop" | "hasStopped" | "replace" | "resetProcesses" | "runningWorkspaces"
+      | "receipt"
+      | "location"
+      | "ensure"
+      | "stop"
+      | "hasStopped"
+      | "replace"
+      | "resetProcesses"
+      | "endCommands"
+      | "runningWorkspaces"
     >;
     apps: AppUnits;
     services?: Services;

@@ -101,3 +101,14 @@ test("a side question leaves the container of a working run alone, whatever port
   await engine.ensureForRun(COPY);
   expect(news()).toEqual(["created container 2"]);
 });
+
+test("stopping a run spares the person's terminals, and apps beside them", async () => {
+  const { engine, news, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  world.terminals = true;
+  news();
+  await engine.resetProcesses(COPY.id);
+  expect(news()).toEqual(["ended commands"]);
+  expect(world.units.get("web")).toMatchObject({ alive: true });
+  expect(await engine.restartSandbox(THREAD)).toEqual({ ok: true });
+});

@@ -306,11 +306,18 @@ export class RunHooks {
     else await this.#steps.ensureServices(running.target, workspace.id, plan, "with-sandbox");
   }
 
-  /** Ends what a stopped run left in the container, and starts the apps again that ran. */
+  /**
+   * Ends what a stopped run left in the container, and starts the apps again that ran. Gives whether the container was
+   * restarted for it, which would end the person's terminals too.
+   */
   async resetProcesses(workspaceId: string, { whileBusy = false } = {}): Promise<boolean> {
     const { context, launcher, modes, recreation, shellEnv } = this.#parts;
     const { activity, containers, sandboxes } = context.deps;
     const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
+    if (!whileBusy && this.#steps.terminalsOpen(sandboxId)) {
+      await containers.workspace.endCommands(workspaceId);
+      return false;
+    }
     const owned = sandboxId === null ? null : sandboxes.workspace(sandboxId);
     const loaded = owned && (await this.#load(owned));
     let before: AppsBefore | null = null;

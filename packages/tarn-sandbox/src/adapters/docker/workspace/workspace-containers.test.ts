@@ -2,6 +2,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { ContainerPlace } from "#lib/agent-engines/engine/place-container.ts";
 import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
@@ -73,8 +74,17 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     expect(await containers.ensure(workspace)).toMatchObject({ action: "started", ports: made.ports });
 
     docker("exec", "-d", made.container, "sleep", "1234");
+    const processes = () => docker("exec", made.container, "ps", "-eo", "args");
+    const place = new ContainerPlace({ container: made.container, environment: process.env });
+    const escape = "setsid sh -c 'touch /tmp/escaped; sleep 4321' >/dev/null 2>&1 &";
+    const { exitCode } = await place.run(`${escape} until [ -e /tmp/escaped ]; do sleep 0.1; done`);
+    expect(exitCode).toBe(0);
+    expect(processes()).toContain("sleep 4321");
+    await containers.endCommands(workspace.id);
+    expect(processes()).not.toContain("sleep 4321");
+    expect(processes()).toContain("sleep 1234");
     expect(await containers.resetProcesses(workspace.id)).toBe(true);
-    expect(docker("exec", made.container, "ps", "-eo", "args")).not.toContain("sleep 1234");
+    expect(processes()).not.toContain("sleep 1234");
   });
 
   test("ends before its services, so that no app sees them go", async () => {

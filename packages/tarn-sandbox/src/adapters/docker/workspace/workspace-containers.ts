@@ -1,4 +1,5 @@
 import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { COMMAND_VARIABLE } from "#shared/sandbox/command-label.ts";
 import { inTime } from "#shared/waiting.ts";
 import { DockerUnavailable } from "../docker-program.ts";
 import { LABEL_GENERATION, workspaceContainerName } from "../names.ts";
@@ -26,6 +27,15 @@ const LIST_REST_MS = 1_000;
 const MAX_FAILURE = 2_000;
 const NAME_TAKEN = /Conflict\. The container name .* is already in use/i;
 const PORT_TAKEN = /port is already allocated|address already in use|bind for .* failed|ports are not available/i;
+
+/** Kills what commands of runs started, until nothing of it is left that could start more. */
+const END_COMMANDS_SCRIPT = `for round in 1 2 3 4 5; do
+  found=$(LC_ALL=C grep -lszxF ${COMMAND_VARIABLE}=1 /proc/[0-9]*/environ) || exit 0
+  for process in $found; do
+    process=\${process#/proc/}
+    kill -KILL "\${process%/environ}"
+  done 2>/dev/null
+done`;
 
 export class WorkspaceImageMissing extends Error {
   readonly image: string;
@@ -165,13 +175,23 @@ export class WorkspaceContainers {
     });
   }
 
-  /** Ends every process that a stopped run left in the container: ending its client does not end a command. */
+  /** Ends every process in the container: ending its client does not end a command. */
   resetProcesses(workspaceId: string): Promise<boolean> {
+    return this.#doInRunning(workspaceId, (container) => ["restart", "-t", "1", container]);
+  }
+
+  /** Ends what the commands of runs left in the container. Whatever else runs there goes on. */
+  endCommands(workspaceId: string): Promise<boolean> {
+    return this.#doInRunning(workspaceId, (container) => ["exec", container, "sh", "-c", END_COMMANDS_SCRIPT]);
+  }
+
+  /** False when it did not work, or no container runs. */
+  #doInRunning(workspaceId: string, command: (container: string) => string[]): Promise<boolean> {
     return this.#work.run(workspaceId, async () => {
       const entry = this.#journal.receipt(workspaceId);
       const location = this.#locator.last;
       if (entry?.phase !== "running" || !location || !isSameDaemon(entry.receipt, location)) return false;
-      const args = ["restart", "-t", "1", entry.receipt.name];
+      const args = command(entry.receipt.name);
       return (await this.#daemon(location.endpoint).run(args, { timeoutMs: 30_000 })).code === 0;
     });
   }

@@ -76,8 +76,8 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     docker("exec", "-d", made.container, "sleep", "1234");
     const processes = () => docker("exec", made.container, "ps", "-eo", "args");
     const place = new ContainerPlace({ container: made.container, environment: process.env });
-    const escape = "setsid sh -c 'touch /tmp/escaped; sleep 4321' >/dev/null 2>&1 &";
-    const { exitCode } = await place.run(`${escape} until [ -e /tmp/escaped ]; do sleep 0.1; done`);
+    const daemon = "setsid sh -c 'touch /tmp/escaped; sleep 4321' >/dev/null 2>&1 &";
+    const { exitCode } = await place.run(`${daemon} until [ -e /tmp/escaped ]; do sleep 0.1; done`);
     expect(exitCode).toBe(0);
     expect(processes()).toContain("sleep 4321");
     await containers.endCommands(workspace.id);

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { Port } from "#platform/types.ts";
 import { SCRIPTED_ENGINE } from "#test/conversation.ts";
@@ -17,7 +19,7 @@ async function withProject(engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR) {
   const project = await addProject(controller.database, await temporaryFolder());
   const options: ExecutionOptions = {
     log,
-    env: {},
+    env: { TARN_DOCKER_BIN: "/nowhere" },
     engineDir,
     repoRoot: null,
     capturePlaywrightDir: null,
@@ -68,6 +70,29 @@ test("a thread made ahead of its first prompt gets its copy, though a crash came
   start();
   await vi.waitFor(() => expect(controller.workspaces.forThread(threadId)?.status).toBe("prepared"));
   expect(controller.workspaces.forThread(archived)).toBeNull();
+});
+
+test("an answered run keeps its edits of local files, and the next one gets the person's again", async () => {
+  const { controller, start } = await withProject();
+  const { runs } = controller;
+  const { id: projectId, grant } = controller.projects.list()[0]!;
+  await writeFile(join(grant.hostPath, ".env"), "KEY=theirs");
+  const intent = { prompt: "[]" };
+  const { firstRun } = await controller.startThread({ threadId: randomUUID(), projectId, intent });
+  const { id, threadId } = firstRun;
+  const { hostPath } = await controller.prepareWorkspace(threadId);
+  const copied = join(hostPath, ".env");
+  await writeFile(copied, "KEY=edited");
+  runs.transition(id, "running");
+  runs.saveSuspendCheckpoint(id, { ask: { token: "q" }, answer: "Yes" });
+
+  start().coordinator.kick(threadId);
+  // Both fail for want of Docker, but only once they have their copy.
+  await vi.waitFor(() => expect(runs.get(id).status).toBe("error"));
+  expect(await readFile(copied, "utf8")).toBe("KEY=edited");
+  const { run } = await controller.submitRun({ runId: randomUUID(), threadId, intent });
+  await vi.waitFor(() => expect(runs.get(run.id).status).toBe("error"));
+  expect(await readFile(copied, "utf8")).toBe("KEY=theirs");
 });
 
 test("without the engine's program a run says how to get it", async () => {

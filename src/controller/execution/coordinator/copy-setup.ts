@@ -59,10 +59,10 @@ export class CopySetup {
   }
 
   async #workspace(): Promise<RunWorkspace> {
-    const { control, run, steps } = this.#setup;
+    const { control, resume, run, steps } = this.#setup;
     steps.begin("workspace", COPY_LABELS.repository, "prep");
     const onCopy = (source: RunWorkspace["source"]) => steps.announce("workspace", { label: COPY_LABELS[source] });
-    const workspace = await control.unlessCancelled(this.#options.workspace(run.threadId, { onCopy }));
+    const workspace = await control.unlessCancelled(this.#options.workspace(run.threadId, { resume, onCopy }));
     if (workspace.copied) steps.reveal(COPY_LABELS[workspace.source]);
     steps.finish();
     return workspace;

@@ -70,11 +70,11 @@ export class RunDrive {
     const control = new RunControl();
     working.controls.set(run.id, control);
     activity.change(run.threadId, run.id);
-    const setup = { run, control, steps: new SetupSteps(events, run.id), mark: phaseTimer(run) };
+    const setup = { run, resume, control, steps: new SetupSteps(events, run.id), mark: phaseTimer(run) };
     let isStarted = false;
     try {
-      const dispatch = await this.#prepare(setup, resume);
-      await this.#start(setup, dispatch, resume);
+      const dispatch = await this.#prepare(setup);
+      await this.#start(setup, dispatch);
       isStarted = true;
       await pump.pump(run.id, control);
       // The next prompt is likely for the same model and place.
@@ -87,9 +87,9 @@ export class RunDrive {
     }
   }
 
-  async #prepare(setup: RunSetup, resume: boolean): Promise<Dispatch> {
+  async #prepare(setup: RunSetup): Promise<Dispatch> {
     const { attachments, beforeStart, classification, installationId, threads } = this.#options;
-    const { run, control, steps, mark } = setup;
+    const { run, resume, control, steps, mark } = setup;
     const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
     await control.unlessCancelled(Promise.resolve(beforeStart?.(run)));
@@ -174,7 +174,7 @@ export class RunDrive {
   }
 
   /** Claims the run for one engine, whoever else may want it, and starts that engine. */
-  async #start({ run, control, mark }: RunSetup, dispatch: Dispatch, resume: boolean): Promise<void> {
+  async #start({ run, resume, control, mark }: RunSetup, dispatch: Dispatch): Promise<void> {
     const { activity, changes, engine, log, runs, working } = this.#options;
     if (control.cancelRequested) throw new Cancelled();
     if (working.closing)

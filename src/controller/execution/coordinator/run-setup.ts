@@ -7,6 +7,8 @@ import type { RunControl } from "./working-runs.ts";
 /** A run that is being made ready. */
 export type RunSetup = {
   run: Run;
+  /** The run goes on after a question. */
+  resume: boolean;
   control: RunControl;
   steps: SetupSteps;
   /** Notes how long the phase took that has just ended. */

@@ -93,8 +93,14 @@ export type CoordinatorOptions = {
 
   /** The person's folder with its grant checked, for a thread that works there. */
   directory(threadId: string): Promise<DirectoryTarget>;
-  /** The thread's own copy. The hook tells when files are being copied, and from what. */
-  workspace(threadId: string, hooks: { onCopy(source: RunWorkspace["source"]): void }): Promise<RunWorkspace>;
+  /**
+   * The thread's own copy. Its local files come from the person's folder again, unless the run resumes: it may have
+   * edited them. The hook tells when files are being copied, and from what.
+   */
+  workspace(
+    threadId: string,
+    options: { resume: boolean; onCopy(source: RunWorkspace["source"]): void },
+  ): Promise<RunWorkspace>;
   ensureImage(onProgress: (progress: string) => void): Promise<{ built: boolean }>;
   toolchain?(threadId: string, onProgress: (progress: string) => void): Promise<"ready" | "built" | "failed">;
   sandbox: {

@@ -50,7 +50,7 @@ export function parseApp(name: string, value: YamlValue): AppConfig {
   };
 }
 
-/** Larger numbers than ports have are refused when the sandbox starts. */
+/** Larger numbers than ports have are left out of the plan, with a warning. */
 function parsePort(value: YamlValue, path: string): number | null {
   if (value === null) return null;
   const port = wholeNumber(value);

@@ -3,6 +3,7 @@ import type { AppConfig, AppsConfig, ToolSpec } from "../apps-config.ts";
 import type { PackageManager } from "../tool-pins.ts";
 import { honoredToolPinSpec, ignoredToolPinMessage, NODE_TOOL_ATTR_RE, packageManagerOfTool } from "../tool-pins.ts";
 import { previewRootGap } from "./preview-routes.ts";
+import { HIGHEST_PORT, isPort } from "./published-ports.ts";
 
 const MANAGERS: PackageManager[] = ["pnpm", "yarn"];
 
@@ -60,7 +61,7 @@ export function appsYamlWarnings(
   if (projectTools.length === 0 && commands.length > 0)
     warnings.push("No tools configured. Add Nix packages needed by setup and startup commands.");
 
-  return [...warnings, ...portWarnings(apps), ...ignored, ...rootWarning(apps, projectApps)];
+  return [...warnings, ...portWarnings(apps), ...impossiblePorts(apps), ...ignored, ...rootWarning(apps, projectApps)];
 }
 
 function portWarnings(apps: readonly AppConfig[]): string[] {
@@ -72,6 +73,16 @@ function portWarnings(apps: readonly AppConfig[]): string[] {
     users.set(port, name);
     return [];
   });
+}
+
+function impossiblePorts(apps: readonly AppConfig[]): string[] {
+  return apps.flatMap(({ name, port, hmrPort }) =>
+    Object.entries({ port, hmr_port: hmrPort }).flatMap(([key, value]) =>
+      value === null || isPort(value)
+        ? []
+        : `apps.${name}.${key} is ${value}, but ports end at ${HIGHEST_PORT}, so it is left out.`,
+    ),
+  );
 }
 
 function rootWarning(apps: readonly AppConfig[], projectApps: readonly AppConfig[]): string[] {

@@ -26,6 +26,20 @@ apps:
   idle: {}
 `;
 
+test("ports that a sandbox can't publish are told of, and keep nothing from running", () => {
+  const app = (port: number) => `a${port}: {port: ${port}, startup: serve, routes: [{path: /${port}}]}`;
+  const declared = [70_000, ...Array.from({ length: 22 }, (_, index) => 4_000 - index)];
+  const { apps, ports, warnings } = plan({ ".": `tools: [jq]\napps: {${declared.map(app).join()}}` });
+  expect(apps.map(({ port }) => port)).toEqual([null, ...declared.slice(1)]);
+  expect(ports).toEqual(declared.slice(1, 21).reverse());
+  expect(warnings).toEqual(
+    expect.arrayContaining([
+      expect.stringContaining("apps.a70000.port is 70000"),
+      expect.stringContaining("only from inside it: 3980, 3979."),
+    ]),
+  );
+});
+
 test("an app's environment has everybody's variables, then its repository's, then its own", () => {
   const { apps, repos } = plan(
     { ".": SHOP },

@@ -11,6 +11,7 @@ import type { DeclaredRepo, PresetInput } from "./declared-repo.ts";
 import type { Env } from "./env-layers.ts";
 import { appEnvLayer, layeredAppEnv, repoEnvLayer } from "./env-layers.ts";
 import { expandPresets } from "./expand-presets.ts";
+import { isPort, MAX_PUBLISHED_PORTS } from "./published-ports.ts";
 import type { ServicesPlan } from "./services-plan.ts";
 import { servicesPlan } from "./services-plan.ts";
 import { appWorkdir, inRepo, repoKey } from "./workspace-places.ts";
@@ -66,7 +67,7 @@ export type EnvironmentPlan = {
   /** The apps that nothing starts, but that have a setup. */
   setupOnly: SetupUnit[];
   services: ServicesPlan;
-  /** The container's ports that apps listen on. */
+  /** The ports of apps that the container publishes. */
   ports: number[];
   unsupported: "services"[];
   /** For the person. */
@@ -158,8 +159,8 @@ export function environmentPlan(
           ...unit,
           repoSetup,
           startup,
-          port,
-          hmrPort,
+          port: port !== null && isPort(port) ? port : null,
+          hmrPort: hmrPort !== null && isPort(hmrPort) ? hmrPort : null,
           health,
           routes,
           ...(rewriteHost && { rewriteHost }),
@@ -171,7 +172,8 @@ export function environmentPlan(
     }
   }
 
-  const ports = plan.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]).filter((port) => port !== null);
+  const listening = plan.apps.flatMap(({ port, hmrPort }) => [port, hmrPort]).filter((port) => port !== null);
+  const ports = [...new Set(listening)];
   return {
     ...plan,
     repositories: repos.map(({ dir, config }) => ({
@@ -181,9 +183,9 @@ export function environmentPlan(
     })),
     databaseServices,
     services,
-    ports: [...new Set(ports)].sort((a, b) => a - b),
+    ports: ports.slice(0, MAX_PUBLISHED_PORTS).sort((a, b) => a - b),
     unsupported: services.notRun.length > 0 ? ["services"] : [],
-    warnings: warningsOf(declared, owners),
+    warnings: [...warningsOf(declared, owners), ...unpublishedWarning(ports.slice(MAX_PUBLISHED_PORTS))],
     secrets: declared.map(({ dir, config }) => declaredSecrets(dir, config)),
     secretSources: declared
       .flatMap(secretSourcesOf)
@@ -213,6 +215,13 @@ function warningsOf(declared: readonly DeclaredRepo[], services: ReadonlyMap<str
         ),
       ),
     ),
+  ];
+}
+
+function unpublishedWarning(ports: readonly number[]): string[] {
+  if (ports.length === 0) return [];
+  return [
+    `A sandbox publishes at most ${MAX_PUBLISHED_PORTS} app ports, so these can be reached only from inside it: ${ports.join(", ")}.`,
   ];
 }
 

@@ -1,7 +1,7 @@
 import { createServer } from "node:net";
+import { HIGHEST_PORT, isPort, MAX_PUBLISHED_PORTS } from "../../../definition/plan/published-ports.ts";
 import { HostPortTaken, type PortMapping, type SandboxStore } from "./receipt.ts";
 
-const MAX_PUBLISHED_PORTS = 20;
 const ATTEMPTS = 20;
 /** Only an administrator may listen below it. */
 const LOWEST_HOST_PORT = 1_024;
@@ -36,13 +36,7 @@ export class SandboxPorts {
     containerPorts: readonly number[],
     { verify = false } = {},
   ): Promise<PortMapping[]> {
-    const ports = sortedPorts(containerPorts);
-    if (ports.some((port) => !Number.isInteger(port) || port < 1 || port > 65_535))
-      throw new Error("An app port must be a whole number from 1 to 65535.");
-    if (ports.length > MAX_PUBLISHED_PORTS)
-      throw new Error(
-        `A sandbox publishes at most ${MAX_PUBLISHED_PORTS} app ports; apps.yml declares ${ports.length}.`,
-      );
+    const ports = publishablePorts(containerPorts);
     const recorded = new Map(this.recorded(workspaceId).map((mapping) => [mapping.containerPort, mapping.hostPort]));
     const mappings: PortMapping[] = [];
     for (const containerPort of ports) {
@@ -57,7 +51,7 @@ export class SandboxPorts {
   async assign(workspaceId: string, containerPort: number, move: boolean): Promise<number> {
     for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
       const hostPort = await this.#pick();
-      if (hostPort < LOWEST_HOST_PORT || hostPort > 65_535 || this.#store.hostPortRecorded(hostPort)) continue;
+      if (hostPort < LOWEST_HOST_PORT || hostPort > HIGHEST_PORT || this.#store.hostPortRecorded(hostPort)) continue;
       try {
         this.#store.recordPort(workspaceId, containerPort, hostPort, move, new Date().toISOString());
         return hostPort;
@@ -67,6 +61,15 @@ export class SandboxPorts {
     }
     throw new Error("Could not find a free loopback port for an app.");
   }
+}
+
+/** The ports in their order. Fails when no container can publish them. */
+export function publishablePorts(containerPorts: readonly number[]): number[] {
+  const ports = sortedPorts(containerPorts);
+  if (!ports.every(isPort)) throw new Error("An app port must be a whole number from 1 to 65535.");
+  if (ports.length > MAX_PUBLISHED_PORTS)
+    throw new Error(`A sandbox publishes at most ${MAX_PUBLISHED_PORTS} app ports; apps.yml declares ${ports.length}.`);
+  return ports;
 }
 
 export function sortedPorts(ports: readonly number[]): number[] {

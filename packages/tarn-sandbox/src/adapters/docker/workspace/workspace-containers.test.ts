@@ -117,6 +117,8 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const { ports } = await containers.ensure(workspace, {}, { ports: [3000] });
     const kept = await containers.ensure(workspace, {}, { ports: [80], recreate: false });
     expect(kept).toMatchObject({ action: "found", portsCurrent: false, ports });
+    await expect(containers.ensure(workspace, {}, { ports: [70_000] })).rejects.toThrow("from 1 to 65535");
+    expect(await containers.ensure(workspace)).toMatchObject({ action: "found", generation: 1 });
     const changed = await containers.ensure(workspace, {}, { ports: [3000, 80] });
     expect(changed).toMatchObject({ action: "created", generation: 2 });
     expect(changed.ports).toEqual([expect.objectContaining({ containerPort: 80 }), ports[0]]);

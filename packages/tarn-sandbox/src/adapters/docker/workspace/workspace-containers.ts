@@ -7,7 +7,7 @@ import { DockerClosing, type DockerResult, type DockerRunner, DockerTimeout } fr
 import { Daemon, isOwned } from "./daemon.ts";
 import { type DockerLocation, DockerLocator, isSameDaemon, LOCATION_REUSE_MS } from "./location.ts";
 import { checkedGitDirs, type OwnedWorkspace } from "./owned-folder.ts";
-import { SandboxPorts, sortedPorts } from "./ports.ts";
+import { publishablePorts, SandboxPorts, sortedPorts } from "./ports.ts";
 import {
   type Entry,
   isUncertain,
@@ -375,6 +375,8 @@ export class WorkspaceContainers {
           this.#journal.save({ ...receipt, containerId: found.id }, "running");
           return { ...ensured(receipt), action: found.running ? "found" : "started", portsCurrent };
         }
+        // Ports that no container can have must not cost the one that is there.
+        publishablePorts(options.ports ?? []);
         log(
           `Workspace container ${receipt.name} publishes different app ports than apps.yml declares; recreating it (the workspace files are kept).`,
         );

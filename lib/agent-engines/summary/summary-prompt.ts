@@ -1,4 +1,4 @@
-import type { HistoryMessage } from "#lib/ai-models/history-compression.ts";
+import { type HistoryMessage, SUMMARY_PREFIX } from "#lib/ai-models/history-compression.ts";
 
 /** What a model is told that summarizes conversations. */
 export const SUMMARIZER_INSTRUCTIONS = "You summarize conversation slices concisely.";
@@ -16,7 +16,7 @@ export const SUMMARY_TEMPLATE = `## Goal
 ## Next Steps
 ## Relevant Files`;
 
-const AFTER_PRIOR_SUMMARY = `The slice begins with the previous summary: the message that carries the marker "[earlier in conversation, summarized]". It covers everything before the slice and is correct for it. Carry over all of its facts, constraints, decisions, failed approaches, next steps and file paths in full, unless a later message in the slice explicitly replaces one; then give the newer fact and say what changed. Merge the later messages into the same template, and drop nothing because it seems old or finished.`;
+const AFTER_PRIOR_SUMMARY = `The slice holds the previous summary: the message that carries the marker "[earlier in conversation, summarized]". It covers everything before the slice and is correct for it. Carry over all of its facts, constraints, decisions, failed approaches, next steps and file paths in full, unless a later message in the slice explicitly replaces one; then give the newer fact and say what changed. Merge the later messages into the same template, and drop nothing because it seems old or finished.`;
 
 const FORM = `Fill in exactly the Markdown template below. Keep every heading, write "(none)" under a heading with nothing to report, use "- " bullets under list headings, and add no prose outside the template.`;
 
@@ -29,7 +29,7 @@ export type SummaryRequest = { slice: readonly HistoryMessage[]; targetTokens: n
 export function summaryPrompt({ slice, targetTokens }: SummaryRequest): string {
   const text = slice.map((message) => `${message.role.toUpperCase()}: ${message.text}`).join("\n\n");
   return [
-    ...(slice[0]?.source === "compaction-summary" ? [AFTER_PRIOR_SUMMARY] : []),
+    ...(slice.some((message) => message.text.startsWith(SUMMARY_PREFIX)) ? [AFTER_PRIOR_SUMMARY] : []),
     FORM,
     completeness(targetTokens),
     SUMMARY_TEMPLATE,

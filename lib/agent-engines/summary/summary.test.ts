@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { SUMMARY_PREFIX } from "#lib/ai-models/history-compression.ts";
 import { parseSummary } from "./parse-summary.ts";
 import { SUMMARY_TEMPLATE, summaryPrompt } from "./summary-prompt.ts";
 
@@ -35,12 +36,15 @@ test("a summary is read whatever its model did to the template", () => {
   expect(parseSummary("")).toMatchObject({ goal: "", constraints: [] });
 });
 
-test("only a slice that begins with a summary is said to", () => {
+test("a summary is to be carried over wherever it stands in the slice", () => {
   const message = { role: "user" as const, text: "Hello" };
   const prompt = summaryPrompt({ slice: [message, { role: "assistant", text: "Hi" }], targetTokens: 1234 });
   expect(prompt).toContain("1234");
   expect(prompt.endsWith(`${SUMMARY_TEMPLATE}\n\n--- conversation slice ---\nUSER: Hello\n\nASSISTANT: Hi`)).toBe(true);
   expect(prompt).not.toContain("previous summary");
-  const folded = summaryPrompt({ slice: [{ ...message, source: "compaction-summary" }], targetTokens: 1 });
-  expect(folded).toMatch(/^The slice begins with the previous summary/);
+  const summary = { ...message, text: `${SUMMARY_PREFIX}## Goal` };
+  // The notes of a fresh context window stand before it.
+  expect(summaryPrompt({ slice: [message, summary], targetTokens: 1 })).toMatch(
+    /^The slice holds the previous summary/,
+  );
 });

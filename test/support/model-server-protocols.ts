@@ -220,7 +220,7 @@ const ollamaChat: Protocol = {
   failure: ({ message }) => ({ error: message }),
   frame: (event) => `${JSON.stringify(event)}\n`,
   speaks: (event) => Boolean(event.message.content),
-  whole({ model, reasoning, text, calls, usage }) {
+  whole({ model, reasoning, text, calls, usage, stop = "stop" }) {
     const tool_calls = calls.map(({ name, input }) => ({ function: { name, arguments: input } }));
     return {
       model,
@@ -232,7 +232,7 @@ const ollamaChat: Protocol = {
         ...(calls.length > 0 && { tool_calls }),
       },
       done: true,
-      done_reason: "stop",
+      done_reason: stop,
       prompt_eval_count: usage.input,
       eval_count: usage.output,
     };

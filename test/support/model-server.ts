@@ -22,7 +22,7 @@ export interface ModelStep {
   /** Without a status the connection breaks. */
   error?: { status?: number; type?: string; message?: string };
   usage?: { input?: number; cached?: number; output?: number };
-  /** Why a chat completion ends, when it is not simply over. */
+  /** Why a chat completion or Ollama's answer ends, when it is not simply over. */
   stop?: string;
   headers?: Record<string, string>;
 }

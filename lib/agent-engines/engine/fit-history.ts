@@ -1,5 +1,6 @@
 import { estimateMessageTokens, forcedHeadCount } from "#lib/ai-models/history-compression.ts";
 import type { ContextMessage } from "../run-payload.ts";
+import type { Turn } from "./driver.ts";
 import { type SummarizeOptions, summarize } from "./summarize.ts";
 
 const SUMMARY_TOKENS = 500;
@@ -11,12 +12,15 @@ export type FittedHistory = {
   isSummarized: boolean;
 };
 
+type FitOptions = Pick<SummarizeOptions, "contextWindow" | "driver" | "signal"> & {
+  turn: Turn;
+  /** What the history may take, in estimated tokens. */
+  longest: number;
+};
+
 /** Has the turns summarized that no longer fit into the thread's history. Without a summary they are dropped. */
-export async function fitHistory(
-  whole: ContextMessage[],
-  options: Pick<SummarizeOptions, "contextWindow" | "driver" | "signal" | "turn">,
-): Promise<FittedHistory> {
-  const count = forcedHeadCount(whole);
+export async function fitHistory(whole: ContextMessage[], { longest, ...options }: FitOptions): Promise<FittedHistory> {
+  const count = foldedCount(whole, longest);
   const [folded, history] = [whole.slice(0, count), whole.slice(count)];
   if (count === 0) return { history, folded, isSummarized: false };
   const keptTokens = tokensOf(history);
@@ -25,9 +29,18 @@ export async function fitHistory(
     fromTokens: keptTokens + tokensOf(folded),
     keptTokens,
     targetTokens: SUMMARY_TOKENS,
-    tailStartRunId: history.find(({ runId }) => runId)?.runId ?? null,
+    tailStartRunId: history.find(({ runId }) => runId)?.runId ?? options.turn.runId,
   });
   return { history: summary ? [summary, ...history] : history, folded, isSummarized: summary !== null };
+}
+
+function foldedCount(whole: ContextMessage[], longest: number): number {
+  let count = forcedHeadCount(whole);
+  let tokens = tokensOf(whole.slice(count));
+  if (tokens <= longest) return count;
+  // To the half, or each prompt from now on would have to wait for a summary.
+  while (tokens > longest / 2) tokens -= estimateMessageTokens(whole[count++]!);
+  return count;
 }
 
 const tokensOf = (messages: ContextMessage[]) =>

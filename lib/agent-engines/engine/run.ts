@@ -4,6 +4,7 @@ import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { RunPayload } from "../run-payload.ts";
+import { LEAST_CONTEXT_WINDOW } from "../summary/summarize-in-parts.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
 import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
@@ -13,6 +14,7 @@ import type { StopReason, Turn } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
 import { fitHistory } from "./fit-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
+import { inputBudget } from "./input-budget.ts";
 import { openPlace } from "./place-of-run.ts";
 import { promptWithFiles } from "./prompt-files.ts";
 import { Questions } from "./questions.ts";
@@ -73,8 +75,10 @@ export class Run {
       const turn = await this.#turn();
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
-      const contextWindow = payload.modelRow?.contextWindow ?? undefined;
-      const fitted = await fitHistory(turn.history, { driver, turn, signal, contextWindow });
+      const contextWindow = payload.modelRow?.contextWindow ?? LEAST_CONTEXT_WINDOW;
+      // An agent takes it in one message, or not at all. For other models room is made as they work.
+      const longest = runEngineFamily(payload.engineId) === "api" ? Infinity : inputBudget(contextWindow);
+      const fitted = await fitHistory(turn.history, { driver, turn, signal, contextWindow, longest });
       const manifest = contextManifest(payload, turn, fitted);
       turn.record({ kind: "contextManifest", writeId: "contextManifest", payload: manifest });
       frames.end(await driver.lead({ ...turn, history: fitted.history }, signal));

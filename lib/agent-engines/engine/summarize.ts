@@ -13,10 +13,10 @@ export type SummarizeOptions = {
   fromTokens: number;
   keptTokens: number;
   targetTokens: number;
-  /** The model's, in tokens; without it the slice is summarized in one go. */
-  contextWindow: number | undefined;
+  /** The model's, in tokens. */
+  contextWindow: number;
   /** The oldest run that stays in the conversation as it was. */
-  tailStartRunId: string | null;
+  tailStartRunId: string;
 };
 
 /** Gives the message that takes the place of a slice of the conversation, or null when it goes without one. */

@@ -29,9 +29,8 @@ test("a history longer than the model's context is summarized part by part, each
   expect(counts.length).toBe(prompts.length);
 });
 
-test("one part is enough where it fits or nothing is known of the model, and no answer ends it", async () => {
+test("one part is enough where it fits, and no answer ends it", async () => {
   const slice = [message("a", 60_000), message("b", 60_000)];
-  expect(foldParts({ slice, targetTokens: 500, contextWindow: undefined })).toEqual([slice]);
   expect(foldParts({ slice, targetTokens: 500, contextWindow: 200_000 })).toEqual([slice]);
   expect(() => foldParts({ slice, targetTokens: 500, contextWindow: 2_000 })).toThrow(HistoryDoesNotFit);
   const asked: string[] = [];

@@ -4,7 +4,13 @@ import { parseUsageTokens, type TokenCounts } from "#lib/agent-runs/classificati
 import type { TokenUsage } from "#shared/events/run-result.ts";
 
 /** What a model said, and what it used as far as that is known. */
-export type Completion = { text: string; usage: TokenUsage | null; tokens?: TokenCounts | undefined };
+export type Completion = {
+  text: string;
+  usage: TokenUsage | null;
+  tokens?: TokenCounts | undefined;
+  /** It had more to say than it was allowed to. */
+  isCutOff?: boolean;
+};
 
 export type HttpQuestion = {
   url: string;
@@ -44,7 +50,7 @@ export async function askServer(
 export function chatCompletion(answer: Fields): Completion {
   const [choice] = recordsOf(answer["choices"]);
   const text = textOf(fieldsOf(choice?.["message"])["content"]) ?? "";
-  return { text, ...countedUsage(answer["usage"]) };
+  return { text, isCutOff: choice?.["finish_reason"] === "length", ...countedUsage(answer["usage"]) };
 }
 
 /** What the provider counted. What it read from its cache is no new input. */

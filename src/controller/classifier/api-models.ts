@@ -65,7 +65,12 @@ export async function apiCompletion(question: ApiQuestion): Promise<Completion> 
     const { temperature: _, ...rest } = body;
     return ask(rest);
   });
-  return isMeta ? { text: responseText(answer), ...countedUsage(answer["usage"]) } : chatCompletion(answer);
+  if (!isMeta) return chatCompletion(answer);
+  return {
+    text: responseText(answer),
+    isCutOff: answer["status"] === "incomplete",
+    ...countedUsage(answer["usage"]),
+  };
 }
 
 function requestBody(

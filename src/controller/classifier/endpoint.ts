@@ -62,7 +62,15 @@ export function localModelEndpoint(
       const report = (call: Omit<ModelCallReport, "elapsedMs">) =>
         onCall({ ...call, elapsedMs: Math.round(performance.now() - startedAt) });
       try {
-        const { text, usage, tokens } = await answer(target, transport, { ...request, format, label, timeoutMs });
+        const { text, usage, tokens, isCutOff } = await answer(target, transport, {
+          ...request,
+          format,
+          label,
+          timeoutMs,
+        });
+        // Whoever reads JSON sees that its end is missing. A text looks whole.
+        if (isCutOff && format === "text")
+          throw Object.assign(new Error(`The ${label}'s answer became too long and was cut off.`), { usage });
         report({ tokens: usage, ok: true });
         return { text, tokens: tokens ?? (usage ? classificationTokens(usage) : undefined) };
       } catch (error) {

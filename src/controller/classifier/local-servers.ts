@@ -31,6 +31,7 @@ export async function ollamaCompletion(
   );
   return {
     text: textOf(fieldsOf(answer["message"])["content"]) ?? "",
+    isCutOff: answer["done_reason"] === "length",
     usage: {
       inputTokens: countOf(answer["prompt_eval_count"]),
       outputTokens: countOf(answer["eval_count"]),

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { modelServer } from "#test/model-server.ts";
+import { type ModelStep, modelServer } from "#test/model-server.ts";
 import { model } from "#test/provider-records.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import type { ModelTarget } from "../classifier/model-target.ts";
@@ -21,7 +21,7 @@ const target: ModelTarget = {
 const LONG = "word ".repeat(2_000);
 
 /** A thread of long runs, each of which wrote a file, and a local model that summarizes them. */
-async function longThread(runCount: number, answer: () => { text?: string; error?: object; until?: Promise<unknown> }) {
+async function longThread(runCount: number, answer: () => ModelStep) {
   const server = await modelServer(() => answer());
   const stores = await temporaryThreads();
   const { database, runs, start, submit } = stores;
@@ -121,6 +121,15 @@ test("without a model nothing is lost, and the next start makes up for it once",
   const { length } = server.prompts;
   expect(await build().recover()).toBe(0);
   expect(server.prompts).toHaveLength(length);
+});
+
+test("a summary that was cut off is not kept, and one of full length has room", async () => {
+  const { fold, history, ids, log, server } = await longThread(18, () => ({ ...summary(1), stop: "length" }));
+  fold.request(ids[17]!);
+  await fold.idle();
+  expect(log).toHaveBeenCalledWith(expect.stringContaining("The summarizer's answer became too long and was cut off."));
+  expect((await history())!.prior).toHaveLength(18);
+  expect(server.prompts[0]!.body.options.num_predict).toBeGreaterThan(2_500);
 });
 
 test("a quit cuts a fold off, and stores nothing of it", async () => {

@@ -6,6 +6,7 @@ import {
   foldInputTokens,
   foldOutputTokens,
   HistoryDoesNotFit,
+  LEAST_CONTEXT_WINDOW,
   summarizeInParts,
 } from "#lib/agent-engines/summary/summarize-in-parts.ts";
 import { SUMMARIZER_INSTRUCTIONS } from "#lib/agent-engines/summary/summary-prompt.ts";
@@ -27,8 +28,6 @@ import { type HistoryDeps, loadLocalHistory } from "./load-history.ts";
 const FOLD_FETCH_CAP = 200;
 const FOLD_SUMMARIZER_TIMEOUT_MS = 180_000;
 const CLOSE_TIMEOUT_MS = 1_500;
-/** Of a model whose provider tells no context: each of those takes more than this. */
-const LEAST_CONTEXT_WINDOW = 128_000;
 
 type LocalHistoryFoldOptions = HistoryDeps & {
   runs: Pick<Runs, "find" | "listForThread">;
@@ -158,7 +157,11 @@ export class LocalHistoryFold {
     return {
       summarize: ({ slice, targetTokens }) =>
         summarizeInParts({ slice, targetTokens, contextWindow }, (prompt, count) =>
-          this.#ask(runId, target, { prompt, targetTokens, dropped: count }),
+          this.#ask(runId, target, {
+            prompt,
+            maxOutputTokens: foldOutputTokens(contextWindow, targetTokens),
+            dropped: count,
+          }),
         ).catch((error) => {
           throw error instanceof HistoryDoesNotFit ? doesNotFit() : error;
         }),
@@ -167,7 +170,8 @@ export class LocalHistoryFold {
         const prompt = rewritePrompt(request);
         const size = estimateTokens(SUMMARIZER_INSTRUCTIONS) + estimateTokens(prompt);
         if (size > foldInputTokens(contextWindow, targetTokens)) throw doesNotFit();
-        return this.#ask(runId, target, { prompt, targetTokens, dropped: 1 });
+        const maxOutputTokens = foldOutputTokens(contextWindow, targetTokens);
+        return this.#ask(runId, target, { prompt, maxOutputTokens, dropped: 1 });
       },
     };
   }
@@ -175,7 +179,7 @@ export class LocalHistoryFold {
   async #ask(
     runId: string,
     target: ModelTarget,
-    { prompt, targetTokens, dropped }: { prompt: string; targetTokens: number; dropped: number },
+    { prompt, maxOutputTokens, dropped }: { prompt: string; maxOutputTokens: number; dropped: number },
   ): Promise<string> {
     const { timeoutMs = FOLD_SUMMARIZER_TIMEOUT_MS, ...transport } = this.#options.transport;
     const endpoint = localModelEndpoint(
@@ -188,7 +192,7 @@ export class LocalHistoryFold {
         { role: "system", content: SUMMARIZER_INSTRUCTIONS },
         { role: "user", content: prompt },
       ],
-      maxOutputTokens: foldOutputTokens(targetTokens),
+      maxOutputTokens,
       signal: AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)]),
     });
     return text;

@@ -71,7 +71,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     spend,
     apiCredentials: new ApiCredentials({
       store: new ApiCredentialStore(database),
-      beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`, { paid: true }),
+      beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`),
       ...(keychain.unlockApiCredential && { unlock: keychain.unlockApiCredential }),
       usage: deviceUsage,
       installationId: database.installationId,

@@ -14,9 +14,9 @@ type Receipt = { runId: string; write: { writeId: string; payload: Record<string
 type UsageReceiptsOptions = { usage: Pick<Usage, "record">; installationId: string; log: Log };
 
 /** Whose account a call goes on, and what is known to be its cost. */
-export function payerOfTarget({ provider }: Pick<ModelTarget, "provider">) {
+export function payerOfTarget({ provider, runtime }: Pick<ModelTarget, "provider" | "runtime">) {
   // A model on this machine or on a subscription costs nothing more. The price of others follows from the tokens.
-  return provider === "api"
+  return provider === "api" || runtime.billing === "api-key"
     ? { credentialKind: "api-key" as const }
     : { credentialKind: "desktop-local" as const, providerCost: 0 };
 }

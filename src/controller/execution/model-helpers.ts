@@ -45,7 +45,7 @@ export class ModelHelpers {
       env,
       ollamaBaseUrl,
       async apiKey(provider) {
-        spend.assertCanStart(`api:${provider}/budget-check`, { paid: true });
+        spend.assertCanStart(`api:${provider}/budget-check`);
         const key = await apiKeys.unlock(provider);
         if (!key.ok) throw new Error(key.reason);
         return settledCredential(provider, { apiKey: key.apiKey, baseUrl: key.baseUrl ?? undefined }, env);

@@ -156,7 +156,7 @@ export class StageEngine {
       .run(dispatchKey, id);
     if (changes !== 1) throw new Error(`This ${label} changed before it could start.`);
     try {
-      recordCredential(id, { generation: 1, engineId, provider: gate.provider });
+      recordCredential(id, { generation: 1, engineId, gate, workers: where.workers ?? [] });
     } catch (error) {
       log(`Could not record the ${label}'s credential receipt.`, error);
     }

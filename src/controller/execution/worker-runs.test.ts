@@ -12,7 +12,7 @@ async function leadRun() {
   const artifacts = new RunArtifacts(database);
   const logged: string[] = [];
   const log = (message: string) => logged.push(message);
-  const workers = new WorkerRuns({ runs, usage, artifacts, installationId: "here", log });
+  const workers = new WorkerRuns({ runs, usage, artifacts, agentsOnApiKey: () => [], installationId: "here", log });
   const relay = (kind: string, payload: object, runId = working.id) =>
     recordRelayedUsage(usage, runId, { kind, writeId: JSON.stringify(payload), payload }, workers);
   const tokensOf = (runId: string) => usage.totalsForRuns([runId]).get(runId)?.inputTokens;

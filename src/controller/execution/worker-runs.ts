@@ -13,6 +13,8 @@ type WorkerRunsOptions = {
   runs: Pick<Runs, "find" | "insertWorker" | "transition">;
   usage: Pick<Usage, "record">;
   artifacts: Pick<RunArtifacts, "upsert">;
+  /** The agents that the person pays by the token in a run; its workers are paid alike. */
+  agentsOnApiKey(runId: string): readonly string[];
   installationId: string;
   log?: Log;
   /** Whoever shows the thread should look again. */
@@ -43,7 +45,7 @@ export class WorkerRuns {
   }
 
   #start(parentRunId: string, workerId: string, payload: Readonly<Record<string, unknown>>): void {
-    const { runs, usage, installationId, log, changed } = this.#options;
+    const { runs, usage, agentsOnApiKey, installationId, log, changed } = this.#options;
     const id = workerRunId(parentRunId, workerId);
     const engineId = textOf(payload["engineId"]);
     const task = { id, parentRunId, prompt: textOf(payload["prompt"]), engineId, model: textOf(payload["model"]) };
@@ -54,7 +56,8 @@ export class WorkerRuns {
       return;
     }
     const provider = providerOfEngine(engineId) ?? "ollama";
-    recordRunCredential(usage, id, { generation: 1, engineId, provider, installationId });
+    const onApiKey = agentsOnApiKey(parentRunId);
+    recordRunCredential(usage, id, { generation: 1, engineId, provider, installationId, agentsOnApiKey: onApiKey });
     changed?.(run.threadId, id);
   }
 

@@ -27,12 +27,14 @@ export function tokenCost(tokens: TokenUsage, rates: ModelRates | null): number 
 
 /**
  * What a call costs at its maker's prices, whoever pays; null when that is not known. A local model costs nothing.
- * What a subscription's caller states is only that it paid no more.
+ * Who pays by the token may know what it was charged. What a subscription's caller states is only that it paid no more.
  */
 export function callCost(call: RecordedCall, findRates: FindRates): number | null {
   const { payer, statedCost, tokens } = call;
   if (payer === "local") return 0;
-  return (tokens && tokenCost(tokens, findRates(call))) ?? (payer === "subscription" ? null : statedCost);
+  const stated = payer === "subscription" ? null : statedCost;
+  // Callers that know nothing of it state 0.
+  return stated || ((tokens && tokenCost(tokens, findRates(call))) ?? stated);
 }
 
 /** What the person pays for a call of that cost. */

@@ -1,4 +1,5 @@
 import { parseApiEngineId, providerOfEngine } from "#shared/engines/engine-id.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
 import { COST_PARTS } from "#shared/product/run-costs.ts";
@@ -22,8 +23,8 @@ export type RecordedCall = {
   workerId: string | null;
 };
 
-/** The engine and the model of a run, for calls that name none. */
-export type RunModel = { engineId: string | null; model: string | null };
+/** The engine and the model of a run, for calls that name none, and the agents that work on API keys in it. */
+export type RunModel = { engineId: string | null; model: string | null; agentsOnApiKey?: readonly string[] };
 
 /** A record as it was written; what it holds is for its reader to find out. */
 export type LedgerRecord = Record<string, unknown>;
@@ -59,6 +60,18 @@ export function innerRecord(payload: LedgerRecord): LedgerRecord {
   return ledgerRecord(payload["payload"]) ?? payload;
 }
 
+/** The latest record of a run that says on whose account its engine works. */
+export function credentialOf(receipts: readonly LedgerRecord[]): LedgerRecord | null {
+  const credential = receipts.findLast(({ kind }) => kind === "credential");
+  return credential ? innerRecord(credential) : null;
+}
+
+/** The agents whose work in a run the person pays by the token. */
+export function agentsOnApiKey(receipts: readonly LedgerRecord[]): readonly string[] {
+  const agents = credentialOf(receipts)?.["agentsOnApiKey"];
+  return Array.isArray(agents) ? agents : [];
+}
+
 export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel): RecordedCall {
   const text = (name: string) => (typeof record[name] === "string" ? (record[name] as string) : null);
   const engineId = text("engineId") ?? run.engineId ?? "";
@@ -66,7 +79,7 @@ export function recordedCall(part: CostPart, record: LedgerRecord, run: RunModel
   return {
     part,
     // Speech has no engine; it is bought with a key.
-    payer: part === "narration" ? "api-key" : payerOf(engineId, provider, text("credentialKind")),
+    payer: part === "narration" ? "api-key" : payerOf(engineId, provider, text("credentialKind"), run),
     provider,
     engineId,
     model: text("model") ?? run.model ?? "",
@@ -90,9 +103,16 @@ export function eachOnce<Call extends RecordedCall>(calls: readonly Call[], help
   return [...calls, ...helpers.filter((call) => isNew(call) && (call.part !== "summarizer" || call === summaries))];
 }
 
-function payerOf(engineId: string, provider: string, credentialKind: string | null): CostBasis {
-  if (credentialKind === "api-key") return "api-key";
+function payerOf(
+  engineId: string,
+  provider: string,
+  credentialKind: string | null,
+  { agentsOnApiKey = [] }: RunModel,
+): CostBasis {
+  // Nobody tells a price for the person's own server.
+  if (ownServerModelId(engineId) !== null) return "local";
   const served = providerOfEngine(engineId) ?? provider;
+  if (credentialKind === "api-key" || (credentialKind === null && agentsOnApiKey.includes(served))) return "api-key";
   if (["ollama", "marlow", "custom-openai"].includes(served)) return "local";
   if (["codex", "claude", "claude-code"].includes(served)) return "subscription";
   if (["oauth-chatgpt", "claude-subscription", "desktop-local"].includes(credentialKind ?? "")) return "subscription";

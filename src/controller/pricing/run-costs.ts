@@ -7,7 +7,7 @@ import type { Database } from "../storage/database.ts";
 import { IS_ABSORBED } from "../storage/runs/run-kinds.ts";
 import type { PriceCatalog } from "./catalog.ts";
 import type { LedgerRecord } from "./recorded-call.ts";
-import { helperCall, innerRecord, modelCall } from "./recorded-call.ts";
+import { agentsOnApiKey, credentialOf, helperCall, modelCall } from "./recorded-call.ts";
 import type { NativeUsage, RunLedger, RunPrice } from "./run-price.ts";
 import { isPriced, priceRun, runCosts } from "./run-price.ts";
 import { UsageLedger } from "./usage-ledger.ts";
@@ -88,6 +88,11 @@ export class RunPricing {
     return this.#ledger.receipts([runId]).get(runId) ?? [];
   }
 
+  /** The agents whose work in the run the person pays by the token. */
+  agentsOnApiKey(runId: string): readonly string[] {
+    return agentsOnApiKey(this.receipts(runId));
+  }
+
   /** What a working run cost so far, by what its engine just counted. */
   liveUsage(runId: string, event: UsageEvent["data"]): Partial<UsageEvent["data"]> {
     const run = this.#run(runId);
@@ -123,11 +128,11 @@ export class RunPricing {
     return new Map(
       runs.map((run) => {
         const direct = receipts.get(run.id) ?? [];
-        const credential = direct.findLast(({ kind }) => kind === "credential");
+        const paid = { ...run, agentsOnApiKey: agentsOnApiKey(direct) };
         const ledger: RunLedger = {
-          calls: (calls.get(run.id) ?? []).map((call) => modelCall(call, run)),
-          helpers: direct.flatMap((payload) => helperCall(payload, run) ?? []),
-          credential: credential ? innerRecord(credential) : null,
+          calls: (calls.get(run.id) ?? []).map((call) => modelCall(call, paid)),
+          helpers: direct.flatMap((payload) => helperCall(payload, paid) ?? []),
+          credential: credentialOf(direct),
         };
         return [
           run.id,

@@ -101,13 +101,18 @@ test("a budget pauses new paid work alone, when it is spent or may be", async ()
   expect(refusal()).toBeNull();
   call(API);
   expect(refusal()).toBe(reached("monthly", "2.00"));
-  expect([refusal("codex:gpt-9"), refusal("api:custom-openai/a"), refusal("")]).toEqual([null, null, null]);
+  const free = ["codex:gpt-9", "api:custom-openai/a", "api:custom/a", ""];
+  expect(free.map((engineId) => refusal(engineId))).toEqual(free.map(() => null));
   expect(refusal("api:elevenlabs/budget-check", true)).toBe(reached("monthly", "2.00"));
 
   spend.setBudgets({ dailyUsd: 2.5, monthlyUsd: null });
   const working = call(API, { status: "started", ended: false, inputTokens: 0 });
   expect(refusal()).toBeNull();
   end(working);
+  call(API, { status: "failed", inputTokens: 0 });
+  call("api:custom/a");
+  expect(refusal()).toBeNull();
+  call("api:groq/odd");
   expect(refusal()).toBe(unknown("daily"));
   expect(() => spend.setBudgets({ dailyUsd: -1, monthlyUsd: null })).toThrow();
 });

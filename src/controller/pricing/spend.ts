@@ -1,6 +1,7 @@
 import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/usage.ts";
 import { spendBudgetsSchema } from "#ipc/usage.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
 import { TimeSlices } from "../workspace/time-slices.ts";
@@ -57,11 +58,18 @@ export class DeviceSpend {
 
   /**
    * Refuses new paid work while a budget is spent, or while it is not known whether it is. What has begun goes on, and
-   * models on a subscription or on this machine always may, unless the caller knows that the work is paid.
+   * models on a subscription, on this machine or on the person's own server always may, unless the caller knows that the
+   * work is paid.
    */
-  assertCanStart(engineId: string, { paid = providerOfEngine(engineId) === "api" }: { paid?: boolean } = {}): void {
+  assertCanStart(engineId: string, options?: { paid?: boolean }): void {
+    const reason = this.whyNotStart(engineId, options);
+    if (reason !== null) throw new SpendBudgetExceeded(reason);
+  }
+
+  /** The sentence with which `assertCanStart` refuses the work, or null. */
+  whyNotStart(engineId: string, { paid = isPaid(engineId) }: { paid?: boolean } = {}): string | null {
     const { dailyUsd, monthlyUsd } = this.#budgets();
-    if (!paid || (dailyUsd === null && monthlyUsd === null)) return;
+    if (!paid || (dailyUsd === null && monthlyUsd === null)) return null;
     const now = new Date().toISOString();
     const calls = this.#paidCalls.since(monthOf(now));
     for (const [period, limit, start] of [
@@ -69,16 +77,15 @@ export class DeviceSpend {
       ["monthly", monthlyUsd, monthOf(now)],
     ] as const) {
       if (limit === null) continue;
-      const totals = this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
-      if (totals.unknownApiCosts > 0 || totals.unknownProvenance > 0)
-        throw new SpendBudgetExceeded(
-          `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`,
-        );
-      if (totals.apiUsd >= limit)
-        throw new SpendBudgetExceeded(
-          `New API work is paused: the ${period} API budget of $${limit.toFixed(2)} has been reached. Review Usage & budgets to continue.`,
-        );
+      const ofPeriod = calls.filter(({ recordedAt }) => recordedAt >= start);
+      // What a call cost that was cut off nobody will ever tell, so it must not hold up all later work.
+      const ended = this.#totals(ofPeriod.filter(({ state }) => state === "complete"));
+      if (ended.unknownApiCosts > 0 || ended.unknownProvenance > 0)
+        return `New API work is paused: recorded ${period} usage has unknown costs. Review Usage & budgets or disable that budget to continue.`;
+      if (this.#totals(ofPeriod).apiUsd >= limit)
+        return `New API work is paused: the ${period} API budget of $${limit.toFixed(2)} has been reached. Review Usage & budgets to continue.`;
     }
+    return null;
   }
 
   /**
@@ -157,5 +164,6 @@ export class DeviceSpend {
   readonly #findRates = (call: { engineId: string; model: string }) => this.#catalog.rates(call);
 }
 
+const isPaid = (engineId: string) => providerOfEngine(engineId) === "api" && ownServerModelId(engineId) === null;
 const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);
 const monthOf = (instant: string) => instant.slice(0, "2026-01".length);

@@ -1,6 +1,6 @@
 import type { Database } from "../storage/database.ts";
 import type { LedgerRecord, RecordedCall } from "./recorded-call.ts";
-import { eachOnce, helperCall, modelCall, recordedCall } from "./recorded-call.ts";
+import { agentsOnApiKey, eachOnce, helperCall, modelCall, recordedCall } from "./recorded-call.ts";
 
 /** The run that a call was made for. */
 type SpendRun = {
@@ -98,14 +98,21 @@ export class UsageLedger {
     const receiptsByRun = Map.groupBy(this.#receiptsOfRuns.all(ids) as RunRow[], ({ runId }) => runId);
     const spent = new Map<string, SpendCall[]>();
     for (const runId of new Set([...callsByRun.keys(), ...receiptsByRun.keys()])) {
-      const run = this.#run.get(runId) as SpendRun;
+      const receipts = (receiptsByRun.get(runId) ?? []).map(({ json, recordedAt }) => ({
+        payload: JSON.parse(json) as LedgerRecord,
+        recordedAt,
+      }));
+      const run = {
+        ...(this.#run.get(runId) as SpendRun),
+        agentsOnApiKey: agentsOnApiKey(receipts.map(({ payload }) => payload)),
+      };
       const own = (callsByRun.get(runId) ?? []).map(({ json, recordedAt }) => ({
         ...modelCall(JSON.parse(json), run),
         recordedAt,
         run,
       }));
-      const helpers = (receiptsByRun.get(runId) ?? []).flatMap(({ json, recordedAt }) => {
-        const call = helperCall(JSON.parse(json), run);
+      const helpers = receipts.flatMap(({ payload, recordedAt }) => {
+        const call = helperCall(payload, run);
         return call ? [{ ...call, recordedAt, run }] : [];
       });
       const all = eachOnce(own, helpers);

@@ -25,7 +25,7 @@ async function withCredentials() {
   );
   const credentials = new ApiCredentials({
     store: new ApiCredentialStore(database),
-    beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`, { paid: true }),
+    beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`),
     unlock,
     usage: new DeviceUsage(database),
     installationId: "here",

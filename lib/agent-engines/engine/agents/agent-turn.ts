@@ -119,7 +119,7 @@ export class AgentTurn implements Disposable {
   }
 
   end(result: RunResult): TurnEnd {
-    this.#record("complete");
+    this.#record("complete", result.cost);
     const told = { ...result, failedToolCalls: this.#failedToolCalls };
     if (result.outcome !== "done" || this.#hasAnswered) return { kind: "done", data: { result: told } };
     const error = { code: "NO_ANSWER", message: `${this.#options.agent} gave no answer. Try again.` };
@@ -177,11 +177,12 @@ export class AgentTurn implements Disposable {
   }
 
   /** The ledger knows all that the agent's program uses as one call, which grows. */
-  #record(status: "started" | "partial" | "complete"): void {
+  #record(status: "started" | "partial" | "complete", cost = 0): void {
     const { engineId, model, record } = this.#options.turn;
     const revision = ++this.#revision;
     const tokens = this.#tokens && { tokens: this.#tokens };
-    const payload = { callId: this.#callId, revision, status, engineId, model, ...tokens };
+    // An agent that does not tell what it cost says 0.
+    const payload = { callId: this.#callId, revision, status, engineId, model, ...tokens, ...(cost > 0 && { cost }) };
     record({ kind: "modelCall", writeId: `${this.#callId}:${revision}`, payload });
   }
 }

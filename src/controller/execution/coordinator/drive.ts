@@ -219,10 +219,11 @@ export class RunDrive {
     return claimed.generation;
   }
 
-  #recordCredential(runId: string, generation: number, { gate: { provider }, prepared }: Dispatch): void {
+  #recordCredential(runId: string, generation: number, { gate, prepared }: Dispatch): void {
     const { log, recordCredential } = this.#options;
     try {
-      recordCredential(runId, { generation, engineId: prepared.payload.engineId, provider });
+      const { payload, workers } = prepared;
+      recordCredential(runId, { generation, engineId: payload.engineId, gate, workers });
     } catch (error) {
       log("Could not record the run credential receipt.", error);
     }

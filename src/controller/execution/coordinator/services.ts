@@ -26,7 +26,7 @@ export type ModelGate =
       ok: true;
       provider: string;
       option: { modelId: string; label?: string };
-      runtime: { localModels?: Record<string, LocalModel> };
+      runtime: { localModels?: Record<string, LocalModel>; billing?: "api-key" };
     }
   | { ok: false; message: string };
 
@@ -149,8 +149,11 @@ export type CoordinatorOptions = {
 
   /** Records a usage receipt that an engine wrote. "invalid" says that it is none. */
   recordUsage(runId: string, receipt: unknown): "invalid" | "stored" | "replay";
-  /** Records on whose account the run's engine works. */
-  recordCredential(runId: string, use: { generation: number; engineId: string; provider: string }): void;
+  /** Records on whose account the run's engine works, and the workers that it may start. */
+  recordCredential(
+    runId: string,
+    use: { generation: number; engineId: string; gate: ReadyModel; workers: readonly ReadyModel[] },
+  ): void;
   /** Adds prices to a usage event. */
   pricedEvent?(runId: string, event: TarnEvent): TarnEvent;
   /** Keeps a browser's pictures and recordings as files, and gives the event with references to them. */

@@ -8,12 +8,16 @@ import type { ReadyStatus, ThreadSandbox } from "./thread-sandbox.ts";
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-/** A sandbox whose app goes through the given states, one with each start. It is in the first of them already. */
+/**
+ * A sandbox whose app goes through the given states, one with each start. It is in the first of them already. Who only
+ * looks at it is told that its last start failed.
+ */
 function sandboxOf(...states: EnvironmentApp["status"][]) {
   const done: string[] = [];
   const source = { revision: "a" };
   const setup = vi.fn<ThreadSandbox["setupTarget"]>(async () => ({ ok: true }));
-  const status = async () => {
+  const status: ThreadSandbox["status"] = async (_threadId, { afresh } = {}) => {
+    if (!afresh) return { state: "unavailable", path: "apps.yml", message: "The sandbox could not start." };
     const [state] = states;
     const web = { name: "web", status: state, exitCode: 1, note: "It ended.", containerUrl: "http://localhost:3000" };
     const postgres = { name: "postgres", status: state, exitCode: null, note: null, host: "localhost:5432" };
@@ -23,7 +27,7 @@ function sandboxOf(...states: EnvironmentApp["status"][]) {
   const starts = (action: string) => async () => {
     done.push(action);
     if (states.length > 1) states.shift();
-    return status();
+    return status("t1", { afresh: true });
   };
   const sandbox = {
     status,
@@ -32,7 +36,7 @@ function sandboxOf(...states: EnvironmentApp["status"][]) {
     controlService: starts("service"),
     async stop() {
       done.push("stop");
-      return { ...(await status()), apps: [] };
+      return { ...(await status("t1", { afresh: true })), apps: [] } as unknown as ReadyStatus;
     },
     setupTarget: setup,
     sourceRevision: async () => source.revision,

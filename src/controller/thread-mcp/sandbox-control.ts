@@ -83,7 +83,7 @@ export class SandboxControl {
     const undeclared = `apps.yml declares no startable app named ${app}.`;
     if (!APP_NAME.test(app)) throw new HttpError(400, undeclared);
 
-    const status = await sandbox.status(threadId);
+    const status = await this.#status(threadId);
     if (status.state !== "ready") return answer({ ok: false, error: whyNone(status, "apps") });
     const found = find(status);
     if (!found) {
@@ -137,7 +137,7 @@ export class SandboxControl {
   ): Promise<object> {
     const answer = (outcome: object) => ({ command, container, action, ...outcome });
     const find = serviceNamed(container);
-    const status = await this.#sandbox.status(threadId);
+    const status = await this.#status(threadId);
     if (status.state !== "ready") return answer({ ok: false, error: whyNone(status, "services") });
     const found = find(status);
     if (!found) {
@@ -154,6 +154,11 @@ export class SandboxControl {
     return answer(await this.#failure(threadId, find, settled, `${container} ${standing(settled)}`));
   }
 
+  /** A start that failed is no reason not to try another. */
+  #status(threadId: string, logLines?: number): Promise<EnvironmentStatus> {
+    return this.#sandbox.status(threadId, { logLines, afresh: true });
+  }
+
   async #settled<Unit extends { status: string }>(
     threadId: string,
     find: Finder<Unit>,
@@ -162,7 +167,7 @@ export class SandboxControl {
   ): Promise<Unit | undefined> {
     for (const until = Date.now() + ms; ; await sleep(pollMs, signal)) {
       signal.throwIfAborted();
-      const unit = find(await this.#sandbox.status(threadId));
+      const unit = find(await this.#status(threadId));
       if (!unit || !pending.includes(unit.status) || Date.now() >= until) return unit;
     }
   }
@@ -173,7 +178,7 @@ export class SandboxControl {
     settled: { status: string } | undefined,
     error: string,
   ): Promise<object> {
-    const last = find(await this.#sandbox.status(threadId, { logLines: FAILURE_LOG.lines }));
+    const last = find(await this.#status(threadId, FAILURE_LOG.lines));
     return {
       ok: false,
       status: settled?.status ?? "unknown",

@@ -123,7 +123,7 @@ export class AppControl {
     name: string,
     action: "start" | "stop" | "restart",
   ): Promise<EnvironmentStatus> {
-    const { context, modes, plans, reads } = this.#parts;
+    const { context, modes, plans, reads, startFailures } = this.#parts;
     const { services } = context.deps.containers;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: action !== "stop" });
@@ -144,6 +144,7 @@ export class AppControl {
     }
 
     const target = await steps.ensureForApps(sandboxId, loaded, { servicesAlongside: false });
+    startFailures.forget(sandboxId);
     modes.activated(workspace.id);
     const serviceTarget = { ...target, workspaceId: workspace.id };
     if (action === "restart") await services.restart(serviceTarget, servicePlan, [name]);

@@ -7,7 +7,7 @@ import { AppHealth } from "./app-health.ts";
 import type { LogRequest } from "./declared-log.ts";
 import type { EngineDependencies, SandboxWorkspace, SleepMark } from "./dependencies.ts";
 import { engineContext } from "./engine-context.ts";
-import type { DatabaseContext } from "./environment-reads.ts";
+import type { DatabaseContext, StatusOptions } from "./environment-reads.ts";
 import { EnvironmentReads } from "./environment-reads.ts";
 import { ForkSetup } from "./fork-setup.ts";
 import { IdleSleep } from "./idle-sleep.ts";
@@ -27,8 +27,6 @@ import { StartFailures } from "./start-failures.ts";
 import { SandboxWorkflows } from "./workflows.ts";
 
 const LAUNCH_SETTLE_MS = 3_000;
-
-type StatusOptions = { logLines?: number | undefined };
 
 /**
  * The live side of every thread's sandbox: its container, services, apps and previews. What changes a sandbox is a

@@ -38,6 +38,7 @@ test("a failed start is told until the next one, and one for want of Docker unti
   await expect(engine.start(THREAD)).rejects.toThrow("No space");
   world.docker = null;
   expect(await engine.read(THREAD)).toMatchObject({ message: "No space left on device." });
+  expect(await engine.read(THREAD, { afresh: true })).toMatchObject({ state: "ready", apps: [{ status: "stopped" }] });
   await engine.start(THREAD);
   expect(await engine.read(THREAD)).toMatchObject({ state: "ready", workspaceContainer: "running" });
 

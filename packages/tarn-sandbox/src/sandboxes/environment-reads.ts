@@ -26,6 +26,12 @@ import type { SandboxWorkflows } from "./workflows.ts";
 const BRINGUP_POLL_MS = 2_000;
 const BRINGUP_WATCH_MS = 3 * 60_000;
 
+export type StatusOptions = {
+  logLines?: number | undefined;
+  /** Leaves out that the last start failed, for those who are about to try again. */
+  afresh?: boolean;
+};
+
 /** What the database browser needs to reach a sandbox's databases. */
 export type DatabaseContext = {
   root: string;
@@ -66,7 +72,7 @@ export class EnvironmentReads {
     return loadEnvironment(context, plans, workspace);
   }
 
-  async read(sandboxId: string, { logLines }: { logLines?: number | undefined } = {}): Promise<EnvironmentStatus> {
+  async read(sandboxId: string, { afresh = false, logLines }: StatusOptions = {}): Promise<EnvironmentStatus> {
     const { context, startFailures } = this.#options;
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     const loaded = await this.load(workspace);
@@ -75,7 +81,7 @@ export class EnvironmentReads {
       startFailures.forget(sandboxId);
       return { state: "none" };
     }
-    const failure = await startFailures.read(sandboxId);
+    const failure = afresh ? null : await startFailures.read(sandboxId);
     if (failure !== null) return unavailable(loaded.kind === "ok" ? loaded.path : "", failure);
     if (loaded.kind === "not-prepared")
       return {

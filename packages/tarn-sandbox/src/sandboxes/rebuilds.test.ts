@@ -7,8 +7,12 @@ test("a rebuild that is asked for twice happens once, and keeps the container wh
   const { promise: isBuilt, resolve: build } = Promise.withResolvers<boolean>();
   const prepare = vi.fn(() => isBuilt);
   const images = { prepare, forkTier: async () => ({ tier: "base" as const, image: "base" }) };
-  const { engine, news, world } = scriptedSandbox(APPS, { tiers: { images } });
+  const { deps, engine, news, world } = scriptedSandbox(APPS, { tiers: { images } });
   await engine.start(THREAD);
+  const { launch } = deps.containers.apps;
+  deps.containers.apps.launch = () => Promise.reject(new Error("No supervisor."));
+  await expect(engine.restart(THREAD)).rejects.toThrow("No supervisor.");
+  deps.containers.apps.launch = launch;
   world.archived = true;
   news();
 
@@ -29,4 +33,5 @@ test("a rebuild that is asked for twice happens once, and keeps the container wh
   await vi.waitFor(() => expect(engine.rebuildStatus(THREAD)?.state).toBe("completed"));
   expect(news()).toEqual(["removed container", "created container 2", "launched web", "launched docs"]);
   expect(prepare).toHaveBeenCalledTimes(2);
+  expect(await engine.read(THREAD)).toMatchObject({ state: "ready", apps: [{ status: "up" }] });
 });

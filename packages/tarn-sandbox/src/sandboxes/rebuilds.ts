@@ -34,6 +34,7 @@ export class Rebuilds {
     const workspace = this.#parts.context.deps.sandboxes.workspace(sandboxId);
     if (!workspace) return { ok: false, error: NO_WORKSPACE };
     const hasRestarted = await this.#hooks.resetProcesses(workspace.id, { whileBusy: true });
+    if (hasRestarted) this.#parts.startFailures.forget(sandboxId);
     return hasRestarted ? { ok: true } : { ok: false, error: "workspace container is not running" };
   }
 
@@ -99,7 +100,7 @@ export class Rebuilds {
     }
 
     await workflows.run(sandboxId, () =>
-      workflows.changing(sandboxId, async () => {
+      this.#steps.starting(sandboxId, async () => {
         operation.progress = "Preserving workspace and replacing the workspace container";
         await containers.workspace.replace(loaded.workspace.id);
         recreation.forget(loaded.workspace.id);

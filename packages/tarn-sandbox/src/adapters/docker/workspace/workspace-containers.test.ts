@@ -2,6 +2,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import type { Environment } from "#lib/agent-engines/account-environment.ts";
 import { ContainerPlace } from "#lib/agent-engines/engine/place-container.ts";
 import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
@@ -75,7 +76,7 @@ describeWith("a Docker engine", "the container of a workspace", () => {
 
     docker("exec", "-d", made.container, "sleep", "1234");
     const processes = () => docker("exec", made.container, "ps", "-eo", "args");
-    const place = new ContainerPlace({ container: made.container, environment: process.env });
+    const place = new ContainerPlace({ container: made.container, environment: process.env as Environment });
     const daemon = "setsid sh -c 'touch /tmp/escaped; sleep 4321' >/dev/null 2>&1 &";
     const { exitCode } = await place.run(`${daemon} until [ -e /tmp/escaped ]; do sleep 0.1; done`);
     expect(exitCode).toBe(0);

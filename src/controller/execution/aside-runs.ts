@@ -32,6 +32,7 @@ export type AsideServices = {
 type AsideRunsOptions = AsideServices & {
   stages: StageEngine;
   botSlug: string;
+  /** Without it an answer may take as long as it needs. */
   timeoutMs?: number;
   /** What the person reads of answers that did not come. */
   texts: { interrupted: string; engineExited: string; failed: string; timedOut?: string };
@@ -93,7 +94,8 @@ export class AsideRuns {
   }
 
   async #answer({ run, opening, conversation = [], more }: AsideQuestion): Promise<StageOutcome> {
-    const { assertEngine, installationId, models, places, runs, stages, timeoutMs } = this.#options;
+    const { assertEngine, installationId, models, places, runs, stages } = this.#options;
+    const { timeoutMs = Number.POSITIVE_INFINITY } = this.#options;
     const { id, threadId, botSlug, intent } = run;
     const { engineId = "" } = intent;
     await stages.reserve(run);
@@ -125,7 +127,7 @@ export class AsideRuns {
     });
     // Whoever stopped it meanwhile found no engine.
     if (this.#closed || this.#stopping.has(id)) await stages.cancelEngine(id);
-    const outcome = await stages.pump(run, timeoutMs === undefined ? {} : { timeoutMs });
+    const outcome = await stages.pump(run, { timeoutMs });
     stages.ack(id, outcome);
     return outcome;
   }

@@ -89,11 +89,7 @@ export class FolderDelivery {
   }
 
   /** Whether the folder that a copy was made from can be reached. Its callers hold the claim. */
-  async applyFolder({
-    projectId,
-    sourceGrant,
-    createdAt,
-  }: Pick<Workspace, "projectId" | "sourceGrant" | "createdAt">): Promise<FolderAccess> {
+  async applyFolder({ projectId, sourceGrant }: Pick<Workspace, "projectId" | "sourceGrant">): Promise<FolderAccess> {
     const { projects } = this.#options;
     const { grant, removedAt } = projects.get(projectId);
     if (removedAt)
@@ -105,7 +101,7 @@ export class FolderDelivery {
     if (found.state !== "available") return found;
     const isSource = await projects
       .assertGrant(projectId)
-      .then(({ hostPath }) => findSameFolder(hostPath, sourceGrant, createdAt))
+      .then(({ hostPath, grantedAt }) => findSameFolder(hostPath, sourceGrant, grantedAt))
       .catch(() => null);
     return isSource
       ? { state: "available", root: grant.hostPath }

@@ -102,7 +102,7 @@ test("local files come into a copy again before each run, and a failure of that 
   expect(log.mock.calls).toEqual([["Copying the env files into a thread copy before a run failed.", "SyntaxError"]]);
 });
 
-test("a copy goes to the folder that it came from, and to no other", async () => {
+test("a copy goes to its project's folder, also when that was located anew, and to no other", async () => {
   const { controller, folder, project, start } = await withProject();
   controller.projects.setDefault((await controller.grantFolder(await temporaryFolder())).id);
   const threadId = await start();
@@ -118,14 +118,18 @@ test("a copy goes to the folder that it came from, and to no other", async () =>
   await mkdir(folder);
   await expect(deliver()).rejects.toThrow("Something else is at this path now.");
   await expect(controller.prepareWorkspace(threadId)).rejects.toThrow(REPLACED);
+  expect(await controller.applyPlan(threadId)).toMatchObject({
+    folder: { state: "replaced" },
+    entries: [{ path: "main.ts", category: "folder-missing" }],
+  });
 
   const { identity } = await controller.inspectFolder(folder);
   for (const id of controller.runs.liveIds(threadId)) controller.runs.transition(id, "cancelled");
   await controller.reconnectProject(project.id, folder, identity!);
-  await expect(deliver()).rejects.toThrow("The folder at this path is not the one this thread was copied from.");
+  expect(await deliver()).toEqual({ root: folder, source: "folder" });
   expect(await controller.applyPlan(threadId)).toMatchObject({
-    folder: { state: "replaced" },
-    entries: [{ path: "main.ts", category: "folder-missing" }],
+    folder: { state: "available" },
+    entries: [{ path: "main.ts", category: "conflict" }],
   });
   await controller.removeProject(project.id);
   await expect(deliver()).rejects.toThrow("This folder was removed from Tarnwick. Open it again to compare with it.");
@@ -145,7 +149,7 @@ test("a folder stays granted when its disk was attached again, and one made sinc
   const deliver = () => controller.deliveryOperation(threadId, ({ root }) => root);
   expect(await deliver()).toBe(folder);
 
-  sqlite.exec("UPDATE workspaces SET created_at = '2020-01-01T00:00:00.000Z'");
+  sqlite.exec("UPDATE workspaces SET source_grant_json = json_set(source_grant_json, '$.inode', '1')");
   await expect(deliver()).rejects.toThrow("The folder at this path is not the one this thread was copied from.");
   sqlite.exec("UPDATE folder_grants SET device = '1', granted_at = '2020-01-01T00:00:00.000Z'");
   await expect(controller.prepareWorkspace(threadId)).rejects.toThrow(REPLACED);

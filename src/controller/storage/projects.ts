@@ -276,6 +276,7 @@ export class Projects {
     return this.get(id);
   }
 
+  /** Makes this the project's folder, also for the copies that its threads made of an earlier one. */
   #regrant(id: string, found: FoundGrant, revision: number): void {
     this.#sqlite
       .prepare(
@@ -285,6 +286,12 @@ export class Projects {
          WHERE project_id = :id`,
       )
       .run({ ...found, id, revision });
+    this.#sqlite
+      .prepare(
+        `UPDATE workspaces SET source_grant_json = json_set(source_grant_json, '$.device', ?, '$.inode', ?)
+         WHERE project_id = ?`,
+      )
+      .run(found.device, found.inode, id);
   }
 
   #writeRepoDirs(id: string, dirs: readonly string[] | null, source: RepoDirsSource): void {

@@ -4,6 +4,7 @@ import { SandboxServices } from "#sandbox/adapters/docker/services/sandbox-servi
 import { ServiceContainers } from "#sandbox/adapters/docker/services/service-containers.ts";
 import { DockerLocator } from "#sandbox/adapters/docker/workspace/location.ts";
 import { ServiceVolumes } from "#sandbox/adapters/docker/workspace/service-volumes.ts";
+import { l2ClearSetup } from "#sandbox/images/bake/fork-steps.ts";
 import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { sleep } from "#shared/waiting.ts";
 import { testDocker } from "./docker.ts";
@@ -39,6 +40,7 @@ export async function serviceSandbox(seed?: () => Promise<string>) {
     docker: runner,
     installationId,
     volumes,
+    unseeded: l2ClearSetup(runner),
     log: note,
     ...(seed && { seed }),
   });

@@ -10,6 +10,7 @@ import { ServiceContainers } from "#sandbox/adapters/docker/services/service-con
 import { SupabaseSync } from "#sandbox/adapters/docker/services/supabase-sync.ts";
 import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import type { PresetInput } from "#sandbox/definition/plan/declared-repo.ts";
+import { l2ClearSetup } from "#sandbox/images/bake/fork-steps.ts";
 import { SandboxToolchain } from "#sandbox/images/tools/sandbox-toolchain.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
 import { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
@@ -54,6 +55,8 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       installationId,
       volumes: containers.serviceData,
       seed: (target, data) => images.tiers.goldenFor(target, data),
+      // What setup put into the data has to be put there again.
+      unseeded: l2ClearSetup(docker),
       log: line,
     }),
     now: Date.now,

@@ -353,7 +353,7 @@ export class SandboxTiers {
     return chooseTier(images, { ...request, baseId, keptData, uses });
   }
 
-  /** The volume that a service's new data starts from, which the image of the sandbox's container kept. Never fails. */
+  /** The volume that a service's new data starts from, which the image of the sandbox's container kept. */
   async goldenFor(
     { container, endpoint }: ContainerTarget,
     data: Pick<KeptData, "service" | "path" | "image">,
@@ -366,7 +366,7 @@ export class SandboxTiers {
       return await this.serviceData.kept(endpoint, { projectId, key, ...data });
     } catch (error) {
       this.#options.log(`Could not look up the service data to seed ${data.service} with (${kindOf(error)}).`);
-      return null;
+      throw error;
     }
   }
 

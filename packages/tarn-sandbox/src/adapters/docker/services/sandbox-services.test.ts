@@ -6,6 +6,7 @@ import { serviceSandbox } from "#test/service-sandbox.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { parseAppsYaml } from "../../../definition/parse-apps-yaml.ts";
 import { environmentPlan } from "../../../definition/plan/environment-plan.ts";
+import { l2KeepSetup } from "../../../images/bake/fork-steps.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
 import { LABEL_SERVICE, serviceVolumeName } from "../names.ts";
 
@@ -45,6 +46,20 @@ describeWith("a Docker engine", "the services of a sandbox", () => {
     expect(redis("get", "hat")).toBe("wool");
     expect(docker("ps", "-aq", "--filter", `name=${target.container}-db`)).toBe("");
     expect(log).toEqual([]);
+  });
+
+  test("start empty when their data can't be copied, and then every setup runs again", async () => {
+    const { docker, runner, services, target } = await serviceSandbox(() => Promise.reject(new Error("No space.")));
+    const inside = (command: string) => docker("exec", target.container, "sh", "-c", command);
+    inside("mkdir -p /opt/tarn/l2/setup-ok/web && echo key >/opt/tarn/l2/setup-ok/web/setup-ok");
+    const passed = () => inside("ls /run/tarn/apps/*/setup-ok");
+    await l2KeepSetup(runner)(target);
+    expect(passed()).not.toBe("");
+    expect(await services.ensure(target, planOf(CACHE), "all")).toEqual(["cache"]);
+    expect(passed()).toBe("");
+    // A new container takes its first steps while its services start.
+    await l2KeepSetup(runner)(target);
+    expect(passed()).toBe("");
   });
 
   test("get a new container once their settings changed, and keep their data", async () => {

@@ -50,6 +50,8 @@ type ServiceContainersOptions = {
   volumes: ServiceVolumes;
   /** Names the volume that a new data folder starts as a copy of. */
   seed?: (target: ServiceTarget, data: { service: string; path: string; image: string }) => Promise<string | null>;
+  /** Told when that could not be had, and the service starts empty. */
+  unseeded?: (target: ServiceTarget) => Promise<void>;
   pullTimeoutMs?: number;
   log(line: string): void;
 };
@@ -184,10 +186,15 @@ export class ServiceContainers {
   }
 
   async #dataMount(target: ServiceTarget, { name, image }: RunService, path: string): Promise<string> {
-    const { seed, volumes } = this.#options;
+    const { log, seed, volumes } = this.#options;
     const owner = ownerOf(target, name);
+    const unseeded = async () => {
+      await this.#options
+        .unseeded?.(target)
+        .catch((error) => log(`Could not have setup run again for the empty data of ${name} (${reasonOf(error)}).`));
+    };
     try {
-      return await volumes.ensure(target.endpoint, owner, { path }, async () =>
+      return await volumes.ensure(target.endpoint, owner, { path, unseeded }, async () =>
         seed ? seed(target, { service: name, path, image }) : null,
       );
     } catch (error) {

@@ -76,11 +76,14 @@ export class ServiceVolumes {
     this.#options = options;
   }
 
-  /** Makes sure that the volume for a data path is there, and gives its mount. A new one may start from kept data. */
+  /**
+   * Makes sure that the volume for a data path is there, and gives its mount. A new one may start from kept data. Where
+   * that can't be had it starts empty, which `unseeded` is told.
+   */
   async ensure(
     endpoint: string,
     owner: VolumeOwner,
-    { path }: { path: string },
+    { path, unseeded }: { path: string; unseeded?: () => Promise<void> },
     seed: () => Promise<string | null> = async () => null,
   ): Promise<string> {
     const name = serviceVolumeName(owner.container, owner.service, path);
@@ -99,14 +102,16 @@ export class ServiceVolumes {
     await create(name + FILLING);
     await create(name);
     const { helperImage, log } = this.#options;
-    const kept = helperImage ? await seed().catch(() => null) : null;
-    if (!kept) return mount;
+    if (!helperImage) return mount;
     try {
-      await this.#copy(endpoint, { from: kept, to: name, image: helperImage!, workspaceId: owner.workspaceId });
+      const kept = await seed();
+      if (kept)
+        await this.#copy(endpoint, { from: kept, to: name, image: helperImage, workspaceId: owner.workspaceId });
     } catch {
       log(`Could not seed ${owner.service}'s data from the sandbox's L2; it starts empty.`);
       await this.#discard(endpoint, name);
       await create(name);
+      await unseeded?.();
     }
     return mount;
   }

@@ -1,18 +1,24 @@
-import { chmod, writeFile } from "node:fs/promises";
+import { chmod, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { systemKeychain } from "./keychain.ts";
 
-/** A keyring that keeps one text in a file, and answers as the real one does. */
-async function keyring(lookup = '[ "$3" = tarnwick ] && cat "$0.kept" 2>/dev/null') {
+/** A keyring that keeps one text in a file, and answers as the real one does. While it is locked, nobody unlocks it. */
+async function keyring(lookup = '[ "$3" = tarnwick ] && [ ! -e "$0.locked" ] && cat "$0.kept" 2>/dev/null') {
   const folder = await temporaryFolder();
   await writeFile(
     join(folder, "secret-tool"),
-    `#!/bin/sh\nif [ "$1" = store ]; then cat >"$0.kept"; else ${lookup} || exit 1; fi\n`,
+    `#!/bin/sh
+case "$1" in
+store) cat >"$0.kept" ;;
+search) [ ! -e "$0.kept" ] || echo "label = Tarnwick" ;;
+lookup) ${lookup} || exit 1 ;;
+esac
+`,
   );
   await chmod(join(folder, "secret-tool"), 0o755);
-  return { PATH: `${folder}:/usr/bin:/bin` };
+  return { PATH: `${folder}:/usr/bin:/bin`, lockFile: join(folder, "secret-tool.locked") };
 }
 
 test("secrets are sealed with a key that the desktop's keyring keeps", async () => {
@@ -21,6 +27,17 @@ test("secrets are sealed with a key that the desktop's keyring keeps", async () 
   expect(Buffer.from(sealed).includes("sk-")).toBe(false);
   expect(systemKeychain(env)!.decrypt(sealed)).toBe("sk-ü");
   expect(() => systemKeychain({ ...env })!.decrypt(sealed.slice(1))).toThrow();
+});
+
+test("a keyring that stays locked keeps its key", async () => {
+  const { lockFile, ...env } = await keyring();
+  const sealed = systemKeychain(env)!.encrypt("sk-1");
+  await writeFile(lockFile, "");
+  const locked = systemKeychain(env)!;
+  expect(() => locked.decrypt(sealed)).toThrow();
+  expect(() => locked.encrypt("sk-2")).toThrow();
+  await rm(lockFile);
+  expect(locked.decrypt(sealed)).toBe("sk-1");
 });
 
 test("without a keyring that answers there is no keychain", async () => {

@@ -23,10 +23,12 @@ function refuse(): never {
 
 /** For tests: seals with a key that lies in a file beside the data, which protects nothing. */
 export function testKeychain(userData: () => string): Keychain {
-  return sealingWith("test_file", () => {
-    const path = join(userData(), "test-keychain.key");
-    if (!existsSync(path)) writeFileSync(path, randomBytes(KEY_BYTES), { mode: 0o600, flag: "wx" });
-    return readFileSync(path);
+  const path = () => join(userData(), "test-keychain.key");
+  return sealingWith("test_file", {
+    read: () => readFileSync(path()),
+    make() {
+      if (!existsSync(path())) writeFileSync(path(), randomBytes(KEY_BYTES), { mode: 0o600, flag: "wx" });
+    },
   });
 }
 
@@ -40,7 +42,7 @@ const NOBODYS_KEY = ["application", "tarnwick-probe"];
  * Null where none answers.
  */
 export function systemKeychain(env: NodeJS.ProcessEnv): Keychain | null {
-  const ask = (command: "lookup" | "store", args: readonly string[], input = "") => {
+  const ask = (command: "lookup" | "search" | "store", args: readonly string[], input = "") => {
     const { status, stdout, stderr } = spawnSync("secret-tool", [command, ...args], {
       env,
       input,
@@ -58,31 +60,37 @@ export function systemKeychain(env: NodeJS.ProcessEnv): Keychain | null {
     return null;
   }
   let key: Buffer | null = null;
-  return sealingWith("secret_service", () => {
-    if (key) return key;
-    if (!ask("lookup", OWN_KEY)) {
+  return sealingWith("secret_service", {
+    read() {
+      if (key) return key;
+      const stored = Buffer.from(ask("lookup", OWN_KEY).trim(), "hex");
+      if (stored.length !== KEY_BYTES) throw new Error("The keyring gave no key for Tarnwick.");
+      key = stored;
+      return key;
+    },
+    make() {
+      // A lookup in a keyring that the person does not unlock finds nothing either. A search also tells what is locked.
+      if (key || ask("search", OWN_KEY)) return;
       ask("store", ["--label=Tarnwick", ...OWN_KEY], randomBytes(KEY_BYTES).toString("hex"));
-    }
-    const stored = Buffer.from(ask("lookup", OWN_KEY).trim(), "hex");
-    if (stored.length !== KEY_BYTES) throw new Error("The keyring keeps no key for Tarnwick.");
-    key = stored;
-    return key;
+    },
   });
 }
 
-function sealingWith(backend: string, key: () => Buffer): Keychain {
+/** A new key would leave all that was sealed before unreadable: `make` makes one only where there is none. */
+function sealingWith(backend: string, key: { make(): void; read(): Buffer }): Keychain {
   return {
     available: () => true,
     backend: () => backend,
     encrypt(text) {
+      key.make();
       const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv(CIPHER, key(), nonce);
+      const cipher = createCipheriv(CIPHER, key.read(), nonce);
       const sealed = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
       return Buffer.concat([nonce, cipher.getAuthTag(), sealed]);
     },
     decrypt(bytes) {
       const body = NONCE_BYTES + TAG_BYTES;
-      const decipher = createDecipheriv(CIPHER, key(), bytes.subarray(0, NONCE_BYTES));
+      const decipher = createDecipheriv(CIPHER, key.read(), bytes.subarray(0, NONCE_BYTES));
       decipher.setAuthTag(bytes.subarray(NONCE_BYTES, body));
       return Buffer.concat([decipher.update(bytes.subarray(body)), decipher.final()]).toString("utf8");
     },

@@ -14,6 +14,8 @@ export type ThreadPaneContext = {
   workspaceId: string;
   /** The pixels to lay out for: the window's, or beside another pane its own. */
   width: Readonly<Ref<number>>;
+  /** Keeps the page, however long it is out of sight, while the calling component holds what would be lost with it. */
+  keepWhile(holds: () => boolean): void;
 };
 
 export const threadPaneContextKey: InjectionKey<ThreadPaneContext> = Symbol("tarn.thread-pane");

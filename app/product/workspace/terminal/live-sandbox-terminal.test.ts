@@ -118,6 +118,27 @@ test("keys typed while it connects reach the shell, and dots tell that it takes 
   expect([terminal.busy.value, terminal.ended.value, terminal.error.value]).toEqual([false, { code: 0 }, null]);
 });
 
+test("a shell is in use from the first key until it ends, and again after the next one's first key", async () => {
+  const { asked, emulators, terminal } = liveTerminal();
+  const uses: boolean[] = [];
+  const look = () => uses.push(terminal.inUse.value);
+  for (const index of [0, 1]) {
+    void terminal.restart();
+    await settle();
+    const shell = fakeConnection();
+    shell.closed();
+    asked[index]!.answer.resolve(shell.connection);
+    await settle();
+    look();
+    emulators[index]!.type("l");
+    look();
+    shell.exit({ code: 0 });
+    emulators[index]!.type("s");
+    look();
+  }
+  expect(uses).toEqual([false, true, false, false, true, false]);
+});
+
 test("a shell that comes after the close is closed at once", async () => {
   const { asked, emulators, terminal } = liveTerminal();
   void terminal.start();

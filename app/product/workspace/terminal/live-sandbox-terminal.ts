@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, type Ref, ref, shallowRef } from "vue";
+import { computed, nextTick, onScopeDispose, type Ref, ref, shallowRef } from "vue";
 import type { TerminalExit } from "../../shell/services/terminal/terminal-client.ts";
 import { createTerminalEmulator, type TerminalEmulator, type TerminalSize } from "./terminal-emulator.ts";
 
@@ -41,6 +41,7 @@ export function useLiveSandboxTerminal({
   const location = ref<string | null>(null);
   const error = ref<string | null>(null);
   const ended = shallowRef<TerminalExit | null>(null);
+  const typed = ref(false);
   let current: Attempt | null = null;
   let closing: Promise<void> | undefined;
   let gone = false;
@@ -55,6 +56,7 @@ export function useLiveSandboxTerminal({
     open.value = true;
     error.value = null;
     ended.value = null;
+    typed.value = false;
     let stopDots = () => {};
     try {
       await nextTick();
@@ -95,6 +97,7 @@ export function useLiveSandboxTerminal({
   function showEmulator(attempt: Attempt, emulator: TerminalEmulator, element: HTMLElement): string[] {
     const pending: string[] = [];
     emulator.onInput((text) => {
+      typed.value = true;
       if (attempt.connection) attempt.connection.write(text);
       else pending.push(text);
     });
@@ -187,5 +190,8 @@ export function useLiveSandboxTerminal({
   /** Follows the window from light to dark and back. */
   const recolour = () => current?.emulator?.recolour();
 
-  return { open, busy, location, error, ended, start, close, restart, refit, recolour };
+  /** The person works in the shell. One that came up by itself, and in which nothing was typed, can be had again. */
+  const inUse = computed(() => open.value && typed.value && !ended.value && !error.value);
+
+  return { open, busy, location, error, ended, inUse, start, close, restart, refit, recolour };
 }

@@ -18,6 +18,15 @@ describe("thread pages that stay mounted", () => {
     expect(see(["a"], ["b"], ["c"], ["d"], ["e"], ["f", "a"]).slots).toEqual(["a", "c", "d", "e", "f"]);
   });
 
+  test("are besides those that hold something, until their tabs close", () => {
+    const stamps = new Map<string, number>();
+    const look = (slots: string[], id: string, open = tabs) =>
+      retainPaneSlots(slots, [id], open, stamps, 2, new Set(["a", "b"]));
+    const slots = ["a", "b", "c", "d", "e", "a"].reduce<string[]>((before, id) => look(before, id), []);
+    expect(slots).toEqual(["a", "b", "d", "e"]);
+    expect(look(slots, "f", ["b", "d", "e", "f"])).toEqual(["b", "e", "f"]);
+  });
+
   test("lose one whose tab closed, but never one on screen", () => {
     const { slots, stamps } = see(["a"], ["b"], ["c"]);
     expect(retainPaneSlots(slots, ["c"], ["a"], stamps, 5)).toEqual(["a", "c"]);

@@ -73,14 +73,14 @@ test("a paste into a program that reads slowly arrives whole, and the session li
     },
   });
   const onExit = exitsOf(session);
-  const paste = Array.from({ length: 20_000 }, (_, line) => `line ${line}\n`).join("");
-  session.write(paste);
+  const paste = [..."abc"].map((letter) => letter.repeat(65_536));
+  session.write(paste.join(""));
   session.write("q");
   await settle();
   expect(taken).toHaveLength(1);
   room = 10;
   await settle();
-  expect(taken.join("")).toBe(`${paste}q`);
+  expect(taken).toEqual([...paste, "q"]);
   expect(onExit).not.toHaveBeenCalled();
 });
 

@@ -19,6 +19,8 @@ import type { HistoryContext, HistoryRun } from "./select-runs.ts";
 
 const MAX_HISTORY_EMBEDDED_IMAGES = 6;
 const MAX_PIN_CANDIDATES = 300;
+/** Without it the next agent would take the prompt for an open request. */
+const LEFT_UNDONE = "(Stopped or never started; do nothing for it unless asked again.)";
 
 export type HistoryOptions = {
   visionCapable: boolean;
@@ -84,7 +86,7 @@ export function historyGroups(
     const text =
       messages.length > 0
         ? renderTranscriptAsAssistantText(state, options)
-        : finalMessageOf(run) || run.commitSummary || "";
+        : finalMessageOf(run) || run.commitSummary || (run.cutShort ? LEFT_UNDONE : "");
     const assistant: HistoryMessage[] = text
       ? [{ role: "assistant", text, runId: run.id, ...(messages.length > 0 && { messages }) }]
       : [];

@@ -8,6 +8,8 @@ export type HistoryRun = {
   id: string;
   prompt: string;
   transcript: TranscriptState;
+  /** It was stopped or failed, perhaps before it began. */
+  cutShort?: boolean;
   attachments?: readonly ModelAttachment[];
   /** The files of the prompts that the run took in while it worked. */
   injected?: readonly { runId: string; attachments: readonly ModelAttachment[] }[];

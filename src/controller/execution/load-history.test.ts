@@ -42,6 +42,16 @@ test("an earlier prompt whose file is lost is read without it", async () => {
   expect(log).toHaveBeenCalledWith(expect.stringContaining("they are left out"), expect.any(Error));
 });
 
+test("a prompt that was stopped before anything came of it is no open request", async () => {
+  const { firstRun, history, set } = await threadToRead();
+  set(firstRun, "cancelled");
+  const undone = "(Stopped or never started; do nothing for it unless asked again.)";
+  expect((await history()).map(({ role, text }) => [role, text])).toEqual([
+    ["user", "Go"],
+    ["assistant", undone],
+  ]);
+});
+
 test("the next run reads what the person noted on its thread's wireframes, and what was answered", async () => {
   const { database, history, log, threadId } = await threadToRead();
   expect(await history()).toEqual([]);

@@ -81,7 +81,7 @@ export async function loadLocalHistory(deps: HistoryDeps, request: HistoryReques
   };
 }
 
-type EarlierRun = Pick<HistoryRun, "id" | "prompt">;
+type EarlierRun = Pick<HistoryRun, "id" | "prompt" | "cutShort">;
 
 /** The thread's runs that have ended, in the order in which they ran. */
 function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfinished }: HistoryRequest): EarlierRun[] {
@@ -92,18 +92,20 @@ function finishedRuns({ runs }: HistoryDeps, { threadId, beforeRunId, untilUnfin
     .sort((a, b) => (startOf(a) < startOf(b) ? -1 : startOf(a) > startOf(b) ? 1 : 0));
   const unfinished = untilUnfinished ? inOrder.findIndex(({ status }) => !hasEnded(status)) : -1;
   const earlier = unfinished < 0 ? inOrder : inOrder.slice(0, unfinished);
-  return earlier.filter(({ status }) => hasEnded(status)).map(({ id, intent }) => ({ id, prompt: intent.prompt }));
+  return earlier
+    .filter(({ status }) => hasEnded(status))
+    .map(({ id, intent, status }) => ({ id, prompt: intent.prompt, cutShort: status !== "done" }));
 }
 
-async function readRun(deps: HistoryDeps, { id, prompt }: EarlierRun): Promise<HistoryRun> {
+async function readRun(deps: HistoryDeps, run: EarlierRun): Promise<HistoryRun> {
+  const { id } = run;
   const transcript = await readTranscript(deps.bus, id);
   const injectedIds = new Set(transcript.injectedPrompts.map(({ runId }) => runId));
   const injected = await Promise.all(
     [...injectedIds].map(async (runId) => ({ runId, attachments: await earlierAttachments(deps, runId) })),
   );
   return {
-    id,
-    prompt,
+    ...run,
     transcript,
     attachments: await earlierAttachments(deps, id),
     injected: injected.filter((prompt) => prompt.attachments.length > 0),

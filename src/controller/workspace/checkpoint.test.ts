@@ -255,6 +255,18 @@ test("each repository of a folder is copied from where it stands", async () => {
   await expectComplete(made);
 });
 
+test("a branch that is gone is not replaced by another one", async () => {
+  const folder = await temporaryFolder();
+  const origin = await createRepository(join(folder, "origin"), { a: "1" });
+  runGit(origin, "branch", "next");
+  runGit(folder, "clone", "--quiet", "origin", "clone");
+  const clone = join(folder, "clone");
+  expect((await copy(clone, { baseBranch: "next" })).checkpoint).toMatchObject({ baseBranch: "next" });
+  runGit(origin, "branch", "--delete", "next");
+  runGit(clone, "fetch", "--quiet", "--prune");
+  await expect(copy(clone, { baseBranch: "next" })).rejects.toThrow("There is no branch next any more");
+});
+
 test("linked worktrees, submodules and a detached head", async () => {
   const folder = await temporaryFolder();
   const library = await createRepository(join(folder, "library"), { a: "" });

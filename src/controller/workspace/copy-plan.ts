@@ -33,16 +33,24 @@ export type RepositoryPlan = {
 
 /**
  * Lists what a copy of a folder takes: of the folder itself first, then of each repository directly below it. As long
- * as the list stays the same, no file came or went, and none was committed.
+ * as the list stays the same, no file came or went, and none was committed. A repository without the base branch gives
+ * the one that is checked out, but one of them must have it.
  */
 export async function planCopy(root: string, options: CopyPlanOptions): Promise<RepositoryPlan[]> {
   const { rootRepo, subRepos } = await findRepositories(root);
   const dirs = subRepos.map(({ dir }) => dir);
-  return mapRepositories([rootRepo, ...subRepos], async (repo) => {
+  const plans = await mapRepositories([rootRepo, ...subRepos], async (repo) => {
     const copiedApart = repo === rootRepo ? dirs : [];
     const plan = await (repo.kind === "git" ? planCheckout : planPlainFolder)(repo, copiedApart, options);
     return { repo, ...plan, excludedRoots: plan.excludedRoots.filter((path) => !copiedApart.includes(path)) };
   });
+  const { baseBranch } = options;
+  // Fetching forgets a branch that its remote has no more. The thread must not start from another one unnoticed.
+  if (baseBranch && !plans.some(({ start }) => start.baseBranch))
+    throw new Error(
+      `There is no branch ${baseBranch} any more, neither in your folder nor on its remote. Start a new thread from another branch, or bring this one back and try again.`,
+    );
+  return plans;
 }
 
 type Plan = Omit<RepositoryPlan, "repo">;

@@ -21,7 +21,12 @@ import { createKeychainSecrets } from "./keychain/keychain-secrets.ts";
 import { createLifecycle } from "./lifecycle/lifecycle.ts";
 import { createShutdown } from "./lifecycle/shutdown.ts";
 import { OutsideLinks } from "./links/outside-links.ts";
-import { createThreadLinkRouter, registerThreadLinkScheme, threadLinkInArgv } from "./links/thread-link-router.ts";
+import {
+  createThreadLinkRouter,
+  registerThreadLinkScheme,
+  threadLinkInArgv,
+  withThreadLink,
+} from "./links/thread-link-router.ts";
 import { AppDock } from "./presence/app-dock.ts";
 import { openAppTray } from "./presence/app-tray.ts";
 import { createOsNotifier } from "./presence/os-notifications.ts";
@@ -89,9 +94,14 @@ main().catch((error) => {
 });
 
 async function main(): Promise<void> {
-  // First of all, so that a link that launches the application is not lost.
-  platform.onOpenUrl((url) => threadLinks.open(url));
   let quitting = false;
+  /** The link, if any, of a start that was asked of this process while it was ending. */
+  let nextStart: { link?: string } | null = null;
+  // First of all, so that a link that launches the application is not lost.
+  platform.onOpenUrl((link) => {
+    if (quitting) nextStart = { link };
+    else threadLinks.open(link);
+  });
   const isFirst = await platform.singleInstance((argv) => {
     if (quitting) return false;
     const link = threadLinkInArgv(argv);
@@ -180,6 +190,7 @@ async function main(): Promise<void> {
     setCloseMode: (mode) => api.setCloseMode(mode),
     finish() {
       closeTray();
+      if (nextStart) platform.relaunch(withThreadLink(platform.argv, nextStart.link));
       platform.exit(0);
     },
     openWindow,
@@ -191,7 +202,10 @@ async function main(): Promise<void> {
   });
   platform.on("before-quit-for-update", () => void lifecycle.beginUpdateRestart());
   platform.on("all-windows-closed", () => lifecycle.onWindowAllClosed());
-  platform.on("activate", () => lifecycle.onActivate());
+  platform.on("activate", () => {
+    if (quitting) nextStart ??= {};
+    else lifecycle.onActivate();
+  });
 
   openWindow(threadLinks.start());
 }

@@ -22,8 +22,8 @@ export interface Platform {
   quit(): void;
   /** Ends at once, with the controller, and asks nobody. */
   exit(code: number): void;
-  /** Starts the application again once this process has ended. */
-  relaunch(): void;
+  /** Starts the application again, with these launch arguments, once this process has ended. */
+  relaunch(argv: readonly string[]): void;
   onBeforeQuit(listener: (event: { veto(): void }) => void): void;
   on(event: "all-windows-closed" | "activate" | "before-quit-for-update", listener: () => void): void;
   onOpenUrl(listener: (url: string) => void): void;

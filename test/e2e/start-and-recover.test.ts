@@ -1,9 +1,12 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { connect } from "node:net";
-import { expect, test } from "vitest";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { type Application, ownerOf, startApplication } from "#test/application.ts";
+import { attachToWindows, onDesktop } from "#test/desktop-tester.ts";
 import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 
 /** A process that ended may stay listed until its parent asks for its exit code. */
 function isAlive(pid: number): boolean {
@@ -72,6 +75,36 @@ describeWith("Chromium", "the application", () => {
     expect(await second.exited).toBe(0);
     await expect.poll(() => page.url()).toContain(`#/thread/${thread}`);
     expect(await first.pages()).toHaveLength(1);
+  });
+
+  test("starts anew for a link that comes while it ends", async () => {
+    const socket = join(await temporaryFolder(), "desktop");
+    const application = await startApplication({ socket });
+    await application.firstPage();
+    await expect.poll(() => application.controllerPid()).not.toBeNull();
+    const thread = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
+    const controller = application.controllerPid()!;
+    // The end waits for the controller.
+    process.kill(controller, "SIGSTOP");
+    try {
+      await application.desktop({ do: "quit" });
+      await application.desktop({ do: "open-url", url: `tarn-local://thread/${thread}` });
+      await application.desktop({ do: "activate" });
+    } finally {
+      process.kill(controller, "SIGCONT");
+    }
+    expect(await application.exited).toBe(0);
+
+    const isRunning = () => onDesktop(socket, { do: "windows" }).then(Boolean, () => false);
+    await expect.poll(isRunning).toBe(true);
+    onTestFinished(async () => {
+      await onDesktop(socket, { do: "quit" });
+      await expect.poll(isRunning).toBe(false);
+    });
+    const next = await attachToWindows(socket);
+    const addresses = () => next.contexts().flatMap((context) => context.pages().map((page) => page.url()));
+    await expect.poll(addresses).toEqual([expect.stringContaining(`#/thread/${thread}`)]);
+    await next.close();
   });
 
   test("a document that the window frames runs its scripts, and in no origin", async () => {

@@ -36,9 +36,16 @@ export function createThreadLinkRouter(options: { openWindow(route: string): voi
 
 /** The first thread link among launch arguments. */
 export function threadLinkInArgv(argv: readonly string[]): string | null {
-  const isLink = (argument: string) =>
-    argument.startsWith(`${THREAD_LINK_SCHEME}:`) && parseThreadLink(argument) !== null;
-  return argv.find(isLink) ?? null;
+  return argv.find(isThreadLink) ?? null;
+}
+
+/** The launch arguments with this thread link, or none, in place of theirs. */
+export function withThreadLink(argv: readonly string[], link?: string): string[] {
+  return [...argv.filter((argument) => !isThreadLink(argument)), ...(link ? [link] : [])];
+}
+
+function isThreadLink(argument: string): boolean {
+  return argument.startsWith(`${THREAD_LINK_SCHEME}:`) && parseThreadLink(argument) !== null;
 }
 
 /** Has the operating system send thread links to this application. Without it they still come as launch arguments. */

@@ -30,14 +30,15 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
   const windows = new ShellWindows(join(appDir, "bridge/electron.cjs"));
   const controllers = new ControllerProcesses();
   const missing = new Set(MISSING[process.platform]);
+  // Under its own launcher the shell gets the application's folder as the first argument.
+  const ownArgs = process.defaultApp ? 2 : 1;
   app.commandLine.appendSwitch("enable-blink-features", BLINK_FEATURES);
 
   return {
     os: process.platform,
     packaged: isPackagedApp(app, process),
     version,
-    // Under its own launcher the shell gets the application's folder as the first argument.
-    argv: process.argv.slice(process.defaultApp ? 2 : 1),
+    argv: process.argv.slice(ownArgs),
     resourcesDir: process.resourcesPath,
     appDir,
     missing,
@@ -55,7 +56,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
       controllers.killAll();
       app.exit(code);
     },
-    relaunch: () => app.relaunch(),
+    relaunch: (argv) => app.relaunch({ args: [...process.argv.slice(1, ownArgs), ...argv] }),
     onBeforeQuit: (listener) => void app.on("before-quit", (event) => listener({ veto: () => event.preventDefault() })),
     on(event, listener) {
       if (event === "before-quit-for-update") autoUpdater.on(event, listener);

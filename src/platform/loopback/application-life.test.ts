@@ -29,7 +29,7 @@ platform.on("all-windows-closed", () => say("no windows"));
 platform.onBeforeQuit((event) => { if (argv.includes("--stays")) { event.veto(); say("vetoed"); } });
 process.on("message", (step) => {
   if (step === "leave") return say("leaving", (leaving = true));
-  if (step === "relaunch") platform.relaunch();
+  if (step === "relaunch") platform.relaunch(argv);
   platform.exit(step === "relaunch" ? 0 : step);
 });
 const controller = platform.spawnController(folder + "/controller.mjs", [], { env: process.env, name: "controller" });

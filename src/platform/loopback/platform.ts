@@ -91,7 +91,8 @@ export class LoopbackPlatform implements Platform {
   #theme: Theme = "system";
   #allows: (permission: string, url: string) => boolean = () => false;
   #acceptsCertificate: CertificateRule = async () => false;
-  #relaunches = false;
+  /** The arguments of the next start; null when this end is the last. */
+  #nextArgv: readonly string[] | null = null;
 
   constructor({ argv, env, appDir, version }: LoopbackOptions) {
     const testSocket = env["TARN_LOCAL_TEST_SOCKET"];
@@ -177,8 +178,8 @@ export class LoopbackPlatform implements Platform {
     process.exit(code);
   }
 
-  relaunch(): void {
-    this.#relaunches = true;
+  relaunch(argv: readonly string[]): void {
+    this.#nextArgv = argv;
   }
 
   onBeforeQuit(listener: (event: { veto(): void }) => void): void {
@@ -326,9 +327,10 @@ export class LoopbackPlatform implements Platform {
 
   readonly #onExit = () => {
     this.release();
-    if (!this.#relaunches) return;
+    if (!this.#nextArgv) return;
     // It waits until this process is gone: its lock on the data folder ends with it.
-    const args = [...process.execArgv, ...process.argv.slice(1)];
+    const own = process.argv.slice(1, process.argv.length - this.argv.length);
+    const args = [...process.execArgv, ...own, ...this.#nextArgv];
     spawn(process.execPath, args, { detached: true, stdio: "inherit", env: this.#env }).unref();
   };
 

@@ -27,6 +27,14 @@ test("only a run itself gets an answer, and only about its own thread", async ()
   expect(await asked({ authorization })).toEqual([401, "invalid bearer token"]);
 });
 
+test("a run that works for days reaches its thread to the end", async () => {
+  const { controller, run, send } = await servedThread();
+  controller.database.sqlite.exec("UPDATE thread_mcp_tokens SET expires_at = 1");
+  expect(await send("/api/thread-mcp/info")).toMatchObject({ threadId: run.threadId });
+  controller.runs.transition(run.id, "done");
+  expect(await send("/api/thread-mcp/info")).toEqual([401, "expired bearer token"]);
+});
+
 test("an engine is known by what it sends, once that is complete", async () => {
   const { run, token, send } = await servedThread();
   const post = (body: object, headers = {}) =>

@@ -1,6 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
+import type { RunStatus } from "#ipc/runs.ts";
+import { isAtWork } from "#shared/product/run-status.ts";
 import type { Database } from "../storage/database.ts";
 
+/** How long the token of a run holds that no longer works. */
 export const THREAD_MCP_TOKEN_TTL_MS = 24 * 60 * 60 * 1_000;
 
 export type TokenVerdict = { ok: true; runId: string; threadId: string } | { ok: false; reason: "invalid" | "expired" };
@@ -30,13 +33,15 @@ export class ThreadMcpTokens {
   verify(token: string, claimedRunId: string): TokenVerdict {
     const found = this.#database.sqlite
       .prepare(
-        `SELECT run_id AS runId, thread_id AS threadId, expires_at AS expiresAt
+        `SELECT run_id AS runId, thread_id AS threadId, status, expires_at AS expiresAt
          FROM thread_mcp_tokens JOIN runs ON runs.id = run_id WHERE token_hash = ?`,
       )
-      .get(hashOf(token)) as { runId: string; threadId: string; expiresAt: number } | undefined;
+      .get(hashOf(token)) as { runId: string; threadId: string; status: RunStatus; expiresAt: number } | undefined;
     if (found?.runId !== claimedRunId) return { ok: false, reason: "invalid" };
-    const { runId, threadId, expiresAt } = found;
-    return expiresAt <= this.#now() ? { ok: false, reason: "expired" } : { ok: true, runId, threadId };
+    const { runId, threadId, status, expiresAt } = found;
+    // A run at work may be older: its machine slept over a weekend, say.
+    const holds = isAtWork(status) || expiresAt > this.#now();
+    return holds ? { ok: true, runId, threadId } : { ok: false, reason: "expired" };
   }
 
   revoke(runId: string): void {

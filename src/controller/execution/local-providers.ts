@@ -18,7 +18,7 @@ import { ProviderRegistry } from "../providers/registry.ts";
 import type { Stores } from "../stores.ts";
 
 type LocalProvidersOptions = {
-  stores: Pick<Stores, "settings" | "prices">;
+  stores: Pick<Stores, "settings" | "prices" | "spend">;
   dataDir: string;
   env: NodeJS.ProcessEnv;
   apiKeys: ApiKeys;
@@ -33,7 +33,7 @@ export type LocalProviders = ReturnType<typeof localProviders>;
 
 export function localProviders(options: LocalProvidersOptions) {
   const { stores, dataDir, env, apiKeys, log, modules = {}, ollamaBaseUrl } = options;
-  const { settings, prices } = stores;
+  const { settings, prices, spend } = stores;
   const ollama = modules.ollama
     ? null
     : new OllamaProvider({
@@ -52,6 +52,7 @@ export function localProviders(options: LocalProvidersOptions) {
     settings,
     names,
     price: (option) => prices.price(option),
+    whyNotPay: (engineId) => spend.whyNotStart(engineId, { paid: true }),
     log,
     modules: {
       codex: createCodexProvider({
@@ -64,7 +65,10 @@ export function localProviders(options: LocalProvidersOptions) {
       marlow: createMarlowProvider(),
       api: createApiProvider({
         credentials: apiKeys,
-        catalog: (providers) => prices.apiModels(providers),
+        async catalog(providers) {
+          await prices.firstDownload();
+          return prices.apiModels(providers);
+        },
         ownServer: () => readOwnServer({ credentials: apiKeys, env, log }),
       }),
       ...modules,

@@ -82,6 +82,11 @@ export class PriceCatalog {
     return this.#refreshing;
   }
 
+  /** Waits for a download that is under way, as long as there is no catalog yet. Never fails. */
+  async firstDownload(): Promise<void> {
+    if (!this.#catalog()) await this.#refreshing;
+  }
+
   async #refresh(fetchCatalog: FetchCatalog, signal: AbortSignal): Promise<void> {
     try {
       const age = Date.now() - Date.parse(this.#catalog()?.fetchedAt ?? "");

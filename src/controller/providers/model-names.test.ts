@@ -4,6 +4,7 @@ import { temporaryDatabase } from "#test/database.ts";
 import { MODEL_CATALOG } from "#test/model-catalog.ts";
 import { model } from "#test/provider-records.ts";
 import { Settings } from "../storage/settings.ts";
+import { claudeModelOptions } from "./claude/models.ts";
 import { LocalModelNames, nameModelOption } from "./model-names.ts";
 
 const { models, openWeights } = parseCatalogDocument(MODEL_CATALOG);
@@ -11,11 +12,10 @@ const names = { catalog: () => models, openWeights: () => openWeights, claudeAli
 
 test.each([
   [
-    { value: "claude-code:opus", provider: "claude-code" },
+    { value: "claude-code:opus", provider: "claude-code", subscription: "Your Claude subscription" },
     {
       label: "Claude Opus 4.9",
       runsModel: "claude-opus-4-9",
-      subscription: "Your Claude subscription",
       searchText: "claude opus 4.9 claude code opus subscription",
     },
   ],
@@ -25,7 +25,7 @@ test.each([
   ],
   [
     { value: "codex:gpt-9", provider: "codex" },
-    { label: "GPT 9", searchText: "gpt 9 codex openai gpt-9 subscription" },
+    { label: "GPT 9", searchText: "gpt 9 codex openai gpt-9 api key" },
   ],
   [{ value: "codex:new", provider: "codex" }, { label: "Codex · new" }],
   [
@@ -40,6 +40,12 @@ test.each([
   [{ value: "api:groq/x", provider: "groq", label: "X" }, { label: "X" }],
 ])("%j is shown as %j", ({ value, ...fields }, shown) => {
   expect(nameModelOption(model(value, fields), names)).toMatchObject(shown);
+});
+
+test("only a model that a subscription pays for names one", () => {
+  const shown = (billing: "subscription" | "api-key") => nameModelOption(claudeModelOptions([], billing)[0]!, names);
+  expect(shown("subscription").subscription).toBe("Your Claude subscription");
+  expect(shown("api-key").subscription).toBeUndefined();
 });
 
 test("the model that an alias ran is remembered until Claude Code changes", async () => {

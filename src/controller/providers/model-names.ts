@@ -6,9 +6,6 @@ import type { Log } from "#lib/log.ts";
 import type { Settings } from "../storage/settings.ts";
 import type { ProviderModel } from "./provider-module.ts";
 
-const CODEX_SUBSCRIPTION = "Your Codex subscription";
-const CLAUDE_SUBSCRIPTION = "Your Claude subscription";
-
 /** Where the names of models come from. */
 export type ModelNames = {
   catalog(): readonly NamedModel[];
@@ -19,9 +16,10 @@ export type ModelNames = {
 
 export const NO_MODEL_NAMES: ModelNames = { catalog: () => [], openWeights: () => ({}), claudeAlias: () => null };
 
-/** Gives a picker's row the name, the subscription and the search words of its model. */
+/** Gives a picker's row the name and the search words of its model. */
 export function nameModelOption(option: ProviderModel, names: ModelNames): ProviderModel {
-  const { provider, modelId } = option;
+  const { provider, modelId, subscription } = option;
+  const payer = subscription ? "subscription" : "api key";
   switch (provider) {
     case "claude-code": {
       const model = claudeCatalogModelId(claudeModelFor(modelId, names, option.cliModel));
@@ -30,15 +28,13 @@ export function nameModelOption(option: ProviderModel, names: ModelNames): Provi
       return {
         ...rest,
         label,
-        subscription: CLAUDE_SUBSCRIPTION,
-        searchText: `${label} claude code ${modelId} subscription`.toLowerCase(),
+        searchText: `${label} claude code ${modelId} ${payer}`.toLowerCase(),
         ...(model !== modelId && { runsModel: model }),
       };
     }
     case "codex": {
       const label = codexModelLabel(modelId, names.catalog());
-      const searchText = `${label} codex openai ${modelId} subscription`.toLowerCase();
-      return { ...option, label, subscription: CODEX_SUBSCRIPTION, searchText };
+      return { ...option, label, searchText: `${label} codex openai ${modelId} ${payer}`.toLowerCase() };
     }
     case "custom-openai": {
       const name = ollamaModelName(modelId, names.openWeights());

@@ -53,7 +53,7 @@ export class ProviderOperations {
   async allowApiKey({ provider, allowed }: { provider: SubscriptionProvider; allowed: boolean }): Promise<null> {
     const { settings, registry } = this.#options;
     setApiKeyAllowed(settings, provider, allowed);
-    await registry.check(provider);
+    await registry.checkAnew(provider);
     return null;
   }
 }

@@ -82,6 +82,48 @@ test("a prompt does not fail with an agent that once did not answer in time", as
   expect((await registry.gate("claude-code:sonnet")).ok).toBe(true);
 });
 
+test("a model that no window takes costs the others nothing", async () => {
+  const { registry, says } = await withProviders();
+  const local = { provider: "custom-openai", groupLabel: "Local models" } as const;
+  const file = model(`marlow:${"models/".repeat(30)}a.gguf`, { ...local, modelId: `${"models/".repeat(30)}a.gguf` });
+  says("marlow", [file, model("marlow:b", local)], { version: "1".repeat(101) });
+  const status = providerDetailSchema.parse(await registry.status("marlow", { check: true }));
+  expect(status.models.map(({ value }) => value)).toEqual(["marlow:b"]);
+});
+
+test("an agent on an API key starts only as long as the budget allows it", async () => {
+  let reason: string | null = null;
+  const { registry, modules } = await withProviders({ whyNotPay: () => reason });
+  const models = [model("claude-code:opus", { provider: "claude-code" })];
+  modules.claude.check = async () => ({
+    status: { provider: "claude", state: "ready", message: "Ready.", recovery: [], models },
+    runtime: { billing: "api-key" },
+  });
+  expect(await registry.gate("claude-code:opus")).toMatchObject({ ok: true });
+  reason = "The budget is spent.";
+  expect(await registry.gate("claude-code:opus")).toMatchObject({ ok: false, message: reason });
+});
+
+test("an agent is looked at anew when its key is taken away during a look", async () => {
+  const { registry, settings, modules } = await withProviders();
+  const asked = Promise.withResolvers<void>();
+  const answered = Promise.withResolvers<void>();
+  modules.claude.check = async () => {
+    const state = settings.get("provider.api-key-allowed.claude") ? "ready" : "api-key-only";
+    asked.resolve();
+    await answered.promise;
+    return { status: { provider: "claude", state, message: "", recovery: [], models: [] }, runtime: {} };
+  };
+  settings.set("provider.api-key-allowed.claude", true);
+  void registry.check("claude");
+  await asked.promise;
+  const operations = new ProviderOperations({ registry, settings, ollama: null });
+  const taken = operations.allowApiKey({ provider: "claude", allowed: false });
+  answered.resolve();
+  await taken;
+  expect(await registry.status("claude")).toMatchObject({ state: "api-key-only" });
+});
+
 test("the newest hundred models are remembered", async () => {
   const { registry, build, says } = await withProviders();
   const models = (prefix: string, count: number) =>

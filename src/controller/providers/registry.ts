@@ -1,5 +1,5 @@
 import type { LocalModelOption, ModelAvailability, ModelPrice, ProviderDetail, ProviderUsage } from "#ipc/provider.ts";
-import { MODEL_OPTIONS_MAX } from "#ipc/provider.ts";
+import { localModelOptionSchema, MODEL_OPTIONS_MAX } from "#ipc/provider.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
@@ -18,6 +18,7 @@ const READY_MAX_AGE_MS = 5 * 60_000;
 /** How long an agent that was ready may run on while it is looked at again: a sign-out shows in the run itself. */
 const READY_REVALIDATE_MS = 30 * 60_000;
 const CLOSE_TIMEOUT_MS = 3_000;
+const VERSION_MAX = 100;
 
 type CheckedProvider = ProviderCheck & { checkedAt: number };
 
@@ -32,6 +33,8 @@ export type ProviderRegistryOptions = {
   names?: ModelNames;
   /** What a model costs, where that is known. */
   price?(option: LocalModelOption): ModelPrice | undefined;
+  /** Why the person's budget allows no paid work on a model now; null when it does. */
+  whyNotPay?(engineId: string): string | null;
   log?: Log;
   now?(): number;
   usageTimeoutMs?: number;
@@ -66,9 +69,16 @@ export class ProviderRegistry {
     return check;
   }
 
+  /** Looks anew after something changed of which a look that is under way may not know yet. */
+  async checkAnew(id: ProviderId): Promise<CheckedProvider> {
+    await this.#checks.get(id);
+    return this.check(id);
+  }
+
   async #check(id: ProviderId): Promise<CheckedProvider> {
-    const result = await this.#ask(id);
-    const entry = { ...result, checkedAt: this.#now() };
+    const { status, runtime } = await this.#ask(id);
+    const version = status.version?.slice(0, VERSION_MAX);
+    const entry = { status: { ...status, ...(version && { version }) }, runtime, checkedAt: this.#now() };
     this.#latest.set(id, entry);
     if (entry.status.models.length > 0) this.#cache.remember(id, entry.status.models);
     return entry;
@@ -114,7 +124,7 @@ export class ProviderRegistry {
       message: "Checking…",
       checkedAt: null,
       recovery: [],
-      models: this.#cache.list(id).map((model) => this.#shown({ ...model, ...loading })),
+      models: this.#shown(this.#cache.list(id).map((model) => ({ ...model, ...loading }))),
     };
   }
 
@@ -128,11 +138,16 @@ export class ProviderRegistry {
     const values = new Set(listed.map(({ value }) => value));
     const gone = this.#cache.list(status.provider).filter(({ value }) => !values.has(value));
     const models = [...listed, ...gone.map((model) => ({ ...model, stale: true, availability }))];
-    return { ...status, checkedAt, models: models.slice(0, MODEL_OPTIONS_MAX).map((model) => this.#shown(model)) };
+    return { ...status, checkedAt, models: this.#shown(models).slice(0, MODEL_OPTIONS_MAX) };
   }
 
-  /** A model as a picker shows it, with its name and its price. */
-  #shown(model: ProviderModel): LocalModelOption {
+  /** The models as a picker shows them. One that no window takes, such as by its long id, must not cost the others. */
+  #shown(models: readonly ProviderModel[]): LocalModelOption[] {
+    return models.map((model) => this.#named(model)).filter((row) => localModelOptionSchema.safeParse(row).success);
+  }
+
+  /** A model with its name and its price. */
+  #named(model: ProviderModel): LocalModelOption {
     const { names = NO_MODEL_NAMES, price } = this.#options;
     const { cliModel: _, ...option } = this.#orElse(
       () => nameModelOption(model, names),
@@ -176,7 +191,10 @@ export class ProviderRegistry {
     const { status, runtime } = entry;
     if (status.state !== "ready") return { ok: false, provider, message: status.message };
     const option = usableModel(entry, engineId);
-    if (option) return { ok: true, provider, option, runtime };
+    if (option) {
+      const unpaid = runtime.billing === "api-key" && this.#options.whyNotPay?.(engineId);
+      return unpaid ? { ok: false, provider, message: unpaid } : { ok: true, provider, option, runtime };
+    }
     const listed = this.resolve(engineId)?.availability;
     const message = listed?.state === "unavailable" ? listed.message : "This model is not available on this Mac.";
     return { ok: false, provider, message };

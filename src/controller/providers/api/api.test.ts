@@ -11,6 +11,8 @@ import { createApiProvider } from "./provider.ts";
 
 const { models } = parseCatalogDocument(MODEL_CATALOG);
 
+const catalog = async (providers: readonly string[]) => models.filter(({ provider }) => providers.includes(provider));
+
 const saved = (...providers: Provider[]): ApiKeys => ({
   list: () =>
     providers.map((provider) => ({
@@ -30,7 +32,6 @@ const saved = (...providers: Provider[]): ApiKeys => ({
 });
 
 test("keys reach the models that the catalog offers of their providers", async () => {
-  const catalog = (providers: readonly string[]) => models.filter(({ provider }) => providers.includes(provider));
   const { status } = await createApiProvider({ credentials: saved("openai", "anthropic"), catalog }).check();
   expect(providerDetailSchema.parse({ ...status, checkedAt: 0 })).toMatchObject({
     state: "ready",
@@ -51,7 +52,7 @@ test.each([
     "groq",
   ],
 ] as const)("API models are %s: %s", async (state, message, provider) => {
-  const { status } = await createApiProvider({ credentials: saved(provider), catalog: () => [] }).check();
+  const { status } = await createApiProvider({ credentials: saved(provider), catalog: async () => [] }).check();
   expect(status).toMatchObject({ state, message, recovery: ["check"], models: [] });
 });
 
@@ -61,7 +62,6 @@ test("a key for the person's own server reaches what the server lists, and tells
     const credentials = saved(...others, "custom-openai");
     const env = { TARN_CUSTOM_OPENAI_BASE_URL: baseUrl };
     const ownServer = () => readOwnServer({ credentials, env, log() {} });
-    const catalog = (providers: readonly string[]) => models.filter(({ provider }) => providers.includes(provider));
     return (await createApiProvider({ credentials, catalog, ownServer }).check()).status;
   };
   const status = await look(`${server.url}/v1`);

@@ -32,7 +32,7 @@ export const apiProviderName = (provider: CatalogProvider): string => NAMES[prov
 type ApiProviderOptions = {
   credentials: Pick<ApiKeys, "list">;
   /** The models of these providers that are offered for new chats. */
-  catalog(providers: readonly CatalogProvider[]): readonly CatalogModel[];
+  catalog(providers: readonly CatalogProvider[]): Promise<readonly CatalogModel[]>;
   /** Asked when a key for a compatible server is saved, whose models no catalog lists. */
   ownServer?(): Promise<OwnServer>;
 };
@@ -54,7 +54,7 @@ export function createApiProvider({ credentials, catalog, ownServer }: ApiProvid
         );
       const keys = `API keys for ${names.join(", ")}`;
       const models = [
-        ...catalog(providers)
+        ...(await catalog(providers))
           .toSorted((a, b) => inEnglish(a.provider, b.provider) || inEnglish(a.label, b.label))
           .map(catalogModelOption),
         ...(own?.models ?? []).toSorted((a, b) => inEnglish(a.modelId, b.modelId)).map(ownModelOption),

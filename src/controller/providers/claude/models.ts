@@ -27,8 +27,9 @@ function claudeModelOption(model: AccountModel | { value: string }, order: numbe
     provider: "claude-code",
     modelId: alias,
     label: alias,
-    description:
-      billing === "api-key" ? "Claude API key on this Mac · billed per token" : "Claude subscription on this Mac",
+    ...(billing === "api-key"
+      ? { description: "Claude API key on this Mac · billed per token" }
+      : { description: "Claude subscription on this Mac", subscription: "Your Claude subscription" }),
     searchText: alias,
     groupLabel: "Claude",
     order,

@@ -102,7 +102,9 @@ function codexModelOption(modelId: string, order: number, billing: Billing): Pro
     provider: "codex",
     modelId,
     label: modelId,
-    description: billing === "api-key" ? "OpenAI API key on this Mac · billed per token" : "Codex login on this Mac",
+    ...(billing === "api-key"
+      ? { description: "OpenAI API key on this Mac · billed per token" }
+      : { description: "Codex login on this Mac", subscription: "Your Codex subscription" }),
     searchText: modelId,
     groupLabel: "Codex",
     order,

@@ -108,6 +108,17 @@ test("the end waits for its classification and for what follows it, and gives wa
   expect(inbox()).toHaveLength(2);
 });
 
+test("a prompt that a quit kept from starting does not hide the end of the one before", async () => {
+  const { submit, runs, end, notifier, busy, threadId, inbox } = await open();
+  const run = submit();
+  runs.transition(submit().id, "error", "Tarnwick closed before this run started. Retry to run it.");
+  busy.add(threadId);
+  notifier.look(end(run).id);
+  busy.clear();
+  notifier.lookThread(threadId);
+  expect(inbox()).toEqual(["Tarn — run finished"]);
+});
+
 test("an answered question beside the work is told at once: nobody classifies its answer", async () => {
   const { runs, bring, threadId, notifier, shown } = await open();
   const aside = runs.insertAside({ id: randomUUID(), threadId, botSlug: CONTEXTUAL_ASK_BOT_SLUG, ...task });

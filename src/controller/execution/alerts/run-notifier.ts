@@ -40,6 +40,9 @@ const QUIT_ENDINGS: readonly (string | null)[] = [
   "Tarnwick quit before this run finished.",
   "Tarnwick closed before this run started. Retry to run it.",
 ];
+const quitEndings = QUIT_ENDINGS.map((message) => `'${message}'`).join(", ");
+/** A prompt that tells the person when it ends, so that earlier ones need not. */
+const IS_TOLD_RUN = `${IS_MAIN_RUN} AND NOT (status = 'error' AND ifnull(error_message, '') IN (${quitEndings}))`;
 
 /** "again": it can't be told yet, and something will ask again. "never": the person is not to be told. */
 type Verdict = "tell" | "again" | "never";
@@ -113,7 +116,7 @@ export class RunNotifier {
     this.#attempt(`Could not record a notification for thread ${threadId}.`, () => {
       const newest = this.#sqlite
         .prepare(
-          `SELECT id FROM runs WHERE thread_id = ? AND ${IS_MAIN_RUN} ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+          `SELECT id FROM runs WHERE thread_id = ? AND ${IS_TOLD_RUN} ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
         )
         .get(threadId);
       if (newest) this.look(newest["id"] as string, true);
@@ -219,10 +222,10 @@ export class RunNotifier {
   }
 }
 
+const isNewerTold = IS_TOLD_RUN.replaceAll(/parent_run_id|bot_slug|status|error_message/g, "newer.$&");
 /** Another prompt of the row's thread came after it. */
 const NEWER_MAIN_RUN = `
-  SELECT 1 FROM runs newer
-  WHERE newer.thread_id = runs.thread_id AND ${IS_MAIN_RUN.replaceAll(/parent_run_id|bot_slug/g, "newer.$&")}
+  SELECT 1 FROM runs newer WHERE newer.thread_id = runs.thread_id AND ${isNewerTold}
     AND (newer.submitted_at, newer.rowid) > (runs.submitted_at, runs.rowid)`;
 
 function isAside({ parentRunId, botSlug }: Run): boolean {

@@ -2,9 +2,11 @@ import { type ChildProcess, fork } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
+import { symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { EngineOrder } from "#test/engine-keeper.ts";
+import { isAlive } from "#test/is-alive.ts";
 import { type EngineStep, endGroup, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -41,6 +43,38 @@ test("the next controller finds the engines that outlived a killed one, and what
     { kind: "error", data: { code: "NODE_ENGINE_LOST", message } },
     { kind: "error", data: expect.objectContaining({ code: "NODE_ENGINE_PROCESS_FAILED" }) },
   ]);
+});
+
+test("an engine is known again by a ps that answers late and garbles its path", async () => {
+  const folder = await temporaryFolder();
+  const engineDir = join(folder, "Grün");
+  await symlink(join(import.meta.dirname, "../../test/support"), engineDir);
+  const { runsDir, host, start } = await scriptedEngines({ engineDir });
+  const runId = await start([{ hang: true }]);
+  host.stop();
+
+  const ps = '[ -e "$0.asked" ] || { : >"$0.asked"; kill -KILL $$; }\nLC_ALL=C exec /bin/ps "$@"';
+  await writeFile(join(folder, "ps"), `#!/bin/sh\n${ps}\n`, { mode: 0o755 });
+  vi.stubEnv("PATH", `${folder}:${process.env["PATH"]}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const next = await scriptedEngines({ runsDir, engineDir });
+  expect(next.host.adopt().live).toEqual([runId]);
+});
+
+test("what a lost engine started ends before the next run begins", async () => {
+  const { runsDir, host, start } = await scriptedEngines();
+  const runId = await start([{ startTool: true }, { hang: true }]);
+  const [frame] = await readFrames(host, runId, { until: ({ tail }) => tail === 1 });
+  const tool = Number((frame!.data as ReturnType<typeof status>).data.label);
+  const engine = host.pid(runId)!;
+  host.stop();
+  process.kill(engine, "SIGKILL");
+  await vi.waitFor(() => expect(isAlive(engine)).toBe(false));
+  expect(isAlive(tool)).toBe(true);
+
+  const next = await scriptedEngines({ runsDir });
+  expect(next.host.adopt().finished).toEqual([runId]);
+  await vi.waitFor(() => expect(isAlive(tool)).toBe(false));
 });
 
 test("an engine whose controller died while it wrote the payload ends with an error", async () => {

@@ -3,6 +3,7 @@ import { closeSync, openSync } from "node:fs";
 import type { Log } from "../log.ts";
 
 const PS_TIMEOUT_MS = 3_000;
+const PS_ATTEMPTS = 4;
 
 export type Spawn = (command: string, args: string[], options: SpawnOptions) => ChildProcess;
 
@@ -55,12 +56,18 @@ export function instructEngine(
 /** Whether the process runs this engine program, and is no other one that got its number since. */
 export function runsEngine(pid: number, enginePath: string): boolean {
   if (!Number.isInteger(pid) || pid <= 1) return false;
-  // Without -ww the line ends where a terminal's would.
-  const { stdout } = spawnSync("ps", ["-ww", "-p", `${pid}`, "-o", "command="], {
-    encoding: "utf8",
-    timeout: PS_TIMEOUT_MS,
-  });
-  return stdout?.includes(enginePath) ?? false;
+  // Without a locale ps garbles every letter that is not plain, so only what follows the last of those is compared.
+  const plainEnd = /[ -~]*$/.exec(enginePath)![0];
+  for (let attempt = 0; attempt < PS_ATTEMPTS; attempt++) {
+    // Without -ww the line ends where a terminal's would.
+    const { status, stdout } = spawnSync("ps", ["-ww", "-p", `${pid}`, "-o", "command="], {
+      encoding: "utf8",
+      timeout: PS_TIMEOUT_MS,
+    });
+    // On a busy machine it may be too late to say anything, which says nothing of the process.
+    if (status !== null) return stdout.includes(plainEnd);
+  }
+  return false;
 }
 
 function openStderr(path: string, onError: (error: unknown) => void): number | null {

@@ -138,9 +138,10 @@ export class EngineRun {
     if (this.#record.done || this.#following.disposed) return;
     this.#following.dispose();
     this.#look();
-    // What a stopped or failed engine leaves would work on beside the next run. Only the group: by now the process id
-    // itself can be another program's.
-    if (this.#isCancelled || !this.#frames.hasTerminal) send(-this.#record.pid, "SIGKILL");
+    // What a stopped or failed engine leaves would work on beside the next run. But where there is a process of this id
+    // again, it is another program's, and so is the group.
+    const { pid } = this.#record;
+    if ((this.#isCancelled || !this.#frames.hasTerminal) && !send(pid, 0)) send(-pid, "SIGKILL");
     if (exitCode)
       this.fail(
         "NODE_ENGINE_PROCESS_FAILED",

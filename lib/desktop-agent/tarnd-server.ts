@@ -198,8 +198,9 @@ export class TarndServer {
       run.adopt();
       return "live";
     }
-    run.fail("NODE_ENGINE_LOST", "The Tarnwick agent restarted and this run's engine did not survive it.");
+    // In this order: what an engine left is ended only while its log has no end.
     run.finish(null);
+    run.fail("NODE_ENGINE_LOST", "The Tarnwick agent restarted and this run's engine did not survive it.");
     return "finished";
   }
 

@@ -78,9 +78,9 @@ test("the overview sums up calls by day, month, provider and project", async () 
 test("a budget pauses new paid work alone, when it is spent or may be", async () => {
   setClock("2026-02-28T12:00:00Z");
   const { call, end, spend } = await withSpend();
-  const refusal = (engineId = API, paid?: boolean) => {
+  const refusal = (engineId = API) => {
     try {
-      spend.assertCanStart(engineId, paid === undefined ? {} : { paid });
+      spend.assertCanStart(engineId);
     } catch (error) {
       expect(error).toBeInstanceOf(SpendBudgetExceeded);
       return (error as Error).message;
@@ -103,7 +103,8 @@ test("a budget pauses new paid work alone, when it is spent or may be", async ()
   expect(refusal()).toBe(reached("monthly", "2.00"));
   const free = ["codex:gpt-9", "api:custom-openai/a", "api:custom/a", ""];
   expect(free.map((engineId) => refusal(engineId))).toEqual(free.map(() => null));
-  expect(refusal("api:elevenlabs/budget-check", true)).toBe(reached("monthly", "2.00"));
+  expect(refusal("api:elevenlabs/budget-check")).toBe(reached("monthly", "2.00"));
+  expect(spend.whyNotStart("codex:gpt-9", { paid: true })).toBe(reached("monthly", "2.00"));
 
   spend.setBudgets({ dailyUsd: 2.5, monthlyUsd: null });
   const working = call(API, { status: "started", ended: false, inputTokens: 0 });

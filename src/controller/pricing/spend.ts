@@ -58,15 +58,14 @@ export class DeviceSpend {
 
   /**
    * Refuses new paid work while a budget is spent, or while it is not known whether it is. What has begun goes on, and
-   * models on a subscription, on this machine or on the person's own server always may, unless the caller knows that the
-   * work is paid.
+   * models on a subscription, on this machine or on the person's own server always may.
    */
-  assertCanStart(engineId: string, options?: { paid?: boolean }): void {
-    const reason = this.whyNotStart(engineId, options);
+  assertCanStart(engineId: string): void {
+    const reason = this.whyNotStart(engineId);
     if (reason !== null) throw new SpendBudgetExceeded(reason);
   }
 
-  /** The sentence with which `assertCanStart` refuses the work, or null. */
+  /** Why paid work may not start now, or null. The caller may know that an agent works on an API key. */
   whyNotStart(engineId: string, { paid = isPaid(engineId) }: { paid?: boolean } = {}): string | null {
     const { dailyUsd, monthlyUsd } = this.#budgets();
     if (!paid || (dailyUsd === null && monthlyUsd === null)) return null;

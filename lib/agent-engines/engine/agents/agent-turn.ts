@@ -119,7 +119,8 @@ export class AgentTurn implements Disposable {
   }
 
   end(result: RunResult): TurnEnd {
-    this.#record("complete", result.cost);
+    // An agent that failed before it asked its model counted nothing, and that is no unknown cost of a whole call.
+    this.#record(this.#tokens ? "complete" : "incomplete", result.cost);
     const told = { ...result, failedToolCalls: this.#failedToolCalls };
     if (result.outcome !== "done" || this.#hasAnswered) return { kind: "done", data: { result: told } };
     const error = { code: "NO_ANSWER", message: `${this.#options.agent} gave no answer. Try again.` };
@@ -177,7 +178,7 @@ export class AgentTurn implements Disposable {
   }
 
   /** The ledger knows all that the agent's program uses as one call, which grows. */
-  #record(status: "started" | "partial" | "complete", cost = 0): void {
+  #record(status: "started" | "partial" | "complete" | "incomplete", cost = 0): void {
     const { engineId, model, record } = this.#options.turn;
     const revision = ++this.#revision;
     const tokens = this.#tokens && { tokens: this.#tokens };

@@ -7,8 +7,20 @@ type Handler = "onItem" | "onEnd" | "onError";
 /** What the page and the test call of each other. */
 type PageGlobals = Record<string, (...args: unknown[]) => unknown>;
 
+type BridgeOptions = {
+  /** Leads who has no project to the set-up, whenever it hears that there is none. */
+  isFirstStart?: boolean;
+};
+
 /** Gives a page the scripted bridge in place of its own, streams included. Call it before the page's scripts run. */
-export async function bridgePage(page: Page, bridge: ScriptedBridge): Promise<void> {
+export async function bridgePage(
+  page: Page,
+  bridge: ScriptedBridge,
+  { isFirstStart = false }: BridgeOptions = {},
+): Promise<void> {
+  // Frames of foreign documents have no storage.
+  if (!isFirstStart)
+    await page.addInitScript(`if (origin !== "null") localStorage.setItem("tarn-local:setup-left", "true")`);
   const readers = new Map<number, { close(): void }>();
   const tell = (stream: number, handler: Handler) => (payload?: unknown) => {
     const told = page.evaluate((args) => (globalThis as unknown as PageGlobals)["tell"]?.(...args), [

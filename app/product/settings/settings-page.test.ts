@@ -43,7 +43,7 @@ describeWith("Chromium", "the settings", () => {
     });
   });
   const open = async () => {
-    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge, { isFirstStart: true }) });
   };
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
   const subject = (name: string) => page.getByRole("region", { name, exact: true });

@@ -42,8 +42,6 @@ describeWith("Chromium", "above a thread's composer", () => {
     await play(events);
   }
   async function reload(events: TarnEvent[]): Promise<void> {
-    // Who has no project would be led to the set-up.
-    await page.evaluate(() => localStorage.setItem("tarn-local:setup-left", "true"));
     bridge.streams.length = 0;
     await page.reload();
     await play(events);

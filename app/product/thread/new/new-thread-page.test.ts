@@ -62,7 +62,6 @@ describeWith("Chromium", "the new-thread page", () => {
       providerStatus({ codex: { state: "ready" }, claude: { state: "signed-out" } });
     bridge.answers["classifier.status"] = () => classifierStatus();
     await open();
-    await button("Continue").click();
     await page.getByRole("heading", { name: "Open a folder to begin" }).waitFor();
     await expect
       .poll(() => page.locator("dl > div").allTextContents())

@@ -130,6 +130,8 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
       async forRun({ onWork }) {
         if (isFresh) onWork({ setup: true });
         const launched = isFresh ? [{ name: "web", status: "exited" as const, exitCode: 1 }] : [];
+        // The next run begins at once when this one is over.
+        isFresh = false;
         const nothing = { path: "apps.yml", logsDir: "", idle: [], portsPending: false, apps: [], services: [] };
         return { ...nothing, launched };
       },
@@ -140,7 +142,6 @@ test("what a sandbox needs is shown while it is made ready, and what is there al
   side.database.sqlite.exec("UPDATE threads SET place = 'sandbox'");
   side.coordinator.kick(run.threadId);
   await vi.waitFor(() => expect(side.runs.get(run.id).status).toBe("done"));
-  isFresh = false;
   await vi.waitFor(() => expect(side.runs.get(next.id).status).toBe("done"));
   expect(stepsOf(side, run)).toEqual([
     "Preparing local folder: running",

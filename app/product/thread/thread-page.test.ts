@@ -567,11 +567,11 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Mind the lighthouse");
     await opened.getByRole("button", { name: "Cancel" }).click();
     await opened.waitFor({ state: "detached" });
-    await page
-      .getByRole("button", { name: /^Jump to/ })
-      .first()
-      .hover();
-    await page.getByRole("button", { name: "Queued: Then the lighthouse" }).click();
+    // The map may still move under the pointer, which closes its words again.
+    const inWords = page.getByRole("button", { name: "Queued: Then the lighthouse" });
+    const map = page.getByRole("button", { name: /^Jump to/ }).first();
+    await expect.poll(() => map.hover().then(() => inWords.isVisible())).toBe(true);
+    await inWords.click();
     await expect.poll(() => opened.getByRole("textbox").inputValue()).toBe("Then the lighthouse");
 
     await opened.getByRole("textbox").fill("Then the cliffs");

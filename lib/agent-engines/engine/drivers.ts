@@ -1,4 +1,5 @@
 import { type EngineFamily, runEngineFamily } from "#shared/engines/engine-id.ts";
+import type { Environment } from "../account-environment.ts";
 import type { Driver, DriverOptions } from "./driver.ts";
 
 type DriverClass = new (options: DriverOptions) => Driver;
@@ -9,6 +10,15 @@ const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
   "claude-code": async () => (await import("./claude-code/claude-code-driver.ts")).ClaudeCodeDriver,
   api: async () => (await import("./api/api-driver.ts")).ApiDriver,
 };
+
+/** Loads who may lead a run in this environment: the agents whose programs it names, or else what speaks to models. */
+export async function loadDrivers(environment: Environment): Promise<void> {
+  const { TARN_CODEX_BIN: codex, TARN_CLAUDE_CODE_BIN: claude } = environment;
+  if (codex) await drivers.codex!();
+  if (claude) await drivers["claude-code"]!();
+  if (codex || claude) await import("./workers/with-team.ts");
+  else await drivers.api!();
+}
 
 /** Who leads the run. */
 export async function driverOf(options: DriverOptions): Promise<Driver> {

@@ -2,6 +2,7 @@
 // controller on standard output what happens.
 import { setVariables } from "../account-environment.ts";
 import { startAgent } from "./agents/start-agent.ts";
+import { ToolServer } from "./agents/tool-server.ts";
 import { engineLog } from "./engine-log.ts";
 import { readInstructions } from "./payload-line.ts";
 
@@ -13,7 +14,8 @@ process.on("SIGTERM", () => stopped.abort());
 const AHEAD_MS = 200;
 
 async function main(): Promise<void> {
-  const ahead = setTimeout(() => void import("./lead-run.ts"), AHEAD_MS);
+  // What fails ahead fails again when it is needed, and is told then.
+  const ahead = setTimeout(() => void loadAhead().catch(() => {}), AHEAD_MS);
   const { payload, workspaceSeen } = await readInstructions(process.stdin);
   clearTimeout(ahead);
   const end = new AbortController();
@@ -21,6 +23,14 @@ async function main(): Promise<void> {
   // All that the start of an agent does without is loaded while the agent itself starts.
   const { leadRun } = await import("./lead-run.ts");
   await leadRun({ payload, environment, started, end, workspaceSeen, stopped: stopped.signal });
+}
+
+async function loadAhead(): Promise<void> {
+  await import("./lead-run.ts");
+  const { loadDrivers } = await import("./drivers.ts");
+  await loadDrivers(environment);
+  // The first port that a process opens takes it a while.
+  (await ToolServer.start())[Symbol.dispose]();
 }
 
 // Whatever a library left open is not to hold the process.

@@ -2,9 +2,10 @@ import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
 import { link, lstat, mkdir, readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
+
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { Connection } from "./connection.ts";
 import { Database, LOCAL_DATABASE_VERSION } from "./database.ts";
 import { migrations } from "./migrations/list.ts";
 
@@ -18,18 +19,18 @@ async function dataDirectory(): Promise<string> {
 /** Writes a database of an old version, as its controller left it. */
 async function oldDatabase(dataDir: string, version: number, rows: string): Promise<void> {
   await mkdir(dataDir);
-  using sqlite = new DatabaseSync(join(dataDir, "local.sqlite"));
+  using sqlite = new Connection(join(dataDir, "local.sqlite"));
   for (const { up } of migrations.slice(0, version)) up(sqlite);
   sqlite.exec(`PRAGMA user_version = ${version}; ${rows}`);
 }
 
 function edit(dataDir: string, sql: string): void {
-  using sqlite = new DatabaseSync(join(dataDir, "local.sqlite"));
+  using sqlite = new Connection(join(dataDir, "local.sqlite"));
   sqlite.exec(sql);
 }
 
 function read(dataDir: string, sql: string): unknown[][] {
-  using sqlite = new DatabaseSync(join(dataDir, "local.sqlite"), { readOnly: true });
+  using sqlite = new Connection(join(dataDir, "local.sqlite"), { readOnly: true });
   return sqlite
     .prepare(sql)
     .all()
@@ -77,7 +78,7 @@ test("an older database is copied before it is migrated", async () => {
   expect(others).toEqual([]);
   expect(copy).toMatch(/^local-v40-[0-9a-f-]{36}\.sqlite$/);
   expect([await mode(backups), await mode(join(backups, copy!))]).toEqual([0o700, 0o600]);
-  using backup = new DatabaseSync(join(backups, copy!), { readOnly: true });
+  using backup = new Connection(join(backups, copy!), { readOnly: true });
   expect(backup.prepare("PRAGMA user_version").get()).toEqual({ user_version: 40 });
   expect(backup.prepare("SELECT key FROM settings").get()).toEqual({ key: "kept" });
 });

@@ -16,8 +16,6 @@ export type WorkTreeSnapshot = AsyncDisposable & {
   root: string;
   /** The folder's path in its work tree, empty or ending in "/". */
   prefix: string;
-  /** The Git tree that holds the files. */
-  tree: string;
   repository: Repository;
 };
 
@@ -33,20 +31,24 @@ export async function snapshotWorkTree(root: string, signal: AbortSignal): Promi
     await writeFile(join(scratch.path, "objects/info/alternates"), `${join(commonDir, "objects")}\n`);
     await copyIfPresent(join(gitDir, "index"), join(scratch.path, "index"));
     const repository = new Repository(scratch.path, root);
-    const tree = await repository.writeTree(signal);
+    await repository.add(await repository.differences(signal), signal);
     signal.throwIfAborted();
-    return { root, prefix, tree, repository, [Symbol.asyncDispose]: () => scratch[Symbol.asyncDispose]() };
+    return { root, prefix, repository, [Symbol.asyncDispose]: () => scratch[Symbol.asyncDispose]() };
   } catch (error) {
     await scratch[Symbol.asyncDispose]();
     throw error;
   }
 }
 
-/** What is different in the folder now, by path from there. */
+/** What is different in the folder now, by path from there. The snapshot is then one of the files as they are now. */
 export async function changesSince(
-  { prefix, tree, repository }: WorkTreeSnapshot,
+  { prefix, repository }: WorkTreeSnapshot,
   signal: AbortSignal,
 ): Promise<FileChange[]> {
+  const differences = await repository.differences(signal);
+  if (differences.removed.length + differences.written.length === 0) return [];
+  const tree = await repository.writeTree(signal);
+  await repository.add(differences, signal);
   const now = await repository.writeTree(signal);
   if (now === tree) return [];
   const diff = (format: string) =>
@@ -72,6 +74,9 @@ function statusPairs(output: string): { status: string; path: string }[] {
   return Array.from(output.matchAll(/([A-Z])\0([^\0]+)\0/g), ([, status, path]) => ({ status: status!, path: path! }));
 }
 
+/** Paths from the folder. */
+type Differences = { removed: string[]; written: string[] };
+
 /** The files of a folder, with an index and a store of objects that are ours. */
 class Repository {
   readonly #environment: Record<string, string>;
@@ -82,32 +87,38 @@ class Repository {
     this.#root = root;
   }
 
-  /**
-   * Stores the folder's files and gives their tree. `git add` would do it in one step, but it starts a git with the
-   * settings of each submodule, and fails over a new repository inside the folder that has no commit yet.
-   */
-  async writeTree(signal: AbortSignal): Promise<string> {
+  /** Where the folder's files are not as they were stored. */
+  async differences(signal: AbortSignal): Promise<Differences> {
     const known = await this.git(
       ["diff-files", "-z", "--name-status", "--relative", "--ignore-submodules=dirty"],
       signal,
     );
     const changed = statusPairs(known);
     const others = (await this.git(["ls-files", "-z", "--others", "--exclude-standard"], signal)).split("\0");
-    const update = async (options: string[], files: string[]) => {
-      if (files.length > 0) await this.git(["update-index", ...options, "-z", "--stdin"], signal, files.join("\0"));
-    };
-    await update(
-      ["--force-remove"],
-      changed.filter(({ status }) => status === "D").map(({ path }) => path),
-    );
-    await update(
-      ["--add", "--remove", "--replace"],
-      [
+    return {
+      removed: changed.filter(({ status }) => status === "D").map(({ path }) => path),
+      written: [
         ...changed.filter(({ status }) => status !== "D").map(({ path }) => path),
         // A folder is a repository of its own.
         ...others.filter((path) => path && !path.endsWith("/")),
       ],
-    );
+    };
+  }
+
+  /**
+   * Stores the files as they are now. `git add` would do it in one step, but it starts a git with the settings of each
+   * submodule, and fails over a new repository inside the folder that has no commit yet.
+   */
+  async add({ removed, written }: Differences, signal: AbortSignal): Promise<void> {
+    const update = async (options: string[], files: string[]) => {
+      if (files.length > 0) await this.git(["update-index", ...options, "-z", "--stdin"], signal, files.join("\0"));
+    };
+    await update(["--force-remove"], removed);
+    await update(["--add", "--remove", "--replace"], written);
+  }
+
+  /** The Git tree that holds the files as they were stored. */
+  async writeTree(signal: AbortSignal): Promise<string> {
     return (await this.git(["write-tree"], signal)).trim();
   }
 

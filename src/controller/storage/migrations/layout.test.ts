@@ -1,13 +1,14 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
-import { DatabaseSync } from "node:sqlite";
+
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { Connection } from "../connection.ts";
 import { migrations } from "./list.ts";
 
 const TABLES = "m.type = 'table' AND m.name NOT LIKE 'sqlite_%' AND m.name NOT LIKE 'thread_history_fts_%'";
 
-function layout(sqlite: DatabaseSync) {
+function layout(sqlite: Connection) {
   return sqlite.prepare("SELECT type, name, tbl_name, sql FROM sqlite_master ORDER BY rowid").all();
 }
 
@@ -15,8 +16,8 @@ function sha256(text: string): string {
   return createHash("sha256").update(text).digest("hex");
 }
 
-function newDatabase(): DatabaseSync {
-  const sqlite = new DatabaseSync(":memory:");
+function newDatabase(): Connection {
+  const sqlite = new Connection(":memory:");
   for (const { up } of migrations) up(sqlite);
   return sqlite;
 }
@@ -69,10 +70,10 @@ test("a database migrated version by version is laid out like a new one", async 
   const path = join(await temporaryFolder(), "stepwise.sqlite");
   for (const [index, { version, up }] of migrations.entries()) {
     expect(version).toBe(index + 1);
-    using sqlite = new DatabaseSync(path);
+    using sqlite = new Connection(path);
     up(sqlite);
   }
-  using stepwise = new DatabaseSync(path);
+  using stepwise = new Connection(path);
   using atOnce = newDatabase();
   expect(layout(stepwise)).toEqual(layout(atOnce));
 });

@@ -1,5 +1,6 @@
-import { DatabaseSync, type SQLInputValue } from "node:sqlite";
+import type { SQLInputValue } from "node:sqlite";
 import { expect, test } from "vitest";
+import { Connection } from "../connection.ts";
 import { migrations } from "./list.ts";
 import { migrateModelSettings } from "./model-settings.ts";
 
@@ -8,7 +9,7 @@ const later = "2025-03-01T11:00:00.000Z";
 
 /** A database of an old version that can be written to and then brought forward. */
 class AgingDatabase {
-  readonly sqlite = new DatabaseSync(":memory:");
+  readonly sqlite = new Connection(":memory:");
   #version = 0;
 
   upgrade(version: number): void {

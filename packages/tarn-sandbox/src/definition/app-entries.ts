@@ -1,3 +1,4 @@
+import { APP_NAME } from "#shared/sandbox/unit-names.ts";
 import { parseHealth, parseRoutes } from "./app-routes.ts";
 import type { AppConfig } from "./apps-config.ts";
 import { AppsYamlError } from "./apps-yaml-error.ts";
@@ -24,6 +25,7 @@ export function parseApp(name: string, value: YamlValue): AppConfig {
   const at = `apps.${name}`;
   if (!NAME_RE.test(name))
     throw new AppsYamlError(`Invalid app name "${name}". Use letters, numbers, dashes, or underscores.`, at);
+  if (!APP_NAME.test(name)) throw new AppsYamlError(`App name "${name}" must be 64 characters or fewer.`, at);
   if (!(value instanceof Map)) throw new AppsYamlError(`${at} must be a YAML mapping.`);
   const settings = translateLegacySecretKeys(value);
 

@@ -200,6 +200,7 @@ const refusals: [text: string, message: string][] = [
   // Apps
   ['apps: {" ": {}}', "App names under apps must not be blank."],
   ['apps: {" web": {}}', 'Invalid app name " web". Use letters, numbers, dashes, or underscores.'],
+  [`apps: {${"w".repeat(65)}: {}}`, `App name "${"w".repeat(65)}" must be 64 characters or fewer.`],
   ["apps: {web: }", "apps.web must be a YAML mapping."],
   ...['"3000"', "0", "80.5"].map((port): [string, string] => [
     app(`port: ${port}`),

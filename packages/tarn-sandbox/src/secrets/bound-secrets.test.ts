@@ -81,7 +81,7 @@ test("what an address consists of is known by itself", () => {
 
 const config = parseAppsYaml(`
 secrets_from: {source: 1password, item: shared, as: note}
-env: {REGION: north}
+env: {REGION: north, SITE: "https://{{ tarn.DOMAIN }}"}
 services: {db: {image: postgres, connection_env: {DATABASE_URL: "postgres://app:p%40ss@db:5432/app"}}}
 apps:
   my-web: {port: 3000, secrets_from: [{source: 1password, item: one, as: fields}, {source: 1password, item: two, as: fields}]}
@@ -97,14 +97,17 @@ function resolve(items: Record<string, SecretPayload | null>) {
 
 test("bound items give their variables to the repository or the app that names them", async () => {
   const bound = await resolve({
-    shared: { kind: "dotenv", text: "SQL=db={{ DB_HOST }} password={{ DATABASE_PASSWORD }} {{ REGION }}\nKEY=repo" },
+    shared: {
+      kind: "dotenv",
+      text: "SQL=db={{ DB_HOST }} password={{ DATABASE_PASSWORD }} {{ REGION }}\nLOGIN={{ SITE }}/in\nKEY=repo",
+    },
     one: { kind: "values", values: { KEY: "app", SELF: "{{ DOMAIN }}:{{ PORT }}/{{ APP_NAME }}", "no name": "x" } },
     two: { kind: "values", values: { KEY: "app" } },
     own: { kind: "dotenv", text: "KEY=other" },
   });
   expect(bound).toEqual({
     ".": {
-      repo: { SQL: "db=db password=p@ss north", KEY: "repo" },
+      repo: { SQL: "db=db password=p@ss north", LOGIN: "https://fork.test/in", KEY: "repo" },
       apps: { "my-web": { KEY: "app", SELF: "fork.test:3000/my-web" } },
     },
     shop: { repo: { KEY: "other" }, apps: {} },

@@ -1,4 +1,5 @@
 import type { AppsConfig, SecretBinding } from "../definition/apps-config.ts";
+import { renderTarnEnvTemplates } from "../definition/plan/env-layers.ts";
 import { buildAppPortContext, expandTemplateEnvContext, slugEnvKeySegment } from "./connection-env.ts";
 import { onlyVariables, parseDotEnvContent, resolveEnvTemplates } from "./env-templates.ts";
 
@@ -42,7 +43,7 @@ export async function resolveSecretBindings(
 ): Promise<BoundSecrets> {
   const sources: Source[] = repos.flatMap(secretSourcesOf);
   const payloads = await Promise.all(sources.map(({ binding }) => fetch(binding)));
-  const base = { ...sandboxVariables(repos), ...injected };
+  const base = sandboxVariables(repos, injected);
   const bound: BoundSecrets = Object.fromEntries(
     repos.map(({ key, config }) => [
       key,
@@ -70,17 +71,20 @@ function add(variables: Record<string, string>, values: Record<string, string>, 
 }
 
 /** What templates know of the whole sandbox. */
-function sandboxVariables(repos: readonly BoundRepository[]): Record<string, string> {
+function sandboxVariables(
+  repos: readonly BoundRepository[],
+  injected: Readonly<Record<string, string>>,
+): Record<string, string> {
   const configs = repos.map(({ config }) => config);
   const layers = configs.flatMap(({ env, services }) => [
-    env,
+    renderTarnEnvTemplates(env, injected),
     ...services.flatMap(({ name, environment, connectionEnv }) => [
       { [`${slugEnvKeySegment(name)}_HOST`]: name },
       environment,
       connectionEnv,
     ]),
   ]);
-  return Object.assign({}, ...layers, buildAppPortContext(configs.flatMap(({ apps }) => apps)));
+  return Object.assign({}, ...layers, buildAppPortContext(configs.flatMap(({ apps }) => apps)), injected);
 }
 
 function templateContext(base: Record<string, string>, { repo, app }: Source): Record<string, string> {

@@ -6,6 +6,7 @@ import type {
   OsNotification,
 } from "#ipc/host-messages.ts";
 import { HOST_REQUEST_TIMEOUT_MS, hostMessageId, hostReplyMessage, isHostReplyShape } from "#ipc/host-messages.ts";
+import type { SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { ParentChannel } from "#platform/types.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 
@@ -56,7 +57,12 @@ export type KeychainFunctions = {
   sealInstallationSecret(name: InstallationSecretName, secret: string): Promise<HostResult<"sealInstallationSecret">>;
   unlockInstallationSecret(name: InstallationSecretName): Promise<HostResult<"unlockInstallationSecret">>;
   unlockApiCredential(provider: Provider): Promise<HostResult<"unlockApiCredential">>;
-  unlockSandboxSecrets(projectId: string, threadId: string | null): Promise<HostResult<"unlockSandboxSecrets">>;
+  /** All that are saved, or only the one. They are refused together when any can't be unlocked. */
+  unlockSandboxSecrets(
+    projectId: string,
+    threadId: string | null,
+    secret?: SavedSecret,
+  ): Promise<HostResult<"unlockSandboxSecrets">>;
   unlockOnePasswordToken(projectId: string): Promise<HostResult<"unlockOnePasswordToken">>;
 };
 
@@ -113,7 +119,8 @@ export function createHostChannel(
     sealInstallationSecret: (name, secret) => ask("sealInstallationSecret", { name, secret }),
     unlockInstallationSecret: (name) => ask("unlockInstallationSecret", { name }),
     unlockApiCredential: (provider) => ask("unlockApiCredential", { provider }),
-    unlockSandboxSecrets: (projectId, threadId) => ask("unlockSandboxSecrets", { projectId, threadId }),
+    unlockSandboxSecrets: (projectId, threadId, secret) =>
+      ask("unlockSandboxSecrets", { projectId, threadId, ...(secret && { secret }) }),
     unlockOnePasswordToken: (projectId) => ask("unlockOnePasswordToken", { projectId }),
 
     showNotification(notification) {

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { INSTALLATION_SECRET_NAMES } from "#ipc/host-messages.ts";
 import { updateOnePasswordInput } from "#ipc/one-password.ts";
 import { operations as windowOperations } from "#ipc/operations.ts";
+import { savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { saveSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { threadDeclaredSecrets } from "../secrets/declared-by-thread.ts";
@@ -30,8 +31,9 @@ export const secretOperations = {
     },
   ),
   getSandboxSecretCiphertexts: storeEntry(
-    project.extend({ threadId: uuidSchema.nullable() }),
-    ({ sandboxSecrets }, { projectId, threadId }) => sandboxSecrets.store.ciphertexts(projectId, threadId),
+    project.extend({ threadId: uuidSchema.nullable(), secret: savedSecretSchema.optional() }),
+    ({ sandboxSecrets }, { projectId, threadId, secret }) =>
+      sandboxSecrets.store.ciphertexts(projectId, threadId, secret),
   ),
 
   onePasswordSettings: storeEntry(project, async ({ onePassword, projects }, { projectId }) => {

@@ -29,9 +29,12 @@ test("a run that asks for a secret gets a receipt, and the person's value stays 
   const { answer } = await controller.request<{ answer: string }>("saveRunSandboxSecret", form);
   expect(answer).toMatch(/^API_KEY saved to the web sandbox environment\. It is saved for this project/);
   await expect(controller.request("saveRunSandboxSecret", form)).rejects.toThrow(NOT_PENDING);
-  expect(await controller.request("getSandboxSecretCiphertexts", { projectId, threadId: null })).toEqual([
-    { scope: "project", repo: ".", app: "web", name: "API_KEY", ciphertext: "c2VhbGVk" },
-  ]);
+  const saved = { scope: "project", repo: ".", app: "web", name: "API_KEY" };
+  const sealed = (secret?: object) =>
+    controller.request("getSandboxSecretCiphertexts", { projectId, threadId: null, ...(secret && { secret }) });
+  expect(await sealed()).toEqual([{ ...saved, ciphertext: "c2VhbGVk" }]);
+  expect(await sealed(saved)).toHaveLength(1);
+  expect(await sealed({ ...saved, app: null })).toEqual([]);
 
   const other = new Conversation(controller);
   const lost = { runId: await other.start(projectId, ask("gone")), token: "gone" };

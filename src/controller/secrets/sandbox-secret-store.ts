@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { SecretOwner } from "#sandbox/secrets/declared-secrets.ts";
 import type { Connection } from "../storage/connection.ts";
 import type { Database } from "../storage/database.ts";
@@ -7,7 +7,6 @@ import type { Database } from "../storage/database.ts";
 /** What a value is kept under. Without a thread it is for the whole project. */
 export type SecretKey = SecretOwner & { projectId: string; threadId: string | null };
 
-export type SavedSecret = Omit<SandboxSecret, "value">;
 export type SealedSecret = SavedSecret & { ciphertext: string };
 
 const KEY = `project_id = :projectId AND repo = :repo AND thread_id IS :threadId AND app IS :app AND name = :name`;
@@ -27,14 +26,15 @@ export class SandboxSecretStore {
     return this.ciphertexts(projectId, threadId).map(({ ciphertext: _, ...saved }) => saved);
   }
 
-  /** The same with the sealed values, which only main can open. */
-  ciphertexts(projectId: string, threadId: string | null): SealedSecret[] {
-    return this.#sqlite
+  /** The same with the sealed values, which only main can open; with `only`, that one alone. */
+  ciphertexts(projectId: string, threadId: string | null, only?: SavedSecret): SealedSecret[] {
+    const sealed = this.#sqlite
       .prepare(
         `SELECT iif(thread_id IS NULL, 'project', 'thread') AS scope, repo, app, name, ciphertext
          FROM sandbox_secrets WHERE project_id = ? AND (thread_id IS NULL OR thread_id = ?) ORDER BY repo, name, app`,
       )
       .all(projectId, threadId) as SealedSecret[];
+    return only ? sealed.filter((secret) => isSameSecret(secret, only)) : sealed;
   }
 
   /** Keeps a value in place of the one under the same key. */
@@ -69,6 +69,10 @@ export class SandboxSecretStore {
       return row !== undefined;
     });
   }
+}
+
+export function isSameSecret(a: SavedSecret, b: SavedSecret): boolean {
+  return a.scope === b.scope && a.repo === b.repo && a.app === b.app && a.name === b.name;
 }
 
 /** Nothing beside the key: a statement takes no other names. */

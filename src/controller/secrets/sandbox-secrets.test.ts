@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, test, vi } from "vitest";
-import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SandboxSecret, SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import { SandboxSecretRefused } from "#sandbox/secrets/declared-secrets.ts";
 import { temporaryThreads } from "#test/threads.ts";
@@ -17,16 +17,21 @@ const declares = (repo: string, shared: string[], apps: Record<string, string[]>
 };
 const declared = [declares(".", ["SHARED"], { web: ["KEY"], docs: [] }), declares("api", [], { api: ["KEY"] })];
 
+const SEALED_ELSEWHERE = "sealed elsewhere";
+
 /** Saves values for a thread. Its keychain "opens" a ciphertext by leaving it as it is. */
 async function withThread() {
   const { database, project, start } = await temporaryThreads();
   const threadId = randomUUID();
   start({ threadId });
   const store = new SandboxSecretStore(database);
-  const unlock = vi.fn(async (projectId: string, thread: string | null) => ({
-    ok: true as const,
-    secrets: store.ciphertexts(projectId, thread).map(({ ciphertext, ...place }) => ({ ...place, value: ciphertext })),
-  }));
+  const unlock = vi.fn(async (projectId: string, thread: string | null, only?: SavedSecret) => {
+    const secrets = store
+      .ciphertexts(projectId, thread, only)
+      .map(({ ciphertext, ...place }) => ({ ...place, value: ciphertext }));
+    if (secrets.some(({ value }) => value === SEALED_ELSEWHERE)) return { ok: false as const, reason: "Not unlocked." };
+    return { ok: true as const, secrets };
+  });
   const secrets = new SandboxSecrets({ store, unlock });
   return {
     store,
@@ -105,6 +110,23 @@ test("apps start without what can't be opened, and the keychain is asked for not
     env: {},
     notices: [expect.stringMatching(/^App web is defined in more/)],
   });
+});
+
+test("a value that the keychain can't open is missing alone, until it is entered again", async () => {
+  const { save, launch } = await withThread();
+  save("project", "web", "SHARED", "all", ".");
+  save("project", "api", "KEY", SEALED_ELSEWHERE, "api");
+  save("project", "web", "KEY", "not this thread's", ".");
+  save("thread", "web", "KEY", SEALED_ELSEWHERE, ".");
+  const apps = [declared[0]!];
+  expect(await launch(apps)).toEqual({
+    env: { web: { SHARED: "all" }, docs: { SHARED: "all" } },
+    notices: [
+      "The keychain could not unlock some saved secrets, so the apps started without them: KEY of web. Enter them again.",
+    ],
+  });
+  save("thread", "web", "KEY", "entered again", ".");
+  expect(await launch(apps)).toMatchObject({ env: { web: { SHARED: "all", KEY: "entered again" } }, notices: [] });
 });
 
 test.each([

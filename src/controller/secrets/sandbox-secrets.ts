@@ -1,8 +1,8 @@
-import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SandboxSecret, SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { DeclaredSecrets, SecretReceiver } from "#sandbox/secrets/declared-secrets.ts";
-import { anyReceives, layerSandboxSecrets, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
+import { layerSandboxSecrets, receivedSecrets, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
 import type { KeychainFunctions } from "../host-channel.ts";
-import type { SandboxSecretStore, SecretKey } from "./sandbox-secret-store.ts";
+import { isSameSecret, type SandboxSecretStore, type SecretKey } from "./sandbox-secret-store.ts";
 
 const NO_KEYCHAIN = "The keychain is not reachable from this process, so saved secrets could not be given to the apps.";
 
@@ -44,7 +44,7 @@ export class SandboxSecrets {
       [{ name: null, secrets }, ...apps].flatMap(({ name: app, secrets }) =>
         Object.entries(secrets).map(([name, hint]) => {
           const has = (scope: SandboxSecret["scope"]) =>
-            saved.some((row) => row.scope === scope && row.repo === repo && row.app === app && row.name === name);
+            saved.some((secret) => isSameSecret(secret, { scope, repo, app, name }));
           const status = { app, name, hint, projectValue: has("project"), threadValue: has("thread") };
           return repo === "." ? status : { ...status, repo };
         }),
@@ -78,10 +78,24 @@ export class SandboxSecrets {
     apps: readonly SecretReceiver[],
     declared: readonly DeclaredSecrets[],
   ): Promise<LaunchSecrets> {
-    if (!anyReceives(apps, this.store.saved(projectId, threadId), declared)) return { env: {}, notices: [] };
+    const needed = receivedSecrets(apps, this.store.saved(projectId, threadId), declared);
+    if (needed.length === 0) return { env: {}, notices: [] };
     const { unlock } = this.#options;
-    const answer = await unlock?.(projectId, threadId);
-    if (!answer?.ok) return { env: {}, notices: [answer?.reason ?? NO_KEYCHAIN] };
-    return layerSandboxSecrets(apps, answer.secrets, declared);
+    if (!unlock) return { env: {}, notices: [NO_KEYCHAIN] };
+    const all = await unlock(projectId, threadId);
+    if (all.ok) return layerSandboxSecrets(apps, all.secrets, declared);
+
+    // One that was sealed by another keychain has them all refused, and must not keep the others from the apps.
+    const answers = await Promise.all(needed.map((secret) => unlock(projectId, threadId, secret)));
+    const opened = answers.flatMap((answer) => (answer.ok ? answer.secrets : []));
+    if (opened.length === 0) return { env: {}, notices: [all.reason] };
+    const { env, notices } = layerSandboxSecrets(apps, opened, declared);
+    const missing = needed.filter((_, index) => !answers[index]!.ok);
+    return { env, notices: missing.length > 0 ? [notUnlocked(missing), ...notices] : notices };
   }
+}
+
+function notUnlocked(secrets: readonly SavedSecret[]): string {
+  const names = secrets.map(({ app, name }) => (app === null ? name : `${name} of ${app}`));
+  return `The keychain could not unlock some saved secrets, so the apps started without them: ${names.join(", ")}. Enter them again.`;
 }

@@ -7,7 +7,7 @@ import { mcpConnectResultSchema } from "#ipc/mcp.ts";
 import { onePasswordSettingsSchema } from "#ipc/one-password.ts";
 import { type CheckedRequest, operations } from "#ipc/operations.ts";
 import { type ChosenProject, folderPreflightRawSchema } from "#ipc/projects.ts";
-import { sandboxSecretSchema } from "#ipc/sandbox-secret-fields.ts";
+import { type SavedSecret, savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { localSkillImportSchema } from "#ipc/skills.ts";
 import { storageUsageSchema } from "#ipc/storage.ts";
 import type { StreamOpenMessage, StreamSpec } from "#ipc/streams.ts";
@@ -47,7 +47,7 @@ export type McpSignIn =
 const nothing = { parse: () => {} };
 const ciphertext = z.object({ ciphertext: z.string() });
 const sealedSandboxSecrets = z
-  .array(sandboxSecretSchema.omit({ value: true }).extend({ ciphertext: z.string() }))
+  .array(savedSecretSchema.extend({ ciphertext: z.string() }))
   .max(HOST_MAX_SANDBOX_SECRETS);
 const mcpFlow = z.strictObject({ flowId: uuidSchema, url: z.url().max(8_000) });
 const artifactAnswer: z.ZodType<ArtifactAnswer> = z.strictObject({
@@ -128,8 +128,11 @@ export function createMainMembers(ask: AskController, worker: Pick<WorkerClient,
     getApiCredentialCiphertext: (input: { provider: Provider }) => ask("getApiCredentialCiphertext", input, ciphertext),
     getOnePasswordTokenCiphertext: (input: { projectId: string }) =>
       ask("getOnePasswordTokenCiphertext", input, ciphertext),
-    getSandboxSecretCiphertexts: (input: { projectId: string; threadId: string | null }) =>
-      ask("getSandboxSecretCiphertexts", input, sealedSandboxSecrets),
+    getSandboxSecretCiphertexts: (input: {
+      projectId: string;
+      threadId: string | null;
+      secret?: SavedSecret | undefined;
+    }) => ask("getSandboxSecretCiphertexts", input, sealedSandboxSecrets),
     getInstallationSecretCiphertext: (input: { name: InstallationSecretName }) =>
       ask("getInstallationSecretCiphertext", input, z.object({ sealed: z.string() })),
   };

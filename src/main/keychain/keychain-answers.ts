@@ -110,8 +110,8 @@ function createSandboxSecretUnlock(
   return answering(secrets, {
     unavailable: "This computer’s keychain is not available, so saved secrets could not be given to the apps.",
     failed: "The keychain could not unlock the saved secrets, so the apps started without them.",
-    async answer({ projectId, threadId }) {
-      const rows = await api.getSandboxSecretCiphertexts({ projectId, threadId });
+    async answer({ projectId, threadId, secret }) {
+      const rows = await api.getSandboxSecretCiphertexts({ projectId, threadId, secret });
       return {
         ok: true,
         secrets: rows.map(({ ciphertext, ...place }) => ({ ...place, value: unlocked(secrets, ciphertext) })),

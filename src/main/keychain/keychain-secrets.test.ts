@@ -106,6 +106,11 @@ describe("the controller's requests", () => {
     expect(read).toHaveLength(stored === null ? 0 : 1);
   });
 
+  test("can be for one saved secret alone", async () => {
+    const { read } = await ask({ ...unlockSandbox, secret }, [{ ...secret, ciphertext: seal("v") }]);
+    expect(read).toMatchObject([{ input: { projectId: ID, threadId: null, secret } }]);
+  });
+
   const installation = { type: "unlockInstallationSecret", name: "supabase" } as const;
   const installationLost =
     "The keychain could not unlock this installation’s Supabase secret, so the Supabase preset does not run.";

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { PROVIDERS } from "#shared/engines/provider-catalog.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { notificationAnchorSchema, notificationSubjectSchema } from "./notifications.ts";
-import { sandboxSecretSchema } from "./sandbox-secret-fields.ts";
+import { sandboxSecretSchema, savedSecretSchema } from "./sandbox-secret-fields.ts";
 
 // Main alone can use the operating system's keychain. The controller asks it with host requests and shows
 // notifications with host events. The plaintexts in the replies go to the controller and nowhere else.
@@ -42,6 +42,8 @@ const hostRequestSchema = z.discriminatedUnion("type", [
     type: z.literal("unlockSandboxSecrets"),
     projectId: uuidSchema,
     threadId: uuidSchema.nullable(),
+    /** The only one to unlock; absent for all of them. */
+    secret: savedSecretSchema.optional(),
   }),
   z.strictObject({ id, type: z.literal("unlockOnePasswordToken"), projectId: uuidSchema }),
 ]);

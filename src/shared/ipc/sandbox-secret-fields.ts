@@ -21,3 +21,7 @@ export const sandboxSecretSchema = z.strictObject({
   value: sandboxSecretValueSchema,
 });
 export type SandboxSecret = z.infer<typeof sandboxSecretSchema>;
+
+/** Which of the saved secrets is meant. */
+export const savedSecretSchema = sandboxSecretSchema.omit({ value: true });
+export type SavedSecret = z.infer<typeof savedSecretSchema>;

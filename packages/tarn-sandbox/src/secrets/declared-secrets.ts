@@ -1,4 +1,4 @@
-import type { SandboxSecret } from "#ipc/sandbox-secret-fields.ts";
+import type { SandboxSecret, SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import { validateSecretName } from "#shared/product/secret-name.ts";
 import { Refusal } from "#shared/refusal.ts";
@@ -63,16 +63,20 @@ function isFor({ repo, app, name }: SecretOwner, receiver: SecretReceiver, decla
   return app === keeperOf({ secrets }, receiver.name, name);
 }
 
-/** Whether any of the apps would receive one of the saved values. */
-export function anyReceives(
+/** Those of the saved values that any of the apps receives. A thread's own value stands in for the project's. */
+export function receivedSecrets<Saved extends SavedSecret>(
   apps: readonly SecretReceiver[],
-  saved: readonly SecretOwner[],
+  saved: readonly Saved[],
   declared: readonly DeclaredSecrets[],
-): boolean {
-  return apps.some((app) => saved.some((secret) => isFor(secret, app, declared)));
+): Saved[] {
+  const inOrder = [...saved].sort((a, b) => Number(a.scope === "thread") - Number(b.scope === "thread"));
+  const inForce = new Map(inOrder.map((secret) => [JSON.stringify([secret.repo, secret.app, secret.name]), secret]));
+  return Array.from(inForce.values()).filter(
+    (secret) => validateSecretName(secret.name).ok && apps.some((app) => isFor(secret, app, declared)),
+  );
 }
 
-/** Gives each app the values that are for it. A thread's own value counts before the project's. */
+/** Gives each app the values that are for it. */
 export function layerSandboxSecrets(
   apps: readonly SecretReceiver[],
   saved: readonly SandboxSecret[],
@@ -80,11 +84,10 @@ export function layerSandboxSecrets(
 ): { env: Record<string, Record<string, string>>; notices: string[] } {
   const isShared = ({ name }: SecretReceiver) =>
     new Set(apps.flatMap((app) => (app.name === name ? app.repo : []))).size > 1;
-  const inOrder = [...saved].sort((a, b) => Number(a.scope === "thread") - Number(b.scope === "thread"));
   const env = apps
     .filter((app) => !isShared(app))
     .map((app): [string, Record<string, string>] => {
-      const values = inOrder.filter((secret) => isFor(secret, app, declared) && validateSecretName(secret.name).ok);
+      const values = receivedSecrets([app], saved, declared);
       return [app.name, Object.fromEntries(values.map(({ name, value }) => [name, value]))];
     });
   const unclear = new Set(apps.filter(isShared).map(({ name }) => name));

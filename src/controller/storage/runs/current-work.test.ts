@@ -34,6 +34,8 @@ test.each([
   ["blanks", { prompt: " \n" }, [], [false, false]],
   ["a picture", {}, ["image/png"], [true, false]],
   ["a picture and a document", {}, ["image/png", "application/pdf"], [false, false]],
+  ["a goal", { prompt: "Please /goal ship it" }, [], [false, false]],
+  ["a test of everything", { prompt: "/deep-test" }, [], [false, false]],
   ["a live preview", { previewContext: { clientId: randomUUID() } }, [], [false, false]],
 ])("a run that takes images, and one that does not, takes a prompt with %s", async (_name, intent, types, taken) => {
   const { runs, working, steer } = await busyThread();

@@ -1,3 +1,5 @@
+import { deepTestPromptForModel } from "#lib/agent-runs/payload/deep-test-prompt.ts";
+import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_FREE } from "./prompt-queue.ts";
@@ -42,7 +44,7 @@ export class CurrentWork {
       absorbing.threadId,
     );
     // Blank prompts say nothing to a run at work, and those from a live preview are bound to their own browser.
-    if (!head?.intent.prompt.trim() || head.intent.previewContext) return null;
+    if (!head?.intent.prompt.trim() || head.intent.previewContext || isCommand(head.intent.prompt)) return null;
     if (!runExists(this.#sqlite, `id = ? AND ${IS_FREE}`, head.id, new Date().toISOString())) return null;
     const mediaTypes = this.#sqlite
       .prepare("SELECT media_type AS mediaType FROM run_attachments WHERE run_id = ?")
@@ -118,4 +120,9 @@ export class CurrentWork {
       return delivery.get(runId, first, first + DELIVERY_EVENTS, promptId) === undefined;
     };
   }
+}
+
+/** What a command asks for is prepared together with a run of its own; an engine at work would read its bare words. */
+function isCommand(prompt: string): boolean {
+  return parseGoalSlashCommand(prompt) !== null || deepTestPromptForModel(prompt) !== prompt;
 }

@@ -40,6 +40,7 @@ test("a goal is resumed with the thread's last model, or nothing is stored", asy
   );
   submit(threadId, { engineId: "codex/fast" });
   submit(threadId);
+  runs.acceptContextualAsk({ runId: randomUUID(), threadId, intent: { prompt: "Why?", engineId: "claude/other" } });
   expect(() => automation.resumeGoalRun(threadId, true)).toThrow(
     "Wait for the current work to stop before resuming the goal.",
   );

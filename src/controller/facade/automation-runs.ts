@@ -6,6 +6,7 @@ import type { LocalGoals } from "../storage/goals/goals.ts";
 import { goalContinuationRunId } from "../storage/runs/derived-run-ids.ts";
 import type { GithubFollowUp } from "../storage/runs/github-follow-ups.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
+import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
@@ -126,12 +127,12 @@ export class AutomationRuns {
     return accepted.run.id;
   }
 
-  /** The engine that the thread's newest run was given. */
+  /** The engine that the thread's newest main run with one was given. */
   #latestEngineId(threadId: string): string | undefined {
     const run = this.#options.database.sqlite
       .prepare(
         `SELECT engine_id AS engineId FROM runs
-         WHERE thread_id = ? AND parent_run_id IS NULL AND engine_id IS NOT NULL
+         WHERE thread_id = ? AND ${IS_MAIN_RUN} AND engine_id IS NOT NULL
          ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
       )
       .get(threadId);

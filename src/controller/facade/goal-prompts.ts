@@ -3,6 +3,7 @@ import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
 import { ActiveGoalExists } from "../storage/goals/goal.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
+import type { Run } from "../storage/runs/run.ts";
 
 /**
  * Sets or resumes the goal that a new prompt asks for; a prompt without a `/goal` command changes nothing. It joins the
@@ -14,7 +15,7 @@ export function acceptGoalPrompt(goals: LocalGoals, threadId: string, runId: str
   const command = parseGoalCommand(slashCommand.args);
   switch (command.kind) {
     case "set":
-      return setGoal(goals, { threadId, ...command });
+      return setGoal(goals, { id: runId, threadId, ...command });
     case "resume":
       return void goals.resumeWithRun(threadId, runId, false);
     case "error":
@@ -22,6 +23,17 @@ export function acceptGoalPrompt(goals: LocalGoals, threadId: string, runId: str
     default:
       throw new GoalConflict("A new thread goal must include an objective.");
   }
+}
+
+/**
+ * Lets a goal follow the waiting prompt that set it, when the person changes that prompt or, with null, deletes it. It
+ * joins the transaction of the change, and undoes it by throwing.
+ */
+export function changeGoalPrompt(goals: LocalGoals, { id, threadId, intent }: Run, prompt: string | null): void {
+  const asked = parseGoalSlashCommand(intent.prompt)?.args;
+  if (prompt !== null && parseGoalSlashCommand(prompt)?.args === asked) return;
+  goals.withdraw(id);
+  if (prompt !== null) acceptGoalPrompt(goals, threadId, id, prompt);
 }
 
 function setGoal(goals: LocalGoals, goal: Parameters<LocalGoals["create"]>[0]): void {

@@ -94,6 +94,37 @@ test("a submission that is refused leaves nothing behind and is not announced", 
   expect(await submit({ prompt: "See docs/goal and /goals" })).toMatchObject({ run: { threadId } });
 });
 
+test("a goal follows the waiting prompt that set it, and no other", async () => {
+  const { controller, submit, threadId } = await open();
+  const { goals, runs } = controller;
+  await submit();
+  const { run } = await submit({ prompt: "/goal Ship it" });
+  const hold = () => runs.holdQueuedPrompt(run.id).holdToken;
+  const edit = (prompt: string) => runs.updateQueuedPrompt(run.id, hold(), prompt);
+  const goal = () => goals.panel(threadId)?.objective;
+  edit("/goal Ship it all");
+  expect(goal()).toBe("Ship it all");
+  goals.pause(threadId);
+  edit("Ship it all /goal");
+  expect(goals.live(threadId)?.state).toBe("paused");
+  edit("Ship it all");
+  expect(goal()).toBe(undefined);
+
+  edit("/goal Ship it");
+  goals.clear(threadId);
+  await submit({ prompt: "/goal Polish it" });
+  const holdToken = hold();
+  expect(() => runs.updateQueuedPrompt(run.id, holdToken, "/goal Ship it all")).toThrow(
+    "This thread already has a live goal. End it before starting another.",
+  );
+  expect(runs.get(run.id).intent.prompt).toBe("/goal Ship it");
+  runs.deleteQueuedPrompt(run.id, holdToken);
+  expect(goal()).toBe("Polish it");
+  const [, polish] = runs.listForThread(threadId);
+  runs.deleteQueuedPrompt(polish!.id, runs.holdQueuedPrompt(polish!.id).holdToken);
+  expect(goal()).toBe(undefined);
+});
+
 test("a side question runs beside the thread's work", async () => {
   const { accepted, changed, controller, submit, threadId } = await open();
   await submit();

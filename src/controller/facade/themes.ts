@@ -9,6 +9,7 @@ import { AutomationRuns } from "./automation-runs.ts";
 import { noDelivery } from "./delivery-availability.ts";
 import { EnvironmentConfigs } from "./environment-configs.ts";
 import { FolderDelivery } from "./folder-delivery.ts";
+import { changeGoalPrompt } from "./goal-prompts.ts";
 import type { Listeners } from "./listeners.ts";
 import { ProjectFolders } from "./project-folders.ts";
 import { ProjectsFacade } from "./projects.ts";
@@ -35,7 +36,7 @@ type ThemesOptions = {
  */
 export function themes({ stores, startersDir, planHooks, ...others }: ThemesOptions) {
   const { admission, listeners, log } = others;
-  const { pricing, projects, runs, settings, usage } = stores;
+  const { goals, pricing, projects, runs, settings, usage } = stores;
   const claims = new SourceClaims(projects);
   const folders = new ProjectFolders({ ...stores, claims, listeners });
   const services = { ...stores, ...others, claims, folders };
@@ -46,6 +47,7 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
     void archive.runEnded(runId);
     costWrites.runEnded(runId);
   };
+  runs.onQueuedPromptChanged = (before, prompt) => changeGoalPrompt(goals, before, prompt);
   usage.onRecorded = (runId, write) => costWrites.receiptRecorded(runId, write);
 
   return [

@@ -11,6 +11,8 @@ import { IS_LIVE_GOAL, IS_STOPPED_GOAL } from "./goal-rows.ts";
 const DEFAULT_MAX_TURNS = 25;
 
 export type NewGoal = {
+  /** Of the run whose prompt sets the goal; without one the goal gets an id of its own. */
+  id?: string;
   threadId: string;
   objective: string;
   criteria: GoalDraftCriteria;
@@ -31,14 +33,14 @@ export class GoalStates {
     this.#rows = rows;
   }
 
-  create({ threadId, objective, criteria, budgetUsd = null, maxTurns, startedAt }: NewGoal): WholeGoal {
+  create(goal: NewGoal): WholeGoal {
+    const { id = randomUUID(), threadId, objective, criteria, budgetUsd = null, maxTurns, startedAt } = goal;
     return this.#database.atomically(() => {
       const live = this.#live(threadId);
       if (live) throw new ActiveGoalExists(live);
       if (budgetUsd !== null && !(budgetUsd > 0 && Number.isFinite(budgetUsd)))
         throw new GoalConflict("The budget of a goal must be more than $0.");
       const now = new Date().toISOString();
-      const id = randomUUID();
       const { changes } = this.#sqlite
         .prepare(
           `INSERT INTO thread_goals (id, thread_id, objective, budget_usd, max_turns, started_at, created_at, updated_at)
@@ -75,6 +77,11 @@ export class GoalStates {
       { where: `thread_id = :threadId AND ${IS_LIVE_GOAL}` },
       { threadId },
     );
+  }
+
+  /** Removes the goal that the prompt of this run had set, as if it had never been sent. */
+  withdraw(runId: string): void {
+    this.#sqlite.prepare("DELETE FROM thread_goals WHERE id = ?").run(runId);
   }
 
   /** Moves a goal, if need be only out of the expected state. Null when it was in another. */

@@ -17,6 +17,14 @@ export const IS_FREE = "(queue_hold_until IS NULL OR queue_hold_until < ?)";
 
 const STARTED_OR_HELD = "This prompt has already started or is open somewhere else.";
 
+/** Who is told, inside its transaction, that the person changed a waiting prompt or, with null, deleted it. */
+export type PromptChangeListener = {
+  /** By throwing it undoes the change. */
+  onQueuedPromptChanged(before: Run, prompt: string | null): void;
+};
+
+type PromptQueueOptions = { database: Database; finder: RunFinder; listeners: PromptChangeListener };
+
 /** Declines a change of a prompt that waits no longer or that somebody else holds. */
 export class QueuedPromptRefused extends Refusal {}
 
@@ -29,11 +37,13 @@ export class PromptQueue {
   readonly #database: Database;
   readonly #sqlite: Connection;
   readonly #finder: RunFinder;
+  readonly #listeners: PromptChangeListener;
 
-  constructor({ database, finder }: { database: Database; finder: RunFinder }) {
+  constructor({ database, finder, listeners }: PromptQueueOptions) {
     this.#database = database;
     this.#sqlite = database.sqlite;
     this.#finder = finder;
+    this.#listeners = listeners;
   }
 
   /** Keeps a waiting prompt, and with it the thread's queue, from starting while the person edits it. */
@@ -80,7 +90,9 @@ export class PromptQueue {
     return this.#database.transaction(() => {
       const threadId = this.releaseQueuedPrompt(runId, holdToken);
       if (!threadId) throw new QueuedPromptRefused("This prompt is no longer available to edit.");
-      changeIntent(this.#sqlite, this.#finder.get(runId), { prompt });
+      const run = this.#finder.get(runId);
+      changeIntent(this.#sqlite, run, { prompt });
+      this.#listeners.onQueuedPromptChanged(run, prompt);
       return threadId;
     });
   }
@@ -104,12 +116,14 @@ export class PromptQueue {
   /** Deletes a held prompt with the rows of its files. The files themselves are the caller's to remove afterwards. */
   deleteQueuedPrompt(runId: string, holdToken: string): { threadId: string; attachmentIds: string[] } {
     return this.#database.transaction(() => {
+      const run = this.#finder.find(runId);
       const files = this.#sqlite.prepare("DELETE FROM run_attachments WHERE run_id = ? RETURNING id").all(runId);
       const deleted = this.#sqlite
-        .prepare("DELETE FROM runs WHERE id = ? AND status = 'queued' AND queue_hold_token = ? RETURNING thread_id")
-        .get(runId, holdToken);
-      if (!deleted) throw new QueuedPromptRefused("This prompt is no longer available to delete.");
-      return { threadId: deleted["thread_id"] as string, attachmentIds: files.map(({ id }) => id as string) };
+        .prepare("DELETE FROM runs WHERE id = ? AND status = 'queued' AND queue_hold_token = ?")
+        .run(runId, holdToken);
+      if (!run || deleted.changes === 0) throw new QueuedPromptRefused("This prompt is no longer available to delete.");
+      this.#listeners.onQueuedPromptChanged(run, null);
+      return { threadId: run.threadId, attachmentIds: files.map(({ id }) => id as string) };
     });
   }
 

@@ -8,6 +8,7 @@ import { CurrentWork } from "./current-work.ts";
 import { EngineProgress } from "./engine-progress.ts";
 import { GithubFollowUps } from "./github-follow-ups.ts";
 import { NewRuns } from "./new-runs.ts";
+import type { PromptChangeListener } from "./prompt-queue.ts";
 import { PromptQueue } from "./prompt-queue.ts";
 import { PromptRuns } from "./prompt-runs.ts";
 import { RunClassifications } from "./run-classifications.ts";
@@ -18,8 +19,8 @@ import { RunStatuses } from "./run-statuses.ts";
 import { ShellEnvs } from "./shell-envs.ts";
 import type { InsertAttachmentRows } from "./staged-attachment.ts";
 
-/** Who hears of what becomes of runs. No function may throw. */
-type RunListeners = RunEndListeners & RequeuedListener;
+/** Who hears of what becomes of runs. */
+type RunListeners = RunEndListeners & RequeuedListener & PromptChangeListener;
 
 function runParts(database: Database, insertAttachmentRows: InsertAttachmentRows, listeners: RunListeners) {
   const finder = new RunFinder(database);
@@ -31,7 +32,7 @@ function runParts(database: Database, insertAttachmentRows: InsertAttachmentRows
     shellEnvs,
     prompts,
     new RunStatuses({ database, finder, listeners }),
-    new PromptQueue({ database, finder }),
+    new PromptQueue({ database, finder, listeners }),
     new CurrentWork({ database, finder, listeners }),
     new GithubFollowUps({ database, finder, prompts }),
     new ChildRuns({ database, finder, newRuns }),
@@ -56,6 +57,8 @@ export class Runs implements RunListeners {
    * or the events of the turn that it now gets are refused.
    */
   onRequeued: (runId: string) => void = () => {};
+  /** Called while a change of a waiting prompt, or with null its deletion, is stored. By throwing it undoes that. */
+  onQueuedPromptChanged: PromptChangeListener["onQueuedPromptChanged"] = () => {};
 
   constructor(database: Database, insertAttachmentRows: InsertAttachmentRows) {
     offerMethods(this, runParts(database, insertAttachmentRows, this));

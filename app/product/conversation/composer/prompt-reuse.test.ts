@@ -23,6 +23,7 @@ beforeEach(() => {
 async function open(options: PromptInputOptions = {}) {
   const composer = effectScope().run(() => createPromptInputContext(options))!;
   const loadAttachment = vi.fn(async () => picture);
+  const wordsToRepeat = vi.fn((prompt: string) => prompt);
   const startNewThread = vi.fn();
   const disabled = vi.fn(() => false);
   let reuse!: ReturnType<typeof usePromptReuse>;
@@ -32,6 +33,7 @@ async function open(options: PromptInputOptions = {}) {
       disabled,
       focus: () => {},
       loadAttachment,
+      wordsToRepeat,
       startNewThread,
       changeModel: () => {},
       timeout: 50,
@@ -39,7 +41,7 @@ async function open(options: PromptInputOptions = {}) {
     return () => null;
   };
   await renderToString(createSSRApp({ setup }));
-  return { ...reuse, composer, loadAttachment, startNewThread, disabled };
+  return { ...reuse, composer, loadAttachment, wordsToRepeat, startNewThread, disabled };
 }
 
 test("an earlier prompt comes back with its files where they were", async () => {
@@ -54,11 +56,12 @@ test("an earlier prompt comes back with its files where they were", async () => 
 
 test("a retry is sent at once", async () => {
   const onSubmit = vi.fn();
-  const { recovery, composer } = await open({ onSubmit });
+  const { recovery, composer, wordsToRepeat } = await open({ onSubmit });
+  wordsToRepeat.mockReturnValue("Look again");
   const retrying = recovery.retry(record);
   expect(recovery.retryingRunId.value).toBe("r");
   await retrying;
-  expect(onSubmit).toHaveBeenCalledOnce();
+  expect(onSubmit.mock.calls).toMatchObject([[{ text: "Look again" }]]);
   expect([composer.textInput.value, recovery.retryingRunId.value, told]).toEqual(["", null, []]);
 });
 

@@ -30,6 +30,8 @@ type ReuseOptions = {
   disabled: () => boolean;
   focus(): void;
   loadAttachment: LoadAttachment;
+  /** The words with which an earlier prompt goes again in its own thread. */
+  wordsToRepeat(prompt: string): string;
   /** Begins a new thread with the prompt. */
   startNewThread(record: EarlierPrompt): unknown;
   changeModel(): void;
@@ -39,7 +41,8 @@ type ReuseOptions = {
 
 /** Loads earlier prompts of a thread back into its composer, to be changed or sent again. */
 export function usePromptReuse(options: ReuseOptions) {
-  const { composer, disabled, focus, loadAttachment, startNewThread, changeModel, timeout = LOAD_TIMEOUT } = options;
+  const { composer, disabled, focus, loadAttachment, wordsToRepeat } = options;
+  const { startNewThread, changeModel, timeout = LOAD_TIMEOUT } = options;
   const reusingPromptRunId = ref<string | null>(null);
   const retryingRunId = ref<string | null>(null);
   const ready = computed(() => composer() !== null && !disabled());
@@ -78,7 +81,7 @@ export function usePromptReuse(options: ReuseOptions) {
         toast.warning("The draft changed, so the earlier prompt was not loaded.");
         return;
       }
-      writeEarlierPrompt(box, record.prompt, files);
+      writeEarlierPrompt(box, wordsToRepeat(record.prompt), files);
       if (retry) await box.submitForm();
       else toast.success("Prompt ready to use again.");
     } catch (error) {

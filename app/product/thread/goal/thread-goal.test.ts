@@ -115,6 +115,19 @@ test("what is typed about a goal is asked of it, and a refusal stands in the com
   expect(told.mock.calls).toEqual([["Goal set — the agent will propose acceptance criteria to agree on."]]);
 });
 
+test("an earlier prompt goes again without its command while the goal is there that the command would ask for", async () => {
+  const { wordsToRepeat, refreshThreadGoal, service } = open();
+  const prompts = ["/goal Ship", "/goal resume", "Ship"];
+  const repeated = async (state: GoalView["state"]) => {
+    service.get.mockResolvedValue({ goal: { ...goal, state } });
+    await refreshThreadGoal();
+    return prompts.map(wordsToRepeat);
+  };
+  expect(await repeated("pursuing")).toEqual(["Ship", "resume", "Ship"]);
+  expect(await repeated("paused")).toEqual(["Ship", "/goal resume", "Ship"]);
+  expect(await repeated("unmet")).toEqual(prompts);
+});
+
 test("criteria are approved for the question that proposed them, and for no other, while the goal lives", async () => {
   const { threadGoal, pendingGoalApproval, refreshThreadGoal, approveGoalCriteria, ...rest } = open();
   const { latestPendingQuestion, chat, service } = rest;

@@ -111,16 +111,15 @@ export function useThreadGoal(options: ThreadGoalOptions) {
     followupError.value = new Error(words);
   }
 
+  const liveGoal = () => (threadGoal.value && !isGoalOver(threadGoal.value) ? threadGoal.value : null);
+
   /** Why the thread would refuse the command as a prompt, however often it is sent. */
-  async function hindranceOf(command: GoalCommand): Promise<string | null> {
+  function hindranceOf(command: GoalCommand): string | null {
     if (command.kind === "error") return command.message;
-    if (command.kind !== "set" && command.kind !== "resume") return null;
-    followupBusy.value = true;
-    await refreshThreadGoal();
-    followupBusy.value = false;
-    const live = threadGoal.value && !isGoalOver(threadGoal.value) ? threadGoal.value : null;
+    const live = liveGoal();
     if (command.kind === "resume") return live && live.state !== "pursuing" ? null : "No paused goal to resume.";
-    return live && "This thread already has a live goal. End it before starting another.";
+    if (command.kind === "set" && live) return "This thread already has a live goal. End it before starting another.";
+    return null;
   }
 
   async function whileBusy(action: () => Promise<unknown>): Promise<void> {
@@ -149,7 +148,12 @@ export function useThreadGoal(options: ThreadGoalOptions) {
         const slashCommand = parseGoalSlashCommand(prompt.text);
         if (!slashCommand) return next(prompt);
         const command = parseGoalCommand(slashCommand.args);
-        const hindrance = await hindranceOf(command);
+        if (command.kind === "set" || command.kind === "resume") {
+          followupBusy.value = true;
+          await refreshThreadGoal();
+          followupBusy.value = false;
+        }
+        const hindrance = hindranceOf(command);
         if (hindrance !== null) {
           fail(hindrance);
           return { handled: true, result: false };
@@ -159,6 +163,13 @@ export function useThreadGoal(options: ThreadGoalOptions) {
         const reply = await runGoalCommand(command.kind);
         return { handled: true, result: reply !== null && reply.kind !== "error" };
       },
+
+    /** The words with which an earlier prompt is sent again: the goal that it set or resumed may still be there. */
+    wordsToRepeat(prompt: string): string {
+      const command = parseGoalSlashCommand(prompt);
+      const isInForce = command && liveGoal() && hindranceOf(parseGoalCommand(command.args)) !== null;
+      return isInForce ? command.args : prompt;
+    },
 
     /** Carries out what the person could also write after `/goal`. */
     goalAction: (args: string) =>

@@ -9,7 +9,11 @@ test.each([
     "an app window on a Mac",
     true,
     "darwin",
-    { titleBarStyle: "hiddenInset", webPreferences: { ...isolated, preload: "/app/bridge.cjs" } },
+    {
+      titleBarStyle: "hiddenInset",
+      titleBarOverlay: true,
+      webPreferences: { ...isolated, preload: "/app/bridge.cjs" },
+    },
   ],
   ["an app window elsewhere", true, "linux", { webPreferences: { ...isolated, preload: "/app/bridge.cjs" } }],
   ["a window of other pages", false, "darwin", { webPreferences: isolated }],

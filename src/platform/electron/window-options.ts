@@ -10,8 +10,9 @@ export function shellWindowOptions(
     ...options,
     show: false,
     acceptFirstMouse: firstClick,
-    // The window app draws the bar itself. Pages without the bridge are not ours, and know nothing of the buttons in it.
-    ...(bridge && os === "darwin" && { titleBarStyle: "hiddenInset" }),
+    // The window app draws the bar itself. The overlay tells it what room the window's buttons take. Pages without the
+    // bridge are not ours, and know nothing of them.
+    ...(bridge && os === "darwin" && { titleBarStyle: "hiddenInset", titleBarOverlay: true }),
     webPreferences: {
       sandbox: true,
       contextIsolation: true,

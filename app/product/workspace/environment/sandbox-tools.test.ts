@@ -165,6 +165,22 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     expect(await page.getByText("Docker is off.").count()).toBe(1);
   });
 
+  test("where it is narrow, a tool covers the window, but neither its buttons nor what moves it", async () => {
+    await open({ viewport: { width: 420, height: 800 } });
+    await button("Tools").click();
+    await page.evaluate(() => {
+      const titleBar = Object.assign(new EventTarget(), { getTitlebarAreaRect: () => new DOMRect(78, 0, 342, 38) });
+      Object.defineProperty(navigator, "windowControlsOverlay", { value: titleBar });
+    });
+    await page.getByTestId("thread-tools-item-environment").click();
+    const sheet = page.getByRole("dialog", { name: "Environment" });
+    const region = (element: Element) => getComputedStyle(element).getPropertyValue("-webkit-app-region");
+    const head = sheet.locator("> div").first();
+    expect((await head.locator("svg").first().boundingBox())!.x).toBeGreaterThanOrEqual(78);
+    expect(await head.evaluate(region)).toBe("drag");
+    expect(await sheet.getByRole("button", { name: "Close environment" }).evaluate(region)).toBe("no-drag");
+  });
+
   test("where it is narrow, a log opens over the tool", async () => {
     environment = { ...environment, apps: [{ ...app("web"), log: ["ready", "GET /"] }] };
     await open({ viewport: { width: 420, height: 800 } });

@@ -66,8 +66,16 @@ export interface Platform {
   };
   dock?: { icon(path: string): void; badge(count: number): void; menu(items: MenuItem[]): void; bounce(): void };
   notifications: {
+    /** Whether the desktop shows any. After a failure the answer is no until one is shown, so go on trying. */
     supported(): boolean;
-    show(notification: { title: string; body: string; sticky: boolean; onClick(): void; onGone(): void }): void;
+    show(notification: {
+      title: string;
+      body: string;
+      sticky: boolean;
+      onClick(): void;
+      /** With the reason when it could not be shown. */
+      onGone(failure?: string): void;
+    }): void;
   };
   loadUpdater?(feed?: string): Promise<Updater>;
   keychain: Keychain;

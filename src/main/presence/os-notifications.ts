@@ -11,13 +11,14 @@ export type OsNotificationOptions = {
 
 /** Has the desktop show what the controller tells the person. A click leads to what it is about. */
 export function createOsNotifier({ notifications, openWindow, log }: OsNotificationOptions) {
+  const logFailure = (failure: unknown) => log("Could not show a notification.", failure);
   return ({ title, body, subject, anchor, requireInteraction }: OsNotification): void => {
     try {
-      if (!notifications.supported()) return;
       const onClick = () => openWindow(routeForSubject(subject, anchor));
-      notifications.show({ title, body, sticky: requireInteraction, onClick, onGone() {} });
+      const onGone = (failure?: string) => failure !== undefined && logFailure(failure);
+      notifications.show({ title, body, sticky: requireInteraction, onClick, onGone });
     } catch (error) {
-      log("Could not show a notification.", error);
+      logFailure(error);
     }
   };
 }

@@ -7,17 +7,26 @@ const MAX_HELD = 50;
 export function createNotifications(): Platform["notifications"] {
   /** Notifications on the screen. One that nobody holds would no longer tell of a click. */
   const held = new Set<Notification>();
+  /** Only a failure tells that a Mac shows none: the program is not signed, or the person did not allow them. */
+  let lastFailed = false;
   return {
-    supported: () => Notification.isSupported(),
+    supported: () => Notification.isSupported() && !lastFailed,
     show({ title, body, sticky, onClick, onGone }) {
+      if (!Notification.isSupported()) return;
       const notification = new Notification({ title, body, timeoutType: sticky ? "never" : "default" });
-      const releaseThen = (tell: () => void) => () => {
+      const releaseThen = (tell: () => void) => {
         held.delete(notification);
         tell();
       };
-      notification.on("click", releaseThen(onClick));
-      notification.on("close", releaseThen(onGone));
-      notification.on("failed", releaseThen(onGone));
+      notification.on("show", () => {
+        lastFailed = false;
+      });
+      notification.on("click", () => releaseThen(onClick));
+      notification.on("close", () => releaseThen(onGone));
+      notification.on("failed", (_event, reason) => {
+        lastFailed = true;
+        releaseThen(() => onGone(reason));
+      });
       held.add(notification);
       if (held.size > MAX_HELD) held.delete(held.values().next().value!);
       notification.show();

@@ -119,6 +119,27 @@ test("a controller outlives what it cannot read, whoever sends it", async () => 
   child.kill();
 });
 
+test("the terminal's signals leave a controller of the desktop shell to main", async () => {
+  const shellEntry = join(folder, "shell-controller.ts");
+  writeFileSync(
+    shellEntry,
+    `process.parentPort = {
+  postMessage: (message) => process.send(message),
+  on: (event, listener) => process.on(event, (data) => listener({ data, ports: [] })),
+};
+await import(${JSON.stringify(entry)});`,
+  );
+  const child = fork(shellEntry, { serialization: "advanced" });
+  const exit = once(child, "exit");
+  const next = messagesOf({ onMessage: (listener) => void child.on("message", listener) });
+  await next();
+  for (const signal of ["SIGINT", "SIGHUP"] as const) child.kill(signal);
+  child.send("still there", () => {});
+  expect(await Promise.race([next(), exit])).toBe("still there");
+  child.disconnect();
+  expect(await exit).toEqual([0, null]);
+});
+
 test("a bare fork speaks to the controller in plain messages, and the controller ends with its parent", async () => {
   const child = fork(entry, { serialization: "advanced" });
   const next = messagesOf({ onMessage: (listener) => void child.on("message", listener) });

@@ -14,6 +14,8 @@ export function parentChannel(): ParentChannel | null {
   outliveTerminal();
   const { parentPort } = process as { parentPort?: ShellParent };
   if (parentPort) {
+    // Ctrl+C and the end of the terminal reach every process of the application. Main closes this one in good order.
+    for (const signal of ["SIGINT", "SIGHUP"] as const) process.on(signal, () => {});
     return {
       post: (message) => parentPort.postMessage(message),
       onMessage: (listener) => parentPort.on("message", ({ data, ports }) => listener(data, ports.map(shellPort))),

@@ -21,7 +21,7 @@ export class SandboxSecretStore {
     this.#sqlite = database.sqlite;
   }
 
-  /** What the project's values are and, with a thread, that thread's, but not the values. */
+  /** What the project's values are and, with a thread, that thread's, the newest first, but not the values. */
   saved(projectId: string, threadId: string | null): SavedSecret[] {
     return this.ciphertexts(projectId, threadId).map(({ ciphertext: _, ...saved }) => saved);
   }
@@ -31,7 +31,8 @@ export class SandboxSecretStore {
     const sealed = this.#sqlite
       .prepare(
         `SELECT iif(thread_id IS NULL, 'project', 'thread') AS scope, repo, app, name, ciphertext
-         FROM sandbox_secrets WHERE project_id = ? AND (thread_id IS NULL OR thread_id = ?) ORDER BY repo, name, app`,
+         FROM sandbox_secrets WHERE project_id = ? AND (thread_id IS NULL OR thread_id = ?)
+         ORDER BY updated_at DESC, rowid DESC`,
       )
       .all(projectId, threadId) as SealedSecret[];
     return only ? sealed.filter((secret) => isSameSecret(secret, only)) : sealed;

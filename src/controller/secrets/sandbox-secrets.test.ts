@@ -129,6 +129,18 @@ test("a value that the keychain can't open is missing alone, until it is entered
   expect(await launch(apps)).toMatchObject({ env: { web: { SHARED: "all", KEY: "entered again" } }, notices: [] });
 });
 
+test("with a new keychain the values entered since open, and the person is not asked for every older one", async () => {
+  const { save, launch, unlock } = await withThread();
+  const files = [declares(".", ["A", "B", "C", "NEW"], { web: [] })];
+  for (const name of ["A", "B", "C"]) save("project", "web", name, SEALED_ELSEWHERE, ".", files);
+  save("thread", "web", "NEW", "since", ".", files);
+  const { env, notices } = await launch(files);
+  expect(env).toEqual({ web: { NEW: "since" } });
+  expect(notices).toEqual([expect.stringContaining("C, B, A")]);
+  // For all of them, for the new one, and until it is clear that older ones don't open.
+  expect(unlock).toHaveBeenCalledTimes(4);
+});
+
 test.each([
   ["web", "VITE_KEY", undefined, "VITE_KEY starts with VITE_, which is exposed to the browser"],
   ["web", "KEY", undefined, "Choose the repository this value belongs to."],

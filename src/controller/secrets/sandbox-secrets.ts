@@ -78,7 +78,9 @@ export class SandboxSecrets {
     apps: readonly SecretReceiver[],
     declared: readonly DeclaredSecrets[],
   ): Promise<LaunchSecrets> {
-    const needed = receivedSecrets(apps, this.store.saved(projectId, threadId), declared);
+    const saved = this.store.saved(projectId, threadId);
+    const received = new Set(receivedSecrets(apps, saved, declared));
+    const needed = saved.filter((secret) => received.has(secret));
     if (needed.length === 0) return { env: {}, notices: [] };
     const { unlock } = this.#options;
     if (!unlock) return { env: {}, notices: [NO_KEYCHAIN] };
@@ -86,14 +88,26 @@ export class SandboxSecrets {
     if (all.ok) return layerSandboxSecrets(apps, all.secrets, declared);
 
     // One that was sealed by another keychain has them all refused, and must not keep the others from the apps.
-    const answers = await Promise.all(needed.map((secret) => unlock(projectId, threadId, secret)));
-    const opened = answers.flatMap((answer) => (answer.ok ? answer.secrets : []));
+    const opened: SandboxSecret[] = [];
+    const missing: SavedSecret[] = [];
+    let failures = 0;
+    for (const secret of needed) {
+      const answer = failures < MOST_FAILURES ? await unlock(projectId, threadId, secret) : null;
+      failures = answer?.ok ? 0 : failures + 1;
+      if (answer?.ok) opened.push(...answer.secrets);
+      else missing.push(secret);
+    }
     if (opened.length === 0) return { env: {}, notices: [all.reason] };
     const { env, notices } = layerSandboxSecrets(apps, opened, declared);
-    const missing = needed.filter((_, index) => !answers[index]!.ok);
     return { env, notices: missing.length > 0 ? [notUnlocked(missing), ...notices] : notices };
   }
 }
+
+/**
+ * After so many in a row no older one opens either: the keychain is another one since, or the person does not unlock it
+ * and would be asked for each.
+ */
+const MOST_FAILURES = 2;
 
 function notUnlocked(secrets: readonly SavedSecret[]): string {
   const names = secrets.map(({ app, name }) => (app === null ? name : `${name} of ${app}`));

@@ -402,6 +402,16 @@ test("an answer goes to the question's tool, where there is one", () => {
   expect(reduce(answered, answer)).toBe(answered);
 });
 
+test("of two questions at once, the one that was asked gets the answer and the other stays open", () => {
+  const [first, second] = ["Which one?", "Sure?"].map((prompt) =>
+    call(prompt, { name: "Fallback", originalName: "AskUser", args: { prompt } }),
+  );
+  const answered = project([first!, second!, question, answer]);
+  expect([...answered.tools.values()].map(({ result }) => result?.result)).toEqual(["This one", undefined]);
+  const next = on("question.ask", { token: "r", prompt: "Sure?" });
+  expect(reduceMany(answered, [next, status("still here")])).toMatchObject({ pendingQuestion: { token: "r" } });
+});
+
 test("without such a tool, the next status ends the wait for an answer", () => {
   expect(project([question, status("going on")])).toMatchObject({ status: "streaming", pendingQuestion: null });
 });

@@ -158,7 +158,7 @@ const rules: { readonly [Kind in TarnEventKind]: Rule<Kind> } = {
   "question.answered"(fold, { token, answer, answeredAt }) {
     const { tools, status, pendingQuestion } = fold.state;
     const answered = pendingQuestion?.token === token ? pendingQuestion : null;
-    const toolId = findUnresolvedAskUserToolId(fold.state);
+    const toolId = findUnresolvedAskUserToolId(fold.state, answered?.prompt);
     const tool = toolId === null ? undefined : tools.get(toolId);
     const plain = !tool && ![...tools.values()].some(({ call }) => isAskUserCall(call));
     if (plain && fold.placeOfPart(token) >= 0) return;

@@ -18,11 +18,13 @@ export function isAskUserCall(call: Pick<ToolCall, "name" | "originalName">): bo
   return (call.originalName ?? call.name).toLowerCase() === "askuser";
 }
 
-/** The newest question to the person that has no answer yet. */
-export function findUnresolvedAskUserToolId(state: Pick<TranscriptState, "tools">): string | null {
+/** The open call that asks the person this question, or else the newest that has no answer yet. */
+export function findUnresolvedAskUserToolId(state: Pick<TranscriptState, "tools">, prompt?: string): string | null {
   let unresolved: string | null = null;
   for (const [id, { call, result }] of state.tools) {
-    if (result === null && isAskUserCall(call)) unresolved = id;
+    if (result !== null || !isAskUserCall(call)) continue;
+    if (prompt !== undefined && call.args["prompt"] === prompt) return id;
+    unresolved = id;
   }
   return unresolved;
 }

@@ -5,12 +5,13 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 type StateFor = (runId: string) => TranscriptState | undefined;
 
 /** Every token that was paid for, those from a cache included. */
-export function totalTokens(usage: TokenUsage | null | undefined): number {
+function totalTokens(usage: TokenUsage | null | undefined): number {
   return usage ? usage.inputTokens + usage.outputTokens + usage.cacheRead + usage.cacheCreate : 0;
 }
 
+/** The tokens of a run. Its transcript counts anew when the run goes on after a pause, and its record comes later. */
 export function runTokens(run: ConversationRun, state: TranscriptState | undefined): number {
-  return totalTokens(state?.result?.usage ?? state?.usage ?? run.usage);
+  return Math.max(totalTokens(run.usage), totalTokens(state?.result?.usage ?? state?.usage));
 }
 
 /** What a run's own agent cost, as far as it is known. */

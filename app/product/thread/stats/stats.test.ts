@@ -71,6 +71,16 @@ test("a prompt that the run at work took in stays a prompt, with its words", () 
   expect(threadStatsData.value.rows[1]).toMatchObject({ depth: 1, label: "Prompt 2", prompt: "In blue" });
 });
 
+test("a run that went on after a pause counts what it used before, and one at work what it tells", () => {
+  const runs = ["2", "1"].map((id) => conversationRun({ id, usage, submittedAt: at(Number(id)) }));
+  const { threadStats, threadStatsData } = statsOf(runs, {
+    1: { usage: { ...usage, inputTokens: 1 } },
+    2: { usage: { ...usage, inputTokens: 200 } },
+  });
+  expect(threadStats.value.totalTokens).toBe(330);
+  expect(threadStatsData.value.rows.map(({ tokens }) => tokens)).toEqual([215, 115]);
+});
+
 test("what is left of the context ignores figures that cannot be", () => {
   const run = conversationRun({ id: "1", contextWindow: 1_000, contextTokens: 300 });
   expect(contextPercent(run, { ...INITIAL_STATE, contextTokens: 5_000 })).toBe(30);

@@ -3,15 +3,7 @@ import { computed, type Ref, ref, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
-import {
-  contextPercent,
-  runAgentCost,
-  runDuration,
-  runTokens,
-  runTreeOrder,
-  sumKnown,
-  totalTokens,
-} from "./run-figures.ts";
+import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
 import { runLabel } from "./run-labels.ts";
 import { type StatsCommit, type StatsRepository, workspaceChanges } from "./workspace-changes.ts";
 
@@ -98,7 +90,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
         prompt: number ? plainTextPreview(run.prompt, PREVIEW) : null,
         status: run.status,
         model: run.model || null,
-        tokens: totalTokens(state?.result?.usage ?? state?.usage ?? run.usage),
+        tokens: runTokens(run, state),
         cost: runAgentCost(run, state),
         durationMs: runDuration(run, state),
         toolCalls: Math.max(run.toolCallCount, state?.tools.size ?? 0),

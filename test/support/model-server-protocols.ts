@@ -4,6 +4,7 @@ interface Call {
   name: string;
   namespace?: string;
   input: object;
+  id?: string | undefined;
   /** Set when the model may call tools only from a script. */
   script?: string;
 }
@@ -174,8 +175,8 @@ const chatCompletions: Protocol = {
   ...serverSentEvents,
   speaks: (event) => Boolean(event.choices?.[0]?.delta.content),
   whole({ model, reasoning, text, calls, usage, stop = calls.length > 0 ? "tool_calls" : "stop" }) {
-    const tool_calls = calls.map(({ name, input }) => {
-      return { id: id("call"), type: "function", function: { name, arguments: JSON.stringify(input) } };
+    const tool_calls = calls.map(({ name, input, id: callId = id("call") }) => {
+      return { id: callId, type: "function", function: { name, arguments: JSON.stringify(input) } };
     });
     const message = {
       role: "assistant",
@@ -271,7 +272,7 @@ export interface OfferedTools {
 }
 
 /** The calls under the names and in the namespaces in which the request offers the tools. */
-export function callsFor(wanted: { tool: string; input?: object }[], body: OfferedTools): Call[] {
+export function callsFor(wanted: { tool: string; input?: object; id?: string }[], body: OfferedTools): Call[] {
   const items = Array.isArray(body.input) ? body.input.flatMap((item) => item.tools ?? []) : [];
   const offered = [...(body.tools ?? []), ...items].flatMap((entry): { name: string; namespace?: string }[] => {
     if (entry.type === "namespace") {
@@ -279,11 +280,11 @@ export function callsFor(wanted: { tool: string; input?: object }[], body: Offer
     }
     return [{ name: entry.function?.name ?? entry.name ?? "" }];
   });
-  return wanted.map(({ tool, input = {} }) => {
+  return wanted.map(({ tool, input = {}, id }) => {
     const match = offered.find(({ name }) => name === tool || name.endsWith(`__${tool}`));
     // An agent may also let the model call tools only from a script, which it hands to the tool "exec".
     const exec = match ? undefined : offered.find(({ name }) => name === "exec");
     if (exec) return { ...exec, input, script: `text(await tools.${tool}(${JSON.stringify(input)}));` };
-    return { name: tool, ...match, input };
+    return { name: tool, ...match, input, id };
   });
 }

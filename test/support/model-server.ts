@@ -11,8 +11,8 @@ import { type Answer, callsFor, MODEL_PROTOCOLS, type OfferedTools } from "./mod
 export interface ModelStep {
   reasoning?: string;
   text?: string;
-  /** A tool may be named without the server that offers it. */
-  tools?: { tool: string; input?: object }[];
+  /** A tool may be named without the server that offers it. A chat completion may name its call as well. */
+  tools?: { tool: string; input?: object; id?: string }[];
   /** Milliseconds before the answer, and between its pieces. */
   waitMs?: number;
   paceMs?: number;

@@ -23,6 +23,8 @@ export type Turn = TurnStart & {
   tools: EngineTool[];
   steering: Steering;
   emit(event: TarnEvent): void;
+  /** The ids of the run's tool calls, as far as the engine itself has to keep them apart. */
+  callIds: Set<string>;
   log: Log;
   /** Writes what the turn used into the usage ledger. */
   record(usage: RelayedUsage): void;

@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { builtEngine, engineRuns, resumeAfter } from "#test/engine-runs.ts";
 import { modelServer } from "#test/model-server.ts";
@@ -45,6 +46,16 @@ test("a model works with tools until it is done, and its run tells everything", 
   });
   const calls = ["started", "complete"].map((status) => ({ usage: { kind: "modelCall", payload: { status } } }));
   expect(markers).toMatchObject([{ usage: { kind: "contextManifest" } }, ...calls, ...calls, ...calls]);
+});
+
+test("tool calls stay apart when the model's server numbers them anew in each answer", async () => {
+  const read = (path: string) => ({ tools: [{ tool: "Read", input: { path }, id: "0" }] });
+  const model = await modelServer([read("a.txt"), read("b.txt"), { text: "Read." }]);
+  const { start } = await engineRuns(model);
+  const { tools } = project((await (await start()).end()).events);
+  expect([...tools.values()].map(({ call }) => call.args)).toEqual([{ path: "a.txt" }, { path: "b.txt" }]);
+  const results = model.prompts[2]!.body.messages.filter(({ role }: { role: string }) => role === "tool");
+  expect(results).toMatchObject([...tools.keys()].map((tool_call_id) => ({ tool_call_id })));
 });
 
 test("a model begins while its run's tools still have to leave the workspace as it is", async () => {

@@ -143,6 +143,7 @@ export class Run {
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })
         : NO_STEERING,
       emit,
+      callIds: new Set(),
       log,
       record,
       remember: (messages) => {

@@ -7,7 +7,7 @@ import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd
 import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
 import { compact, estimateSize } from "./compaction.ts";
-import { answerMessages, beginConversation, promptMessage } from "./conversation.ts";
+import { answerMessages, beginConversation, callIdsOf, promptMessage, withOwnCallIds } from "./conversation.ts";
 import { contextTools } from "./fresh-context.ts";
 import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
@@ -85,6 +85,7 @@ class ApiTurn {
     this.#signal = signal;
     this.#usage = new UsageAccount(turn);
     this.#messages = beginConversation(turn);
+    for (const id of this.#messages.flatMap(callIdsOf)) turn.callIds.add(id);
     turn.remember(this.#messages);
     const own = channel
       ? contextTools({
@@ -148,9 +149,10 @@ class ApiTurn {
       },
     });
     if (!answer.message) return answer;
-    this.#messages.push(...answerMessages(answer.message));
+    const message = withOwnCallIds(answer.message, this.#turn.callIds);
+    this.#messages.push(...answerMessages(message));
     const { conversationTokens: tokens } = this.#usage;
-    if (answer.finishReason && tokens > 0) this.#known = { tokens, count: this.#messages.indexOf(answer.message) + 1 };
+    if (answer.finishReason && tokens > 0) this.#known = { tokens, count: this.#messages.indexOf(message) + 1 };
     return answer;
   }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { AssistantModelMessage, ModelMessage, ToolCallPart, ToolResultPart } from "ai";
 import type { ContextMessage } from "../../run-payload.ts";
 import { textOfOutcome } from "../call-tool.ts";
@@ -57,6 +58,26 @@ export function openCalls(messages: ModelMessage[]): { calls: ToolCallPart[]; re
   const { content } = messages[at] as AssistantModelMessage;
   const calls = typeof content === "string" ? [] : content.filter((part) => part.type === "tool-call");
   return { calls: calls.filter((call) => !call.providerExecuted && !known.has(call.toolCallId)), results };
+}
+
+export function callIdsOf({ content }: ModelMessage): string[] {
+  if (typeof content === "string") return [];
+  return content.flatMap((part) => (part.type === "tool-call" ? part.toolCallId : []));
+}
+
+/**
+ * The answer with a new id for each tool call whose id is taken, since some servers number the calls of every answer
+ * anew. Its ids are then taken as well.
+ */
+export function withOwnCallIds(answer: AssistantModelMessage, taken: Set<string>): AssistantModelMessage {
+  if (typeof answer.content === "string") return answer;
+  const content = answer.content.map((part) => {
+    if (part.type !== "tool-call" || part.providerExecuted) return part;
+    const toolCallId = taken.has(part.toolCallId) ? randomUUID() : part.toolCallId;
+    taken.add(toolCallId);
+    return { ...part, toolCallId };
+  });
+  return { ...answer, content };
 }
 
 /** A model's answer as the conversation keeps it, with the place for the results of its tool calls. */

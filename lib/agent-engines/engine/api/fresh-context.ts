@@ -5,7 +5,7 @@ import { contextHandoffSchema, renderContextHandoff } from "../../history/contex
 import { chunkHistoryEntry, type HistoryEntry, historyText } from "../../history/history-entries.ts";
 import type { ControllerChannel } from "../controller-channel.ts";
 import { textResult, toolBody } from "../tools/toolkit.ts";
-import { runOf } from "./conversation.ts";
+import { callIdsOf, runOf } from "./conversation.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
 
 export type FreshContextOptions = {
@@ -69,11 +69,6 @@ export function contextTools(options: FreshContextOptions): ModelTool[] {
       modelTool({ ...remaining, name: "GetContextRemaining", wireName: "get_context_remaining", changes: false }),
     );
   return tools;
-}
-
-function callIdsOf({ content }: ModelMessage): string[] {
-  if (typeof content === "string") return [];
-  return content.flatMap((part) => (part.type === "tool-call" ? part.toolCallId : []));
 }
 
 /** What is left behind, to be searched and read. What has a run of its own is stored with that run. */

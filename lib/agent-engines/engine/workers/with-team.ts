@@ -5,7 +5,7 @@ import { teamTools } from "./team-tools.ts";
 
 /** Gives a turn sub-agents. */
 export function withTeam(turn: Turn, run: ToolRun, signal: AbortSignal): { turn: Turn; team: Team } {
-  const { emit, record, steering, tools } = turn;
-  const team = new Team({ ...run, emit, record, signal }, steering);
+  const { emit, callIds, record, steering, tools } = turn;
+  const team = new Team({ ...run, emit, callIds, record, signal }, steering);
   return { turn: { ...turn, steering: team.steering, tools: [...tools, ...teamTools(team, run.payload.input)] }, team };
 }

@@ -238,6 +238,7 @@ export class Worker {
       resume: undefined,
       steering: this.#steering,
       emit: (event) => this.#take(event),
+      callIds: this.#run.callIds,
       log,
       record: (usage) => {
         this.#run.record({ ...usage, payload: { ...usage.payload, workerId: task.id, role: "subagent" } });

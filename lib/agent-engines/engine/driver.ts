@@ -23,6 +23,8 @@ export type Turn = TurnStart & {
   tools: EngineTool[];
   steering: Steering;
   emit(event: TarnEvent): void;
+  /** Called at every sign of life that the agent or model gives, also when there is nothing to tell. */
+  heard?(): void;
   /** The ids of the run's tool calls, as far as the engine itself has to keep them apart. */
   callIds: Set<string>;
   log: Log;

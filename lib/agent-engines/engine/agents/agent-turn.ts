@@ -70,6 +70,7 @@ export class AgentTurn implements Disposable {
   /** The agent gave a sign of life. */
   heard(): void {
     this.#silence.refresh();
+    this.#options.turn.heard?.();
   }
 
   /** Tells of what the agent did. */

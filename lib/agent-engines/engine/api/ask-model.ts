@@ -91,6 +91,7 @@ async function streamAnswer(
   });
   let end: Omit<ModelAnswer, "message" | "text"> = { finishReason: null };
   for await (const part of answer.stream) {
+    turn.heard?.();
     if (part.type === "error") throw part.error;
     if (part.type === "abort") throw new Error("The answer was cut.");
     if (part.type === "start-step") onRead();

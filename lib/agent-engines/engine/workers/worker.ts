@@ -238,6 +238,7 @@ export class Worker {
       resume: undefined,
       steering: this.#steering,
       emit: (event) => this.#take(event),
+      heard: () => this.#watchdog?.bump(),
       callIds: this.#run.callIds,
       log,
       record: (usage) => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
 import type { SetupTarget } from "./app-control.ts";
 
@@ -71,3 +71,18 @@ test("setups that run again come before everything starts anew", async () => {
     "launched plain",
   ]);
 });
+
+test.each(["setups run again", "the sandbox is rebuilt"])(
+  "new tools come when %s, though nothing is to be launched",
+  async (when) => {
+    const { deps, engine } = scriptedSandbox("tools: [jq]");
+    const ensure = vi.fn(async () => ({ state: "installed" as const, tools: ["jq"] }));
+    deps.containers.toolchain = { ensure };
+    if (when === "setups run again") await engine.rerunSetup(THREAD);
+    else {
+      engine.rebuildSandbox(THREAD);
+      await vi.waitFor(() => expect(engine.rebuildStatus(THREAD)?.state).toBe("completed"));
+    }
+    expect(ensure).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ container: "container" }), ["jq"]);
+  },
+);

@@ -110,8 +110,9 @@ export class AppControl {
     const apps = plan.apps.map(({ name }) => name);
     await context.deps.containers.apps.clearSetup(target, [...apps, ...setupUnitNames(plan)], true);
     recreation.forget(workspace.id);
+    await launcher.installTools(target, plan.tools);
     await launcher.launch({
-      ...{ sandboxId, workspace, target, plan, apps: plan.apps, tools: plan.tools },
+      ...{ sandboxId, workspace, target, plan, apps: plan.apps },
       setupOnly: plan.setupOnly,
       reset: apps,
     });

@@ -86,8 +86,13 @@ export type EngineDependencies = {
         tools: readonly string[],
         l2?: { source: string; config: L2Config },
       ): Promise<ForkChoice>;
-      /** Whether the project's tools image is there afterwards. */
-      prepare(location: DockerLocation, projectId: string, tools: readonly string[]): Promise<boolean>;
+      /** Whether the project's tools image is there afterwards. Only with `again` one that failed is tried again. */
+      prepare(
+        location: DockerLocation,
+        projectId: string,
+        tools: readonly string[],
+        options?: { again?: boolean },
+      ): Promise<boolean>;
     };
     l2?: { prebuild(projectId: string): Promise<boolean> };
     /** Copies what the image's setup made into the workspace. */

@@ -78,17 +78,13 @@ export class Launcher {
   async launch(launch: Launch): Promise<void> {
     const { context, plans, shellEnv } = this.#options;
     const { log, timed } = context;
-    const { plan, sandboxId, servicesReady, target, tools = null, workspace } = launch;
+    const { plan, sandboxId, servicesReady, target, tools, workspace } = launch;
     const apps = await context.presentApps(workspace, launch.apps);
     const setupOnly = await context.presentApps(workspace, launch.setupOnly ?? []);
     const repoUnits = launch.repoUnits ?? (launch.setupOnly ? uncarriedRepoSetups(plan, [...apps, ...setupOnly]) : []);
     if (apps.length + setupOnly.length + repoUnits.length === 0) return;
 
-    const { toolchain } = context.deps.containers;
-    if (tools && toolchain) {
-      const { state } = await timed("launch.toolchain", () => toolchain.ensure(target, tools));
-      if (state === "failed") log("The project’s tools could not be installed before starting its apps.");
-    }
+    if (tools) await this.installTools(target, tools);
     const runtime = await timed("launch.runtimePlan", () => plans.runtimePlan(workspace, plan));
     await timed("launch.profileDomain", () => shellEnv.profileDomain(target, runtime.domain));
     for (const notice of runtime.notices ?? []) log(notice);
@@ -144,6 +140,18 @@ export class Launcher {
         }),
       ),
     );
+  }
+
+  /**
+   * Has the container hold these tools, which a launch does only when it has something to start. Apps start without those
+   * that can't be installed.
+   */
+  async installTools(target: ContainerTarget, tools: readonly string[]): Promise<void> {
+    const { deps, log, timed } = this.#options.context;
+    const { toolchain } = deps.containers;
+    if (!toolchain) return;
+    const { state } = await timed("launch.toolchain", () => toolchain.ensure(target, tools));
+    if (state === "failed") log("The project’s tools could not be installed before starting its apps.");
   }
 
   /** Starts what belongs to the sandbox and does not run, and waits a moment for it. Gives the apps that it started. */

@@ -95,7 +95,7 @@ export class Rebuilds {
     const projectId = context.projectOfWorkspace(loaded.workspace.id);
     if (tiers && projectId !== null) {
       const location = await containers.workspace.location();
-      if (!(await tiers.images.prepare(location, projectId, loaded.plan.tools)))
+      if (!(await tiers.images.prepare(location, projectId, loaded.plan.tools, { again: true })))
         throw new Error("The toolchain build did not finish; the current workspace container was kept.");
     }
 
@@ -112,8 +112,9 @@ export class Rebuilds {
         const target = await steps.ensureForApps(sandboxId, current);
         modes.activated(workspace.id);
         await steps.ensureServices(target, workspace.id, plan, "all");
+        await launcher.installTools(target, plan.tools);
         await launcher.launch({
-          ...{ sandboxId, workspace, target, plan, apps: plan.apps, tools: plan.tools },
+          ...{ sandboxId, workspace, target, plan, apps: plan.apps },
           setupOnly: plan.setupOnly,
         });
       }),

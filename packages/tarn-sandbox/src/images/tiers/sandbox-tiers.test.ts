@@ -5,6 +5,7 @@ import { expect, test, vi } from "vitest";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { PATIENCE_MS } from "#test/patience.ts";
+import { scriptedSandbox, THREAD } from "#test/scripted-sandbox.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { LABEL_INSTALLATION } from "../../adapters/docker/names.ts";
 import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
@@ -104,6 +105,19 @@ describeWith("a Docker engine", "the images of a project", () => {
     await tiers.close(PATIENCE_MS);
     expect([await cutOff, await prepare(), progress.at(-1)?.state]).toEqual([false, false, "building"]);
     expect(await open().prepare(location, projectId, [command])).toBe(true);
+  });
+
+  test("that failed are built again for a sandbox that is rebuilt", async () => {
+    const { fork, location, prepare, projectId, tiers } = await withTiers();
+    vi.spyOn(tiers, "build").mockResolvedValueOnce({ code: 1, stdout: "", stderr: "No network.", truncated: false });
+    expect([await prepare("jq"), await prepare("jq")]).toEqual([false, false]);
+
+    const { deps, engine } = scriptedSandbox("tools: [jq]", { tiers: { images: tiers } });
+    deps.sandboxes.projectOf = () => projectId;
+    deps.containers.workspace.location = async () => location;
+    engine.rebuildSandbox(THREAD);
+    await expect.poll(() => engine.rebuildStatus(THREAD)).toMatchObject({ state: "completed", error: null });
+    expect(await fork("jq")).toMatchObject({ tier: "L1" });
   });
 
   test("can hold its code, and the newest with the tools is taken", async () => {

@@ -133,11 +133,20 @@ export class SandboxTiers {
     );
   }
 
-  /** Builds the project's L1 when it is missing or out of date, and gives whether it is there. Never fails. */
-  async prepare(location: TierLocation, projectId: string, tools: readonly string[]): Promise<boolean> {
+  /**
+   * Builds the project's L1 when it is missing or out of date, and gives whether it is there. One that failed is tried
+   * again only with `again`. Never fails.
+   */
+  async prepare(
+    location: TierLocation,
+    projectId: string,
+    tools: readonly string[],
+    { again = false } = {},
+  ): Promise<boolean> {
     const arch = sandboxArch(location.arch);
     if (!arch) return false;
     const tag = l1ImageTag(this.installationId, projectId, localL1Key(tools, arch).key);
+    if (again) this.#tools.retryFailed(tag);
     return this.#tools.enqueue(tag, async () => (await this.#ensureL1(location, projectId, tools)) !== null);
   }
 

@@ -57,8 +57,9 @@ export class TierQueue {
     }
   }
 
-  /** Lets what failed be tried again. */
-  retryFailed(): void {
-    this.#failed.clear();
+  /** Lets what failed be tried again: the build of that name, or all. */
+  retryFailed(name?: string): void {
+    if (name === undefined) this.#failed.clear();
+    else this.#failed.delete(name);
   }
 }

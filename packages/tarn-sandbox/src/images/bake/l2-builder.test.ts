@@ -240,6 +240,17 @@ describeWith("a Docker engine", "a project's own image", () => {
     ]);
   });
 
+  test("follows an apps file that changes while it is made", { timeout: BUILD_MS }, async () => {
+    const project = await withProject({ "apps.yml": "tools: [jq]" });
+    const { builder, files, location, logged, progress, projectId, tiers } = project;
+    const first = builder.prebuild(projectId);
+    await expect.poll(() => progress).not.toEqual([]);
+    files["apps.yml"] = "tools: [git]";
+    const others = [builder.prebuild(projectId), builder.prebuild(projectId)];
+    expect(await Promise.all([first, ...others]), logged()).toEqual([true, true, true]);
+    expect(await tiers.forkTier(location, projectId, ["git"])).toMatchObject({ tier: "L1" });
+  });
+
   test("is not made from a setup that fails, and the person reads why", { timeout: BUILD_MS }, async () => {
     const { builder, projectId, progress, owned } = await withProject({
       "apps.yml": "{setup: ['echo no such hat >&2; exit 3'], apps: {web: {startup: 'sleep 60'}}}",

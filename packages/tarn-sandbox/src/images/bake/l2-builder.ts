@@ -1,3 +1,4 @@
+import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { removeTree } from "../../adapters/docker/profile/host-files.ts";
 import { declaredPlan } from "../../definition/plan/declared-plan.ts";
 import { l2Config } from "../../definition/plan/l2-config.ts";
@@ -26,7 +27,9 @@ export type L2BuilderOptions = BakeOptions & {
 /** Bakes the images in which a project's setup has run. */
 export class L2Builder {
   readonly #options: L2BuilderOptions;
-  readonly #preparations = new Map<string, Promise<boolean>>();
+  readonly #preparations = new KeyedQueue();
+  /** The preparation of each project that has not begun yet. */
+  readonly #waiting = new Map<string, Promise<boolean>>();
   #cleaning: Promise<void> | null = null;
   /** Docker ended during a build, which could not clean up. */
   #hasRemains = false;
@@ -35,17 +38,28 @@ export class L2Builder {
     this.#options = options;
   }
 
-  /** Brings the project's images up to date, and gives whether they are. It joins a preparation under way. Never fails. */
+  /**
+   * Brings the project's images up to date, and gives whether they are. A preparation under way has read the project
+   * already, so that one more follows it for all who ask meanwhile. Never fails.
+   */
   prebuild(projectId: string): Promise<boolean> {
-    let preparation = this.#preparations.get(projectId);
+    let preparation = this.#waiting.get(projectId);
     if (!preparation) {
-      preparation = this.#prebuild(projectId).finally(() => this.#preparations.delete(projectId));
-      this.#preparations.set(projectId, preparation);
+      preparation = this.#preparations.run(projectId, () => {
+        this.#waiting.delete(projectId);
+        return this.#prebuild(projectId);
+      });
+      this.#waiting.set(projectId, preparation);
     }
     return preparation;
   }
 
+  isPreparing(projectId: string): boolean {
+    return this.#preparations.has(projectId);
+  }
+
   async #prebuild(projectId: string): Promise<boolean> {
+    if (this.#options.tiers.signal.aborted) return false;
     try {
       await this.#cleanedUp();
       return await this.#prepare(projectId);

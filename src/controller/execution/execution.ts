@@ -272,7 +272,11 @@ export class Execution {
       reviveSandbox: (threadId) => runtime.reviveForRun(threadId),
       images: {
         latestBuild: (projectId) => runtime.projectImages.latestBuild(projectId),
-        rebuild: (projectId) => runtime.projectImages.refreshTiers(projectId),
+        rebuild: async (projectId) => {
+          const hasImages = await runtime.projectImages.hasImages(projectId);
+          if (hasImages) this.background.track(runtime.projectImages.prebuild(projectId));
+          return hasImages;
+        },
       },
       log,
     });

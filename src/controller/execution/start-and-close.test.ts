@@ -103,6 +103,29 @@ test("without the engine's program a run says how to get it", async () => {
   await vi.waitFor(() => expect(controller.runs.get(id)).toMatchObject({ status: "error", errorMessage }));
 });
 
+test("an agent that makes its apps file the project's does not wait for the images", async () => {
+  const { controller, start } = await withProject();
+  const { runtime, threadMcp } = start();
+  vi.spyOn(runtime.projectImages, "hasImages").mockResolvedValue(true);
+  const prebuild = vi.spyOn(runtime.projectImages, "prebuild").mockReturnValue(new Promise(() => {}));
+  const { environmentConfigs, runs, threads } = controller;
+  const { id: projectId } = controller.projects.list()[0]!;
+  const intent = { prompt: "Add hats" };
+  const { id, threadId } = threads.start({ threadId: randomUUID(), projectId, intent, place: "sandbox" }).firstRun;
+  for (const status of ["preparing", "running"] as const) runs.transition(id, status);
+  const copy = await controller.prepareWorkspace(threadId);
+  environmentConfigs.save(projectId, copy.id, null, "tools: [jq]");
+
+  const { serverUrl, token } = (await threadMcp.grant(id))!;
+  const response = await fetch(`${serverUrl}/api/thread-mcp/environment-config-promote?queryId=${id}`, {
+    method: "POST",
+    headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+    body: JSON.stringify({ repo: ".", confirmed: true }),
+  });
+  expect(await response.json()).toMatchObject({ promoted: true, baseRebuild: [{ action: "building" }] });
+  expect(prebuild).toHaveBeenCalledWith(projectId);
+});
+
 test("a step of the close that fails is told, and the others are done", async () => {
   const { controller, start, startThread } = await withProject();
   const execution = start();

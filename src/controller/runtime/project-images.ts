@@ -72,7 +72,7 @@ export class ProjectImages {
     this.#watcher = new AppsYamlWatcher({
       projects: () => this.#shownProjects().map(({ id, grant, repoDirs }) => ({ id, root: grant.hostPath, repoDirs })),
       fingerprint: async (projectId) => (await controller.projectEnvironmentConfig(projectId)).fingerprint,
-      changed: (projectId) => this.refreshTiers(projectId),
+      changed: async (projectId) => (await this.hasImages(projectId)) && this.prebuild(projectId),
       log,
     });
   }
@@ -167,12 +167,16 @@ export class ProjectImages {
     return !this.#isClosed && ((await this.#builder?.prebuild(projectId)) ?? false);
   }
 
-  /** Rebuilds images that the project has. One that was never used needs none yet. */
-  async refreshTiers(projectId: string): Promise<boolean> {
+  /**
+   * Whether there are images to bring up to date when the project's apps files change, or the first are in the making. A
+   * project that was never used needs none yet. It never fails.
+   */
+  async hasImages(projectId: string): Promise<boolean> {
     const { containers, log } = this.#options;
+    if (!this.#builder || this.#isClosed) return false;
+    if (this.#builder.isPreparing(projectId)) return true;
     try {
-      if (!(await this.tiers.hasTiers(await containers.location(), projectId))) return false;
-      return await this.prebuild(projectId);
+      return await this.tiers.hasTiers(await containers.location(), projectId);
     } catch (error) {
       log("Could not refresh the project's sandbox tiers after an apps.yml change.", error);
       return false;

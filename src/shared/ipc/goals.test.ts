@@ -24,8 +24,11 @@ test.each([
   expect(received(goals["goals.approveCriteria"], { ...approval, criteria })).toEqual(expected);
 });
 
+const long = { objective: "x".repeat(200_000) };
+
 test.each([
   ["the upper limits", { budgetUsd: 10_000 }, { ...settings, budgetUsd: 10_000 }],
+  ["an objective as long as a prompt", long, { ...settings, ...long }],
   ["an objective is trimmed", { objective: " Ship it " }, settings],
   [
     "a criterion drops what it does not know",

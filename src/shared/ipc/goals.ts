@@ -3,6 +3,9 @@ import { goalCheckKindSchema, goalCriteriaTextsSchema, goalDraftCriteriaInputSch
 import { uuidSchema } from "#shared/ids.ts";
 import { noReply, operation } from "./envelope.ts";
 
+/** As much as a prompt holds, since that is where an objective comes from. */
+export const GOAL_OBJECTIVE_MAX_CHARS = 200_000;
+
 export const goalCriterionSchema = z.strictObject({
   id: uuidSchema,
   ordinal: z.int(),
@@ -64,7 +67,7 @@ export const goals = {
     z.strictObject({
       threadId: uuidSchema,
       goalId: uuidSchema,
-      objective: z.string().trim().min(1).max(4_000),
+      objective: z.string().trim().min(1).max(GOAL_OBJECTIVE_MAX_CHARS),
       criteria: goalDraftCriteriaInputSchema.min(1),
       maxTurns: z.int().min(1).max(250),
       budgetUsd: z.number().positive().max(10_000).nullable(),

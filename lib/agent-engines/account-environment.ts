@@ -1,5 +1,6 @@
 import { homedir, userInfo } from "node:os";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
+import { networkEnvironment } from "./network-environment.ts";
 
 const PASSTHROUGH = ["TMPDIR", "LANG", "LC_ALL", "LC_CTYPE", "SHELL"];
 /** Where each agent keeps its settings and its sign-in. */
@@ -24,6 +25,7 @@ export function providerAccountEnvironment(
     USER: USER || LOGNAME || accountName(),
     LOGNAME: LOGNAME || USER || accountName(),
     ...setVariables(Object.fromEntries(passed.map((name) => [name, source[name]]))),
+    ...networkEnvironment(source),
     ...(family === "api" ? {} : keyEnv),
   };
 }

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type { Environment, SourceEnvironment } from "./account-environment.ts";
 import { SYSTEM_FOLDERS } from "./environment.ts";
+import { networkEnvironment } from "./network-environment.ts";
 
 const PASSED = [
   "TMPDIR",
@@ -23,5 +24,6 @@ export function agentEnvironment(binary: string, source: SourceEnvironment, more
     HOME: source["HOME"] || homedir(),
     PATH: [dirname(binary), ...SYSTEM_FOLDERS].join(":"),
     ...Object.fromEntries(passed),
+    ...networkEnvironment(source),
   };
 }

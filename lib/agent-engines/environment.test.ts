@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { buildClaudeCodeEnvironment } from "./claude-code/environment.ts";
+import { buildCodexEnvironment } from "./codex/environment.ts";
 import { commandEnvironment } from "./command-environment.ts";
 import { buildEngineEnvironment, type EngineEnvironmentInput } from "./environment.ts";
 
@@ -43,6 +45,7 @@ test("a run gets the accounts of its agent and of the other one, which may work 
     OPENAI_API_KEY: "for codex",
     PATH: `/usr/local/bin:/opt/codex/bin:/opt/claude:/opt/homebrew/bin:/usr/bin:/bin:/usr/sbin:/sbin`,
     TARN_NODE_ENGINE_MCP_DIR: "/app/node-engine",
+    TARN_RUN_FAMILY: "codex",
     TARN_CODEX_BIN: "/opt/codex/bin/codex",
     TARN_CODEX_SESSIONS_DIR: "/data/codex-sessions",
     TARN_CLAUDE_CODE_BIN: "/opt/claude/claude",
@@ -53,6 +56,7 @@ test("a run gets the accounts of its agent and of the other one, which may work 
   expect(buildEngineEnvironment({ ...input, engineId: "claude-code:opus" })).toEqual({
     ...environment,
     OPENAI_API_KEY: "for claude",
+    TARN_RUN_FAMILY: "claude-code",
     PATH: `/usr/local/bin:/opt/claude:/opt/codex/bin:/opt/homebrew/bin:/usr/bin:/bin:/usr/sbin:/sbin`,
   });
 });
@@ -62,6 +66,16 @@ test("a run on an API model gets no agent's key", () => {
   expect(environment).toMatchObject({ CODEX_HOME: "/codex", DOCKER_HOST: "unix:///d" });
   expect(environment).not.toHaveProperty("OPENAI_API_KEY");
   expect(environment).not.toHaveProperty("ANTHROPIC_API_KEY");
+});
+
+test("both agents find their way through a company's proxy, and past it to the tools on this machine", () => {
+  const certificates = { NODE_EXTRA_CA_CERTS: "/company.pem", SSL_CERT_FILE: "/company.pem" };
+  const network = { https_proxy: "http://proxy:3128", NO_PROXY: ".company.example", ...certificates };
+  const engine = buildEngineEnvironment({ ...input, source: { ...source, ...network } });
+  const hosts = ".company.example,127.0.0.1,localhost";
+  const expected = { ...network, NO_PROXY: hosts, no_proxy: hosts };
+  expect(buildCodexEnvironment("/opt/codex/bin/codex", engine)).toMatchObject(expected);
+  expect(buildClaudeCodeEnvironment("/opt/claude/claude", engine)).toMatchObject(expected);
 });
 
 test.each([

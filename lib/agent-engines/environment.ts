@@ -59,7 +59,11 @@ export function buildEngineEnvironment(input: EngineEnvironmentInput): Environme
     { [RUN_AS_SCRIPT]: "1" },
     providerAccountEnvironment("api", source),
     ...accounts,
-    { PATH: [...new Set([...folders, ...SYSTEM_FOLDERS])].join(":"), TARN_NODE_ENGINE_MCP_DIR: input.engineDir },
+    {
+      PATH: [...new Set([...folders, ...SYSTEM_FOLDERS])].join(":"),
+      TARN_NODE_ENGINE_MCP_DIR: input.engineDir,
+      TARN_RUN_FAMILY: family,
+    },
     setVariables({
       DOCKER_HOST: input.dockerHost,
       PLAYWRIGHT_BROWSERS_PATH: input.playwrightBrowsersPath ?? source["PLAYWRIGHT_BROWSERS_PATH"],

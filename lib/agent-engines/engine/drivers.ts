@@ -11,13 +11,14 @@ const drivers: Partial<Record<EngineFamily, () => Promise<DriverClass>>> = {
   api: async () => (await import("./api/api-driver.ts")).ApiDriver,
 };
 
-/** Loads who may lead a run in this environment: the agents whose programs it names, or else what speaks to models. */
+/** Loads who may lead a run in this environment: what speaks to models, or the agents whose programs it names. */
 export async function loadDrivers(environment: Environment): Promise<void> {
-  const { TARN_CODEX_BIN: codex, TARN_CLAUDE_CODE_BIN: claude } = environment;
+  const { TARN_RUN_FAMILY: family, TARN_CODEX_BIN: codex, TARN_CLAUDE_CODE_BIN: claude } = environment;
+  // An agent that is named there as well only searches or advises.
+  if (family === "api") return void (await drivers.api!());
   if (codex) await drivers.codex!();
   if (claude) await drivers["claude-code"]!();
-  if (codex || claude) await import("./workers/with-team.ts");
-  else await drivers.api!();
+  await import("./workers/with-team.ts");
 }
 
 /** Who leads the run. */

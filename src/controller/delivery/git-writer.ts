@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
 import { isSecret } from "#lib/agent-engines/key-variables.ts";
+import { NETWORK_VARIABLES } from "#lib/agent-engines/network-environment.ts";
 import { KeptOutput, ToolProcess } from "./tool-process.ts";
 
 export type GitCall = {
@@ -78,7 +79,7 @@ const NEEDED = new RegExp(
   `^(?:${[
     "PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LC_.+|__CF_USER_TEXT_ENCODING|DEVELOPER_DIR|XDG_.+",
     "SSH_AUTH_SOCK|GNUPGHOME|KRB5CCNAME|DISPLAY|WAYLAND_DISPLAY|DBUS_SESSION_BUS_ADDRESS",
-    "SSL_CERT_FILE|SSL_CERT_DIR|CURL_CA_BUNDLE|(?:https?|all|no)_proxy|(?:HTTPS?|ALL|NO)_PROXY",
+    ...NETWORK_VARIABLES,
   ].join("|")})$`,
 );
 

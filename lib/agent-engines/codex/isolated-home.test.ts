@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { prepareIsolatedCodexHome, seedCodexModelsCache } from "./isolated-home.ts";
-import { keepNewDatabases } from "./new-databases.ts";
+import { prepareIsolatedCodexHome } from "./isolated-home.ts";
+import { keepNewHome, takeNewHome } from "./new-home.ts";
 
 test("an isolated home has the person's sign-in and nothing else of theirs", async () => {
   const [own, root] = [await temporaryFolder(), await temporaryFolder()];
@@ -12,7 +12,7 @@ test("an isolated home has the person's sign-in and nothing else of theirs", asy
   await writeFile(join(own, "config.toml"), "model = 'theirs'");
   await mkdir(join(own, "sessions"));
 
-  const home = await prepareIsolatedCodexHome(root, { CODEX_HOME: own }, { modelsCachePath: join(own, "none") });
+  const home = await prepareIsolatedCodexHome(root, { CODEX_HOME: own });
   expect(await readdir(home)).toEqual(["auth.json"]);
   expect(await readFile(join(home, "auth.json"), "utf8")).toBe("signed in");
   // A paused run finds its home again.
@@ -26,10 +26,9 @@ test("a new home begins with the databases that an empty one was given before, a
     database.exec("PRAGMA journal_mode = WAL; CREATE TABLE threads (id)");
     database.close();
   }
-  await keepNewDatabases(empty, kept);
+  await keepNewHome(empty, kept);
 
-  const options = { newDatabases: kept, modelsCachePath: join(kept, "none") };
-  const home = await prepareIsolatedCodexHome(root, { CODEX_HOME: root }, options);
+  const home = await prepareIsolatedCodexHome(root, { CODEX_HOME: root }, { newHome: kept });
   expect(await readdir(home)).toEqual(["state_5.sqlite"]);
   const read = <Result>(work: (database: DatabaseSync) => Result) => {
     const database = new DatabaseSync(join(home, "state_5.sqlite"));
@@ -38,7 +37,7 @@ test("a new home begins with the databases that an empty one was given before, a
     return result;
   };
   read((database) => database.exec("INSERT INTO threads VALUES (1)"));
-  await prepareIsolatedCodexHome(root, { CODEX_HOME: root }, options);
+  await prepareIsolatedCodexHome(root, { CODEX_HOME: root }, { newHome: kept });
   expect(read((database) => database.prepare("SELECT id FROM threads").all())).toHaveLength(1);
 });
 
@@ -47,9 +46,11 @@ test.each([
   ["four minutes old", 240_000, false],
   ["from the future", -1, false],
 ])("a list of models that is %s", async (_, ageMs, isTaken) => {
-  const folder = await temporaryFolder();
+  const [empty, kept, home] = [await temporaryFolder(), await temporaryFolder(), await temporaryFolder()];
   const now = Date.now();
-  const cachePath = join(folder, "shared.json");
-  await writeFile(cachePath, JSON.stringify({ fetched_at: new Date(now - ageMs).toISOString(), models: [] }));
-  expect(await seedCodexModelsCache(folder, { cachePath, now })).toBe(isTaken);
+  const models = JSON.stringify({ fetched_at: new Date(now - ageMs).toISOString(), models: [] });
+  await writeFile(join(empty, "models_cache.json"), models);
+  await keepNewHome(empty, kept);
+  await takeNewHome(home, kept, now);
+  expect(await readdir(home)).toEqual(isTaken ? ["models_cache.json"] : []);
 });

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { newDatabasesIn } from "#lib/agent-engines/codex/new-databases.ts";
+import { newHomeIn } from "#lib/agent-engines/codex/new-home.ts";
 import { engineScratchDir } from "#lib/agent-engines/engine-folders.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
@@ -58,7 +58,7 @@ export function localProviders(options: LocalProvidersOptions) {
       codex: createCodexProvider({
         env,
         apiKeyAllowed: () => apiKeyAllowed(settings, "codex"),
-        newDatabases: newDatabasesIn(engineScratchDir(dataDir)),
+        newHome: newHomeIn(engineScratchDir(dataDir)),
       }),
       claude: createClaudeProvider({ env, apiKeyAllowed: () => apiKeyAllowed(settings, "claude") }),
       ollama: ollama ?? modules.ollama!,
@@ -66,7 +66,10 @@ export function localProviders(options: LocalProvidersOptions) {
       api: createApiProvider({
         credentials: apiKeys,
         async catalog(providers) {
-          await prices.firstDownload();
+          if (providers.length === 0) return [];
+          const download = prices.firstDownload();
+          // What came with the application will do where the catalog cannot be reached.
+          if (prices.apiModels(providers).length === 0) await download;
           return prices.apiModels(providers);
         },
         ownServer: () => readOwnServer({ credentials: apiKeys, env, log }),

@@ -4,7 +4,7 @@ import { buildCodexAppServerArgs } from "../../codex/app-server-arguments.ts";
 import { CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "../../codex/environment.ts";
 import { prepareIsolatedCodexHome } from "../../codex/isolated-home.ts";
-import { newDatabasesIn } from "../../codex/new-databases.ts";
+import { newHomeIn } from "../../codex/new-home.ts";
 import type { ProgramStart } from "../agents/program-start.ts";
 import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
 import { ToolServer } from "../agents/tool-server.ts";
@@ -35,7 +35,7 @@ export class CodexProgram implements AsyncDisposable {
     const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
     const scratch = environment["TARN_ENGINE_SCRATCH_DIR"];
     const home = await prepareIsolatedCodexHome(folder.path, environment, {
-      newDatabases: scratch && newDatabasesIn(scratch),
+      newHome: scratch && newHomeIn(scratch),
     });
     const agent = startAgentProcess({
       binary,

@@ -3,7 +3,7 @@ import { startAgentProcess } from "#lib/agent-engines/agent-process.ts";
 import { CodexAppServerRpc } from "#lib/agent-engines/codex/app-server-rpc.ts";
 import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
 import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
-import { keepNewDatabases } from "#lib/agent-engines/codex/new-databases.ts";
+import { keepNewHome } from "#lib/agent-engines/codex/new-home.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
 
 const TIMEOUT_MS = 8_000;
@@ -17,8 +17,8 @@ export type AppServerQuestion = {
   params: object;
   maxOutput?: number;
   signal?: AbortSignal | undefined;
-  /** Where the databases that Codex makes in its new home are kept for others. */
-  newDatabases?: string | undefined;
+  /** Where the first files that Codex makes in its new home are kept for others. */
+  newHome?: string | undefined;
 };
 
 /**
@@ -50,7 +50,7 @@ export function askAppServer(question: AppServerQuestion): Promise<unknown> {
       return await server.request(method, params);
     } finally {
       await agent.end();
-      if (question.newDatabases) await keepNewDatabases(home, question.newDatabases).catch(() => {}); // Others make theirs.
+      if (question.newHome) await keepNewHome(home, question.newHome).catch(() => {}); // Others make theirs.
     }
   });
 }

@@ -25,12 +25,12 @@ const PLAN = {
 
 /** The provider on the real Codex, with this answer to `codex login status`. */
 async function withCodex(login: string | null = "Logged in using ChatGPT", apiKeyAllowed = false) {
-  const server = await modelServer([], { "/backend-api/wham/usage": PLAN });
+  const server = await modelServer([], { "/backend-api/wham/usage": PLAN, "/v1/models": { models: [] } });
   const { codex, home } = await realAgents(server.url, { codex: login });
   const env = { TARN_CODEX_BIN: codex, HOME: home };
-  const newDatabases = join(home, "new-databases");
-  const provider = createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed, newDatabases });
-  return { home, codex, provider, newDatabases };
+  const newHome = join(home, "new-home");
+  const provider = createCodexProvider({ env, apiKeyAllowed: () => apiKeyAllowed, newHome });
+  return { home, codex, provider, newHome };
 }
 
 /** Signs the home in to a ChatGPT account, as `codex login` does. */
@@ -70,10 +70,12 @@ describeWith("Codex and Claude Code", "the Codex provider", () => {
   });
 
   test("keeps what runs would wait for in their new homes", async () => {
-    const { provider, newDatabases } = await withCodex();
+    const { home, provider, newHome } = await withCodex();
+    await signIn(home);
     await provider.check();
-    const names = await readdir(newDatabases);
+    const names = await readdir(newHome);
     expect(names).toContainEqual(expect.stringMatching(/^state.*\.sqlite$/));
+    expect(names).toContain("models_cache.json");
     expect(names).not.toContainEqual(expect.stringMatching(/^logs/));
   });
 

@@ -20,7 +20,7 @@ export type CodexProbe = {
 export async function probeCodex(
   binary: string | null,
   source: SourceEnvironment,
-  options: { newDatabases?: string | undefined } = {},
+  options: { newHome?: string | undefined } = {},
 ): Promise<CodexProbe> {
   if (binary === null) {
     return { state: "not-found", message: "Codex was not found. Install the Codex CLI, then check again." };
@@ -66,7 +66,7 @@ const modelListSchema = z.object({
 export async function listCodexModels(
   binary: string,
   env: SourceEnvironment,
-  options: { newDatabases?: string | undefined } = {},
+  options: { newHome?: string | undefined } = {},
 ): Promise<string[]> {
   const answer = await askAppServer({
     binary,

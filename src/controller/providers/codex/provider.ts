@@ -21,17 +21,17 @@ export type CodexProviderOptions = {
   /** Whether the person lets Codex run on an API key. */
   apiKeyAllowed(): boolean;
   /** Where runs find what Codex first makes in a new home. */
-  newDatabases?: string;
+  newHome?: string;
 };
 
 /** The models of the Codex program on this machine. */
-export function createCodexProvider({ env, apiKeyAllowed, newDatabases }: CodexProviderOptions): ProviderModule {
+export function createCodexProvider({ env, apiKeyAllowed, newHome }: CodexProviderOptions): ProviderModule {
   return {
     id: "codex",
     async check() {
       const named = findCodexBinary(env);
       const binary = named !== null && existsSync(named) ? named : null;
-      return resultOf(binary, await probeCodex(binary, env, { newDatabases }), apiKeyAllowed);
+      return resultOf(binary, await probeCodex(binary, env, { newHome }), apiKeyAllowed);
     },
     async usage({ binary, billing }, signal) {
       if (!binary) throw new Error("Codex is not ready.");

@@ -130,7 +130,7 @@ export class ProjectFolders {
       const preflight = await folderPreflight(layout);
       const project = projects.findByPath(layout.root) ?? projects.findByIdentity(identity);
       return {
-        ...(project?.removedAt && {
+        ...(project && {
           reopeningProject: {
             id: project.id,
             name: project.name,

@@ -130,13 +130,11 @@ test("a preflight tells what a copy would take, and whose folder it is", async (
   });
   expect(preflight.layout.repos[1]!.untracked).toHaveLength(200);
 
-  const { id, name } = await facade.grantFolder(folder);
-  expect(await facade.inspectFolder(folder)).toMatchObject({ projectId: id });
+  const { id } = await facade.grantFolder(folder, { name: "My shop", includeUntracked: false });
+  const known = { projectId: id, reopeningProject: { id, name: "My shop", includeUntracked: false } };
+  expect(await facade.inspectFolder(folder)).toMatchObject(known);
   await facade.removeProject(id);
-  expect(await facade.inspectFolder(folder)).toMatchObject({
-    projectId: id,
-    reopeningProject: { id, name, includeUntracked: true },
-  });
+  expect(await facade.inspectFolder(folder)).toMatchObject(known);
 });
 
 test("a project is taken along to the folder that the person reviewed, and to no other", async () => {

@@ -63,7 +63,7 @@ export const folderPreflightSchema = folderSelectionSchema.extend({
   envFiles: z.array(z.strictObject({ path: z.string(), status: envFileStatusSchema, size: count })),
   envFilesTruncated: z.boolean(),
   projectId: uuidSchema.nullable(),
-  /** Present when the folder's project was removed: choosing the folder brings it back with its threads. */
+  /** Present when the folder is a project already, shown or removed: choosing it opens that one with its threads. */
   reopeningProject: z.strictObject({ id: uuidSchema, name: z.string(), includeUntracked: z.boolean() }).optional(),
 });
 export type FolderPreflight = z.infer<typeof folderPreflightSchema>;

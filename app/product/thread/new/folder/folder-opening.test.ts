@@ -45,7 +45,7 @@ test.each([
   ["one with untracked files, as the person chose last", 2, undefined, { name: "shop", includeUntracked: false }],
   ["one without a choice to make", 0, undefined, { name: "shop", includeUntracked: true }],
   [
-    "one that was a project before, as it was",
+    "one that is a project already, as it is",
     0,
     { id: "old", name: "Old shop", includeUntracked: true },
     { name: "Old shop", includeUntracked: true },
@@ -56,7 +56,7 @@ test.each([
   await opening.open();
   expect(opening.folders.open).toHaveBeenCalledExactlyOnceWith(selection, choices);
   expect(opening.onOpened).toHaveBeenCalledExactlyOnceWith(project);
-  expect(opening.selection.value).toBeNull();
+  expect([opening.selection.value, opening.includeByDefault.value]).toEqual([null, false]);
 });
 
 test("what the person writes and ticks counts, and is the next default", async () => {

@@ -90,6 +90,8 @@ export function createFolderOpening({
     if (!chosen || !preflight.value || opening.value || nameError.value) return;
     opening.value = true;
     error.value = null;
+    // What a project has already says nothing about others.
+    const isChosen = includeUntracked.value !== preflight.value.reopeningProject?.includeUntracked;
     try {
       const known = reconnected();
       const project = known
@@ -98,7 +100,7 @@ export function createFolderOpening({
             includeUntracked: asksForUntracked.value ? includeUntracked.value : true,
             name: name.value.trim(),
           });
-      if (!known && asksForUntracked.value) includeByDefault.value = includeUntracked.value;
+      if (!known && asksForUntracked.value && isChosen) includeByDefault.value = includeUntracked.value;
       cancel();
       onOpened(project);
     } catch (reason) {

@@ -37,9 +37,9 @@ test.each<[string, PromptInputOptions, File[], string[], PromptInputError["code"
   ["none of the accepted types", { accept: "image/*,.pdf" }, [file("notes.txt")], [], ["accept"]],
   ["accepted by its ending alone", { accept: "image/*, .pdf" }, [file("Report.PDF", { type: "" })], ["Report.PDF"], []],
   ["nothing that an agent could use", {}, [file("all.zip", { type: "application/zip" })], [], ["accept"]],
-  ["accepted by its family", { accept: "image/*" }, [file("notes.txt"), picture()], ["shot.png"], []],
+  ["accepted by its family", { accept: "image/*" }, [file("notes.txt"), picture()], ["shot.png"], ["accept"]],
   ["only large ones", { maxFileSize: 10 }, [large("a"), large("b")], [], ["max_file_size"]],
-  ["a large one among others", { maxFileSize: 10 }, [large("a"), file("b")], ["b"], []],
+  ["a large one among others", { maxFileSize: 10 }, [large("a"), file("b")], ["b"], ["max_file_size"]],
   [
     "more than there is room for",
     { maxFiles: 2 },
@@ -53,6 +53,16 @@ test.each<[string, PromptInputOptions, File[], string[], PromptInputError["code"
   expect(names()).toEqual(attached);
   expect(added).toEqual(prompt.files.value);
   expect(errors.map(({ code }) => code)).toEqual(codes);
+  end();
+});
+
+test("files that are left out are named, whatever else there is to say", () => {
+  const { prompt, errors, names, end } = compose({ maxFiles: 1, maxFileSize: 10 });
+  prompt.addFiles([file("all.zip", { type: "application/zip" }), large("log.txt"), file("a"), file("b")]);
+  expect(names()).toEqual(["a"]);
+  const message =
+    "Not added because of their type: all.zip. Not added because of their size: log.txt. Too many files. Some were not added.";
+  expect(errors).toEqual([{ code: "accept", message }]);
   end();
 });
 

@@ -72,12 +72,25 @@ export function createPromptInputContext({
     const given = Array.from(offered, withMediaType);
     if (given.length === 0) return [];
     if (filesDisabled) return refuse("unsupported", "Attachments are not supported here.");
-    const accepted = given.filter((file) => isOnAcceptList(file, accept) && isAcceptedAttachmentType(file.type));
-    if (accepted.length === 0) return refuse("accept", "No files match the accepted types.");
-    const fitting = accepted.filter(({ size }) => !maxFileSize || size <= maxFileSize);
-    if (fitting.length === 0) return refuse("max_file_size", "All files exceed the maximum size.");
+    const isAccepted = (file: File) => isOnAcceptList(file, accept) && isAcceptedAttachmentType(file.type);
+    const {
+      unusable = [],
+      tooLarge = [],
+      fitting = [],
+    } = Object.groupBy(given, (file) => {
+      if (!isAccepted(file)) return "unusable";
+      return maxFileSize && file.size > maxFileSize ? "tooLarge" : "fitting";
+    });
+    if (unusable.length === given.length) return refuse("accept", "No files match the accepted types.");
+    if (tooLarge.length === given.length) return refuse("max_file_size", "All files exceed the maximum size.");
     const room = maxFiles ? Math.max(0, maxFiles - files.value.length) : fitting.length;
-    if (fitting.length > room) refuse("max_files", "Too many files. Some were not added.");
+    const problems: PromptInputError[] = [];
+    if (unusable.length > 0)
+      problems.push({ code: "accept", message: `Not added because of their type: ${named(unusable)}.` });
+    if (tooLarge.length > 0)
+      problems.push({ code: "max_file_size", message: `Not added because of their size: ${named(tooLarge)}.` });
+    if (fitting.length > room) problems.push({ code: "max_files", message: "Too many files. Some were not added." });
+    if (problems.length > 0) refuse(problems[0]!.code, problems.map(({ message }) => message).join(" "));
 
     const added = fitting.slice(0, room).map(
       (file): PromptFile => ({
@@ -203,6 +216,14 @@ export function createPromptInputContext({
       if (!filesDisabled) fileInputRef.value?.click();
     },
   };
+}
+
+const MAX_NAMED = 5;
+
+function named(files: readonly File[]): string {
+  const names = files.slice(0, MAX_NAMED).map(({ name }) => name);
+  const more = files.length - names.length;
+  return `${names.join(", ")}${more > 0 ? ` and ${more} more` : ""}`;
 }
 
 function release({ url }: PromptFile): void {

@@ -18,7 +18,9 @@ import { noReply, operation } from "./envelope.ts";
 export const runStatusSchema = z.enum(["queued", "preparing", "running", "done", "error", "cancelled"]);
 export type RunStatus = z.infer<typeof runStatusSchema>;
 
-const promptSchema = z.string().min(1).max(200_000);
+/** The longest prompt that a run takes. */
+export const PROMPT_MAX = 200_000;
+const promptSchema = z.string().min(1).max(PROMPT_MAX);
 const engineIdSchema = z.string().min(1).max(200);
 
 /** What a prompt asks of a run; what it leaves out is the thread's own choice. */

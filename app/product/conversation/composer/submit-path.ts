@@ -1,6 +1,9 @@
+import { PROMPT_MAX } from "#ipc/runs.ts";
+import { COMMENT_BODY_MAX } from "#shared/comments/comment-input.ts";
 import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
 import type { ThreadRunSettingsInput } from "#shared/product/run-settings.ts";
+import { numberText } from "../../shell/base/figure-texts.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { ChosenMention } from "./autocomplete/mention-search.ts";
 import { addresses } from "./autocomplete/mention-token.ts";
@@ -53,9 +56,10 @@ export async function submitWritten(submission: PromptSubmission, options: Submi
   if (!sent) return false;
   const asked = options.mention();
   const mention = asked && addresses(sent, asked.handle) ? asked : null;
-  if (mention && attachments.some(({ mediaType }) => !mediaType.startsWith("image/"))) {
-    return options.refuse(`Only images can go with a question to ${mention.name}. Remove the other files first.`);
-  }
+  if (mention && attachments.length > 0)
+    return options.refuse(`No files can go with a question to ${mention.name}. Remove them first.`);
+  const tooLong = tooLongFor(mention, sent);
+  if (tooLong) return options.refuse(tooLong);
   const prompt: SubmittedPrompt = {
     text: sent,
     attachments,
@@ -83,6 +87,15 @@ function sentText(submission: PromptSubmission, command: SlashCommand | undefine
   return command
     ? expandSlashCommand(command, commandArguments(submission.text, submission.files))
     : unescaped(promptText(submission));
+}
+
+/** What is said of a text that a prompt, or a question to someone, has no room for. */
+function tooLongFor(mention: ChosenMention | null, { length }: string): string | null {
+  const limit = mention ? COMMENT_BODY_MAX : PROMPT_MAX;
+  if (length <= limit) return null;
+  return mention
+    ? `A question to ${mention.name} has at most ${numberText(limit)} characters. Shorten it first.`
+    : `A prompt has at most ${numberText(limit)} characters. Attach the long text as a file instead.`;
 }
 
 function unknownCommand(word: string): string {

@@ -1,3 +1,4 @@
+import { PROMPT_MAX } from "#ipc/runs.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import { isLargePaste, normalizePastedText, pastedTextFile } from "./pasted-text.ts";
 
@@ -12,5 +13,7 @@ export function takePasted(data: DataTransfer | null, prompt: PromptInputContext
     return { text: "", hasFiles: true };
   }
   const isAttached = isLargePaste(text) && prompt.addFiles([pastedTextFile(text)]).length > 0;
-  return isAttached ? { text: "", hasFiles: true } : { text, hasFiles: false };
+  // Written out it could never be sent.
+  const isLost = !isAttached && text.length > PROMPT_MAX;
+  return { text: isAttached || isLost ? "" : text, hasFiles: isAttached };
 }

@@ -3,6 +3,8 @@ import { markRaw, type Ref, shallowRef } from "vue";
 import type { DraftRecord } from "../../conversation/composer/drafts/draft-journal.ts";
 import { createPromptBox, type PromptBox } from "../../conversation/composer/prompt-box.ts";
 import { useShellLayout } from "../../shell/base/shell-layout.ts";
+import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
+import { isSamePrompt } from "./new-thread-starter.ts";
 
 /** Clocks and stores round differently. */
 const SLACK = 5_000;
@@ -17,13 +19,13 @@ export function useArrivedPrompts() {
 }
 
 /** A thread whose start may have arrived although its answer did not. */
-export type LostStart = { projectId: string; text: string; threadId: string };
+export type LostStart = { projectId: string; prompt: ComposerPrompt; threadId: string };
 
 /** The thread that the same prompt was to start before: sent again after that, it must not start a second one. */
-export function takeLostThreadId(lostStart: Ref<LostStart | null>, projectId: string, { text }: { text: string }) {
+export function takeLostThreadId(lostStart: Ref<LostStart | null>, projectId: string, prompt: ComposerPrompt) {
   const lost = lostStart.value;
   lostStart.value = null;
-  return lost?.projectId === projectId && lost.text === text ? lost.threadId : undefined;
+  return lost?.projectId === projectId && isSamePrompt(lost.prompt, prompt) ? lost.threadId : undefined;
 }
 
 /** A prompt for a new thread, and the start that it may have had already. */

@@ -137,6 +137,13 @@ test("the same prompt after a lost answer starts one thread", async () => {
   expect(inFront).toBe(behind);
   expect(another).not.toBe(behind);
   expect(navigate).toHaveBeenCalledWith({ kind: "thread", threadId: behind });
+
+  start.mockResolvedValueOnce(lost);
+  const file = { filename: "a.txt", mediaType: "text/plain", byteSize: 1, url: "data:text/plain;base64,YQ==" };
+  await submit({ text: "Review", attachments: [file] }, { background: true });
+  await submit({ text: "Review", attachments: [file, { ...file, filename: "b.txt" }] }, { background: true });
+  const [withOne, withBoth] = start.mock.calls.slice(-2).map(([request]) => request.threadId);
+  expect(withBoth).not.toBe(withOne);
 });
 
 test("a prompt handed over is written and sent once, unless it was withdrawn", async () => {

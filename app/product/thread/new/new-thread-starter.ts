@@ -78,13 +78,13 @@ export function createNewThreadStarter({
     openSaved,
 
     /** Whether this very prompt is saved and waits to be shown: sent again, it must not start a second thread. */
-    matchesSavedPrompt({ text, attachments = [], runSettings = null }: ComposerPrompt, projectId: string | null) {
+    matchesSavedPrompt(prompt: ComposerPrompt, projectId: string | null) {
       const saved = storage.pending.value;
       return (
         saved !== null &&
         (!projectId || saved.projectId === projectId) &&
-        asText([text, attachments, runSettings]) ===
-          asText([saved.prompt.text, saved.prompt.attachments, saved.runSettings])
+        isSamePrompt(saved.prompt, prompt) &&
+        JSON.stringify(saved.runSettings) === JSON.stringify(prompt.runSettings ?? null)
       );
     },
 
@@ -98,4 +98,8 @@ export function createNewThreadStarter({
   };
 }
 
-const asText = (value: unknown) => JSON.stringify(value);
+/** Whether two prompts have the same words and the same files. */
+export function isSamePrompt(one: ComposerPrompt, other: ComposerPrompt): boolean {
+  const content = ({ text, attachments = [] }: ComposerPrompt) => JSON.stringify([text, attachments]);
+  return content(one) === content(other);
+}

@@ -82,7 +82,7 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
     const threadId = lostId ?? starter.newThreadId();
     const found = lostId ? await threads.findStart(lostId) : null;
     const result = found?.ok ? found : await threads.start(startRequest({ ...record(prompt, id), threadId }));
-    if (!result.ok && result.error.kind === "network") lostStart.value = { projectId: id, text: prompt.text, threadId };
+    if (!result.ok && result.error.kind === "network") lostStart.value = { projectId: id, prompt, threadId };
     if (!result.ok) throw new Error(result.error.message);
     onStarted();
     toast.success(`Thread started in ${label}`, {

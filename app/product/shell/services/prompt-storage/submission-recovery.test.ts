@@ -23,6 +23,9 @@ const refused: StartResult = { ok: false, error: { kind: "rejected", message: "N
 const unknown: StartResult = { ok: false, error: { kind: "network", message: "Lost." } };
 const notFound: StartResult = { ok: false, error: { kind: "not-found", message: "This thread was not started." } };
 
+type KeptFile = { filename: string; byteSize: number };
+const startedRun = (status: string, prompt = "Go", attachments: KeptFile[] = []) => ({ status, prompt, attachments });
+
 beforeEach(() => {
   vi.spyOn(console, "debug").mockImplementation(() => {});
   vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
@@ -32,10 +35,10 @@ beforeEach(() => {
 /** What the browser and the controller keep while windows come and go. */
 function device() {
   const disk = new Map<string, unknown>();
-  const known = new Map<string, { status: string; prompt: string }[]>();
+  const known = new Map<string, ReturnType<typeof startedRun>[]>();
   const threads = {
     start: vi.fn(async (): Promise<StartResult> => {
-      known.set(threadId, [{ status: "running", prompt: "Go" }]);
+      known.set(threadId, [startedRun("running")]);
       return started;
     }),
     findStart: vi.fn(async (): Promise<StartResult> => (known.has(threadId) ? started : notFound)),
@@ -95,7 +98,7 @@ test("after a reload amid the start, the thread is shown without a second one", 
   const before = open();
   await before.storage.begin(submission);
   threads.start.mockImplementation(async () => {
-    known.set(threadId, [{ status: "running", prompt: "Go" }]);
+    known.set(threadId, [startedRun("running")]);
     return new Promise(() => {});
   });
   void before.materializePendingNewThread();
@@ -145,13 +148,35 @@ test.each([
 ])("after a lost answer the page %s", async (_, text, prompt, error) => {
   const { disk, known, threads, open } = device();
   threads.start.mockImplementation(async () => {
-    known.set(threadId, [{ status: "running", prompt }]);
+    known.set(threadId, [startedRun("running", prompt)]);
     return unknown;
   });
   const page = open();
   await page.storage.begin({ ...submission, prompt: { text, attachments: [] } });
   await page.materializePendingNewThread();
   expect([page.shown, page.newThreadStartError.value, disk.size]).toEqual([["running"], error, 0]);
+});
+
+test.each([
+  ["the same files", ["note.txt", 1], ["shot.png", 5], null],
+  ["another file", ["other.txt", 1], ["shot.png", 5], expect.any(String)],
+  ["a file that was changed since", ["note.txt", 2], ["shot.png", 5], expect.any(String)],
+  ["one file less", ["note.txt", 1], null, expect.any(String)],
+])("a thread that began with %s is told apart", async (_, note, shot, error) => {
+  const { known, threads, open } = device();
+  const kept = [note, shot].flatMap((file) => (file ? { filename: String(file[0]), byteSize: Number(file[1]) } : []));
+  threads.start.mockImplementation(async () => {
+    known.set(threadId, [startedRun("running", "Go", kept)]);
+    return unknown;
+  });
+  const page = open();
+  const attachments = [
+    { filename: "note.txt", mediaType: "text/plain", byteSize: 1, url: "data:text/plain;base64,YQ==" },
+    { filename: "shot.png", mediaType: "image/png", byteSize: 9, url: "data:image/png;base64,YQ==" },
+  ];
+  await page.storage.begin({ ...submission, prompt: { text: "Go", attachments } });
+  await page.materializePendingNewThread();
+  expect([page.shown, page.newThreadStartError.value]).toEqual([["running"], error]);
 });
 
 test("a start that the controller took before it went is found once it is back", async () => {
@@ -161,7 +186,7 @@ test("a start that the controller took before it went is found once it is back",
   await page.storage.begin(submission);
   await page.materializePendingNewThread();
   expect([page.shown, page.newThreadStartError.value]).toEqual([[], "Lost."]);
-  known.set(threadId, [{ status: "running", prompt: "Go" }]);
+  known.set(threadId, [startedRun("running")]);
   await page.findLostStart();
   expect([page.shown, page.newThreadStartError.value]).toEqual([["running"], null]);
   expect(threads.start).toHaveBeenCalledOnce();
@@ -172,7 +197,7 @@ test("a thread that is being prepared is read until it works", async () => {
   onTestFinished(() => void vi.useRealTimers());
   const { known, threads, open } = device();
   threads.start.mockImplementation(async () => {
-    known.set(threadId, [{ status: "preparing", prompt: "Go" }]);
+    known.set(threadId, [startedRun("preparing")]);
     return started;
   });
   const page = open();
@@ -180,7 +205,7 @@ test("a thread that is being prepared is read until it works", async () => {
   void page.materializePendingNewThread();
   await vi.advanceTimersByTimeAsync(600);
   expect(page.shown).toEqual(["preparing", "preparing"]);
-  known.set(threadId, [{ status: "running", prompt: "Go" }]);
+  known.set(threadId, [startedRun("running")]);
   await vi.advanceTimersByTimeAsync(5_000);
   expect(page.shown).toEqual(["preparing", "preparing", "running"]);
 });

@@ -14,7 +14,12 @@ const INTERRUPTED =
 const BEGAN_OTHERWISE = "This thread began with an earlier version of your prompt. Send this one to go on with it.";
 const UNREADABLE = "The saved submission could not be read. Reload to try restoring it again.";
 
-type StartedThread = { runs: readonly { status: string; prompt: string }[] };
+type StartedThread = { runs: readonly StartedRun[] };
+type StartedRun = {
+  status: string;
+  prompt: string;
+  attachments: readonly { filename: string; byteSize: number }[];
+};
 
 type RecoveryOptions<Conversation extends StartedThread> = {
   threadId: () => string | null;
@@ -143,8 +148,7 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
       const conversation = await startedConversation(record, recovering, isCurrent);
       if (!conversation || !isCurrent()) return;
       // A start whose answer was lost, and then the person changed the prompt: it is still to be sent.
-      const hasPrompt = conversation.runs.some(({ prompt }) => prompt.trim() === record.prompt.text.trim());
-      if (!hasPrompt) startError.value = BEGAN_OTHERWISE;
+      if (!conversation.runs.some((run) => isRunOf(run, record.prompt))) startError.value = BEGAN_OTHERWISE;
       await reveal(conversation, isCurrent);
     } catch (error) {
       if (isCurrent()) startError.value = failureMessage(error, "Could not start the thread.");
@@ -231,6 +235,19 @@ export function startRequest(record: SavedSubmission): StartRequest {
     ...(runSettings && { runSettings }),
     ...(deliverySettings && { deliverySettings }),
   };
+}
+
+/** Whether a run has this very prompt, as far as what is kept of its files tells. */
+function isRunOf({ prompt, attachments: kept }: StartedRun, { text, attachments }: SavedSubmission["prompt"]): boolean {
+  return (
+    prompt.trim() === text.trim() &&
+    kept.length === attachments.length &&
+    attachments.every(({ filename, mediaType, byteSize }, place) => {
+      const file = kept[place]!;
+      // Folders before a name are not kept, and pictures may be kept smaller.
+      return filename.trim().endsWith(file.filename) && (mediaType.startsWith("image/") || byteSize === file.byteSize);
+    })
+  );
 }
 
 function startFailure({ error }: Extract<StartResult, { ok: false }>): Error {

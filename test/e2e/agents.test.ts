@@ -110,6 +110,19 @@ describeWith("Codex and Claude Code", "a prompt", () => {
     const [status, message] = await conversation.endOf(runId);
     expect([status, message]).toEqual(["error", expect.stringContaining("No such colour")]);
   });
+
+  test("has a signed-in agent search the web for a model that cannot", async () => {
+    const { controller, projectId, server } = await controllerWithAgents([
+      { tools: [{ tool: "WebSearch", input: { query: "hats" } }] },
+      { text: "Hats are of wool: https://hats.example" },
+      { text: "There are hats." },
+    ]);
+    await controller.request("providerStatus", { check: true });
+    const { conversation, runId } = await begin(controller, projectId, "Find hats", ENGINES.Ollama.engineId);
+    await conversation.ended(runId);
+    expect(await conversation.endOf(runId)).toEqual(["done", null, "There are hats."]);
+    expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("Hats are of wool: https://hats.example");
+  });
 });
 
 test.each([

@@ -26,6 +26,8 @@ export type ProviderRuntime = {
 export type ProviderCheck = {
   status: Omit<ProviderDetail, "checkedAt" | "models"> & { models: ProviderModel[] };
   runtime: ProviderRuntime;
+  /** Why a model that was there before is not among them, for a provider that is ready. */
+  whyGone?(model: ProviderModel): string;
 };
 
 /** One of the places where models run. */

@@ -76,9 +76,9 @@ export class ProviderRegistry {
   }
 
   async #check(id: ProviderId): Promise<CheckedProvider> {
-    const { status, runtime } = await this.#ask(id);
+    const { status, ...more } = await this.#ask(id);
     const version = status.version?.slice(0, VERSION_MAX);
-    const entry = { status: { ...status, ...(version && { version }) }, runtime, checkedAt: this.#now() };
+    const entry = { status: { ...status, ...(version && { version }) }, ...more, checkedAt: this.#now() };
     this.#latest.set(id, entry);
     if (entry.status.models.length > 0) this.#cache.remember(id, entry.status.models);
     return entry;
@@ -129,15 +129,16 @@ export class ProviderRegistry {
   }
 
   /** Adds the models that the provider had before, each with the reason why it cannot be used now. */
-  #present({ status, checkedAt }: CheckedProvider): ProviderDetail {
-    const availability = whyNotUsable(status);
+  #present(entry: CheckedProvider): ProviderDetail {
+    const { status, checkedAt } = entry;
+    const unusable = (model: ProviderModel) => ({ ...model, availability: whyNotUsable(entry, model) });
     const isReady = status.state === "ready";
     const listed = status.models.map((model) =>
-      isReady || model.availability.state !== "ready" ? model : { ...model, availability },
+      isReady || model.availability.state !== "ready" ? model : unusable(model),
     );
     const values = new Set(listed.map(({ value }) => value));
     const gone = this.#cache.list(status.provider).filter(({ value }) => !values.has(value));
-    const models = [...listed, ...gone.map((model) => ({ ...model, stale: true, availability }))];
+    const models = [...listed, ...gone.map((model) => ({ ...unusable(model), stale: true }))];
     return { ...status, checkedAt, models: this.#shown(models).slice(0, MODEL_OPTIONS_MAX) };
   }
 
@@ -178,6 +179,17 @@ export class ProviderRegistry {
   resolve(engineId: string): LocalModelOption | null {
     const id = providerOfEngine(engineId);
     return (id && this.#known(id).models.find(({ value }) => value === engineId)) ?? null;
+  }
+
+  /** An agent on a subscription that was ready when it was last looked at, for small work that another model cannot do. */
+  agentOnSubscription(): Extract<ProviderGate, { ok: true }> | null {
+    for (const provider of ["claude", "codex"] as const) {
+      const entry = this.#latest.get(provider);
+      if (entry?.status.state !== "ready" || entry.runtime.billing === "api-key") continue;
+      const [option] = entry.status.models;
+      if (option) return { ok: true, provider, option, runtime: entry.runtime };
+    }
+    return null;
   }
 
   /** Whether a run may start on a model now. What is not known, or not well, is looked at first. */
@@ -235,7 +247,8 @@ function usableModel({ status }: CheckedProvider, engineId: string): ProviderMod
 }
 
 /** Why a model that the provider does not offer now cannot be used. */
-function whyNotUsable({ provider, state, message, recovery }: ProviderCheck["status"]): ModelAvailability {
+function whyNotUsable({ status, whyGone }: ProviderCheck, model: ProviderModel): ModelAvailability {
+  const { provider, state, message, recovery } = status;
   const [action] = recovery;
   if (state !== "ready") {
     const reason = state === "not-running" ? "offline" : state === "error" ? "error" : "setup-required";
@@ -254,5 +267,6 @@ function whyNotUsable({ provider, state, message, recovery }: ProviderCheck["sta
       message: "Marlow is serving a different model. Serve this model again or pick another.",
       recovery: "check",
     };
-  return { ...unavailable, message: "This model is no longer offered by your account. Pick another model." };
+  const reason = whyGone?.(model) ?? "This model is no longer offered by your account. Pick another model.";
+  return { ...unavailable, message: reason };
 }

@@ -135,10 +135,15 @@ export function catalogKey({ provider, modelId }: { provider: string; modelId: s
   return `${provider}/${modelId}`;
 }
 
-/** Whether a model is offered for new chats: one that writes text, takes tools, and is neither old nor retired. */
-export function isOfferedForChat(model: CatalogModel, now: number): boolean {
+/** Whether chats can work with a model: one that writes text, takes tools, and is not retired. */
+export function isServedForChat(model: CatalogModel): boolean {
   const { capabilities } = model.metadata;
-  if (!capabilities.toolcall || !capabilities.output.text || RETIRED_MODELS.includes(catalogKey(model))) return false;
+  return capabilities.toolcall && capabilities.output.text && !RETIRED_MODELS.includes(catalogKey(model));
+}
+
+/** Whether a model is also offered for new chats, since it is not old. */
+export function isOfferedForChat(model: CatalogModel, now: number): boolean {
+  if (!isServedForChat(model)) return false;
   const releasedAt = Date.parse(model.releaseDate ?? "");
   return model.modelId.endsWith("-latest") || !(now - releasedAt > RELEASE_CUTOFF_MS);
 }

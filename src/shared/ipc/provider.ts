@@ -49,7 +49,7 @@ export const localModelOptionSchema = z.strictObject({
   order: z.number(),
   reasoningCapability: z.unknown().optional(),
   availability: modelAvailabilitySchema,
-  /** The option comes from an older check. */
+  /** Not offered anew: the option comes from an older check, or the model is old. Threads that have it may go on. */
   stale: z.boolean().optional(),
   /** The concrete model that an alias runs, by which a run's recorded model finds its name. */
   runsModel: z.string().min(1).max(200).optional(),

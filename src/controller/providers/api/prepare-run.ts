@@ -8,7 +8,7 @@ import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
 import type { ApiKeys } from "../api-keys.ts";
-import { apiProviderName } from "./provider.ts";
+import { notInCatalog } from "./provider.ts";
 
 /** What the engine of a run on an API key is given. The key is in it. */
 export type ApiRun = { row: ModelRow; credential: { kind: "api-key" } & ModelCredential };
@@ -51,9 +51,6 @@ export async function prepareApiRun(
   if (!named) throw new Error("This model is not an API model Tarn Local runs.");
   const { provider, modelId } = named;
   const listed = model(provider, modelId);
-  if (!listed)
-    throw new Error(
-      `${apiProviderName(provider)} no longer lists this model in the catalog on this Mac. Pick another model.`,
-    );
+  if (!listed) throw new Error(notInCatalog(provider));
   return { row: buildModelRow(listed), credential: await unlocked(provider) };
 }

@@ -1,9 +1,10 @@
-import type { CatalogModel } from "#lib/ai-models/catalog-rules.ts";
 import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
 import { OWN_SERVER_ENGINE_PREFIX } from "#shared/engines/own-server-model.ts";
 import type { CatalogProvider } from "#shared/engines/provider-catalog.ts";
 import { CATALOG_PROVIDERS, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
 import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
+import type { ChatModel } from "../../pricing/catalog.ts";
+import { noKeySaved } from "../api-credential-store.ts";
 import type { ApiKeys } from "../api-keys.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
 import type { OwnServer } from "./own-server.ts";
@@ -29,10 +30,13 @@ const NAMES: Record<CatalogProvider, string> = {
 /** What a sentence calls a provider. */
 export const apiProviderName = (provider: CatalogProvider): string => NAMES[provider];
 
+export const notInCatalog = (provider: CatalogProvider) =>
+  `${apiProviderName(provider)} no longer lists this model in the catalog on this Mac. Pick another model.`;
+
 type ApiProviderOptions = {
   credentials: Pick<ApiKeys, "list">;
-  /** The models of these providers that are offered for new chats. */
-  catalog(providers: readonly CatalogProvider[]): Promise<readonly CatalogModel[]>;
+  /** The models of these providers that chats work with. */
+  catalog(providers: readonly CatalogProvider[]): Promise<readonly ChatModel[]>;
   /** Asked when a key for a compatible server is saved, whose models no catalog lists. */
   ownServer?(): Promise<OwnServer>;
 };
@@ -58,7 +62,9 @@ export function createApiProvider({ credentials, catalog, ownServer }: ApiProvid
           .toSorted((a, b) => inEnglish(a.provider, b.provider) || inEnglish(a.label, b.label))
           .map(catalogModelOption),
         ...(own?.models ?? []).toSorted((a, b) => inEnglish(a.modelId, b.modelId)).map(ownModelOption),
-      ].map((option, index) => ({ ...option, order: FIRST_ORDER + index }));
+      ]
+        .toSorted((a, b) => Number(a.stale ?? false) - Number(b.stale ?? false))
+        .map((option, index) => ({ ...option, order: FIRST_ORDER + index }));
       if (models.length === 0)
         return unusable(
           "no-models",
@@ -73,6 +79,12 @@ export function createApiProvider({ credentials, catalog, ownServer }: ApiProvid
           models,
         },
         runtime: {},
+        whyGone(model) {
+          const provider = CATALOG_PROVIDERS.find((known) => known === model.provider) ?? "custom-openai";
+          if (!stored.has(provider)) return noKeySaved(provider);
+          if (provider !== "custom-openai") return notInCatalog(provider);
+          return own?.problem ?? "Your own server no longer lists this model. Pick another model.";
+        },
       };
     },
   };
@@ -84,7 +96,7 @@ function unusable(state: "not-installed" | "no-models", message: string): Provid
 
 type Option = Omit<ProviderModel, "order">;
 
-function catalogModelOption({ provider, modelId, label, contextWindow, metadata }: CatalogModel): Option {
+function catalogModelOption({ provider, modelId, label, contextWindow, metadata, isOld }: ChatModel): Option {
   return {
     value: `${API_ENGINE_PREFIX}${provider}/${modelId}`,
     provider,
@@ -95,6 +107,7 @@ function catalogModelOption({ provider, modelId, label, contextWindow, metadata 
     groupLabel: "API",
     reasoningCapability: reasoningCapabilityForModel({ provider, modelId, metadata }),
     availability: { state: "ready" },
+    ...(isOld && { stale: true }),
     contextWindow: contextWindow ?? null,
     vision: metadata.capabilities.input.image,
   };

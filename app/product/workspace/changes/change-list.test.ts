@@ -97,6 +97,15 @@ test("reads ahead only what has changed since", async () => {
   expect(shown()).toEqual(["a.ts 1", "b.ts 2"]);
 });
 
+test("a file too large to be shown takes no other's place", async () => {
+  const { changes, diffFile, shown } = follow({ "a.log": "x".repeat(2 ** 25), "b.ts": "1\n2\n" });
+  diffFile.mockResolvedValueOnce({ kind: "too-large", status: "modified", path: "a.log" });
+  await vi.advanceTimersByTimeAsync(100);
+  changes.loadAll();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.log 0", "b.ts 2"]);
+});
+
 test("rests in proportion to what reading costs, and while nobody looks", async () => {
   const { active, list, touch } = follow({ "a.ts": "1\n" });
   await vi.advanceTimersByTimeAsync(100);

@@ -1,6 +1,7 @@
 import { useDocumentVisibility } from "@vueuse/core";
 import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, watch } from "vue";
 import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
+import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { WorkspaceActivity } from "../lib/workspace-activity.ts";
 import type { Differ } from "./differ.ts";
@@ -129,7 +130,8 @@ export function useChangeList(options: ChangeListOptions) {
     let size = 0;
     const known = new Set(wanted);
     for (const file of sorted.value) {
-      size += 2 * (file.size ?? 0);
+      // Of a larger file no text comes.
+      if (file.size && file.size <= WORKSPACE_TEXT_FILE_LIMIT) size += 2 * file.size;
       if (size > READ_AHEAD) break;
       const last = readFor.get(file.path);
       const isSettled = last?.look === lookOf(file) && activity.changedAt(file.path) <= last.version;

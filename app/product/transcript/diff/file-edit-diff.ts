@@ -1,9 +1,11 @@
 const CONTEXT = 3;
 
-/** A unified diff of one hunk: what stands between the lines that both texts begin and end with. */
-export function fileEditDiff(oldText: string, newText: string, path: string): string {
-  const before = oldText.split("\n");
-  const now = newText.split("\n");
+/** A unified diff of one hunk. */
+export const fileEditDiff = (oldText: string, newText: string, path: string): string =>
+  [`--- a/${path}`, `+++ b/${path}`, ...hunkBetween(oldText.split("\n"), newText.split("\n"))].join("\n");
+
+/** All that stands between the lines with which both sides begin and end, as one change. */
+export function hunkBetween(before: readonly string[], now: readonly string[]): string[] {
   const shorter = Math.min(before.length, now.length);
   let head = 0;
   while (head < shorter && before[head] === now[head]) head++;
@@ -15,13 +17,13 @@ export function fileEditDiff(oldText: string, newText: string, path: string): st
   const added = now.slice(head, now.length - tail);
   const after = before.slice(before.length - tail, before.length - tail + CONTEXT);
   const around = head - from + after.length;
+  // A side without lines is numbered by the line before it.
+  const range = (count: number) => `${count === 0 ? from : from + 1},${count}`;
   return [
-    `--- a/${path}`,
-    `+++ b/${path}`,
-    `@@ -${from + 1},${around + removed.length} +${from + 1},${around + added.length} @@`,
+    `@@ -${range(around + removed.length)} +${range(around + added.length)} @@`,
     ...before.slice(from, head).map((line) => ` ${line}`),
     ...removed.map((line) => `-${line}`),
     ...added.map((line) => `+${line}`),
     ...after.map((line) => ` ${line}`),
-  ].join("\n");
+  ];
 }

@@ -49,6 +49,17 @@ test("a file that was written anew is one change, found in no time", () => {
   expect(entry.additions).toBeGreaterThan(5_000);
 });
 
+test("a file of any length is all additions when it is new, and all deletions when it is gone", () => {
+  const long = "x\n".repeat(5_000);
+  const diffs = [buildUnifiedDiff({ path: "a" }, null, long), buildUnifiedDiff({ path: "a" }, long, null)];
+  expect(diffs.map((diff) => diff.match(/^@@.*/m)![0])).toEqual(["@@ -0,0 +1,5000 @@", "@@ -1,5000 +0,0 @@"]);
+  const counts = diffs.map((diff) => diffEntryFromLines(diff.split("\n"), 0, "uncommitted")!);
+  expect(counts.map(({ additions, deletions }) => [additions, deletions])).toEqual([
+    [5_000, 0],
+    [0, 5_000],
+  ]);
+});
+
 test("lines that look like headers are counted", () => {
   const diff = buildUnifiedDiff({ path: "a.sql" }, "-- drop\nb\n", "++ x\nb\n");
   expect(diffEntryFromLines(diff.split("\n"), 0, "uncommitted")).toMatchObject({

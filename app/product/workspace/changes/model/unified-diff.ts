@@ -1,5 +1,5 @@
 import { createTwoFilesPatch } from "diff";
-import { fileEditDiff } from "../../../transcript/diff/file-edit-diff.ts";
+import { hunkBetween } from "../../../transcript/diff/file-edit-diff.ts";
 
 const CONTEXT = 3;
 /** With more changed lines than that the search for the smallest diff takes seconds, and its result is no easier to read. */
@@ -39,11 +39,10 @@ function linePatch(sides: { old: string; new: string }, old: string, now: string
 }
 
 /** Everything between the lines that both texts begin and end with, as one change. */
-export function oneHunk(old: string, now: string): string[] {
-  // What follows the last line break is no line.
-  const [before, after] = [old, now].map((text) => text.replace(/\n$/, "")) as [string, string];
-  return fileEditDiff(before, after, "").split("\n").slice(2);
-}
+export const oneHunk = (old: string, now: string): string[] => hunkBetween(linesOf(old), linesOf(now));
+
+/** What follows the last line break is no line. */
+const linesOf = (text: string): string[] => (text === "" ? [] : text.replace(/\n$/, "").split("\n"));
 
 function sameButForWhitespace(): (one: string, other: string) => boolean {
   const bare = new Map<string, string>();

@@ -2,9 +2,7 @@ import { z } from "zod";
 import { goalCheckKindSchema, goalCriteriaTextsSchema, goalDraftCriteriaInputSchema } from "#shared/goals/criteria.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { noReply, operation } from "./envelope.ts";
-
-/** As much as a prompt holds, since that is where an objective comes from. */
-export const GOAL_OBJECTIVE_MAX_CHARS = 200_000;
+import { PROMPT_MAX } from "./runs.ts";
 
 export const goalCriterionSchema = z.strictObject({
   id: uuidSchema,
@@ -67,7 +65,8 @@ export const goals = {
     z.strictObject({
       threadId: uuidSchema,
       goalId: uuidSchema,
-      objective: z.string().trim().min(1).max(GOAL_OBJECTIVE_MAX_CHARS),
+      /** It comes out of a prompt, and may be as long. */
+      objective: z.string().trim().min(1).max(PROMPT_MAX),
       criteria: goalDraftCriteriaInputSchema.min(1),
       maxTurns: z.int().min(1).max(250),
       budgetUsd: z.number().positive().max(10_000).nullable(),

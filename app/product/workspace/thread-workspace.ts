@@ -1,5 +1,5 @@
 import { until, useElementSize, useLocalStorage } from "@vueuse/core";
-import { computed, type Ref, ref, shallowReactive, shallowRef } from "vue";
+import { computed, onScopeDispose, type Ref, ref, shallowReactive, shallowRef } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
@@ -55,6 +55,16 @@ export function createThreadWorkspace({
   /** A stored grid may name tools that are not there now. */
   const hiddenSurfaces = computed(() => openTools(gridApi.grid.value).filter((tool) => !isAvailable(tool)));
   const gridActive = computed(() => large.value && openSurfaces.value.length > 0);
+
+  const holders = shallowReactive(new Map<WorkspaceSurface, () => boolean>());
+  const mountedSurfaces = computed(() =>
+    availableSurfaces.filter((tool) => openSurfaces.value.includes(tool) || holders.get(tool)?.()),
+  );
+  function keepWhile(tool: WorkspaceSurface, holds: () => boolean): void {
+    holders.set(tool, holds);
+    onScopeDispose(() => holders.delete(tool));
+    pane.keepWhile(holds);
+  }
 
   const leastWidth = (tools: readonly WorkspaceSurface[]) =>
     Math.max(0, ...tools.filter(isAvailable).map((tool) => workspaceTool(tool).minWidth));
@@ -148,6 +158,10 @@ export function createThreadWorkspace({
     active: gridActive,
     availableSurfaces,
     openSurfaces,
+    /** The open tools, and closed ones that go on out of sight. */
+    mountedSurfaces,
+    /** Keeps a tool that was closed, and its page, while the calling view holds what would be lost with it. */
+    keepWhile,
     hiddenSurfaces,
     toolStates,
     conversationHidden,

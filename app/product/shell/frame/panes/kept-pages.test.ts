@@ -10,7 +10,7 @@ import { scriptedBridge } from "#test/scripted-bridge.ts";
 describeWith("Chromium", "looking at many other threads", () => {
   const app = builtPage("index.html");
 
-  test("ends no shell in use, and loses no file of an unsent prompt", async () => {
+  test("ends no shell in use, although its tool was closed, and loses no file of an unsent prompt", async () => {
     const sessionId = "3f2504e0-4f89-41d3-9a0c-0305e82c3302";
     const bridge = scriptedBridge({
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
@@ -45,6 +45,7 @@ describeWith("Chromium", "looking at many other threads", () => {
           .join(""),
       )
       .toBe("psql");
+    await pane(1).getByRole("button", { name: "Close terminal" }).click();
 
     await look(2);
     const file = { name: "shot.png", mimeType: "image/png", buffer: Buffer.from("a") };
@@ -57,5 +58,14 @@ describeWith("Chromium", "looking at many other threads", () => {
     expect(bridge.requests("terminal.close")).toEqual([]);
     await look(2);
     await attached.waitFor();
+
+    await look(1);
+    await pane(1).getByRole("button", { name: "Terminal", exact: true }).click();
+    await pane(1).locator(".xterm").waitFor();
+    expect(bridge.requests("terminal.open")).toHaveLength(1);
+    bridge.stream("terminal").item({ type: "exit", code: 0 });
+    await pane(1).getByText("The shell has ended.").waitFor();
+    await pane(1).getByRole("button", { name: "Close terminal" }).click();
+    await expect.poll(() => bridge.requests("terminal.close")).toEqual([{ sessionId }]);
   });
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { FileReadReply } from "./file-state.ts";
 import { type FilesService, useOpenFiles } from "./open-files.ts";
@@ -125,6 +126,17 @@ test("a file is read again when an agent changed it, but never under the person'
   disk["a"] = "three";
   await files.refresh();
   expect(files.buffers()).toEqual(["a: mine"]);
+});
+
+test("a file that is opened again is read before its place is shown, also while others read it", async () => {
+  const { disk, open } = workspace({ a: "one", b: "two" });
+  const files = open();
+  for (const path of ["a", "b"]) await files.open(path);
+  disk["a"] = "agent";
+  const shown: string[] = [];
+  watch(files.pendingReveal, () => shown.push(files.active.value!.buffer), { flush: "sync" });
+  await Promise.all([files.open("a", { line: 1 }), files.refresh()]);
+  expect(shown).toEqual(["agent"]);
 });
 
 test("of two files opened quickly the second is shown", async () => {

@@ -93,14 +93,22 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     state.value = { kind: "text", path, content, size, ext, version };
   }
 
-  /** Opens a file, at a place if one is given. */
+  /** Opens a file as it is now, at a place if one is given. */
   async function open(path: string, { line = 0, endLine = line, column = 1 }: FileLocation = {}): Promise<void> {
     const mine = ++openGeneration.value;
     clearTimeout(waking);
-    pendingReveal.value =
-      line >= 1 ? { path, line, endLine: Math.max(line, endLine), column: Math.max(1, column) } : null;
-    if (find(path)) return activate(path);
+    const place = line >= 1 ? { path, line, endLine: Math.max(line, endLine), column: Math.max(1, column) } : null;
+    if (find(path)) {
+      pendingReveal.value = null;
+      activate(path);
+      // The place is one in the text that the file has now. Another reading may overtake this one.
+      let isRead = false;
+      while (!isRead && mine === openGeneration.value) isRead = await refresh();
+      if (mine === openGeneration.value) pendingReveal.value = place;
+      return;
+    }
 
+    pendingReveal.value = place;
     state.value = { kind: "loading", path };
     try {
       const reply = await service.readFile(threadId, path);

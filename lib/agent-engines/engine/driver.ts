@@ -26,7 +26,7 @@ export type Turn = TurnStart & {
   /** Called at every sign of life that the agent or model gives, also when there is nothing to tell. */
   heard?(): void;
   /** The ids of the run's tool calls, as far as the engine itself has to keep them apart. */
-  callIds: Set<string>;
+  callIds: Pick<Set<string>, "has" | "add">;
   log: Log;
   /** Writes what the turn used into the usage ledger. */
   record(usage: RelayedUsage): void;

@@ -30,6 +30,9 @@ const BACKGROUND_NOW = "background-now:";
 /** How long what the run started may take to end. The controller forces it soon after. */
 const MAX_ENDING_MS = 4_000;
 
+/** Nobody knows any more which ids the calls before a pause had. */
+const EVERY_ID: Turn["callIds"] = { has: () => true, add: () => new Set() };
+
 export type RunOptions = {
   payload: RunPayload;
   frames: Frames;
@@ -143,7 +146,7 @@ export class Run {
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })
         : NO_STEERING,
       emit,
-      callIds: new Set(),
+      callIds: resume ? EVERY_ID : new Set(),
       log,
       record,
       remember: (messages) => {

@@ -114,7 +114,7 @@ test("apps files that earlier versions left in copies become those copies' own c
   expect(store.save).toHaveBeenCalledTimes(2);
 });
 
-const manyApps = Array.from({ length: 201 }, (_, index) => `${"a".repeat(250)}${index}: {port: 70000}`);
+const manyApps = Array.from({ length: 201 }, (_, index) => `${"a".repeat(60)}${index}: {port: 70000}`);
 
 test.each<[string, Record<string, string>, object]>([
   [

@@ -39,15 +39,15 @@ export class SandboxSecretStore {
   }
 
   /** Keeps a value in place of the one under the same key. */
-  upsert(key: SecretKey, ciphertext: string): void {
+  upsert(key: SecretKey, ciphertext: string, sealedAt = new Date().toISOString()): void {
     this.#sqlite
       .prepare(
         `INSERT INTO sandbox_secrets (id, project_id, repo, thread_id, app, name, ciphertext, created_at, updated_at)
-         VALUES (:id, :projectId, :repo, :threadId, :app, :name, :ciphertext, :now, :now)
+         VALUES (:id, :projectId, :repo, :threadId, :app, :name, :ciphertext, :sealedAt, :sealedAt)
          ON CONFLICT (project_id, repo, ifnull(thread_id, ''), ifnull(app, ''), name)
          DO UPDATE SET ciphertext = excluded.ciphertext, updated_at = excluded.updated_at`,
       )
-      .run({ ...keyOf(key), id: randomUUID(), ciphertext, now: new Date().toISOString() });
+      .run({ ...keyOf(key), id: randomUUID(), ciphertext, sealedAt });
   }
 
   remove(key: SecretKey): boolean {
@@ -55,9 +55,9 @@ export class SandboxSecretStore {
   }
 
   /** Keeps a value for the whole project, and no other one for the thread. */
-  saveForProject(key: SecretKey, ciphertext: string): void {
+  saveForProject(key: SecretKey, ciphertext: string, sealedAt?: string): void {
     this.#database.atomically(() => {
-      this.upsert({ ...key, threadId: null }, ciphertext);
+      this.upsert({ ...key, threadId: null }, ciphertext, sealedAt);
       this.remove(key);
     });
   }
@@ -65,8 +65,10 @@ export class SandboxSecretStore {
   /** Makes a thread's value the project's; false when the thread has none. */
   promote(key: SecretKey & { threadId: string }): boolean {
     return this.#database.atomically(() => {
-      const row = this.#sqlite.prepare(`SELECT ciphertext FROM sandbox_secrets WHERE ${KEY}`).get(keyOf(key));
-      if (row) this.saveForProject(key, row["ciphertext"] as string);
+      const row = this.#sqlite
+        .prepare(`SELECT ciphertext, updated_at FROM sandbox_secrets WHERE ${KEY}`)
+        .get(keyOf(key));
+      if (row) this.saveForProject(key, row["ciphertext"] as string, row["updated_at"] as string);
       return row !== undefined;
     });
   }

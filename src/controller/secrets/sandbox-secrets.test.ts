@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { SandboxSecret, SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import { SandboxSecretRefused } from "#sandbox/secrets/declared-secrets.ts";
@@ -130,10 +130,15 @@ test("a value that the keychain can't open is missing alone, until it is entered
 });
 
 test("with a new keychain the values entered since open, and the person is not asked for every older one", async () => {
-  const { save, launch, unlock } = await withThread();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { save, launch, unlock, store, projectId, threadId } = await withThread();
   const files = [declares(".", ["A", "B", "C", "NEW"], { web: [] })];
-  for (const name of ["A", "B", "C"]) save("project", "web", name, SEALED_ELSEWHERE, ".", files);
+  for (const name of ["A", "B", "C"]) save("thread", "web", name, SEALED_ELSEWHERE, ".", files);
+  vi.advanceTimersByTime(1);
   save("thread", "web", "NEW", "since", ".", files);
+  // They are as old as before.
+  for (const name of ["A", "B", "C"]) store.promote({ projectId, threadId, repo: ".", app: null, name });
   const { env, notices } = await launch(files);
   expect(env).toEqual({ web: { NEW: "since" } });
   expect(notices).toEqual([expect.stringContaining("C, B, A")]);

@@ -2,8 +2,6 @@ import { join } from "node:path";
 import type { ChangeStatus, DirectoryThreadStatus } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
 import { git } from "./git.ts";
-import { NoOwnGitData } from "./git-data.ts";
-import { gitDataOf } from "./guarded-repository.ts";
 import { lstatIfPresent, mapConcurrent } from "./paths.ts";
 
 type GitStatus = NonNullable<DirectoryThreadStatus["git"]>;
@@ -55,14 +53,9 @@ export async function isInCheckout(folder: string): Promise<boolean> {
 
 /** The path of a folder in the checkout that it belongs to, empty or ending in "/"; null when there is none. */
 export async function prefixInCheckout(folder: string): Promise<string | null> {
-  try {
-    if ((await gitDataOf(folder)).root === folder) return "";
-  } catch (error) {
-    if (error instanceof NoOwnGitData) return null;
-    throw error;
-  }
-  // Git may spell it otherwise than the disk.
-  return (await git(folder, ["rev-parse", "--show-prefix"])).slice(0, -1);
+  const output = await git(folder, ["rev-parse", "--is-inside-work-tree", "--show-prefix"], { codes: [128] });
+  const [, prefix] = /^true\n(.*)\n$/s.exec(output) ?? [];
+  return prefix ?? null;
 }
 
 const HEADER = /^# branch\.(\S+) (.*)$/s;

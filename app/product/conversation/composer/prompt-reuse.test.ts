@@ -23,7 +23,7 @@ beforeEach(() => {
 async function open(options: PromptInputOptions = {}) {
   const composer = effectScope().run(() => createPromptInputContext(options))!;
   const loadAttachment = vi.fn(async () => picture);
-  const wordsToRepeat = vi.fn((prompt: string) => prompt);
+  const wordsToRepeat = vi.fn(({ prompt }: { prompt: string }) => prompt);
   const startNewThread = vi.fn();
   const disabled = vi.fn(() => false);
   let reuse!: ReturnType<typeof usePromptReuse>;

@@ -31,7 +31,7 @@ type ReuseOptions = {
   focus(): void;
   loadAttachment: LoadAttachment;
   /** The words with which an earlier prompt goes again in its own thread. */
-  wordsToRepeat(prompt: string): string;
+  wordsToRepeat(earlier: EarlierPrompt): string;
   /** Begins a new thread with the prompt. */
   startNewThread(record: EarlierPrompt): unknown;
   changeModel(): void;
@@ -81,7 +81,7 @@ export function usePromptReuse(options: ReuseOptions) {
         toast.warning("The draft changed, so the earlier prompt was not loaded.");
         return;
       }
-      writeEarlierPrompt(box, wordsToRepeat(record.prompt), files);
+      writeEarlierPrompt(box, wordsToRepeat(record), files);
       if (retry) await box.submitForm();
       else toast.success("Prompt ready to use again.");
     } catch (error) {

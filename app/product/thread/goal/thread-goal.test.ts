@@ -117,14 +117,15 @@ test("what is typed about a goal is asked of it, and a refusal stands in the com
 
 test("an earlier prompt goes again without its command while the goal is there that the command would ask for", async () => {
   const { wordsToRepeat, refreshThreadGoal, service } = open();
-  const prompts = ["/goal Ship", "/goal resume", "Ship"];
+  const prompts = ["/goal Ship", "/goal Ship", "/goal resume", "Ship"];
+  const runIds = [goal.id, "another goal's", "r", "s"];
   const repeated = async (state: GoalView["state"]) => {
     service.get.mockResolvedValue({ goal: { ...goal, state } });
     await refreshThreadGoal();
-    return prompts.map(wordsToRepeat);
+    return prompts.map((prompt, index) => wordsToRepeat({ runId: runIds[index]!, prompt }));
   };
-  expect(await repeated("pursuing")).toEqual(["Ship", "resume", "Ship"]);
-  expect(await repeated("paused")).toEqual(["Ship", "/goal resume", "Ship"]);
+  expect(await repeated("pursuing")).toEqual(["Ship", "/goal Ship", "resume", "Ship"]);
+  expect(await repeated("paused")).toEqual(["Ship", "/goal Ship", "/goal resume", "Ship"]);
   expect(await repeated("unmet")).toEqual(prompts);
 });
 

@@ -165,10 +165,14 @@ export function useThreadGoal(options: ThreadGoalOptions) {
       },
 
     /** The words with which an earlier prompt is sent again: the goal that it set or resumed may still be there. */
-    wordsToRepeat(prompt: string): string {
-      const command = parseGoalSlashCommand(prompt);
-      const isInForce = command && liveGoal() && hindranceOf(parseGoalCommand(command.args)) !== null;
-      return isInForce ? command.args : prompt;
+    wordsToRepeat({ runId, prompt }: { runId: string; prompt: string }): string {
+      const slashCommand = parseGoalSlashCommand(prompt);
+      const live = liveGoal();
+      if (!slashCommand || !live) return prompt;
+      const { kind } = parseGoalCommand(slashCommand.args);
+      // A goal has the id of the run that set it.
+      const isInForce = kind === "set" ? live.id === runId : kind === "resume" && live.state === "pursuing";
+      return isInForce ? slashCommand.args : prompt;
     },
 
     /** Carries out what the person could also write after `/goal`. */

@@ -69,7 +69,7 @@ export function callIdsOf({ content }: ModelMessage): string[] {
  * The answer with a new id for each tool call whose id is taken, since some servers number the calls of every answer
  * anew. Its ids are then taken as well.
  */
-export function withOwnCallIds(answer: AssistantModelMessage, taken: Set<string>): AssistantModelMessage {
+export function withOwnCallIds(answer: AssistantModelMessage, taken: Turn["callIds"]): AssistantModelMessage {
   if (typeof answer.content === "string") return answer;
   const content = answer.content.map((part) => {
     if (part.type !== "tool-call" || part.providerExecuted) return part;

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { TarnEventData } from "#shared/events/tarn-event.ts";
 import { prefixInCheckout } from "../../workspace/directory-status.ts";
 import { git } from "../../workspace/git.ts";
+import { findGitData } from "../../workspace/git-data.ts";
 import { gitDataOf } from "../../workspace/guarded-repository.ts";
 import { isMissing } from "../../workspace/paths.ts";
 import { throwawayRepository } from "../../workspace/throwaway-repository.ts";
@@ -21,7 +22,8 @@ export type WorkTreeSnapshot = AsyncDisposable & {
 
 /** The folder's own Git data is only read, and no program that its settings name starts: an agent can write those. */
 export async function snapshotWorkTree(root: string, signal: AbortSignal): Promise<WorkTreeSnapshot | null> {
-  const prefix = await prefixInCheckout(root);
+  // Each call of git delays the agent that starts beside it, and mostly the folder is the checkout's top.
+  const prefix = findGitData(root)?.root === root ? "" : await prefixInCheckout(root);
   if (prefix === null) return null;
   const { gitDir, commonDir } = await gitDataOf(root);
 

@@ -70,6 +70,8 @@ export function createApiProvider({ credentials, catalog, ownServer }: ApiProvid
           "no-models",
           `${keys}, but the model catalog has not loaded yet. Check again once Tarn is online.`,
         );
+      // Where there are none but old ones, those are what a new chat can have.
+      if (models.every(({ stale }) => stale)) for (const model of models) delete model.stale;
       return {
         status: {
           provider: "api",

@@ -47,6 +47,13 @@ test.each([
   expect([true, false].map((images) => runs.currentWorkHead(working.id, images)?.runId === id)).toEqual(taken);
 });
 
+test("a command that waits for its own turn keeps no guidance from the working run", async () => {
+  const { runs, working, steer } = await busyThread();
+  steer("/goal Ship it");
+  const { id } = steer("Stop, wrong folder");
+  expect(runs.claimCurrentWork(working.id, id, false)).toBe(true);
+});
+
 test("a prompt that the ended run's model never saw waits again in its old place", async () => {
   const { sqlite, runs, threadId, working, steer } = await busyThread();
   const [seen, seenLate, unseen] = [steer("Seen"), steer("Seen late"), steer("Unseen")];

@@ -30,7 +30,8 @@ export class CurrentWork {
 
   /**
    * The prompt that a working run may take into its turn. Only the oldest of the lane is ever offered; while that one
-   * can't be taken, it waits for a turn of its own and the others behind it wait too.
+   * can't be taken, it waits for a turn of its own and the others behind it wait too. Commands always have such a turn,
+   * so they hold nobody up.
    */
   currentWorkHead(
     absorbingRunId: string,
@@ -38,13 +39,13 @@ export class CurrentWork {
   ): { runId: string; prompt: string; hasAttachments: boolean } | null {
     const absorbing = this.#options.finder.find(absorbingRunId);
     if (absorbing?.status !== "running" || absorbing.parentRunId || absorbing.botSlug) return null;
-    const [head] = selectRuns(
+    const head = selectRuns(
       this.#sqlite,
       "thread_id = ? AND status = 'queued' AND parent_run_id IS NULL AND queue_intent = 'current_work'",
       absorbing.threadId,
-    );
+    ).find(({ intent }) => !isCommand(intent.prompt));
     // Blank prompts say nothing to a run at work, and those from a live preview are bound to their own browser.
-    if (!head?.intent.prompt.trim() || head.intent.previewContext || isCommand(head.intent.prompt)) return null;
+    if (!head?.intent.prompt.trim() || head.intent.previewContext) return null;
     if (!runExists(this.#sqlite, `id = ? AND ${IS_FREE}`, head.id, new Date().toISOString())) return null;
     const mediaTypes = this.#sqlite
       .prepare("SELECT media_type AS mediaType FROM run_attachments WHERE run_id = ?")

@@ -45,7 +45,7 @@ export function createMentionsService(bridge: Pick<WindowBridge, "invoke">) {
       const { providers } = await callOperation(bridge, "provider.status", { check: false }, options);
       const mentions = new Map<string, ModelMention>();
       for (const model of providerDetails(providers).flatMap(({ models }) => models)) {
-        if (model.availability.state === "ready" && !mentions.has(model.value)) {
+        if (model.availability.state === "ready" && !model.stale && !mentions.has(model.value)) {
           mentions.set(model.value, toMention(model));
         }
       }

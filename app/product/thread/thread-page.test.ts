@@ -591,6 +591,8 @@ describeWith("Chromium", "a thread's page", () => {
     await strip.getByRole("button", { name: "Cancel queued run" }).last().focus();
     await page.keyboard.press("Enter");
     await strip.getByText("Then the lighthouse").waitFor({ state: "detached" });
+    // Who cancelled it with the keyboard goes on by writing.
+    await expect.poll(() => composer().evaluate((box) => box.contains(document.activeElement))).toBe(true);
     await page.keyboard.type("Go on");
     await expect.poll(() => composer().innerText()).toBe("Go on");
   });

@@ -4,19 +4,8 @@ import type { TodoItem } from "#shared/events/progress.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
 import { useQueuedRunItems } from "./queued-runs.ts";
-import { refreshAge } from "./refresh-age.ts";
 import { useTodoPanel } from "./todo-panel.ts";
 import { todoSummary } from "./todo-summary.ts";
-
-test.each([
-  [4, "just now"],
-  [59, "59s ago"],
-  [60, "1m ago"],
-  [3_600, "1h ago"],
-  [-5, "just now"],
-])("data read %i seconds ago is from %s", (seconds, age) => {
-  expect(refreshAge(0, seconds * 1_000)).toBe(age);
-});
 
 test("a list is told by what is under way, then by what comes next", () => {
   const items = (...statuses: TodoItem["status"][]) =>

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { contextChips, withoutReference } from "./context-chips.ts";
-import { formatRelativeTime } from "./relative-time.ts";
 
 test.each([
   ["see @src/app/main.ts and @src/app/main.ts", ["main.ts file mention"]],
@@ -28,13 +27,3 @@ test.each([
   ["See (https://a.test/b) and https://a.test, now", "https://a.test", "See (https://a.test/b) and , now"],
   ["See (https://a.test/b).", "https://a.test/b", "See ()."],
 ])("%j without %j", (text, reference, expected) => expect(withoutReference(text, reference)).toBe(expected));
-
-test.each([
-  [59, "just now"],
-  [-5, "just now"],
-  [3_600, "1h ago"],
-  [25 * 3_600, "1d ago"],
-])("%i seconds ago reads %j", (seconds, expected) => {
-  expect(formatRelativeTime(-seconds * 1_000, 0)).toBe(expected);
-  expect(formatRelativeTime("nonsense")).toBe("");
-});

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { listedRun, listedThread } from "#test/listed-threads.ts";
 import { toThreadSummary } from "../../services/threads/to-thread-summary.ts";
-import { groupThreads, shortAge } from "./thread-groups.ts";
+import { groupThreads } from "./thread-groups.ts";
 
 const now = new Date(2026, 2, 30, 9, 0);
 
@@ -29,19 +29,5 @@ test("threads stand under their day, unless they need the person or are pinned",
     ["Last week", "6"],
     ["Last month", "7"],
     ["Older", "8"],
-  ]);
-});
-
-test("an age takes few characters", () => {
-  const ages = [-5, 0.9, 1, 59, 60, 23 * 60, 24 * 60, 400 * 24 * 60];
-  expect(ages.map((minutes) => shortAge(new Date(now.getTime() - minutes * 60_000), now))).toEqual([
-    "now",
-    "now",
-    "1m",
-    "59m",
-    "1h",
-    "23h",
-    "1d",
-    "400d",
   ]);
 });

@@ -1,7 +1,6 @@
 import type { ThreadSummary } from "../thread-summary.ts";
 
-const HOUR = 3_600_000;
-const DAY = 24 * HOUR;
+const DAY = 86_400_000;
 
 const labels = ["Needs you", "Pinned", "Today", "Yesterday", "Last week", "Last month", "Older"] as const;
 type Label = (typeof labels)[number];
@@ -37,12 +36,4 @@ export function dayLabel(
 
 function startOfDay(date: Date): number {
   return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
-}
-
-/** How long ago that was, in the fewest characters: now, 2m, 3h, 4d. */
-export function shortAge(date: Date, now: Date): string {
-  const age = now.getTime() - date.getTime();
-  if (age < 60_000) return "now";
-  if (age < HOUR) return `${Math.floor(age / 60_000)}m`;
-  return age < DAY ? `${Math.floor(age / HOUR)}h` : `${Math.floor(age / DAY)}d`;
 }

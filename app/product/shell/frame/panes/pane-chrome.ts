@@ -1,6 +1,6 @@
 import { computed, onScopeDispose, type Ref, watchEffect } from "vue";
 import { type AppChrome, createAppChrome } from "../../base/app-chrome.ts";
-import type { SidebarState } from "../chrome/sidebar-state.ts";
+import type { SidebarState } from "../sidebar/sidebar-state.ts";
 
 /**
  * The layout state of one pane. What its page announces stays with the pane; the window takes it over while the pane

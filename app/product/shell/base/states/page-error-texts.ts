@@ -1,4 +1,4 @@
-import { failureMessage } from "./failure-message.ts";
+import { failureMessage } from "../status/failure-message.ts";
 
 /** What a page says in place of what it could not load; the detail is empty when the error tells nothing. */
 export function loadErrorTexts(resource: string, error?: unknown) {

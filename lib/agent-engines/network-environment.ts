@@ -1,5 +1,3 @@
-import type { Environment, SourceEnvironment } from "./account-environment.ts";
-
 const PROXY_VARIABLES = ["HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"].flatMap((name) => [
   name,
   name.toLowerCase(),
@@ -19,7 +17,7 @@ export const NETWORK_VARIABLES: readonly string[] = [
 const THIS_MACHINE = ["127.0.0.1", "localhost"];
 
 /** What an agent needs of the person's environment to reach its maker, and this machine beside. */
-export function networkEnvironment(source: SourceEnvironment): Environment {
+export function networkEnvironment(source: Readonly<Record<string, string | undefined>>): Record<string, string> {
   const passed = Object.fromEntries(
     NETWORK_VARIABLES.flatMap((name) => (source[name] ? [[name, source[name]] as const] : [])),
   );

@@ -14,8 +14,8 @@ import { controllerConnectionKey } from "../shell/base/connection/controller-con
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { useSubmissionRecovery } from "../shell/services/prompt-storage/submission-recovery.ts";
 import { useNewThreadHost } from "./new/new-thread-host.ts";
-import { useTimelineWindow } from "./states/timeline-window.ts";
 import { useThreadRuns } from "./thread-runs.ts";
+import { useTimelineWindow } from "./timeline/timeline-window.ts";
 
 export type OpenThread = ReturnType<typeof useOpenThread>;
 

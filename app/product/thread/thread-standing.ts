@@ -4,7 +4,7 @@ import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import { wasCancelled } from "../transcript/was-cancelled.ts";
-import { awaitedBackgroundWorkers } from "../workers/background-wait.ts";
+import { awaitedBackgroundWorkers } from "../transcript/workers/background-wait.ts";
 import type { WorkersDock } from "../workers/workers-dock.ts";
 import type { OpenThread } from "./open-thread.ts";
 import { useAttentionDismissal } from "./status/attention-dismissal.ts";

@@ -16,6 +16,10 @@ export type TranscriptPage = {
   attach(file: File): boolean;
   /** Shows what the latest run was given beside its prompt. */
   showContext?: (() => void) | undefined;
+  /** Shows the apps and services that the thread's agents work with. */
+  showEnvironment?: (() => void) | undefined;
+  /** The pixels at the right of the transcript that the tools take. */
+  coveredAtRight?: Readonly<Ref<number>> | undefined;
 };
 const transcriptPageKey: InjectionKey<TranscriptPage> = Symbol("tarn.transcript-page");
 
@@ -28,12 +32,11 @@ type TranscriptPageOptions = {
   conversation: Readonly<Ref<{ runs: readonly ConversationRun[] } | null>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
-  showContext?: (() => void) | undefined;
-};
+} & Pick<TranscriptPage, "showContext" | "showEnvironment" | "coveredAtRight">;
 
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
 export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {
-  const { threadId, conversation, visible, composer, showContext } = options;
+  const { threadId, conversation, visible, composer, ...beside } = options;
   const comments = useThreadCollaboration({
     threadId: () => threadId,
     service: useAppService("transcript.collaboration"),
@@ -52,7 +55,7 @@ export function provideTranscriptPage(options: TranscriptPageOptions): Transcrip
     return true;
   }
   const runs = computed(() => conversation.value?.runs ?? []);
-  const page = { threadId, runs, comments, write, attach, showContext };
+  const page = { threadId, runs, comments, write, attach, ...beside };
   provide(transcriptPageKey, page);
   provide(chatWidgetReplyKey, (text) => {
     const { textInput, setTextInput } = composer()!.prompt;

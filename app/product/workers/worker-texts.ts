@@ -3,7 +3,7 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import type { WorkerPhase } from "#shared/worker-management/worker-snapshot.ts";
 import { counted, numberText } from "../shell/base/figure-texts.ts";
 import { formatDuration } from "../shell/base/format-duration.ts";
-import type { ThreadWorker } from "./thread-workers.ts";
+import type { ThreadWorker } from "../transcript/workers/thread-workers.ts";
 
 /** How a worker's phase is told and drawn; "active" marks live work. */
 export const workerPhases: Readonly<Record<WorkerPhase, { label: string; tone: Tone }>> = {

@@ -1,5 +1,5 @@
 import type { ToolInvocation } from "#shared/events/transcript-state.ts";
-import type { ThreadWorker } from "./thread-workers.ts";
+import type { ThreadWorker } from "../transcript/workers/thread-workers.ts";
 
 export type WorkerTranscriptItem =
   { key: string; kind: "text" | "reasoning"; text: string } | { key: string; kind: "tool"; invocation: ToolInvocation };

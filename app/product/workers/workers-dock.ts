@@ -2,7 +2,7 @@ import { computed, type InjectionKey, provide, type Ref, ref } from "vue";
 import type { ToolInvocation, TranscriptState } from "#shared/events/transcript-state.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { toolSummaryLine } from "../transcript/tools/tool-summaries.ts";
-import { buildThreadWorkers, type ThreadWorker } from "./thread-workers.ts";
+import { buildThreadWorkers, type ThreadWorker } from "../transcript/workers/thread-workers.ts";
 
 /** A run with the sub-agents that it sent out. */
 export type RunWithWorkers = {

@@ -10,11 +10,11 @@ import { useConversationHidden } from "./grid/conversation-hidden.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
 import { SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
 import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
-import { followActivity } from "./lib/workspace-activity.ts";
 import type { LogRequest } from "./logs/log-request.ts";
 import type { ToolState } from "./tabs/tool-item.ts";
 import { TOOL_VIEWS } from "./tool-views.ts";
 import { WORKSPACE_SURFACES, type WorkspaceSurface, workspaceTool } from "./tools.ts";
+import { followActivity } from "./workspace-activity.ts";
 
 export const LARGE_SCREEN = 1_024;
 const DEFAULT_WIDTH = 448;

@@ -18,7 +18,6 @@ export async function loadDrivers(environment: Environment): Promise<void> {
   if (family === "api") return void (await drivers.api!());
   if (codex) await drivers.codex!();
   if (claude) await drivers["claude-code"]!();
-  await import("./workers/with-team.ts");
 }
 
 /** Who leads the run. */

@@ -29,6 +29,7 @@ async function loadAhead(): Promise<void> {
   await import("./lead-run.ts");
   const { loadDrivers } = await import("./drivers.ts");
   await loadDrivers(environment);
+  if (environment["TARN_RUN_FAMILY"] !== "api") await import("./workers/with-team.ts");
   // The first port that a process opens takes it a while.
   (await ToolServer.start())[Symbol.dispose]();
 }

@@ -3,8 +3,8 @@ import type { PermissionAsk, QuestionAsk } from "#shared/events/asks.ts";
 import type { staleThreadData } from "../../conversation/live/stale-thread-data.ts";
 import type { AnswerAvailability, useRunAnswers } from "../../conversation/submit/run-answers.ts";
 import type { useRunCancel } from "../../conversation/submit/run-cancel.ts";
-import type { QueuedRunItem } from "./queued-runs.ts";
-import type { useTodoPanel } from "./todo-panel.ts";
+import type { QueuedRunItem } from "../queued/queued-runs.ts";
+import type { useTodoPanel } from "../todo/todo-panel.ts";
 
 /** What stands above the composer: what the thread waits for, and what waits for the thread. */
 export type ThreadComposerDocks = ReturnType<typeof staleThreadData> &

@@ -8,7 +8,7 @@ import type { ThreadCollaboration } from "../../transcript/collaboration/thread-
 import { type RevealRequest, revealRequestKey } from "../../transcript/run-folds.ts";
 import { type FileMatches, type FindMatch, stepFindMatch } from "../../workspace/changes/find/find-matches.ts";
 import type { OpenThread } from "../open-thread.ts";
-import type { StageReveal } from "../states/stage-reveal.ts";
+import type { StageReveal } from "../timeline/stage-reveal.ts";
 import { createThreadFindIndex, type SearchDocument, type SearchEntry, type SearchKind } from "./find-index.ts";
 import { findPattern } from "./plain-text.ts";
 import { elementOf, rangesIn, scanVisibleMatches } from "./visible-matches.ts";

@@ -3,10 +3,10 @@ import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
 import { marked, runMark, stageMark } from "../../transcript/marks.ts";
+import { runLabel } from "../../transcript/run-labels.ts";
 import { groupStages, type StageItem } from "../../transcript/stages/stage-groups.ts";
 import { groupTitle } from "../../transcript/stages/stage-status.ts";
 import { wasCancelled } from "../../transcript/was-cancelled.ts";
-import { runLabel } from "../stats/run-labels.ts";
 
 /** A piece of the transcript as the map shows it. */
 export type MinimapItem = {

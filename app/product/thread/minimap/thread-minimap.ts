@@ -18,7 +18,7 @@ import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import { attachmentCountKey } from "../../transcript/attachments/attachment-count.ts";
 import { runMark } from "../../transcript/marks.ts";
 import type { OpenThread } from "../open-thread.ts";
-import type { StageReveal } from "../states/stage-reveal.ts";
+import type { StageReveal } from "../timeline/stage-reveal.ts";
 import { createExcerpts, type MinimapItem, minimapItems, queuedItems } from "./minimap-items.ts";
 
 /** Where something stands in the transcript, in pixels or as shares of its height. */

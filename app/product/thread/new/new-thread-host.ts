@@ -1,8 +1,8 @@
 import { inject } from "vue";
+import { createFolderService } from "../../projects/folder-service.ts";
 import { callOperation } from "../../shell/base/call-operation.ts";
 import { controllerConnectionKey } from "../../shell/base/connection/controller-connection.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
-import { createFolderService } from "./folder/folder-service.ts";
 
 export type NewThreadHost = ReturnType<typeof useNewThreadHost>;
 

@@ -3,8 +3,8 @@ import { computed, type Ref, ref, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { runLabel } from "../../transcript/run-labels.ts";
 import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
-import { runLabel } from "./run-labels.ts";
 import { type StatsCommit, type StatsRepository, workspaceChanges } from "./workspace-changes.ts";
 
 type ThreadStatsOptions = {

@@ -1,8 +1,8 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
-import { backgroundWaitNotice } from "../../workers/background-wait.ts";
-import { buildThreadWorkers } from "../../workers/thread-workers.ts";
 import { toolPrimaryArgument } from "../tools/tool-headline.ts";
 import { toolSummaryLine } from "../tools/tool-summaries.ts";
+import { backgroundWaitNotice } from "../workers/background-wait.ts";
+import { buildThreadWorkers } from "../workers/thread-workers.ts";
 
 /** What a run is busy with, in a few words. */
 export type RunningLine = {

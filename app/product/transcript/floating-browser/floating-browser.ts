@@ -2,8 +2,8 @@ import { useElementSize, useWindowSize } from "@vueuse/core";
 import { computed, onScopeDispose, ref, watch } from "vue";
 import type { LiveBrowserFrame } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../../shell/base/pane-context.ts";
-import { useThreadWorkspace } from "../../workspace/keys.ts";
 import { useClock } from "../clock.ts";
+import { useTranscriptPage } from "../provide-transcript.ts";
 import { type Box, type Corner, heldBox, type Room, resizedBox, startBox } from "./placement.ts";
 
 const STALE_MS = 4_000;
@@ -12,14 +12,14 @@ const OWN_PRESSES = "button, a, input, textarea, select, [role=button], [data-fl
 /** Where the window of a live browser is, for as long as it is shown. */
 export function useFloatingBrowser(frame: () => LiveBrowserFrame) {
   const pane = useThreadPane();
-  const tools = useThreadWorkspace();
+  const page = useTranscriptPage();
   const paneSize = useElementSize(() => pane?.root.value);
   const windowSize = useWindowSize();
   const size = pane ? paneSize : windowSize;
   const room = computed(
     (): Room => ({
       ...{ width: size.width.value, height: size.height.value, left: 0 },
-      right: tools?.layout.transcriptRightPaddingPx.value ?? 0,
+      right: page?.coveredAtRight?.value ?? 0,
       bottom: Number.parseFloat(pane?.root.value?.style.getPropertyValue("--composer-h") ?? "") || 0,
     }),
   );

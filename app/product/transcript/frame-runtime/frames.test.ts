@@ -7,7 +7,7 @@ import { buildVisualReplyDocument } from "../visual-reply/visual-reply-document.
 import { buildWireframeDocument } from "../wireframe/wireframe-document.ts";
 
 describeWith("Chromium", "the documents of agents", () => {
-  const built = builtPage("product/transcript/gallery.html");
+  const built = builtPage("product/gallery.html");
 
   /** The document as a page of its own, which hears itself as its frame's window would. */
   async function open(document: string): Promise<{ page: Page; told: () => Promise<unknown[]> }> {

@@ -3,7 +3,7 @@ import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, watch 
 import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
-import type { WorkspaceActivity } from "../lib/workspace-activity.ts";
+import type { WorkspaceActivity } from "../workspace-activity.ts";
 import type { Differ } from "./differ.ts";
 import { compareTreePaths } from "./model/changed-file-rows.ts";
 import { type DiffFileEntry, type FileContents, placeholderEntry } from "./model/diff-file-entry.ts";

@@ -1,5 +1,5 @@
 import type { CommentLocation } from "#shared/comments/comment-location.ts";
-import { fenced } from "../lib/fenced.ts";
+import { fenced } from "../fenced.ts";
 
 export type CodeLocation = Extract<CommentLocation, { kind: "code" }>;
 export type Side = "old" | "new";

@@ -1,7 +1,7 @@
 import { watchEffect } from "vue";
 import type { SummaryPill } from "../../shell/services/environment/environment-summary-pills.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
-import { useSandboxSource } from "../lib/sandbox-source.ts";
+import { useSandboxSource } from "../sandbox-source.ts";
 import type { ThreadWorkspace } from "../thread-workspace.ts";
 
 /** Marks the Environment tool where it is only named with how the apps stand. */

@@ -1,4 +1,4 @@
-import { fenced } from "../lib/fenced.ts";
+import { fenced } from "../fenced.ts";
 
 const MOST_CHARACTERS = 16_000;
 

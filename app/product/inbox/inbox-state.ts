@@ -16,7 +16,8 @@ const LIMIT = 150;
 export function useInbox(service: InboxService) {
   const inbox = shallowRef<LocalInbox>({ items: [], unreadCount: 0 });
   const loading = ref(true);
-  const failed = ref(false);
+  /** Why the list could not be loaded. */
+  const failure = shallowRef<unknown>(null);
   const marking = ref(false);
   let newest = 0;
 
@@ -27,10 +28,11 @@ export function useInbox(service: InboxService) {
       const loaded = await service.list({ limit: LIMIT });
       if (current !== newest) return;
       inbox.value = loaded;
-      failed.value = false;
-    } catch {
+      failure.value = null;
+    } catch (error) {
       // Nobody who reads the list loses it to a look that they did not ask for.
-      if (current === newest) failed.value ||= asked || inbox.value.items.length === 0;
+      const isShown = asked || failure.value !== null || inbox.value.items.length === 0;
+      if (current === newest && isShown) failure.value = error;
     } finally {
       if (current === newest) loading.value = false;
     }
@@ -40,7 +42,7 @@ export function useInbox(service: InboxService) {
   return {
     inbox,
     loading,
-    failed,
+    failure,
     marking,
     load: () => load(),
     /** Call it when there may be something new. */

@@ -4,7 +4,7 @@ import { toast } from "#kit/toast.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
-import { scriptedBridge } from "#test/scripted-bridge.ts";
+import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
 import { useInbox } from "./inbox-state.ts";
 
 const item = (id: string, readAt: string | null = null): LocalNotification => ({
@@ -37,15 +37,15 @@ test("an entry is read when it is opened, whatever becomes of the mark", async (
 });
 
 test("a failed load keeps what is shown, and a failed mark of all says so", async () => {
-  const { inbox, failed, load, follow, markAll, service } = await open({ items: [item("1")], unreadCount: 1 });
+  const { inbox, failure, load, follow, markAll, service } = await open({ items: [item("1")], unreadCount: 1 });
   service.list.mockRejectedValueOnce(new Error("Away."));
   await load();
-  expect([failed.value, inbox.value.items.length]).toEqual([true, 1]);
+  expect([failure.value, inbox.value.items.length]).toEqual([new Error("Away."), 1]);
   await load();
-  expect(failed.value).toBe(false);
+  expect(failure.value).toBeNull();
   service.list.mockRejectedValueOnce(new Error("Away."));
   await follow();
-  expect(failed.value).toBe(false);
+  expect(failure.value).toBeNull();
 
   const told = vi.spyOn(toast, "error").mockReturnValue("");
   service.markRead.mockRejectedValueOnce(new Error(""));
@@ -56,18 +56,21 @@ test("a failed load keeps what is shown, and a failed mark of all says so", asyn
 describeWith("Chromium", "the notifications page", () => {
   const app = builtPage("index.html");
 
-  test("lists what comes while it is open, and agrees with the bell", async () => {
+  test("says why it is empty, lists what comes while it is open, and agrees with the bell", async () => {
     const items = [item("3f2504e0-4f89-41d3-9a0c-0305e82c3301")];
     const bridge = scriptedBridge({
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
       "projects.list": () => [],
       "threads.list": () => [],
-      "notifications.list": () => ({ items, unreadCount: items.length }),
+      "notifications.list": () => fail("failed", "The disk is full."),
       "notifications.unreadCount": () => ({ count: items.length }),
     });
     const page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
     await page.evaluate(() => (location.hash = "/notifications"));
+    await page.getByText("The disk is full.").waitFor();
+    bridge.answers["notifications.list"] = () => ({ items, unreadCount: items.length });
+    await page.getByRole("button", { name: "Try again" }).click();
     await page.getByText("1 unread.").waitFor();
     items.unshift({ ...item("3f2504e0-4f89-41d3-9a0c-0305e82c3302"), title: "Export orders finished" });
     bridge.stream("directory").item({ at: 1, kind: "change" });

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { isDefaultRunSettings } from "#shared/product/run-settings.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
@@ -378,6 +379,50 @@ describeWith("Chromium", "a composer", () => {
     await expect
       .poll(() => bridge.requests("runs.submit").map(({ runSettings }) => runSettings))
       .toEqual([{ advisor: { enabled: true } }]);
+  });
+
+  test("workers and shorter answers go along with the prompt, where its model can lead, until all is as usual", async () => {
+    const models = [model("codex:deep"), model("codex:quick", { order: 1 })];
+    const cloud = model("api:openai/cloud", { order: 2 });
+    bridge.answers["provider.status"] = () =>
+      providerStatus({ codex: { state: "ready", models }, api: { state: "ready", models: [cloud] } });
+    await openThread();
+    const option = (name: string) => page.getByRole("option", { name });
+    async function choose(setting: string, choice: string): Promise<void> {
+      await page.getByRole("combobox", { name: setting }).click();
+      await option(choice).click();
+    }
+    async function send(): Promise<void> {
+      await press("Escape");
+      await box().focus();
+      await page.keyboard.type("Go");
+      await press("Enter");
+    }
+    const sent = () => bridge.requests("runs.submit").map(({ runSettings }) => runSettings);
+
+    await button("Run settings").click();
+    await choose("Work style", "With workers");
+    await button("Worker model: Same as the run").click();
+    await option("QUICK").waitFor();
+    expect(await option("CLOUD").count()).toBe(0);
+    await option("QUICK").click();
+    await choose("Answers", "Short");
+    await send();
+    const orchestration = { strategy: "delegated", delegateModel: "codex:quick" };
+    await expect.poll(sent).toMatchObject([{ orchestration, brevity: "terse" }]);
+    await expect.poll(written).toBe("");
+
+    await button("Run settings").click();
+    await choose("Work style", "On its own");
+    await choose("Answers", "Standard");
+    await send();
+    await expect.poll(() => sent().map((settings) => isDefaultRunSettings(settings))).toEqual([false, true]);
+
+    await page.getByTestId("model-picker").click();
+    await option("CLOUD").click();
+    await button("Run settings").click();
+    await page.getByRole("combobox", { name: "Work style" }).click();
+    await page.getByRole("option", { name: "With workers", disabled: true }).waitFor();
   });
 
   test("a mode that was chosen just before the thread's tab closes is kept", async () => {

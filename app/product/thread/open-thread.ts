@@ -79,6 +79,8 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     const drawn = new Set(timeline.renderedParentRunIds.value);
     const ended = runs.runs.value.filter((run) => drawn.has(run.id) && hasEnded(run.status) && !stream.follows(run.id));
     finished.load(ended.map(({ id }) => id).filter((runId) => again || !finished.failed.has(runId)));
+    // Others were opened by the person, such as stages.
+    if (again) finished.loadMissing();
     retain();
   }
   const readRunsAgain = () => readRuns({ again: true });

@@ -18,6 +18,7 @@ const REPLAYS_AT_ONCE = 4;
 export function createFinishedRuns({ feed, chat, onLoad }: FinishedRunsOptions) {
   const loading = shallowReactive(new Set<string>());
   const failed = shallowReactive(new Set<string>());
+  const givenUp = new Set<string>();
   let life = new AbortController();
 
   const loader = createBatchLoader({
@@ -34,24 +35,29 @@ export function createFinishedRuns({ feed, chat, onLoad }: FinishedRunsOptions) 
       if (signal.aborted) return;
       chat.hydrate(runId, project(events));
       chat.markHydratedTerminal(runId);
-      failed.delete(runId);
       onLoad?.(runId);
     } catch {
-      failed.add(runId);
+      if (!signal.aborted) failed.add(runId);
     } finally {
       if (!signal.aborted) loading.delete(runId);
     }
   }
 
+  function load(runIds: readonly string[]): void {
+    for (const runId of runIds) {
+      failed.delete(runId);
+      givenUp.delete(runId);
+      if (loading.has(runId) || chat.hasHydratedTerminal(runId)) continue;
+      loading.add(runId);
+      loader.enqueue(runId);
+    }
+  }
+
   return {
     /** Loads those that are not here yet. One that could not be loaded is tried again. */
-    load(runIds: readonly string[]): void {
-      for (const runId of runIds) {
-        if (loading.has(runId) || chat.hasHydratedTerminal(runId)) continue;
-        loading.add(runId);
-        loader.enqueue(runId);
-      }
-    },
+    load,
+    /** Loads what was asked for before, and failed or was given up. */
+    loadMissing: (): void => load([...failed, ...givenUp]),
     isLoading: (runId: string): boolean => loading.has(runId),
     /** The runs whose transcript could not be loaded so far. */
     failed: failed as ReadonlySet<string>,
@@ -59,7 +65,10 @@ export function createFinishedRuns({ feed, chat, onLoad }: FinishedRunsOptions) 
     stop(): void {
       life.abort();
       life = new AbortController();
-      for (const runId of loading) loader.cancel(runId);
+      for (const runId of loading) {
+        loader.cancel(runId);
+        givenUp.add(runId);
+      }
       loading.clear();
     },
   };

@@ -23,16 +23,20 @@ export async function renderC4Diagrams(source: string, { partial = false } = {})
       throw new Error(errors.map(({ line, message }) => `Line ${line + 1}: ${message}`).join("\n"));
     }
     const computed = [...(await LanguageServices.computedModel()).views()];
-    if (computed.length > C4_LIMITS.views || computed.some((view) => view.$view.nodes.length > C4_LIMITS.elements)) {
+    // A model without a view of this name gets one of everything, which says less than what its author chose.
+    const written = /\bview\s+index\b/.test(source) ? computed : computed.filter(({ id }) => id !== "index");
+    const drawn = written.some(({ $view }) => $view.nodes.length > 0) ? written : computed;
+    if (written.length > C4_LIMITS.views || drawn.some(({ $view }) => $view.nodes.length > C4_LIMITS.elements)) {
       throw new Error(C4_TEXTS.tooMuchDetail);
     }
 
     const model = await LanguageServices.layoutedModel();
     const kindOf = (element: string) => `${model.findElement(element)?.kind ?? "element"} instance`;
-    const views = [...model.views()].map((view) => view.$layouted).filter(({ nodes }) => nodes.length > 0);
-    // A model without a view of this name gets one of everything, which says less than what its author chose.
-    const written = /\bview\s+index\b/.test(source) ? views : views.filter(({ id }) => id !== "index");
-    const diagrams = (written.length > 0 ? written : views).map((view) => toDiagram(view, kindOf));
+    const ids = new Set<string>(drawn.map(({ id }) => id));
+    const views = [...model.views()].map((view) => view.$layouted);
+    const diagrams = views
+      .filter(({ id, nodes }) => ids.has(id) && nodes.length > 0)
+      .map((view) => toDiagram(view, kindOf));
     if (diagrams.length === 0) throw new Error(C4_TEXTS.nothingVisible);
     return diagrams;
   } finally {

@@ -89,6 +89,38 @@ describeWith("Chromium", "an answer in a window", () => {
     }
   });
 
+  test("references of a long answer lead where its end says", async () => {
+    const page = await open();
+    const words = "Words of an answer.\n\n".repeat(250);
+    const long = `Read [the guide][1].[^a]\n\n${words}[1]: https://example.com/guide\n\n[^a]: It is old.`;
+    const guide = page.getByRole("link", { name: "the guide" });
+    for (const show of [
+      () => call(page, "open", long),
+      () => stream(page, long),
+      () => stream(page, long.replace(words, "")),
+    ]) {
+      await show();
+      await expect.poll(() => guide.getAttribute("href")).toBe("https://example.com/guide");
+      // The mark in the text, and the one before the note.
+      await expect.poll(() => page.getByText("[a]", { exact: true }).count()).toBe(2);
+      await call(page, "open", "");
+      await guide.waitFor({ state: "detached" });
+    }
+  });
+
+  test("a model has as many views as its author can give it", async () => {
+    const page = await open();
+    const model = (count: number) => {
+      const views = Array.from({ length: count }, (_, index) => `view v${index} { include * }`);
+      return fence("likec4", `specification { element e }\nmodel { a = e }\nviews {\n${views.join("\n")}\n}`);
+    };
+    await call(page, "open", model(13));
+    await page.getByText("too much detail for one diagram").waitFor();
+    await call(page, "open", model(12));
+    await page.getByRole("combobox", { name: "View" }).click();
+    await expect.poll(() => page.getByRole("option").count()).toBe(12);
+  });
+
   test("an answer is drawn over nothing around it", async () => {
     const page = await open();
     await call(

@@ -47,6 +47,8 @@ function useDrawing() {
     const drawn: VNodeChild[] = [];
     for (let index = 0; index < list.length; index++) {
       const node = list[index]!;
+      // What is defined elsewhere comes before a piece of a text, which has to keep its place.
+      if (node.type === "definition" || (node.type === "footnoteDefinition" && !node.children.length)) continue;
       const html = node.type === "html" ? readHtml(node.value) : null;
       if (html?.kind !== "coloured") {
         drawn.push(html ? drawHtml(html) : draw(node, around));

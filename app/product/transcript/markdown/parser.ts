@@ -1,7 +1,9 @@
 import { type ListNode, MarkdownAstParser, type ParsedNode, type SyntaxTree, type TableNode } from "@markmend/ast";
+import { parseMarkdownIntoBlocks } from "@markmend/core";
 // Adds the nodes of formulas to the types of the tree.
 import type {} from "mdast-util-math";
 import { asWritten, withoutExcess } from "./excess.ts";
+import { definitionsIn, withDefinitions } from "./link-definitions.ts";
 
 /**
  * Reads texts that grow: what is half written is completed, and what has not changed keeps its trees. The texts are
@@ -13,9 +15,18 @@ export function createMarkdownParser(streaming: boolean): MarkdownAstParser {
 
 const optionsFor = (streaming: boolean): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
   mode: streaming ? "streaming" : "static",
+  parseMarkdownIntoBlocks: blocksOf,
   // A line of dashes at the top of an answer is a line.
   mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
 });
+
+/** Each block of a growing text is read by itself, and so has to bring what it refers to. */
+function blocksOf(text: string): string[] {
+  const blocks = parseMarkdownIntoBlocks(text);
+  if (blocks.length === 1) return blocks;
+  const definitions = definitionsIn(text);
+  return blocks.map((block) => withDefinitions(block, definitions));
+}
 
 /** Lines of a table or list that are read together. */
 const AT_ONCE = 10;

@@ -98,13 +98,10 @@ export function groupStatus({ kind, stages }: Exclude<StageItem, { kind: "stage"
     return { text: `${running + queued} ${word}`, tone: "active", live: true };
   }
   if (count("error") > 0) return { text: `${count("error")} failed`, tone: "danger" };
+  if (kind === "repeated" && stages.some(needsAttention)) return { text: "Needs attention", tone: "attention" };
   if (count("cancelled") > 0) return { text: `${count("cancelled")} cancelled`, tone: "attention" };
   if (kind === "recordings") return { text: "ready", tone: "success" };
-  if (kind === "repeated") {
-    return stages.some(needsAttention)
-      ? { text: "Needs attention", tone: "attention" }
-      : { text: "finished", tone: "neutral" };
-  }
+  if (kind === "repeated") return { text: "finished", tone: "neutral" };
 
   const review = stages.findLast((stage) => stage.botSlug === "code_reviewer" && reviewOf(stage));
   const result = review && reviewOf(review);

@@ -39,6 +39,16 @@ test.each([
     "1 running",
   ],
   ["a failure", [stage("code_reviewer"), stage("review_security", "error")], "1 failed"],
+  [
+    "a conflict before what was cancelled",
+    [
+      stage("implementer", "cancelled"),
+      stage("implementer", "done", [
+        ["implementer.result", { workerId: "w", elapsedMs: 1, outcome: "conflict-unresolved" }],
+      ]),
+    ],
+    "Needs attention",
+  ],
   ["findings", [stage("code_reviewer", "done", summary({ status: "findings", findingCount: 1 }))], "1 finding"],
   ["a clean review", [stage("code_reviewer", "done", summary({ status: "clean" }))], "No findings"],
   ["a summary that is none", [stage("code_reviewer", "done", summary("clean"))], "complete"],

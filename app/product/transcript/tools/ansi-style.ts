@@ -131,7 +131,7 @@ export type AnsiRun = { text: string; css: string };
 
 // biome-ignore lint/complexity/useRegexLiterals: the control characters are easier to read as escapes.
 const SEQUENCE = new RegExp(
-  "\\u001b(?:\\[([\\d;:]*)m|\\[[\\d;?<=>!]*[ -/]*[@-~]|\\][^\\u0007\\u001b]*(?:\\u0007|\\u001b\\\\)|[@-Z\\\\-_])",
+  "\\u001b(?:\\[([\\d;:]*)m|\\[[\\d;?<=>!]*[ -/]*[@-~]|\\][^\\u0007\\u001b]*(?:\\u0007|\\u001b\\\\)|[ -/]+[0-~]|[0-Z\\\\-~])",
   "g",
 );
 

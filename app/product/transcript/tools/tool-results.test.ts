@@ -62,7 +62,7 @@ test("an edit gives a diff for each place that it changed, and for its own file 
 
 test("colours of a command's output last until they are taken back", () => {
   const runs = ansiRuns(
-    "\u001b[1;31mbad\u001b[0m \u001b[7mupside down\u001b[m\u001b[2K\u001b]0;title\u0007 \u001b[38;5;196;4mred",
+    "\u001bc\u001b7\u001b[1;31mbad\u001b(B\u001b[m \u001b[7mupside down\u001b[m\u001b[2K\u001b]0;title\u0007 \u001b8\u001b[38;5;196;4mred",
   );
   expect(runs.map(({ text, css }) => [text, css])).toEqual([
     ["bad", "color:var(--del);font-weight:bold"],

@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { definitionsIn, withDefinitions } from "./link-definitions.ts";
+import { parseMarkdown } from "./parser.ts";
+
+test.each([
+  ["lines of their own", '[1]: https://a.b/c_d "Guide"\n[Two  words]: <a b.md>', true],
+  ["a heading before them", "## Sources\n[1]: https://a.b/(c)", true],
+  ["a paragraph around them", "Sources:\n[1]: https://a.b", false],
+  ["code", "```md\n[1]: https://a.b\n```", false],
+  ["words", "[Note]: this is no address\n\n[ ]: open", false],
+])("definitions are read as a parser reads them: %s", (_, text, isDefined) => {
+  const defined = definitionsIn(text);
+  expect(defined.size > 0).toBe(isDefined);
+  const urls = (markdown: string) =>
+    parseMarkdown(markdown).children.map((node) =>
+      node.type === "definition" ? [node.identifier, node.url] : node.type,
+    );
+  if (isDefined)
+    expect(urls([...defined.values()].join("\n"))).toEqual(urls(text).filter((found) => found !== "heading"));
+});
+
+test("a piece takes only what it refers to", () => {
+  const defined = definitionsIn("[1]: a\n[2]: b\n\n[^n]: A note\n[2]: c");
+  expect(withDefinitions("See [^N] and [x][2].", defined)).toBe("[^n]:\n[2]: <b>\n\nSee [^N] and [x][2].");
+  expect(parseMarkdown("[^n]:\n[2]: <b>\n\nSee [^N] and [x][2].").children).toMatchObject([
+    { type: "definition" },
+    { type: "paragraph", children: [{}, { type: "footnoteReference" }, {}, { type: "linkReference" }, {}] },
+    { type: "footnoteDefinition", children: [] },
+  ]);
+  expect(withDefinitions("See [3].", defined)).toBe("See [3].");
+});

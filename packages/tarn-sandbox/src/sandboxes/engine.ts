@@ -6,6 +6,7 @@ import { AppControl } from "./app-control.ts";
 import { AppHealth } from "./app-health.ts";
 import type { LogRequest } from "./declared-log.ts";
 import type { EngineDependencies, SandboxWorkspace, SleepMark } from "./dependencies.ts";
+import type { EngineContext } from "./engine-context.ts";
 import { engineContext } from "./engine-context.ts";
 import type { DatabaseContext, StatusOptions } from "./environment-reads.ts";
 import { EnvironmentReads } from "./environment-reads.ts";
@@ -33,7 +34,7 @@ const LAUNCH_SETTLE_MS = 3_000;
  * workflow, of which one at a time works on it; what reads one waits for none.
  */
 export class SandboxEngine {
-  readonly #deps: EngineDependencies;
+  readonly #context: EngineContext;
   readonly #workflows: SandboxWorkflows;
   readonly #reads: EnvironmentReads;
   readonly #steps: SandboxSteps;
@@ -44,7 +45,6 @@ export class SandboxEngine {
   readonly #idleSleep: IdleSleep;
 
   constructor(deps: EngineDependencies) {
-    this.#deps = deps;
     const context = engineContext(deps);
     const workflows = new SandboxWorkflows(context);
     const modes = new SandboxModes(context);
@@ -68,6 +68,7 @@ export class SandboxEngine {
       settleMs: Math.max(0, deps.options?.settleMs ?? LAUNCH_SETTLE_MS),
     });
     const parts = { context, forks, launcher, modes, plans, reads, recreation, shellEnv, startFailures, workflows };
+    this.#context = context;
     this.#workflows = workflows;
     this.#reads = reads;
     this.#steps = new SandboxSteps(parts);
@@ -204,6 +205,15 @@ export class SandboxEngine {
     return this.#workflows.run(sandboxId, () => this.#hooks.refreshShellEnv(sandboxId));
   }
 
+  /** The same for all sandboxes of a project that run. */
+  async refreshProjectShellEnvs(projectId: string): Promise<void> {
+    const { deps, projectOfWorkspace } = this.#context;
+    const { containers, sandboxes } = deps;
+    const copies = containers.workspace.runningWorkspaces().filter((id) => projectOfWorkspace(id) === projectId);
+    const running = copies.flatMap((id) => sandboxes.sandboxOfWorkspace(id) ?? []);
+    await Promise.all(running.map((sandboxId) => this.refreshShellEnv(sandboxId)));
+  }
+
   /** Puts to sleep what nobody uses, and names it. */
   sweep(): Promise<string[]> {
     return this.#idleSleep.sweep();
@@ -215,7 +225,7 @@ export class SandboxEngine {
 
   async close(): Promise<void> {
     this.#reads.close();
-    await this.#deps.previews?.server.close();
+    await this.#context.deps.previews?.server.close();
   }
 
   #starting<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {

@@ -24,7 +24,7 @@ function routes({ notice = null as string | null } = {}) {
   const served = new Map<string, PreviewTarget>();
   const told: (readonly string[])[] = [];
   const log: string[] = [];
-  const state = { missing: "", generation: 1, refuses: "" };
+  const state = { missing: "", generation: 1, refuses: "", phase: "running" };
   const deps = {
     sandboxes: {
       sandboxOfWorkspace: () => "thread",
@@ -33,7 +33,7 @@ function routes({ notice = null as string | null } = {}) {
     },
     containers: {
       workspace: {
-        receipt: () => ({ phase: "running", receipt: { name: "c", daemonId: "d", ports: PORTS } }),
+        receipt: () => ({ phase: state.phase, receipt: { name: "c", daemonId: "d", ports: PORTS } }),
         location: async () => ({ endpoint: "unix:///d", daemonId: "d" }),
       },
     },
@@ -74,13 +74,29 @@ test("an app has a preview for as long as it lives", async () => {
   expect([...served.keys()]).toEqual(["other:host", ...both]);
 
   expect(await read([WEB, ADMIN], [entry("web", "up"), entry("admin", "exited")])).toEqual([urls[0], LOOPBACK]);
-  expect([...served.keys()]).toEqual(["other:host", both[0]]);
+  expect([...served.keys()]).toEqual(["other:host", ...both]);
 
   await read([WEB, ADMIN], [entry("web", "up"), entry("admin", "up")]);
   state.missing = "admin";
   expect(await read([WEB, ADMIN], [entry("web", "up")])).toEqual([urls[0]]);
   expect([...served.keys()]).toEqual(["other:host", both[0]]);
   expect(told.at(-1)).toEqual([ROOT]);
+});
+
+test("a host that is served stays so for as long as its container runs", async () => {
+  const { previewRoutes, read, served, state, told } = routes();
+  const readStopped = () => read([WEB, ADMIN], [entry("web", "stopped"), entry("admin", "exited")]);
+  await readStopped();
+  expect(served.size).toBe(0);
+
+  await previewRoutes.previewOrigin(WORKSPACE, { apps: [WEB, ADMIN] });
+  expect(await readStopped()).toEqual([LOOPBACK, LOOPBACK]);
+  expect(served.size).toBe(2);
+  expect(told.at(-1)).toEqual([ROOT, `admin--${ROOT}`]);
+
+  state.phase = "created";
+  await readStopped();
+  expect(served.size).toBe(0);
 });
 
 test("a read that began before a change changes nothing", async () => {
@@ -108,4 +124,14 @@ test("the preview's origin is there before its apps run", async () => {
   expect(served.size).toBe(2);
   expect(told).toEqual([[ROOT, `admin--${ROOT}`]]);
   expect(await previewRoutes.previewOrigin(WORKSPACE, { apps: [ADMIN] })).toBeNull();
+});
+
+test("apps start without a preview that cannot be served", async () => {
+  const { log, previewRoutes, state } = routes();
+  const origin = () => previewRoutes.previewOrigin(WORKSPACE, { apps: [WEB, ADMIN] });
+  state.refuses = `admin--${ROOT}`;
+  expect(await origin()).toBe(`https://${ROOT}:43685`);
+  state.refuses = ROOT;
+  expect(await origin()).toBeNull();
+  expect(log).toEqual(["Could not bring a preview up to date: No port."]);
 });

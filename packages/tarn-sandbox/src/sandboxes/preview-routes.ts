@@ -31,8 +31,8 @@ export class PreviewRoutes {
   }
 
   /**
-   * Serves the hosts whose apps live and no others, and gives the entries of these apps their preview's address. An app
-   * whose preview cannot be served keeps the address that it has. It does nothing for a generation that is over.
+   * Serves the hosts whose apps live, and gives the entries of these apps their preview's address. An app whose preview
+   * cannot be served keeps the address that it has. It does nothing for a generation that is over.
    */
   async reconcileSite(
     workspace: SandboxWorkspace,
@@ -41,7 +41,8 @@ export class PreviewRoutes {
     entries: readonly EnvironmentApp[],
     generation: number,
   ): Promise<void> {
-    const server = this.#context.deps.previews?.server;
+    const { containers, previews } = this.#context.deps;
+    const server = previews?.server;
     const isCurrent = () => this.#isCurrent(workspace.id, generation);
     if (!server || !isCurrent()) return;
     const tell = (error: unknown) => this.#tell(error);
@@ -49,41 +50,53 @@ export class PreviewRoutes {
     if (!site) return;
 
     const live = new Set(entries.filter(({ status }) => LIVE.includes(status)).map(({ name }) => name));
+    const isRunning = containers.workspace.receipt(workspace.id)?.phase === "running";
+    const registered = new Set(server.keys(keyOf(workspace, "")));
+    const served: string[] = [];
     const ports = new Map<string, number>();
     for (const { host, apps, target } of site.hosts) {
       if (!isCurrent()) return;
       const key = keyOf(workspace, host);
-      const serves = apps.some((app) => live.has(app));
+      const isLive = apps.some((app) => live.has(app));
+      // Every change of the hosts cuts the live connections of all previews, so one stays while its container runs.
+      const serves = isLive || (isRunning && registered.has(key));
       const port = await (serves ? server.ensure(key, target) : server.release(key)).catch(tell);
-      if (port) ports.set(host, port);
+      if (port) served.push(host);
+      if (port && isLive) ports.set(host, port);
     }
     const planned = new Set(site.hosts.map(({ host }) => keyOf(workspace, host)));
-    for (const key of server.keys(keyOf(workspace, ""))) {
+    for (const key of registered) {
       if (planned.has(key)) continue;
       if (!isCurrent()) return;
       await server.release(key).catch(tell);
     }
 
     complete(entries, site, ports, server.notice);
-    if (isCurrent()) await this.#tellContainer(workspace, [...ports.keys()]).catch(tell);
+    if (isCurrent()) await this.#tellContainer(workspace, served).catch(tell);
   }
 
-  /** Serves the workspace's preview, whether its apps run or not. Null when nothing would answer at its root. */
+  /**
+   * Serves the workspace's preview, whether its apps run or not. Null when nothing would answer at its root, or when it
+   * cannot be served: apps start all the same, and are reached at their own ports.
+   */
   async previewOrigin(workspace: SandboxWorkspace, plan: RoutedPlan): Promise<string | null> {
     const { containers, previews } = this.#context.deps;
     const published = containers.workspace.receipt(workspace.id)?.receipt.ports ?? [];
     if (!previews || published.length === 0) return null;
-    const site = await this.#site(workspace, plan, published);
-    if (!site.hosts.some(({ host }) => host === site.rootHost)) return null;
+    const tell = (error: unknown) => this.#tell(error);
+    const site = await this.#site(workspace, plan, published).catch(tell);
+    if (!site) return null;
+    const { hosts, rootHost } = site;
+    if (!hosts.some(({ host }) => host === rootHost)) return null;
 
-    let rootPort: number | null = null;
-    for (const { host, target } of site.hosts) {
-      const port = await previews.server.ensure(keyOf(workspace, host), target);
-      if (host === site.rootHost) rootPort = port;
+    const ports = new Map<string, number>();
+    for (const { host, target } of hosts) {
+      const port = await previews.server.ensure(keyOf(workspace, host), target).catch(tell);
+      if (port) ports.set(host, port);
     }
-    const hosts = site.hosts.map(({ host }) => host);
-    await this.#tellContainer(workspace, hosts);
-    return rootPort === null ? null : `https://${site.rootHost}:${rootPort}`;
+    await this.#tellContainer(workspace, [...ports.keys()]).catch(tell);
+    const rootPort = ports.get(rootHost);
+    return rootPort === undefined ? null : `https://${rootHost}:${rootPort}`;
   }
 
   previewRootHost(workspaceId: string): string {

@@ -30,6 +30,18 @@ test("a run that wakes a sandbox leaves its services and apps asleep, and a term
   expect(world).toMatchObject({ mode: "workspace", asleep: null });
 });
 
+test("a terminal that needs another container brings services and apps back as well", async () => {
+  const { engine, news, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  await engine.sleepSandbox(THREAD, "idle");
+  world.apps = APPS.replace("3000", "4000");
+  news();
+  await engine.ensureForTerminal(COPY);
+  await settled();
+  const services = "started with-sandbox services: cache,mail";
+  expect(news()).toEqual(["created container 2", "found container 2", services, "launched web"]);
+});
+
 test("where no mode is kept, services and apps start with the run", async () => {
   const { deps, engine, news, unitOf, world } = scriptedSandbox(APPS);
   delete deps.runtime;
@@ -112,3 +124,16 @@ test("stopping a run spares the person's terminals, and apps beside them", async
   expect(world.units.get("web")).toMatchObject({ alive: true });
   expect(await engine.restartSandbox(THREAD)).toEqual({ ok: true });
 });
+
+test.each(["workspace", "full"] as const)(
+  "shells have their environments again after a run restarted its sandbox where no app ran, in mode %s",
+  async (mode) => {
+    const { deps, engine, world } = scriptedSandbox(APPS);
+    const shellEnv = vi.fn(async () => ({ kept: [], failed: [] }));
+    deps.containers.shellEnv = shellEnv;
+    await engine.ensureForRun(COPY);
+    Object.assign(world, { busy: true, mode });
+    expect(await engine.restartSandbox(THREAD)).toEqual({ ok: true });
+    expect(shellEnv).toHaveBeenCalled();
+  },
+);

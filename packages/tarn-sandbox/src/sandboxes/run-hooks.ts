@@ -120,8 +120,7 @@ export class RunHooks {
 
     const sandboxId = sandboxes.sandboxOfWorkspace(workspace.id);
     if (loaded?.kind !== "ok" || sandboxId === null) return ensured;
-    if (ensured.action === "started" && modes.mode(workspace.id) === "full")
-      this.#onDemand.startInBackground(sandboxId);
+    if (ensured.action !== "found" && modes.mode(workspace.id) === "full") this.#onDemand.startInBackground(sandboxId);
     if (!shellEnv.wasWritten(ensured.container)) {
       const runtime = await this.#steps.runtimePlanOrDeclared(loaded.workspace, loaded.plan);
       await this.#steps.writeShells(sandboxId, loaded.workspace, targetOf(ensured), runtime);
@@ -135,8 +134,6 @@ export class RunHooks {
     const { action, container, generation } = ensured;
     this.#ensured.set(workspace.id, { container, generation, found: action === "found" });
     await this.toolsForRun({ ...targetOf(ensured), sandboxId, workspace });
-    if (action === "created" && this.#parts.modes.mode(workspace.id) === "full")
-      this.#onDemand.startInBackground(sandboxId);
   }
 
   /** Makes sure that the run has the project's tools. It never fails. */
@@ -328,6 +325,8 @@ export class RunHooks {
     const hasRestarted = await containers.workspace.resetProcesses(workspaceId);
     if (!hasRestarted || sandboxId === null || loaded?.kind !== "ok") return hasRestarted;
 
+    // The run goes on in shells, also where no app starts that would bring their environments back.
+    if (whileBusy) await this.refreshShellEnv(sandboxId);
     const { plan, workspace } = loaded;
     const alive = before?.alive ?? [];
     const hasServices = context.servicePlan(plan).run.length > 0 && modes.mode(workspaceId) === "full";
@@ -343,7 +342,7 @@ export class RunHooks {
     return true;
   }
 
-  /** Gives shells a secret that was just saved. It never fails. */
+  /** Gives the shells of a running container what its apps know now. It never fails. */
   async refreshShellEnv(sandboxId: string): Promise<"written" | "none" | "failed"> {
     const { context, reads, shellEnv } = this.#parts;
     const { containers, sandboxes } = context.deps;

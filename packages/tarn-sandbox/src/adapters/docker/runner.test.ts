@@ -49,6 +49,25 @@ test("a command ends with its time or its signal", async () => {
   expect(docker.inFlight).toBe(0);
 });
 
+test("a command that was ended is over, whoever else holds its outputs", async () => {
+  const docker = await shell();
+  // It ends when nobody reads what it writes.
+  const other = "while echo held >&2; do sleep 0.1; done &";
+  for (const itself of ["exec sleep 60", "exit 0"]) {
+    const stop = new AbortController();
+    const onLine = () => stop.abort(new Error("No longer needed."));
+    const ended = docker([`${other} ${itself}`], { timeoutMs: null, signal: stop.signal, onLine });
+    await expect(ended).rejects.toThrow("No longer needed.");
+  }
+
+  const { promise: isHeld, resolve: onLine } = Promise.withResolvers<unknown>();
+  const drained = docker([`${other} exec sleep 60`], { timeoutMs: null, onLine });
+  const end = expect(drained).rejects.toThrow("The Docker command stopped before it answered.");
+  await isHeld;
+  await docker.drain(0, 50);
+  await end;
+});
+
 test("a drained runner takes nothing more, and ends what ignores it", async () => {
   const docker = await shell();
   const stubborn = docker(["trap '' TERM; echo ready; while :; do sleep 0.1; done"], { timeoutMs: null });

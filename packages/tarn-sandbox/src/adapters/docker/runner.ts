@@ -76,16 +76,16 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
     const output = new Output(child, options);
     const closed = Promise.withResolvers<void>();
     running.set(child, closed.promise);
-    const kill = () => child.kill("SIGKILL");
+    const end = () => kill(child);
     let timedOut = false;
     const timer =
       timeoutMs === null
         ? undefined
         : setTimeout(() => {
             timedOut = true;
-            kill();
+            end();
           }, timeoutMs);
-    signal?.addEventListener("abort", kill, { once: true });
+    signal?.addEventListener("abort", end, { once: true });
     try {
       const code = await ending(child);
       output.end();
@@ -95,7 +95,7 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
       return { code, ...output.read() };
     } finally {
       clearTimeout(timer);
-      signal?.removeEventListener("abort", kill);
+      signal?.removeEventListener("abort", end);
       running.delete(child);
       closed.resolve();
     }
@@ -108,9 +108,9 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
     const closedWithin = (ms: number) => inTime(Promise.all(children.values()), ms, () => {});
     await closedWithin(waitMs);
     const late = open();
-    for (const signal of ["SIGTERM", "SIGKILL"] as const) {
+    for (const end of [(child: ChildProcess) => child.kill("SIGTERM"), kill]) {
       if (open().length === 0) break;
-      for (const child of open()) child.kill(signal);
+      for (const child of open()) end(child);
       await closedWithin(killGraceMs);
     }
     return { finished: children.size - late.length, stopped: late.length };
@@ -239,6 +239,13 @@ function privateFile(content: string | Uint8Array): number {
     closeSync(file);
     throw error;
   }
+}
+
+/** Ends it for good. Another process that it started may hold its outputs open, and nobody waits for that one. */
+function kill(child: ChildProcess): void {
+  child.kill("SIGKILL");
+  child.stdout?.destroy();
+  child.stderr?.destroy();
 }
 
 /** The exit code; null when a signal ended it. Fails when the program could not start. */

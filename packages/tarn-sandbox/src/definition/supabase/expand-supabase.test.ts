@@ -16,8 +16,9 @@ function plan(settings: string, others: Record<string, string> = {}, options: Pl
   return environmentPlan(repos, options);
 }
 
-const WEB = "setup: make\nenv: {STRIPE: wool}\napps: {web: {port: 3000, startup: vite, env: {URL: own}}}";
-const FULL = `api: {routes: same-origin}, realtime: true, functions: {path: functions, secrets: [STRIPE, GONE]},
+const WEB =
+  'setup: make\nenv: {STRIPE: wool, SITE: "{{ tarn.DOMAIN }}"}\napps: {web: {port: 3000, startup: vite, env: {URL: own}}}';
+const FULL = `api: {routes: same-origin}, realtime: true, functions: {path: functions, secrets: [STRIPE, SITE, GONE]},
   auth: {site_url: "{{ tarn.TARN_ENVIRONMENT_URL }}home", redirect_urls: ["https://{{ tarn.DOMAIN }}/*", "app://x"],
     phone: {test_otp: {"+4912345678": "123456"}}, hooks: {custom_access_token: "pg-functions://postgres/public/hook"}},
   bindings: [{app: web, access: browser, env: {URL: url}, env_file: .env.local}, {app: web, access: server, env: {KEY: service_role_key}}]`;
@@ -60,7 +61,7 @@ test("one service stands for a whole stack, which needs no new containers once i
       "GOTRUE_URI_ALLOW_LIST='https://hats.test/**,http://localhost:*/**,http://127.0.0.1:*/**,https://hats.test/*,app://x'\n" +
       "API_EXTERNAL_URL=https://hats.test/auth/v1\n",
   );
-  expect(JSON.parse(content("/function-env.json"))).toEqual({ STRIPE: "wool" });
+  expect(JSON.parse(content("/function-env.json"))).toEqual({ STRIPE: "wool", SITE: "hats.test" });
   expect(runtime.managed!.envFiles).toEqual([{ path: "/workspace/.env.local", values: { URL: "https://hats.test" } }]);
 });
 

@@ -2,7 +2,7 @@ import { sandboxFile } from "../../sandbox-file.ts";
 import type { AppConfig, AppRoute, ManagedService, ServiceConfig } from "../apps-config.ts";
 import { AppsYamlError } from "../apps-yaml-error.ts";
 import type { DeclaredRepo } from "../plan/declared-repo.ts";
-import type { Env } from "../plan/env-layers.ts";
+import { type Env, repoEnvLayer } from "../plan/env-layers.ts";
 import { appWorkdir } from "../plan/workspace-places.ts";
 import { shellQuote } from "../service-health.ts";
 import type { SupabaseOutputs } from "./app-bindings.ts";
@@ -65,7 +65,7 @@ export function expandSupabase(
   const { apps: appBindings, envFiles } = bindApps(repos, config, outputs, publicUrl);
   const routingApps = routingAppsOf(stack);
   refuseTakenRoutes(repos, stack);
-  const functions = functionSecrets(stack, home, secretsOf(home.dir));
+  const functions = functionSecrets(stack, home, injected, secretsOf(home.dir));
 
   const setup = `python3 ${stack.base}/setup.py`;
   return {
@@ -233,10 +233,11 @@ function authEnv({ config }: SupabaseStack, injected: Env): string {
 function functionSecrets(
   { base, config: { functions } }: SupabaseStack,
   { config }: DeclaredRepo,
+  injected: Env,
   resolved: Env | undefined,
 ): { files: ManagedFiles["files"]; warnings: string[] } {
   if (!functions) return { files: [], warnings: [] };
-  const env = { ...config.env, ...resolved };
+  const env = repoEnvLayer(config.env, injected, resolved);
   const found = functions.secrets.filter((key) => Object.hasOwn(env, key));
   const missing = functions.secrets.filter((key) => !Object.hasOwn(env, key));
   const isRead = resolved !== undefined || config.secretsFrom.length === 0;

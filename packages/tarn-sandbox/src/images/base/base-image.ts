@@ -93,19 +93,20 @@ class BaseImage {
     let progress: ImageProgress = { label: "Preparing to build the base image", startedAt: Date.now() };
     const show = (detail: string) => onState({ phase: "building", detail, progress });
     show(progress.label);
-    let expected: Record<string, string>;
-    try {
-      expected = await pins(dockerfile);
-    } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
-      onState({ phase: "error", detail: `what it downloads could not be checked (${reason}); is this Mac online?` });
-      return false;
-    }
+    const onLine = (line: string) => {
+      progress = { ...classifyBuildLine(line, progress), startedAt: progress.startedAt };
+      show(line);
+    };
+    let expected: Record<string, string> | undefined;
     for (let attempt = 1; ; attempt += 1) {
-      const failure = await this.#tryBuild(expected, (line) => {
-        progress = { ...classifyBuildLine(line, progress), startedAt: progress.startedAt };
-        show(line);
-      });
+      let failure: string | null;
+      try {
+        expected ??= await pins(dockerfile);
+        failure = await this.#tryBuild(expected, onLine);
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        failure = `what it downloads could not be checked (${reason}); is this Mac online?`;
+      }
       if (failure === null) {
         onState({ phase: "ready", detail: dockerfileSha(dockerfile) });
         return true;

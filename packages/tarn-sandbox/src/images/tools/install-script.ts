@@ -100,10 +100,13 @@ export function nixToolsScript(entries: readonly string[]): string {
   ].join("\n");
 }
 
-/** Runs commands of any content as root, each in a login shell that stops at the first one that fails. */
+/**
+ * Runs commands of any content as root, each in a login shell that stops at the first one that fails. They come as an
+ * argument: what reads its input would swallow the commands behind it.
+ */
 export function rootCommandsScript(commands: readonly string[]): string {
   const run = (command: string) =>
-    `printf %s '${Buffer.from(command, "utf8").toString("base64")}' | base64 -d | bash -l -e`;
+    `bash -l -e -c "$(printf %s '${Buffer.from(command, "utf8").toString("base64")}' | base64 -d)" </dev/null`;
   return ["set -e", "export DEBIAN_FRONTEND=noninteractive", "cd /", ...commands.map(run)].join("\n");
 }
 

@@ -1,4 +1,5 @@
 import { MAX_RUN_ATTACHMENT_BYTES } from "#shared/product/prompt-attachment-limits.ts";
+import { isEmbeddableImageMediaType } from "../agent-engines/history/attachment-text.ts";
 import type { Log } from "../log.ts";
 
 /** The longest edge, in pixels, that models make use of. */
@@ -7,8 +8,6 @@ export const MODEL_IMAGE_MAX_EDGE = 1536;
 /** Drawings and animations would lose what they are. */
 const KEPT_AS_SENT = new Set(["image/svg+xml", "image/gif"]);
 
-/** What every model that sees pictures can read. */
-const READ_BY_MODELS = new Set(["image/png", "image/jpeg", "image/jpg", "image/webp", "image/gif"]);
 /** A page whose PNG is larger is a photo rather than writing. */
 const MAX_PAGE_BYTES = 1_024 * 1_024;
 
@@ -53,10 +52,15 @@ export async function preprocessImageForModel(content: Buffer, mediaType: string
   }
 }
 
+/** Whether models can see files of the type as pictures, if need be in another form. Drawings are text to them. */
+export function isPicture(mediaType: string): boolean {
+  const [type = ""] = mediaType.toLowerCase().split(";", 1);
+  return type.startsWith("image/") && type !== "image/svg+xml";
+}
+
 /** Whether models take files of the type as they are, or can't see them as pictures at all. */
 export function isReadByModels(mediaType: string): boolean {
-  const [type = ""] = mediaType.toLowerCase().split(";", 1);
-  return !type.startsWith("image/") || type === "image/svg+xml" || READ_BY_MODELS.has(type);
+  return !isPicture(mediaType) || isEmbeddableImageMediaType(mediaType);
 }
 
 /** A picture in a form that models read, of several pages the first; null when it can't be had. */

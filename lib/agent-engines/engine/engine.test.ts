@@ -21,7 +21,7 @@ const ask = { tool: "AskUser", input: { prompt: "Red or blue?", options: ["Red",
 test("a model works with tools until it is done, and its run tells everything", async () => {
   const model = await modelServer([
     { reasoning: "Let me look.", text: "I look.", tools: [{ tool: "Read", input: { path: "a.txt" } }] },
-    { tools: [{ tool: "Read" }, { tool: "Fly" }] },
+    { tools: [{ tool: "Read" }, { tool: "sky.fly" }] },
     { text: "It says hello.", usage: { input: 50, cached: 40, output: 7 } },
   ]);
   const { folder, start } = await engineRuns(model);
@@ -46,6 +46,11 @@ test("a model works with tools until it is done, and its run tells everything", 
   });
   const calls = ["started", "complete"].map((status) => ({ usage: { kind: "modelCall", payload: { status } } }));
   expect(markers).toMatchObject([{ usage: { kind: "contextManifest" } }, ...calls, ...calls, ...calls]);
+  // Some providers refuse a request over the name that their own model made up.
+  expect(model.prompts[2]!.body.messages.at(-3).tool_calls).toMatchObject([
+    { function: { name: "Read" } },
+    { function: { name: "sky_fly" } },
+  ]);
 });
 
 test("tool calls stay apart when the model's server numbers them anew in each answer", async () => {
@@ -280,6 +285,7 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
     file("a.md", "text/markdown", "# Small"),
     file("b.log", "text/plain", log),
     file("c.png", "image/png", "png"),
+    file("d.svg", "image/svg+xml", "<svg/>"),
   ];
   const model = await modelServer([{ text: "Seen." }]);
   const { folder, start } = await engineRuns(model);
@@ -287,7 +293,7 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
   const modelRow = { provider: "custom-openai" as const, modelId: "scripted", metadata };
   const run = await start({ payload: { modelRow }, input: { attachments } });
   await run.end();
-  const [text, image] = model.prompts[0]!.body.messages[1].content;
+  const [text, image, ...others] = model.prompts[0]!.body.messages[1].content;
   const inputs = `.tarn/run-inputs/${run.runId}/attachments`;
   expect(text.text).toContain("# Small");
   expect(text.text).not.toContain(log);
@@ -295,6 +301,8 @@ test("what was sent with a prompt stands in it or lies in the workspace, hidden 
     new RegExp(`^<run-input-files>\\n- ${inputs}/02-b.log .*\\n- ${inputs}/03-c.png .*\\n</run-input-files>`),
   );
   expect(image.image_url.url).toBe(attachments[2]!.url);
+  expect(text.text).toContain("<svg/>");
+  expect(others).toEqual([]);
   expect(await readFile(join(folder, inputs, "02-b.log"), "utf8")).toBe(log);
   expect(await readFile(join(folder, ".tarn/run-inputs/.gitignore"), "utf8")).toBe("*\n");
 });

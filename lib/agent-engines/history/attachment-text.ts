@@ -12,6 +12,7 @@ export type ImagePart = { type: "image"; image: string; mediaType: string };
 
 const MAX_INLINE_IMAGE_BYTES = 3_932_160;
 const MAX_INLINE_ATTACHMENT_BYTES = 32_768;
+/** Hosted models refuse a whole prompt over a picture of any other type. */
 const INLINE_IMAGE_MEDIA_TYPES = ["image/png", "image/jpeg", "image/jpg", "image/gif", "image/webp"];
 const TEXT_MEDIA_TYPES = [
   "application/json",
@@ -30,14 +31,14 @@ export function isTextLikeMediaType(mediaType: string): boolean {
   return type.startsWith("text/") || /\+(json|xml)$/.test(type) || TEXT_MEDIA_TYPES.includes(type);
 }
 
+/** Whether models see files of the type as pictures. Drawings are text to them. */
 export function isEmbeddableImageMediaType(mediaType: string): boolean {
-  return bareType(mediaType).startsWith("image/");
+  return INLINE_IMAGE_MEDIA_TYPES.includes(bareType(mediaType));
 }
 
 /** Whether the file is too large to stand in a message, so that an agent reads it in the workspace. */
 export function shouldInspectAttachmentAsFile({ mediaType, byteSize }: ModelAttachment): boolean {
-  const isPicture = INLINE_IMAGE_MEDIA_TYPES.includes(bareType(mediaType));
-  return byteSize > (isPicture ? MAX_INLINE_IMAGE_BYTES : MAX_INLINE_ATTACHMENT_BYTES);
+  return byteSize > (isEmbeddableImageMediaType(mediaType) ? MAX_INLINE_IMAGE_BYTES : MAX_INLINE_ATTACHMENT_BYTES);
 }
 
 /** Where a run's workspace has the file; `index` is its place in the order of upload. */

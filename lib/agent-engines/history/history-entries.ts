@@ -8,7 +8,7 @@ export type HistoryRole = "user" | "assistant" | "tool" | "note";
 export type HistoryEntry = { key: string; role: HistoryRole; text: string };
 
 const ENTRY_CHARS = 32_000;
-const SEARCHABLE_MEDIA_TYPES = /^(text\/|application\/(json|xml)\b)/i;
+const SEARCHABLE_MEDIA_TYPES = /^(text\/|application\/(json|xml)\b|image\/svg\+xml\b)/i;
 const MEDIA_FIELDS = ["screenshotJpegB64", "recordingB64", "takeSheetJpegB64"];
 /** They hold media only when they are long. */
 const MAYBE_MEDIA_FIELDS = ["data", "image"];

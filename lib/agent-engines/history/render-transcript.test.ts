@@ -49,6 +49,19 @@ test("a run is replayed as messages in which calls and results stay together", (
   );
 });
 
+test("a call of a tool that a model made up is replayed under a name that every provider takes", () => {
+  const originalName = "repo_browser.read_file";
+  const state = project([
+    { kind: "tool.call", data: { id: "1", name: "Fallback", originalName, args: {}, startedAt: 1 } },
+  ]);
+  const parts = renderTranscriptAsModelMessages(state, RUN, {}).map(({ content }) => content[0]);
+  const toolName = "repo_browser_read_file";
+  expect(parts).toMatchObject([
+    { type: "tool-call", toolName },
+    { type: "tool-result", toolName },
+  ]);
+});
+
 test("the latest file reads keep their contents", () => {
   const reads = Array.from({ length: 6 }, (_, index) =>
     called("Read", `${index}`, { path: `${index}` }, { result: "y".repeat(30_000) }),

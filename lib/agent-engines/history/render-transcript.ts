@@ -1,5 +1,6 @@
 import type { InjectedPrompt } from "#shared/events/messages.ts";
 import type { ToolInvocation, TranscriptState } from "#shared/events/transcript-state.ts";
+import { acceptableToolName } from "../acceptable-tool-name.ts";
 import {
   attachmentToImagePart,
   embeddedImageMarker,
@@ -58,8 +59,10 @@ export function renderTranscriptAsModelMessages(
       if (results.length > 0) flush();
       said.push({ type: "text", text: item.text });
     } else if ("tool" in item) {
-      const toolName = historyToolName(item.tool.call);
-      if (PROVIDER_TOOL_SEARCH_NAMES.includes(toolName)) continue;
+      const name = historyToolName(item.tool.call);
+      if (PROVIDER_TOOL_SEARCH_NAMES.includes(name)) continue;
+      // Models also call tools that they made up.
+      const toolName = acceptableToolName(name);
       const toolCallId = boundedToolCallId(runId, item.tool.call.id);
       said.push({ type: "tool-call", toolCallId, toolName, input: toolCallInput(item.tool.call) });
       const value = toolResultValue(item.tool, options);

@@ -163,7 +163,12 @@ export class RunAttachments {
   /** A run's files as an engine gets them. */
   async forRun(runId: string): Promise<ModelAttachment[]> {
     const files = this.runContents(runId).map(({ id: _, ...file }) => file);
-    return Promise.all(files.map((file) => materializeAttachmentForModel(file, this.#log)));
+    return Promise.all(files.map((file) => this.forModel(file)));
+  }
+
+  /** The file in a form that models read. */
+  forModel(file: ModelAttachment): Promise<ModelAttachment> {
+    return materializeAttachmentForModel(file, this.#log);
   }
 
   runContents(runId: string): AttachmentFile[] {

@@ -4,8 +4,14 @@ import { temporaryRuns } from "#test/runs.ts";
 import { RunAttachments } from "../storage/attachments.ts";
 import { viewAttachment } from "./view-attachment.ts";
 
-const PNG =
-  "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+const CONTENTS: Record<string, [mediaType: string, base64: string]> = {
+  png: [
+    "image/png",
+    "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+  ],
+  svg: ["image/svg+xml", "PHN2Zy8+"],
+  txt: ["text/plain", "aGk="],
+};
 
 async function thread(...prompts: string[][]) {
   const { database, runs, threadId } = await temporaryRuns();
@@ -13,11 +19,10 @@ async function thread(...prompts: string[][]) {
   const ids = [];
   for (const filenames of prompts) {
     const runId = randomUUID();
-    const files = filenames.map((filename) =>
-      filename.endsWith(".png")
-        ? { filename, mediaType: "image/png", url: PNG }
-        : { filename, mediaType: "text/plain", url: "data:text/plain;base64,aGk=" },
-    );
+    const files = filenames.map((filename) => {
+      const [mediaType, base64] = CONTENTS[filename.split(".").at(-1)!]!;
+      return { filename, mediaType, url: `data:${mediaType};base64,${base64}` };
+    });
     const staged = await attachments.stage(runId, files);
     database.transaction(() => runs.insert(runId, threadId, { prompt: "Look" }, staged));
     ids.push(runId);
@@ -27,11 +32,12 @@ async function thread(...prompts: string[][]) {
 }
 
 test("an agent sees the images of its prompt, and finds the others by name", async () => {
-  const view = await thread(["old.png", "notes.txt"], ["Screen.png", "notes.txt"]);
-  expect(view()).toMatchObject({ status: "ok", images: [{ filename: "Screen.png", mediaType: "image/png" }] });
-  expect(view("OLD.PNG")).toMatchObject({ status: "ok", images: [{ filename: "old.png" }] });
-  expect(view("notes.txt")).toEqual({ status: "not_image", message: '"notes.txt" is text/plain, not an image.' });
-  expect(view("hat.png")).toMatchObject({ message: expect.stringContaining("Available: Screen.png, old.png.") });
+  const view = await thread(["old.png", "notes.txt"], ["Screen.png", "logo.svg", "notes.txt"]);
+  expect(await view()).toMatchObject({ status: "ok", images: [{ filename: "Screen.png", mediaType: "image/png" }] });
+  expect(await view("OLD.PNG")).toMatchObject({ status: "ok", images: [{ filename: "old.png" }] });
+  expect(await view("notes.txt")).toEqual({ status: "not_image", message: '"notes.txt" is text/plain, not an image.' });
+  expect(await view("logo.svg")).toMatchObject({ status: "not_image" });
+  expect(await view("hat.png")).toMatchObject({ message: expect.stringContaining("Available: Screen.png, old.png.") });
 });
 
 test.each([
@@ -40,5 +46,5 @@ test.each([
   [[[]], "No attachments were sent with this message."],
 ])("an agent without images reads why: %j", async (prompts, message) => {
   const view = await thread(...prompts);
-  expect(view()).toMatchObject({ status: "none", message: expect.stringContaining(message) });
+  expect(await view()).toMatchObject({ status: "none", message: expect.stringContaining(message) });
 });

@@ -1,4 +1,4 @@
-import { isEmbeddableImageMediaType } from "#lib/agent-engines/history/attachment-text.ts";
+import { isPicture } from "#lib/attachments/model-image.ts";
 import { viewAttachmentBody } from "#lib/mcp/tools/thread.ts";
 import type { AttachmentFile, AttachmentSummary, RunAttachments } from "../storage/attachments.ts";
 import type { Caller } from "./callers.ts";
@@ -31,11 +31,11 @@ function notHere(url: string): AttachmentAnswer {
 }
 
 /** Gives the images of the run's own prompt, or the newest of that name in the thread. */
-export function viewAttachment(
+export async function viewAttachment(
   attachments: RunAttachments,
   { run, threadId }: Caller,
   filename?: string,
-): AttachmentAnswer {
+): Promise<AttachmentAnswer> {
   const current = attachments.summaries([run.id]).get(run.id) ?? [];
   const images = current.filter(isImage);
   const content = ({ id }: AttachmentSummary) => attachments.content(run.id, id)!;
@@ -45,9 +45,11 @@ export function viewAttachment(
     if (!file) return { status: "not_found", message: unknownName(filename, imageNames(attachments, threadId)) };
     if (!isImage(file))
       return { status: "not_image", message: `"${file.filename}" is ${file.mediaType}, not an image.` };
-    return { status: "ok", images: [viewed(file)] };
+    return { status: "ok", images: [await viewed(attachments, file)] };
   }
-  if (images.length > 0) return { status: "ok", images: images.map((image) => viewed(content(image))) };
+  if (images.length > 0) {
+    return { status: "ok", images: await Promise.all(images.map((image) => viewed(attachments, content(image)))) };
+  }
   const names = imageNames(attachments, threadId);
   return { status: "none", message: noImages(names, current.length > 0) };
 }
@@ -71,8 +73,9 @@ function imageNames(attachments: RunAttachments, threadId: string): string[] {
   return [...new Set(images.map(({ filename }) => filename))];
 }
 
-const isImage = ({ mediaType }: AttachmentSummary) => isEmbeddableImageMediaType(mediaType);
+const isImage = ({ mediaType }: AttachmentSummary) => isPicture(mediaType);
 
-function viewed({ filename, mediaType, url }: AttachmentFile): ViewedImage {
+async function viewed(attachments: RunAttachments, file: AttachmentFile): Promise<ViewedImage> {
+  const { filename, mediaType, url } = await attachments.forModel(file);
   return { filename, mediaType, data: url.slice(url.indexOf(",") + 1) };
 }

@@ -7,7 +7,7 @@ import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd
 import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
 import { compact, estimateSize } from "./compaction.ts";
-import { answerMessages, beginConversation, callIdsOf, promptMessage, withOwnCallIds } from "./conversation.ts";
+import { answerMessages, beginConversation, callIdsOf, promptMessage, repeatableAnswer } from "./conversation.ts";
 import { contextTools } from "./fresh-context.ts";
 import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
@@ -149,7 +149,7 @@ class ApiTurn {
       },
     });
     if (!answer.message) return answer;
-    const message = withOwnCallIds(answer.message, this.#turn.callIds);
+    const message = repeatableAnswer(answer.message, this.#turn.callIds);
     this.#messages.push(...answerMessages(message));
     const { conversationTokens: tokens } = this.#usage;
     if (answer.finishReason && tokens > 0) this.#known = { tokens, count: this.#messages.indexOf(message) + 1 };

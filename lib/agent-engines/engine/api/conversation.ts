@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { AssistantModelMessage, ModelMessage, ToolCallPart, ToolResultPart } from "ai";
+import { acceptableToolName } from "../../acceptable-tool-name.ts";
 import type { ContextMessage } from "../../run-payload.ts";
 import { textOfOutcome } from "../call-tool.ts";
 import type { Turn } from "../driver.ts";
@@ -66,16 +67,16 @@ export function callIdsOf({ content }: ModelMessage): string[] {
 }
 
 /**
- * The answer with a new id for each tool call whose id is taken, since some servers number the calls of every answer
- * anew. Its ids are then taken as well.
+ * The answer as the next request can hold it. A tool call whose id is taken gets a new one, since some servers number
+ * the calls of every answer anew; its ids are then taken as well. A tool that the model made up may need another name.
  */
-export function withOwnCallIds(answer: AssistantModelMessage, taken: Turn["callIds"]): AssistantModelMessage {
+export function repeatableAnswer(answer: AssistantModelMessage, taken: Turn["callIds"]): AssistantModelMessage {
   if (typeof answer.content === "string") return answer;
   const content = answer.content.map((part) => {
     if (part.type !== "tool-call" || part.providerExecuted) return part;
     const toolCallId = taken.has(part.toolCallId) ? randomUUID() : part.toolCallId;
     taken.add(toolCallId);
-    return { ...part, toolCallId };
+    return { ...part, toolCallId, toolName: acceptableToolName(part.toolName) };
   });
   return { ...answer, content };
 }

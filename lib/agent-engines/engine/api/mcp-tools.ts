@@ -1,14 +1,12 @@
-import { createHash } from "node:crypto";
 import { z } from "zod";
 import type { Log } from "#lib/log.ts";
 import type { ServedTool, ServedTools, ToolCallResult } from "#lib/mcp/servers/tool-protocol.ts";
+import { acceptableToolName } from "../../acceptable-tool-name.ts";
 import type { McpServerEntry } from "../../run-payload.ts";
 import { outcomeOf } from "../call-tool.ts";
 import { toolsOfServer } from "../mcp-servers.ts";
 import type { ToolContent, ToolOutcome } from "../tool.ts";
 import type { ModelTool } from "./model-tool.ts";
-
-const MAX_NAME = 64;
 
 const resultSchema = z.object({
   isError: z.boolean().default(false),
@@ -41,7 +39,7 @@ export async function mcpTools(servers: Record<string, McpServerEntry>, log: Log
 function toolOf(server: string, served: ServedTools, tool: ServedTool): ModelTool {
   const { name, description = "", inputSchema, annotations } = tool;
   return {
-    name: acceptableName(`${server}__${name}`),
+    name: acceptableToolName(`${server}__${name}`),
     description,
     inputSchema,
     changes: annotations?.readOnlyHint !== true,
@@ -51,14 +49,6 @@ function toolOf(server: string, served: ServedTools, tool: ServedTool): ModelToo
         return toOutcome(await served.call(call, signal));
       }),
   };
-}
-
-/** Providers refuse a whole request over a name that is too long or has other characters. */
-function acceptableName(name: string): string {
-  const plain = name.replace(/[^\w-]/g, "_");
-  if (plain.length <= MAX_NAME) return plain;
-  const mark = createHash("sha256").update(name).digest("hex").slice(0, 8);
-  return `${plain.slice(0, MAX_NAME - mark.length - 1)}_${mark}`;
 }
 
 function toOutcome(result: ToolCallResult): ToolOutcome {

@@ -33,6 +33,7 @@ test.each([
   ["words", {}, [], [true, true]],
   ["blanks", { prompt: " \n" }, [], [false, false]],
   ["a picture", {}, ["image/png"], [true, false]],
+  ["a drawing", {}, ["image/svg+xml"], [false, false]],
   ["a picture and a document", {}, ["image/png", "application/pdf"], [false, false]],
   ["a goal", { prompt: "Please /goal ship it" }, [], [false, false]],
   ["a test of everything", { prompt: "/deep-test" }, [], [false, false]],

@@ -1,4 +1,5 @@
 import { deepTestPromptForModel } from "#lib/agent-runs/payload/deep-test-prompt.ts";
+import { isPicture } from "#lib/attachments/model-image.ts";
 import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
@@ -51,7 +52,7 @@ export class CurrentWork {
       .prepare("SELECT media_type AS mediaType FROM run_attachments WHERE run_id = ?")
       .all(head.id)
       .map(({ mediaType }) => mediaType as string);
-    if (!mediaTypes.every((type) => supportsImages && type.startsWith("image/"))) return null;
+    if (!mediaTypes.every((type) => supportsImages && isPicture(type))) return null;
     return { runId: head.id, prompt: head.intent.prompt, hasAttachments: mediaTypes.length > 0 };
   }
 

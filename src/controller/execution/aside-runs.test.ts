@@ -30,6 +30,8 @@ test("an answer without a limit may take hours", async () => {
     models: scriptedModels,
     assertEngine() {},
     background: { track: () => {} },
+    threadMcp: async () => null,
+    releaseThreadMcp() {},
     installationId: database.installationId,
     log: () => {},
     botSlug: CONTEXTUAL_ASK_BOT_SLUG,

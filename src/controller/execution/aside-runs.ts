@@ -1,6 +1,8 @@
 import type { ContextMessage } from "#lib/agent-engines/run-payload.ts";
+import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
+import { ASIDE_WITHHELD_TOOLS } from "#lib/mcp/thread-tools.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { inTime } from "#shared/waiting.ts";
 import { sentenceOf } from "../sentence-of.ts";
@@ -25,6 +27,9 @@ export type AsideServices = {
   /** Fails while the engine's program is missing. */
   assertEngine(): void;
   background: Pick<BackgroundWork, "track">;
+  /** The run's access to its thread's tools. */
+  threadMcp(runId: string): Promise<ThreadMcp | null>;
+  releaseThreadMcp(runId: string): void;
   installationId: string;
   log: Log;
 };
@@ -34,6 +39,8 @@ type AsideRunsOptions = AsideServices & {
   botSlug: string;
   /** Without it an answer may take as long as it needs. */
   timeoutMs?: number;
+  /** Whether an end without a word is a failure. */
+  needsWords?: boolean;
   /** What the person reads of answers that did not come. */
   texts: { interrupted: string; engineExited: string; failed: string; timedOut?: string };
 };
@@ -45,8 +52,8 @@ export type AsideQuestion = {
   opening?: string;
   /** What was said before in the same side conversation. */
   conversation?: readonly ContextMessage[];
-  /** Gives what else the model gets. */
-  more?(): Promise<Pick<PreparationInput, "attachments" | "threadMcp">>;
+  /** Gives the files that came with the question. */
+  attachments?(): Promise<PreparationInput["attachments"]>;
 };
 
 export type AsideEnd = { status: "done" | "error" | "cancelled"; event: StageEnd; finalMessage: string };
@@ -81,6 +88,7 @@ export class AsideRuns {
       .then((outcome) => this.#endOf(id, outcome))
       .catch((error) => this.#failure(id, error))
       .then(async (end) => {
+        this.#releaseThreadMcp(id);
         ended(end);
         await stages.finish(id, end.status, end.event, "answered");
         return end;
@@ -93,7 +101,7 @@ export class AsideRuns {
     background.track(drive);
   }
 
-  async #answer({ run, opening, conversation = [], more }: AsideQuestion): Promise<StageOutcome> {
+  async #answer({ run, opening, conversation = [], attachments }: AsideQuestion): Promise<StageOutcome> {
     const { assertEngine, installationId, models, places, runs, stages } = this.#options;
     const { timeoutMs = Number.POSITIVE_INFINITY } = this.#options;
     const { id, threadId, botSlug, intent } = run;
@@ -106,6 +114,8 @@ export class AsideRuns {
     assertEngine();
     const { target, endpoint } = await this.#unlessStopped(id, places.target(place));
     const localModel = gate.runtime.localModels?.[gate.option.modelId];
+    const files = await attachments?.();
+    const threadMcp = await this.#threadMcp(id);
     const input: PreparationInput = {
       runId: id,
       threadId,
@@ -118,7 +128,8 @@ export class AsideRuns {
       botSlug: botSlug!,
       ...(await models.priorRuns(run)),
       ...(localModel && { localModel }),
-      ...(await more?.()),
+      ...(files && { attachments: files }),
+      ...(threadMcp && { threadMcp }),
     };
     const { payload, workers } = await this.#unlessStopped(id, models.prepare(input, null));
     await stages.start(run, withConversation(payload, conversation), gate, {
@@ -132,6 +143,29 @@ export class AsideRuns {
     return outcome;
   }
 
+  async #threadMcp(runId: string): Promise<ThreadMcp | null> {
+    const { log, stages, threadMcp } = this.#options;
+    try {
+      const access = await threadMcp(runId);
+      if (!access) return null;
+      const { serverUrl, token, scriptsDir, tools } = access;
+      // The thread's recap and goal are no concern of a question beside its work.
+      return { serverUrl, token, scriptsDir, tools: tools.filter((tool) => !ASIDE_WITHHELD_TOOLS.includes(tool)) };
+    } catch (error) {
+      log(`The ${stages.label} starts without Thread MCP tools.`, error);
+      return null;
+    }
+  }
+
+  #releaseThreadMcp(runId: string): void {
+    const { log, releaseThreadMcp, stages } = this.#options;
+    try {
+      releaseThreadMcp(runId);
+    } catch (error) {
+      log(`Could not release ${stages.label} ${runId}'s Thread MCP token.`, error);
+    }
+  }
+
   async #unlessStopped<Result>(runId: string, step: Promise<Result>): Promise<Result> {
     const result = await step;
     if (this.#closed || this.#stopping.has(runId)) throw new AsideStopped();
@@ -139,15 +173,17 @@ export class AsideRuns {
   }
 
   #endOf(runId: string, { terminal, timedOut }: StageOutcome): AsideEnd {
-    const { engineExited, timedOut: tooLong } = this.#options.texts;
+    const { needsWords, texts } = this.#options;
+    const { engineExited, timedOut: tooLong } = texts;
     const result = terminal?.kind === "done" ? terminal.data.result : null;
     const finalMessage = result?.finalMessage ?? "";
-    if (result?.outcome === "done") return { status: "done", event: terminal, finalMessage };
+    if (result?.outcome === "done" && (finalMessage.trim() || !needsWords))
+      return { status: "done", event: terminal, finalMessage };
     const cut = this.#cutOff(runId);
     if (cut) return cut;
     if (timedOut && tooLong) return failed("STAGE_TIMEOUT", tooLong);
     if (!terminal) return failed("LOCAL_ENGINE_EXITED", engineExited);
-    return { status: result?.outcome ?? "error", event: terminal, finalMessage };
+    return { status: result?.outcome === "cancelled" ? "cancelled" : "error", event: terminal, finalMessage };
   }
 
   #failure(runId: string, error: unknown): AsideEnd {

@@ -29,6 +29,8 @@ async function commentedThread(steps: EngineStep[]) {
   const start = { threadId, projectId: project.id, place: "directory", intent: { prompt: "Sell hats" } };
   const { firstRun } = await controller.startThread(start);
   const prompts: string[] = [];
+  const tools: (readonly string[] | undefined)[] = [];
+  const releaseThreadMcp = vi.fn();
   const log = vi.fn();
   const build = () => {
     const consultations = new LocalConsultations({
@@ -42,13 +44,21 @@ async function commentedThread(steps: EngineStep[]) {
       },
       models: {
         ...scriptedModels,
-        async prepare({ intent }) {
+        async prepare({ intent, threadMcp }) {
           prompts.push(intent.prompt);
+          tools.push(threadMcp?.tools);
           return { payload: { engineId, steps }, model: "gpt", mode: "asking", workers: [] };
         },
       },
       assertEngine() {},
       background: { track: () => {} },
+      threadMcp: async () => ({
+        serverUrl: "http://127.0.0.1:1",
+        token: "made-up",
+        scriptsDir: "/none",
+        tools: ["history_search", "save_thread_recap"],
+      }),
+      releaseThreadMcp,
       installationId: database.installationId,
       log,
     });
@@ -63,11 +73,12 @@ async function commentedThread(steps: EngineStep[]) {
     const { modelConsultation } = localThreadCommentSchema.parse(found).metadata;
     return [(modelConsultation as { status: string }).status, found.body];
   };
-  return { controller, consultations, build, comment, reply, prompts, firstRun, threadId };
+  return { controller, consultations, build, comment, reply, prompts, tools, releaseThreadMcp, firstRun, threadId };
 }
 
 test("a model that a comment mentions answers below it, once", async () => {
-  const { comment, firstRun, prompts, reply } = await commentedThread([working, { done: " Use wool. " }]);
+  const thread = await commentedThread([working, { done: " Use wool. " }]);
+  const { comment, firstRun, prompts, releaseThreadMcp, reply, tools } = thread;
   const quoted = { kind: "message", capturedAt: "2026-03-01T12:00:00Z", runId: firstRun.id, role: "prompt" } as const;
   const location = { ...quoted, selectedText: "hats", startOffset: 5, endOffset: 9 };
   const submission = { submissionId: randomUUID(), mentionedModel: gpt, location };
@@ -76,6 +87,9 @@ test("a model that a comment mentions answers below it, once", async () => {
   const again = await comment("@gpt-5-2 which?", submission);
   expect([again.created, again.consultation!.id]).toEqual([false, first.consultation!.id]);
   await vi.waitFor(() => expect(reply(first.comment)).toEqual(["answered", "Use wool."]));
+  // It may read the thread, and change nothing of it.
+  expect(tools).toEqual([["history_search"]]);
+  expect(releaseThreadMcp).toHaveBeenCalledExactlyOnceWith(first.consultation!.id);
   expect(prompts).toHaveLength(1);
   expect(prompts[0]).toContain(`passage of the prompt of turn 1 (run ${firstRun.id}; that turn was still running`);
   expect(prompts[0]).toContain("\n> hats\n\nComment to answer:\n@gpt-5-2 which?");
@@ -102,9 +116,10 @@ test.each([
   ["leaves without a word", [], "error", "This model could not answer the comment. Mention it again to retry."],
   ["fails", [{ fail: "Too many questions." }], "error", "Too many questions."],
 ] as [string, EngineStep[], string, string][])("a model that %s leaves a reason", async (_, steps, status, body) => {
-  const { comment, reply } = await commentedThread(steps);
+  const { comment, controller, reply } = await commentedThread(steps);
   const asked = await comment("@gpt-5-2 which?", { mentionedModel: gpt });
   await vi.waitFor(() => expect(reply(asked.comment)).toEqual([status, body]));
+  await vi.waitFor(() => expect(controller.runs.get(asked.consultation!.id).status).toBe(status));
 });
 
 test("a stop, a quit and a crash each end a reply", async () => {

@@ -68,6 +68,7 @@ export class LocalConsultations {
       ...options,
       botSlug: COMMENT_MODEL_BOT_SLUG,
       timeoutMs: CONSULTATION_TIMEOUT_MS,
+      needsWords: true,
       texts: {
         interrupted: INTERRUPTED,
         engineExited: "The engine stopped before the model answered.",

@@ -1,10 +1,7 @@
 import type { ContextMessage } from "#lib/agent-engines/run-payload.ts";
 import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
-import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
-import { ASIDE_WITHHELD_TOOLS } from "#lib/mcp/thread-tools.ts";
 import type { Controller } from "../controller.ts";
 import { ContextualAskRefused } from "../storage/runs/asides.ts";
-import type { Run } from "../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG } from "../storage/runs/run-kinds.ts";
 import { AsideRuns, type AsideServices } from "./aside-runs.ts";
 import { sideConversation } from "./contextual-followup.ts";
@@ -26,9 +23,6 @@ type LocalContextualAsksOptions = AsideServices & {
   controller: Pick<Controller, "acceptContextualAsk" | "attachments" | "database">;
   bus: RunBus;
   stages: StageEngine;
-  /** The run's access to its thread's tools. */
-  threadMcp(runId: string): Promise<ThreadMcp | null>;
-  releaseThreadMcp(runId: string): void;
 };
 
 export type ContextualQuestion = {
@@ -73,7 +67,7 @@ export class LocalContextualAsks {
       ...(attachments && { attachments }),
       ...(contextualFollowupOfRunId && { contextualFollowupOfRunId }),
     });
-    if (!replay) this.#start(run, conversation);
+    if (!replay) this.asides.start({ run, conversation, attachments: () => controller.attachments.forRun(run.id) });
     return { runId, status: run.status === "preparing" ? "preparing" : "streaming" };
   }
 
@@ -97,35 +91,6 @@ export class LocalContextualAsks {
       return resolveLocalEngine(chosen);
     } catch {
       throw new ContextualAskRefused(MODEL_GONE);
-    }
-  }
-
-  #start(run: Run, conversation: readonly ContextMessage[]): void {
-    const { controller, log, releaseThreadMcp } = this.#options;
-    const more = async () => {
-      const [attachments, threadMcp] = [await controller.attachments.forRun(run.id), await this.#threadMcp(run.id)];
-      return { attachments, ...(threadMcp && { threadMcp }) };
-    };
-    this.asides.start({ run, conversation, more }, () => {
-      try {
-        releaseThreadMcp(run.id);
-      } catch (error) {
-        log(`Could not release By the way answer ${run.id}'s Thread MCP token.`, error);
-      }
-    });
-  }
-
-  async #threadMcp(runId: string): Promise<ThreadMcp | null> {
-    const { log, threadMcp } = this.#options;
-    try {
-      const access = await threadMcp(runId);
-      if (!access) return null;
-      const { serverUrl, token, scriptsDir, tools } = access;
-      // The thread's recap and goal are no concern of a side conversation.
-      return { serverUrl, token, scriptsDir, tools: tools.filter((tool) => !ASIDE_WITHHELD_TOOLS.includes(tool)) };
-    } catch (error) {
-      log("The By the way answer starts without Thread MCP tools.", error);
-      return null;
     }
   }
 }

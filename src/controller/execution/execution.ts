@@ -224,6 +224,7 @@ export class Execution {
         helpers.historyFold.request(runId);
         if (sessionModel) this.#rememberClaudeAlias(runId, sessionModel);
       },
+      promptWithdrawn: (runId) => controller.goals.withdraw(runId),
       ...(quitDrainMs !== undefined && { quitDrainMs }),
       ...(terminalRetryMs && { terminalRetryMs }),
     });

@@ -35,7 +35,7 @@ async function withClones(...names: string[]) {
   );
   const pulled = vi.fn();
   const folderRemotes = new FolderRemotes({ controller, git, pulled });
-  return { controller, remotes, projectId, fetches, folderRemotes, pulled };
+  return { controller, remotes, folder, projectId, fetches, folderRemotes, pulled };
 }
 
 test("who asks at about the same time shares one fetch, and sees what a pull changed", async () => {
@@ -49,6 +49,20 @@ test("who asks at about the same time shares one fetch, and sees what a pull cha
   expect(fetches).toHaveBeenCalledOnce();
   expect(await folderRemotes.pull({ projectId })).toMatchObject({ repos: [{ status: "up-to-date" }] });
   expect(pulled).toHaveBeenCalledExactlyOnceWith(projectId);
+});
+
+test("each branch is checked at the remote that it follows", async () => {
+  const { folder, folderRemotes, projectId, remotes } = await withClones("app");
+  const app = join(folder, "app");
+  const upstream = join(remotes, "upstream");
+  runGit(remotes, "clone", "--quiet", app, upstream);
+  runGit(app, "remote", "add", "upstream", upstream);
+  runGit(app, "fetch", "--quiet", "upstream");
+  runGit(app, "branch", "--quiet", "stable", "--track", "upstream/main");
+  runGit(upstream, "commit", "--quiet", "--allow-empty", "--message=Newer");
+  const state = async (baseBranch: string) =>
+    (await folderRemotes.status({ projectId, baseBranch, fetch: true })).repos.map((repo) => repo.state);
+  expect([await state("main"), await state("stable")]).toEqual([["behind"], ["behind"]]);
 });
 
 test("a remote that is gone is told by its repository's name", async () => {

@@ -20,7 +20,7 @@ type BaseBranch = string | null | undefined;
 type Branch = { projectId: string; baseBranch?: BaseBranch };
 
 /** Answers with what went wrong, or null. */
-type Fetch = { at: number; finishedAt: number; failure: Promise<string | null> };
+type Fetch = { at: number; failure: Promise<string | null> };
 type Read = { at: number; repos: Promise<FolderSync["repos"]> };
 
 type FolderRemotesOptions = {
@@ -34,6 +34,7 @@ type FolderRemotesOptions = {
 export class FolderRemotes {
   readonly #options: FolderRemotesOptions;
   readonly #quit = new AbortController();
+  /** By project and branch: each branch follows a remote of its own. */
   readonly #fetches = new Map<string, Fetch>();
   readonly #reads = new Map<string, Read>();
 
@@ -61,9 +62,7 @@ export class FolderRemotes {
     const { includeUntracked } = controller.projects.grant(projectId);
     const key = [projectId, baseBranch ?? "", includeUntracked].join("\0");
     const shared = this.#reads.get(key);
-    const fetchedAt = this.#fetches.get(projectId)?.finishedAt ?? 0;
-    if (shared && Date.now() - shared.at < FOLDER_READ_SHARE_MS && shared.at >= fetchedAt)
-      return { repos: await shared.repos, fetchError };
+    if (shared && Date.now() - shared.at < FOLDER_READ_SHARE_MS) return { repos: await shared.repos, fetchError };
 
     const read: Read = {
       at: Date.now(),
@@ -104,16 +103,16 @@ export class FolderRemotes {
 
   /** Fetches all repositories of the project, unless somebody did so less than `reuseMs` ago. */
   #fetch(projectId: string, baseBranch: BaseBranch, reuseMs: number): Promise<string | null> {
-    const latest = this.#fetches.get(projectId);
+    const key = [projectId, baseBranch ?? ""].join("\0");
+    const latest = this.#fetches.get(key);
     if (latest && Date.now() - latest.at < reuseMs) return latest.failure;
-    const fetch: Fetch = { at: Date.now(), finishedAt: 0, failure: this.#fetchAll(projectId, baseBranch) };
-    this.#fetches.set(projectId, fetch);
+    const fetch: Fetch = { at: Date.now(), failure: this.#fetchAll(projectId, baseBranch) };
+    this.#fetches.set(key, fetch);
     fetch.failure.then(
+      // What was read before does not know the new commits.
+      () => this.#reads.clear(),
       () => {
-        fetch.finishedAt = Date.now();
-      },
-      () => {
-        if (this.#fetches.get(projectId) === fetch) this.#fetches.delete(projectId);
+        if (this.#fetches.get(key) === fetch) this.#fetches.delete(key);
       },
     );
     return fetch.failure;

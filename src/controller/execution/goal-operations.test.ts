@@ -6,6 +6,7 @@ import { Conversation, startScriptedController } from "#test/conversation.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { worksOn } from "#test/temporary-run-side.ts";
 import { LocalGoalOperations } from "./goal-operations.ts";
 
 /** A controller, and the operations over it as the run side has them. */
@@ -79,6 +80,17 @@ test("a prompt sets the thread's goal and another takes it up again, each once",
   );
   operations.dismiss(goal!.id);
   expect(operations.get(threadId)).toEqual({ goal: null });
+});
+
+test("a prompt that is cancelled while it waits takes its goal along", async () => {
+  const { controller, projectId } = await startScriptedController();
+  const conversation = new Conversation(controller);
+  await conversation.start(projectId, worksOn);
+  const runId = await conversation.send([[]], { prompt: "/goal Ship it" });
+  const shown = () => controller.request("goalsGet", { threadId: conversation.threadId });
+  expect(await shown()).toMatchObject({ goal: { objective: "Ship it" } });
+  await controller.request("cancelRun", { runId });
+  expect(await shown()).toEqual({ goal: null });
 });
 
 test("a command tells what it did, or why it did nothing", async () => {

@@ -47,12 +47,13 @@ test("stored events count from 1, live ones repeat the latest number, and a repe
   await expect(bus.publish("unknown", status("Lost"))).rejects.toThrow("Run not found.");
 });
 
-test("a run that ended takes no event, but still knows those that it has", async () => {
+test("a run that told its end takes no event, but still knows those that it has", async () => {
   const { runs, run, bus } = await busyRun();
   const stored = await bus.publish(run.id, failure, "daemon:1:1");
+  const refused = `publish on completed run (queryId=${run.id}, kind=status)`;
+  await expect(bus.publish(run.id, status("Late"))).rejects.toThrow(refused);
   runs.transition(run.id, "cancelled");
   expect(await bus.publish(run.id, failure, "daemon:1:1")).toEqual(stored);
-  const refused = `publish on completed run (queryId=${run.id}, kind=status)`;
   expect(bus.isComplete(run.id)).toBe(false);
   await expect(bus.publish(run.id, status("Late"))).rejects.toThrow(refused);
   expect(bus.isComplete(run.id)).toBe(true);

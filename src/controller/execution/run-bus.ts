@@ -52,7 +52,7 @@ export class RunBus {
     }
     const stored = this.#events.append(runId, event, sourceKey);
     if (!stored) {
-      this.#complete(runId);
+      if (this.#events.hasEnded(runId)) this.#complete(runId);
       throw completed(runId, event);
     }
     if (stored.isNew) wake(state);

@@ -16,6 +16,7 @@ export type StoredRunEvent = { seq: number; ts: number; event: TarnEvent };
 export class RunEventStore {
   readonly #database: Database;
   readonly #run;
+  readonly #kind;
   readonly #fromSource;
   readonly #page;
   readonly #insert;
@@ -25,6 +26,9 @@ export class RunEventStore {
     const { sqlite } = database;
     this.#database = database;
     this.#run = sqlite.prepare(`SELECT next_seq AS newestSeq, ${IS_ENDED} AS hasEnded FROM runs WHERE id = ?`);
+    this.#kind = sqlite.prepare(
+      "SELECT json_extract(event_json, '$.kind') AS kind FROM run_events WHERE run_id = ? AND seq = ?",
+    );
     this.#fromSource = sqlite.prepare(
       "SELECT seq, ts, event_json AS json FROM run_events WHERE run_id = ? AND source_key = ?",
     );
@@ -39,14 +43,15 @@ export class RunEventStore {
 
   /**
    * Stores the event under the run's next number. One that came before under the same source key is given as it was
-   * stored then, even when the run has ended since. Null when the run has ended and takes no new event.
+   * stored then, even when the run has ended since. Null when the run takes no new event, having ended or told its end.
    */
   append(runId: string, event: TarnEvent, sourceKey?: string): { event: RunEvent; isNew: boolean } | null {
     return this.#database.transaction(() => {
       const { newestSeq, hasEnded } = this.#get(runId);
       const earlier = sourceKey === undefined ? undefined : this.#fromSource.get(runId, sourceKey);
       if (earlier) return { event: toRunEvent(toStored(earlier)), isNew: false };
-      if (hasEnded) return null;
+      // An engine's readers drop what follows its last event, and it writes too much to look each time.
+      if (hasEnded || (sourceKey === undefined && this.#isTerminal(runId, newestSeq))) return null;
       const stored = this.#add(runId, newestSeq + 1, event, sourceKey);
       parkOnAsk(this.#database.sqlite, runId, event);
       return { event: toRunEvent(stored), isNew: true };
@@ -58,8 +63,7 @@ export class RunEventStore {
     if (!TERMINAL_KINDS.has(event.kind)) throw new Error("Only a done or error event can end a run.");
     return this.#database.transaction(() => {
       const { newestSeq } = this.#get(runId);
-      const [newest] = this.read(runId, newestSeq - 1, 1);
-      if (newest && TERMINAL_KINDS.has(newest.event.kind)) return false;
+      if (this.#isTerminal(runId, newestSeq)) return false;
       this.#add(runId, newestSeq + 1, event);
       return true;
     });
@@ -90,6 +94,11 @@ export class RunEventStore {
     const run = this.#run.get(runId);
     if (!run) throw new Error("Run not found.");
     return { newestSeq: run["newestSeq"] as number, hasEnded: run["hasEnded"] === 1 };
+  }
+
+  #isTerminal(runId: string, seq: number): boolean {
+    const stored = this.#kind.get(runId, seq);
+    return stored !== undefined && TERMINAL_KINDS.has(stored["kind"] as TarnEventKind);
   }
 
   #add(runId: string, seq: number, event: TarnEvent, sourceKey: string | null = null): StoredRunEvent {

@@ -50,7 +50,8 @@ export class RunPreparation {
     const { controller, apiRun } = this.#options;
     const engineId = input.intent.engineId ?? "";
     const wanted = await this.#roles(input, engineId);
-    this.#recordAdvisor(input.runId, wanted);
+    // A run that resumes recorded it at its start.
+    if (!input.resume) this.#recordAdvisor(input.runId, wanted);
     const copy = controller.workspaces.forThread(input.threadId);
     const { gitIntegration, roles } = await this.#integration(wanted, sandbox, copy);
     const apiModel = providerOfEngine(engineId) === "api" ? await apiRun(engineId) : undefined;

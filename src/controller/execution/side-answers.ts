@@ -1,4 +1,3 @@
-import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { Controller } from "../controller.ts";
 import { type AsideServices, answerUnattended } from "./aside-runs.ts";
 import { CONSULTATION_ANSWERS, CONSULTATION_LABEL, LocalConsultations } from "./consultations.ts";
@@ -6,12 +5,9 @@ import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } fro
 import type { EngineServices } from "./services.ts";
 import { StageEngine } from "./stage-engine.ts";
 
-type SideAnswersOptions = Pick<AsideServices, "assertEngine" | "background" | "models" | "places"> & {
+type SideAnswersOptions = Omit<AsideServices, "installationId" | "log" | "runs"> & {
   controller: Controller;
   engineServices: EngineServices;
-  /** The run's access to its thread's tools. */
-  threadMcp(runId: string): Promise<ThreadMcp | null>;
-  releaseThreadMcp(runId: string): void;
 };
 
 /** Everything that models answer beside threads' work. */

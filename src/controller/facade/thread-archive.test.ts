@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { addProject } from "#test/projects.ts";
+import { task } from "#test/runs.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CancelRun } from "./thread-archive.ts";
@@ -35,6 +36,8 @@ async function busyThread() {
 
 test("an archived thread comes to rest, with the prompt that its stopped run gives back", async () => {
   const { controller, runs, threadId, working, steering, queued, end, cancel } = await busyThread();
+  // A worker is left to the run that it works for.
+  runs.insertWorker({ ...task, id: crypto.randomUUID(), parentRunId: working });
   expect(await controller.setThreadArchived(threadId, true, cancel)).toMatchObject({ archivedAt: expect.any(String) });
   expect(cancel.mock.calls).toEqual([[working], [queued]]);
 

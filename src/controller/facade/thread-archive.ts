@@ -1,5 +1,7 @@
 import { setImmediate as otherWork } from "node:timers/promises";
 import type { Log } from "#lib/log.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import { WORKER_BOT_SLUG } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
@@ -76,7 +78,7 @@ export class ThreadArchive {
     try {
       // Once the thread is restored, its runs are left alone.
       while (this.#stopping.get(threadId) === stopping) {
-        const runId = runs.liveIds(threadId).find((id) => !told.has(id));
+        const runId = runs.liveIds(threadId).find((id) => !told.has(id) && !this.#endsWithParent(id));
         if (!runId) return;
         told.add(runId);
         await cancel(runId);
@@ -88,5 +90,13 @@ export class ThreadArchive {
       listeners.notifyChanged(threadId);
       throw error;
     }
+  }
+
+  /** A worker has no engine of its own to stop, and reports how it ended once that of its parent stops. */
+  #endsWithParent(runId: string): boolean {
+    const { runs } = this.#options;
+    const { botSlug, parentRunId } = runs.get(runId);
+    const parent = botSlug === WORKER_BOT_SLUG && parentRunId ? runs.find(parentRunId) : null;
+    return parent !== null && !hasEnded(parent.status);
   }
 }

@@ -6,29 +6,34 @@ import { savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { saveSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { threadDeclaredSecrets } from "../secrets/declared-by-thread.ts";
+import { refreshSandboxes } from "../secrets/refresh-sandboxes.ts";
 import type { OperationEntries } from "./entry.ts";
-import { storeEntry } from "./entry.ts";
+import { entry, storeEntry } from "./entry.ts";
 
 const project = z.strictObject({ projectId: uuidSchema });
 
 /** Secrets arrive sealed by main and leave so: what is read here as a ciphertext goes to main alone. */
 export const secretOperations = {
-  saveSandboxSecret: storeEntry(
-    saveSandboxSecretInput,
-    async (controller, { threadId, app, name, scope, ...secret }) => {
+  saveSandboxSecret: entry(saveSandboxSecretInput, (controller, { threadId, app, name, scope, ...secret }, execution) =>
+    controller.admit(async () => {
       const { projectId } = controller.threads.get(threadId);
       const declared = await threadDeclaredSecrets(controller, threadId);
       const place = controller.sandboxSecrets.save({ ...secret, projectId, threadId, app, name, scope, declared });
+      if (execution) refreshSandboxes(execution, { projectId, scope, threadId });
       return { saved: true, ...place, name, scope };
-    },
+    }),
   ),
-  removeSandboxSecret: storeEntry(
+  removeSandboxSecret: entry(
     windowOperations["sandboxSecrets.remove"].request,
-    ({ sandboxSecrets, threads }, { threadId, repo = ".", app, name, scope }) => {
-      const { projectId } = threads.get(threadId);
-      const key = { projectId, threadId: scope === "thread" ? threadId : null, repo, app, name };
-      return { removed: sandboxSecrets.store.remove(key) };
-    },
+    (controller, { threadId, repo = ".", app, name, scope }, execution) =>
+      controller.admit(() => {
+        const { sandboxSecrets, threads } = controller;
+        const { projectId } = threads.get(threadId);
+        const key = { projectId, threadId: scope === "thread" ? threadId : null, repo, app, name };
+        const removed = sandboxSecrets.store.remove(key);
+        if (removed && execution) refreshSandboxes(execution, { projectId, scope, threadId });
+        return { removed };
+      }),
   ),
   getSandboxSecretCiphertexts: storeEntry(
     project.extend({ threadId: uuidSchema.nullable(), secret: savedSecretSchema.optional() }),

@@ -5,9 +5,11 @@ import type { RunStatus } from "#ipc/runs.ts";
 import { threadSubject } from "#shared/notifications/subjects.ts";
 import { task, temporaryRuns } from "#test/runs.ts";
 import { Notifications } from "../../storage/notifications.ts";
+import { Projects } from "../../storage/projects.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG } from "../../storage/runs/run-kinds.ts";
 import { Settings } from "../../storage/settings.ts";
+import { commitThreadFork, planThreadFork } from "../../storage/threads/thread-fork.ts";
 import { ActivityHub } from "../activity-hub.ts";
 import { AlertSender } from "./alert-sender.ts";
 import { RunNotifier } from "./run-notifier.ts";
@@ -144,6 +146,17 @@ test("looks at what changes, and after a start at the newest end of the last day
   notifier.close();
   expect(activity.listenerCount).toBe(0);
   expect(old.id).not.toBe(last.id);
+});
+
+test("a fork tells nothing of the turns that it took over", async () => {
+  const { database, submit, end, notifier, threadId, inbox, sqlite } = await open();
+  const folder = { root: "/code/app", source: "folder", remoteHost: null } as const;
+  const project = new Projects(database).upsert(folder, { dev: 1n, ino: 1n });
+  sqlite.prepare("UPDATE threads SET place = 'directory', project_id = ?").run(project.id);
+  notifier.look(end(submit()).id);
+  commitThreadFork(database, planThreadFork(database, threadId), randomUUID(), "Fork");
+  notifier.recover();
+  expect(inbox()).toEqual(["Tarn — run finished"]);
 });
 
 test("an alert interrupts nobody who looks at its thread, or wants no notifications", async () => {

@@ -62,7 +62,8 @@ test("a run that is cancelled at the moment in which it pauses does not stay", a
 test("a run that waits is cancelled at once, and one that has ended stays as it is", async () => {
   const workQueue = new LocalWorkQueue();
   workQueue.pause();
-  const side = await temporaryRunSide({ workQueue });
+  const promptWithdrawn = vi.fn();
+  const side = await temporaryRunSide({ workQueue, promptWithdrawn });
   const run = side.startThread(...worksOn);
   const queued = side.submit(run.threadId, ...worksOn);
   const last = side.submit(run.threadId, [{ done: "Last." }]);
@@ -70,6 +71,7 @@ test("a run that waits is cancelled at once, and one that has ended stays as it 
   for (const { id } of [queued, run]) await side.coordinator.cancel(id);
   expect(endOf(side, run)).toEqual(BEFORE_START);
   expect(endOf(side, queued)).toEqual(["cancelled", "Cancelled before it started.", "CANCELLED"]);
+  expect(promptWithdrawn.mock.calls).toEqual([[queued.id], [run.id]]);
   workQueue.resume();
   await vi.waitFor(() => expect(side.runs.get(last.id).status).toBe("done"));
   expect(await side.coordinator.cancel(last.id)).toEqual({ ok: true });

@@ -81,7 +81,7 @@ export class RunCoordinator {
 
   /** Stops a run in whatever state it is. One with an engine ends once that has ended. */
   async cancel(runId: string): Promise<{ ok: true }> {
-    const { engine, runs } = this.#options;
+    const { engine, promptWithdrawn, runs } = this.#options;
     const run = runs.get(runId);
     if (hasEnded(run.status)) return { ok: true };
     this.#schedule.stopWaiting(runId);
@@ -92,10 +92,13 @@ export class RunCoordinator {
         // The drive or the pump ends the run.
         control.abortSetup();
         if (run.engineDispatchKey) await engine.cancel(runId, run.engineGeneration);
-      } else if (run.status === "queued") {
-        await this.#ends.finishWithout(runId, { ...STOPPED, message: "Cancelled before it started." });
+      } else if (run.engineDispatchKey) {
+        await this.#ends.finishWithout(runId, STOPPED);
       } else {
-        await this.#ends.finishWithout(runId, run.engineDispatchKey ? STOPPED : STOPPED_BEFORE_START);
+        promptWithdrawn?.(runId);
+        const isQueued = run.status === "queued";
+        const end = isQueued ? { ...STOPPED, message: "Cancelled before it started." } : STOPPED_BEFORE_START;
+        await this.#ends.finishWithout(runId, end);
       }
       return { ok: true };
     } finally {

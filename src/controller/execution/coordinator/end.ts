@@ -83,7 +83,7 @@ export class RunEnds {
   /** Ends a run whose engine has ended, the way the engine told. One that waits for an answer stays as it is. */
   async finalize(runId: string, cursor: number, control: RunControl): Promise<void> {
     await this.#endOnce(runId, async (run) => {
-      const { activity, changes, classification, events } = this.#options;
+      const { activity, changes, events } = this.#options;
       const terminal = events.lastTerminal(run);
       if (!terminal && (await this.#staysPaused(run, cursor, control))) return;
 
@@ -94,8 +94,7 @@ export class RunEnds {
       if (control.quit) await changes.forget(runId);
       if (await this.persistEnd(run, ending, runError(fallback))) {
         await this.release(runId, ending);
-        if (ending.status === "done" && terminal?.kind === "done" && !run.botSlug)
-          classification?.respond(runId, terminal.data.result.finalMessage);
+        this.#classify(run, ending, terminal);
         await this.#acknowledge(run, cursor);
         if (ending.status === "cancelled") await this.#clearSandbox(control);
       }
@@ -114,13 +113,22 @@ export class RunEnds {
         // Something may have gone wrong after the engine had told its end.
         const terminal = events.lastTerminal(runs.get(runId));
         const ending = terminal ? toldBy(terminal, end.status === "cancelled") : end;
-        if (await this.persistEnd(run, ending, runError(end))) await this.release(runId, ending);
+        if (await this.persistEnd(run, ending, runError(end))) {
+          await this.release(runId, ending);
+          this.#classify(run, ending, terminal);
+        }
         activity.change(run.threadId, runId);
       });
     } catch (error) {
       log(`Could not record the end of run ${runId}.`, error);
     }
     this.#tryAgain(runId, () => this.finishWithout(runId, end));
+  }
+
+  /** Has the answer to a prompt looked at. The person hears of the run only then. */
+  #classify({ botSlug, id }: Run, { status }: Ending, terminal: TerminalEvent | null): void {
+    if (status === "done" && terminal?.kind === "done" && !botSlug)
+      this.#options.classification?.respond(id, terminal.data.result.finalMessage);
   }
 
   /**

@@ -4,6 +4,7 @@ import { Refusal } from "#shared/refusal.ts";
 import type { AttachmentCopy } from "../attachments.ts";
 import type { Database } from "../database.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
+import { Notifications } from "../notifications.ts";
 import { PROJECT_REMOVED, ProjectRefused, Projects } from "../projects.ts";
 import { IS_ENDED, IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import { copyRows } from "./copy-rows.ts";
@@ -72,6 +73,7 @@ export function commitThreadFork(database: Database, plan: ThreadForkPlan, threa
     if (!project) throw new Error("Thread not found.");
     if (new Projects(database).get(project["id"] as string).removedAt) throw new ProjectRefused(PROJECT_REMOVED);
 
+    const notifications = new Notifications(database);
     const now = new Date().toISOString();
     copyRows(database, "threads", "id = ?", [sourceThreadId], {
       id: threadId,
@@ -101,6 +103,8 @@ export function commitThreadFork(database: Database, plan: ThreadForkPlan, threa
         contextual_followup_of_run_id: null,
         delivery_checked: 1,
       });
+      // The end of a copied turn is no news.
+      notifications.settle(`run:${toRunId}`);
       for (const [table, naming] of Object.entries(TURN_TABLES)) {
         copyRows(database, table, "run_id = ?", [fromRunId], {
           run_id: toRunId,

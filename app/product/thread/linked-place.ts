@@ -3,6 +3,7 @@ import { useRouter } from "vue-router";
 import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
 import type { ThreadCollaboration } from "../transcript/collaboration/thread-collaboration.ts";
+import { turnOfRun } from "../transcript/run-row-context.ts";
 import type { OpenThread } from "./open-thread.ts";
 
 type LinkedPlaceOptions = {
@@ -32,25 +33,23 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
     const moves = scroll.moves.value;
     const giveUpAt = performance.now() + APPEARS_MS;
     while (mine === newest && scroll.moves.value === moves && performance.now() < giveUpAt) {
-      const turn = kind === "comment" ? turnOfComment(id) : turnOf(id);
+      const turn = kind === "comment" ? turnOfComment(id) : turnOfRun(open.runs.value, id);
       if (turn) open.draw(turn);
       await nextFrame();
-      const element = content.value?.querySelector(`#${CSS.escape(anchor)}`);
+      const element = quotedBy(id) ?? content.value?.querySelector(`#${CSS.escape(anchor)}`);
       if (!element) continue;
       scroll.detach();
       return scroll.anchorTo(element, { hold: true });
     }
   }
 
-  /** A reviewer's run, for one, is drawn with the turn that it worked for. */
-  function turnOf(runId: string): string | undefined {
-    const run = open.runs.value.find(({ id }) => id === runId);
-    return run?.parentRunId ? turnOf(run.parentRunId) : run?.id;
-  }
   function turnOfComment(commentId: string): string | undefined {
-    const at = comments.byId(comments.entryForHash(commentId) ?? "")?.occurredAt;
-    return at && open.runsAsc.value.findLast(({ startedAt }) => startedAt <= at)?.id;
+    const shown = comments.entryForHash(commentId);
+    const entry = comments.entries.value.find(({ id }) => id === shown);
+    return entry && (entry.runId ?? open.runsAsc.value.findLast(({ startedAt }) => startedAt <= entry.at)?.id);
   }
+  /** The words that a comment is about, while the link points them out. */
+  const quotedBy = (commentId: string) => content.value?.querySelector(`[data-message-annotation-id="${commentId}"]`);
 
   const named = () => {
     const { anchor, focus } = location.value;

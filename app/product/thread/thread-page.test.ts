@@ -1,15 +1,22 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
+import type { LocalThreadComment } from "#ipc/comments.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { bridgePage } from "#test/bridged-page.ts";
-import { builtPage, type OpenOptions } from "#test/built-page.ts";
+import { builtPage } from "#test/built-page.ts";
 import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
 import { listedThread } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { model, providerStatus } from "#test/provider-records.ts";
 import { answeredRun, streamedText } from "#test/recorded-runs.ts";
-import { fail, type ScriptedBridge, type ScriptedStream, scriptedBridge } from "#test/scripted-bridge.ts";
+import {
+  fail,
+  type ScriptedAnswers,
+  type ScriptedBridge,
+  type ScriptedStream,
+  scriptedBridge,
+} from "#test/scripted-bridge.ts";
 import { selectText } from "#test/select-text.ts";
 import { keepSubmission } from "../shell/services/prompt-storage/fixtures/kept-submission.ts";
 
@@ -49,17 +56,19 @@ describeWith("Chromium", "a thread's page", () => {
     ];
   });
 
-  async function open(options: OpenOptions = {}): Promise<void> {
+  async function open(answers: ScriptedAnswers = {}): Promise<void> {
     bridge = scriptedBridge({
       "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
       "runQueue.status": () => ({ active: [], waiting: [] }),
-      "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
+      "provider.status": () =>
+        providerStatus({ codex: { state: "ready", models: [model("codex:one"), model("codex:two")] } }),
       "runtime.status": () => ({ state: "ready", message: "" }),
       "threads.list": () => [],
       "projects.list": () => [],
       "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD, title }, runs) }),
+      ...answers,
     });
-    page = await app.open({ ...options, prepare: (page) => bridgePage(page, bridge) });
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
     await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
   }
 
@@ -481,6 +490,9 @@ describeWith("Chromium", "a thread's page", () => {
         ...(parentCallId && { parentCallId }),
       },
     });
+    // Of so many steps the first ones are folded away.
+    const steps = ["lighthouse", "a", "b", "c", "d", "e"].map((name) => step(name, `ls ${name}`, "lead"));
+    const ended: TarnEvent = { kind: "tool.result", data: { id: "lead", ok: true, result: "", elapsedMs: 9 } };
     const asked: TarnEvent[] = [
       {
         kind: "tool.call",
@@ -490,7 +502,7 @@ describeWith("Chromium", "a thread's page", () => {
       { kind: "advisor.note", data: { severity: "nit", text: "Mind the **gangway**.", ts: 0 } },
     ];
     for (const n of later.slice(0, 12)) {
-      const work = n === 16 ? [step("lead", "harbour"), step("inner", "ls lighthouse", "lead"), ...asked] : [];
+      const work = n === 16 ? [step("lead", "harbour"), ...steps, ended, ...asked] : [];
       await replay(runId(n), [...work, ...answeredRun(`Answer ${n}`, 6_000)]);
     }
     await page.getByText("Answer 16").waitFor();
@@ -509,6 +521,8 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await page.getByText("ls lighthouse").count()).toBe(0);
     await bar.getByRole("button", { name: "in tool output" }).click();
     await page.getByText("ls lighthouse").waitFor();
+    await turn(runId(16)).getByRole("button", { name: "Dispatched 1 sub-agent" }).click();
+    await page.getByText("ls lighthouse").waitFor({ state: "detached" });
     await page.keyboard.press("Control+f");
     await page.keyboard.press("Control+a");
     await page.keyboard.type("gangway");
@@ -597,14 +611,44 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => composer().innerText()).toBe("Go on");
   });
 
+  test("a link leads to a comment on an old turn, and the comment to the words that it is about", async () => {
+    const later = Array.from({ length: 14 }, (_, index) => index + 10).reverse();
+    runs.unshift(
+      ...later.map((n) => conversationRun({ id: runId(n), prompt: `Prompt ${n}`, submittedAt: at(24 - n / 2) })),
+    );
+    // The agent was told this on the way.
+    const told = conversationRun({ id: runId(40), parentRunId: runId(1), prompt: "Mind the cart" });
+    runs.push(told);
+    const commentOn = (about: string, id: string, selectedText: string): LocalThreadComment => ({
+      ...{ id, threadId: THREAD, source: "comment", authorExternalId: null, authorName: "Ada", authorAvatarUrl: null },
+      ...{ body: "Why?", occurredAt: at(0).toISOString(), attachments: [] },
+      metadata: {
+        location: {
+          ...{ kind: "message", capturedAt: at(0).toISOString(), runId: about, role: "prompt", selectedText },
+          ...{ startOffset: 0, endOffset: selectedText.length },
+        },
+      },
+    });
+    const comments = [commentOn(told.id, runId(50), "the cart"), commentOn(runId(1), runId(51), "the price")];
+    await open({ "threads.comments": () => ({ comments }) });
+
+    const top = (place: Locator) => place.evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    await page.evaluate((anchor) => (location.hash += `#comment-${anchor}`), runId(50));
+    await expect.poll(() => top(page.getByTestId(`thread-message-${runId(50)}`))).toBeCloseTo(80, -2);
+    await page
+      .getByTestId(`thread-message-${runId(51)}`)
+      .getByRole("link", { name: "Go to prompt" })
+      .click();
+    await expect.poll(() => top(turn(runId(1)).getByText("Where is the price"))).toBeCloseTo(80, -2);
+  });
+
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {
     await open();
     await replayAll();
-    const aside = runId(7);
-    bridge.answers["runs.contextualAsk"] = ({ prompt }) => {
-      const question = { id: aside, botSlug: "contextual-ask", status: "streaming" as const, prompt };
+    bridge.answers["runs.contextualAsk"] = ({ runId: id, prompt }) => {
+      const question = { id, botSlug: "contextual-ask", status: "streaming" as const, prompt };
       runs = [conversationRun({ ...question, submittedAt: at(0) }), ...runs];
-      return { runId: aside, status: "streaming" };
+      return { runId: id, status: "streaming" };
     };
     await composer().fill("/btw Which file was it?");
     await composer().press("Enter");
@@ -616,8 +660,17 @@ describeWith("Chromium", "a thread's page", () => {
     await page.getByRole("button", { name: "Thread tools" }).click();
     await page.getByRole("menuitem", { name: "By the way" }).click();
     await page.getByRole("menuitem", { name: "Which file was it?" }).waitFor();
+    await page.getByRole("menuitem", { name: "New question…" }).press("Enter");
+    await dialog.waitFor();
     await page.keyboard.press("Escape");
-    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+
+    await page.getByTestId("model-picker").click();
+    await page.getByRole("option", { name: "TWO" }).click();
+    await composer().fill("/btw And which line?");
+    await composer().press("Enter");
+    await dialog.getByText("And which line?").first().waitFor();
+    expect(bridge.requests("runs.contextualAsk").at(-1)).toMatchObject({ engineId: "codex:two" });
 
     const comment = {
       ...{ threadId: THREAD, source: "comment" as const, authorExternalId: null, authorName: "Ada" },

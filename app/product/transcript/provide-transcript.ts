@@ -3,6 +3,7 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { PromptInputContext } from "../conversation/composer/input/prompt-input-context.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { type ThreadCollaboration, useThreadCollaboration } from "./collaboration/thread-collaboration.ts";
+import { turnOfRun } from "./run-row-context.ts";
 import { chatWidgetReplyKey } from "./widgets/widget-reply.ts";
 
 /** What the pieces of a transcript do to the thread's page around them. */
@@ -37,9 +38,11 @@ type TranscriptPageOptions = {
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
 export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {
   const { threadId, conversation, visible, composer, ...beside } = options;
+  const runs = computed(() => conversation.value?.runs ?? []);
   const comments = useThreadCollaboration({
     threadId: () => threadId,
     service: useAppService("transcript.collaboration"),
+    turnOf: (runId) => turnOfRun(runs.value, runId),
     version: () => conversation.value,
     active: () => visible.value,
   });
@@ -54,7 +57,6 @@ export function provideTranscriptPage(options: TranscriptPageOptions): Transcrip
     writing.focus();
     return true;
   }
-  const runs = computed(() => conversation.value?.runs ?? []);
   const page = { threadId, runs, comments, write, attach, ...beside };
   provide(transcriptPageKey, page);
   provide(chatWidgetReplyKey, (text) => {

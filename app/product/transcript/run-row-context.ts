@@ -81,6 +81,12 @@ type RunRowOptions = Pick<
   archive?: Readonly<Ref<(() => unknown) | null>>;
 };
 
+/** The turn with which a run is drawn: a reviewer's, for one, stands with the turn that it worked for. */
+export function turnOfRun(runs: readonly ConversationRun[], runId: string): string | undefined {
+  const run = runs.find(({ id }) => id === runId);
+  return run?.parentRunId ? turnOfRun(runs, run.parentRunId) : run?.id;
+}
+
 type StagesByTurn = ReadonlyMap<string, readonly ConversationRun[]>;
 
 /** By the id of the turn for which they work; one may work for another of them. */

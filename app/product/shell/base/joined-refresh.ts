@@ -13,12 +13,15 @@ export function joinRefreshes(refresh: () => Promise<void>): () => Promise<void>
     return running;
   }
 
+  function startNext(): Promise<void> {
+    next = null;
+    return start();
+  }
+
   return () => {
     if (!running) return start();
-    next ??= running.then(() => {
-      next = null;
-      return start();
-    });
+    // Only those who wait for the one that runs hear of its failure.
+    next ??= running.then(startNext, startNext);
     return next;
   };
 }

@@ -39,6 +39,8 @@ export type SearchDocument = {
   /** The folded parts that hold it, and those to open on the way. */
   readonly reveal: readonly string[];
   readonly open: readonly string[];
+  /** The call whose text it is. */
+  readonly callId?: string;
 };
 
 /** What is read of a transcript. */
@@ -77,7 +79,7 @@ export type SearchEntry =
 type Owner = { entryId: string; runId: string; stageId: string | null; scope: string };
 
 type Draft = Pick<SearchDocument, "key" | "kind" | "text" | "selectors"> &
-  Partial<Pick<SearchDocument, "reveal" | "open">>;
+  Partial<Pick<SearchDocument, "reveal" | "open" | "callId">>;
 
 const MAX_TOOL_TEXT = 40_000;
 
@@ -131,14 +133,14 @@ export function createThreadFindIndex() {
         yield { key: `tool:${id}`, kind: "answer", text: [...questions, answer].join("\n"), selectors: [element] };
         return;
       }
-      const reveal = [chain[0] ?? id];
-      const inside = { selectors: [element], reveal, open: [...chain, id] };
+      const place = { reveal: [chain[0] ?? id], callId: id };
+      const inside = { ...place, selectors: [element], open: [...chain, id] };
       yield {
+        ...place,
         key: `tool:${id}:name`,
         kind: "tool-name",
         text: labelOf(original.call),
         selectors: [`${element} ${marked(TOOL_HEADER_MARK)}`, element],
-        reveal,
         open: chain,
       };
       yield { key: `tool:${id}:args`, kind: "tool-args", text: flattenToolValue(args, MAX_TOOL_TEXT), ...inside };

@@ -183,7 +183,8 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     if (document.stageId) showStage(document.stageId);
     const owner = document.stageId ?? document.runId;
     if (owner && unfolding(document)) {
-      reveal.value = { seq: mine, runId: owner, reveal: document.reveal, open: document.open };
+      const { callId } = document;
+      reveal.value = { seq: mine, runId: owner, reveal: document.reveal, open: document.open, callId };
     }
     const moves = scroll.moves.value;
     for (let frame = 0; frame < FRAMES_TO_APPEAR; frame++) {

@@ -122,6 +122,7 @@ describeWith("Chromium", "the new-thread page", () => {
       await page.getByTestId(`run-${id(31)}`).waitFor();
       await go();
       await shows("ledger");
+      await expect.poll(() => page.title()).toBe("Tarnwick");
     }
     await chosen.click();
     await page.getByRole("option", { name: "storefront" }).click();

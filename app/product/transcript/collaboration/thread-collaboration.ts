@@ -14,6 +14,8 @@ type CollaborationOptions = {
   threadId: () => string;
   /** Absent where the host keeps no comments. */
   service: CommentsService | undefined;
+  /** The turn that shows a run. */
+  turnOf(runId: string): string | undefined;
   /** Changes whenever the thread was loaded anew. */
   version?: () => unknown;
   /** Somebody sees the thread. */
@@ -26,7 +28,8 @@ const isThinking = ({ metadata }: ThreadMessage) =>
   modelConsultationSchema.safeParse(metadata["modelConsultation"]).data?.status === "thinking";
 
 /** The comments on a thread, as its page shows them between the turns. */
-export function useThreadCollaboration({ threadId, service, version, active = () => true }: CollaborationOptions) {
+export function useThreadCollaboration(options: CollaborationOptions) {
+  const { threadId, service, turnOf, version, active = () => true } = options;
   const messages = shallowRef<readonly ThreadMessage[]>([]);
   let loading = new AbortController();
   onScopeDispose(() => loading.abort());
@@ -72,7 +75,7 @@ export function useThreadCollaboration({ threadId, service, version, active = ()
     if (detail.threadId === threadId()) void reload();
   });
 
-  const placed = computed(() => threadMessageEntries(messages.value));
+  const placed = computed(() => threadMessageEntries(messages.value, turnOf));
   const repliesOf = (commentId: string) => placed.value.repliesOf(commentId);
 
   return {

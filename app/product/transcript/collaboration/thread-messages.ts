@@ -23,8 +23,11 @@ export function placeOf({ metadata }: Pick<ThreadMessage, "metadata">): { kind?:
   return typeof location === "object" && location !== null ? location : {};
 }
 
-/** Puts replies with what they answer, and the rest where it was said. */
-export function threadMessageEntries(messages: readonly ThreadMessage[]) {
+/** Puts replies with what they answer, and the rest where it was said. `turnOf` gives the turn that shows a run. */
+export function threadMessageEntries(
+  messages: readonly ThreadMessage[],
+  turnOf: (runId: string) => string | undefined,
+) {
   const repliesByParent = Map.groupBy(messages, replyParentId);
   const roots = new Set((repliesByParent.get(null) ?? []).map(({ id }) => id));
   const isShownBelowAnother = (message: ThreadMessage) => roots.has(replyParentId(message) ?? "");
@@ -38,7 +41,7 @@ export function threadMessageEntries(messages: readonly ThreadMessage[]) {
           kind: "message",
           id: message.id,
           at: message.occurredAt,
-          runId: kind === "message" && typeof runId === "string" ? runId : null,
+          runId: (kind === "message" && typeof runId === "string" && turnOf(runId)) || null,
           testId: messageMark(message.id),
           value: message,
         };

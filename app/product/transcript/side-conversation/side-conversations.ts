@@ -62,9 +62,8 @@ export function useSideConversations(options: SideConversationsOptions) {
     open.value = true;
   }
 
-  async function ask(prompt: ComposerPrompt, followed?: string): Promise<string | null> {
+  async function ask(prompt: ComposerPrompt, model: ModelSelection, followed?: string): Promise<string | null> {
     const root = followed ? rootRunId.value : null;
-    const selectionBefore = modelSelection.value;
     const token = selection.select(root);
     return prompts
       .submit(
@@ -73,7 +72,7 @@ export function useSideConversations(options: SideConversationsOptions) {
           prompt: prompt.text,
           attachments: prompt.attachments,
           runSettings: prompt.runSettings,
-          modelSelection: selectionBefore,
+          modelSelection: model,
           ...(followed && { contextualFollowupOfRunId: followed }),
         },
         (message) => {
@@ -151,11 +150,11 @@ export function useSideConversations(options: SideConversationsOptions) {
     link: computed(() => (rootRunId.value ? threadLinkText({ threadId, btw: rootRunId.value }) : null)),
     openConversation,
     /** Begins a conversation with a question. */
-    ask: (prompt: ComposerPrompt) => ask(prompt),
+    ask: (prompt: ComposerPrompt) => ask(prompt, modelSelection.value),
     /** Asks on in the conversation that is open. */
     async followUp(prompt: ComposerPrompt): Promise<string | null> {
       const followed = tipRunId.value ?? turns.value.at(-1)?.run.id;
-      return followed ? ask(prompt, followed) : null;
+      return followed ? ask(prompt, modelSelection.value, followed) : null;
     },
     isCancelling: (runId: string) => prompts.cancellingRunIds.value.has(runId),
     cancel: prompts.cancel,
@@ -167,7 +166,9 @@ export function useSideConversations(options: SideConversationsOptions) {
       async (prompt) => {
         const [, question] = /^\/btw\s+([\s\S]*\S)\s*$/.exec(prompt.text) ?? [];
         if (question === undefined) return (await next?.(prompt)) ?? { handled: false };
-        return { handled: true, result: (await ask({ ...(prompt as SubmittedPrompt), text: question })) !== null };
+        // It comes from the thread's composer, and so does its model.
+        const runId = await ask({ ...(prompt as SubmittedPrompt), text: question }, options.modelSelection());
+        return { handled: true, result: runId !== null };
       },
   };
 }

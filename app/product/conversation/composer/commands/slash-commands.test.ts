@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { TODO_TEXT_MAX } from "#ipc/todos.ts";
 import { commandArguments, commandText } from "./command-text.ts";
 import { matchCommandArgument } from "./match-command-argument.ts";
 import { parseSlashInput } from "./parse-slash-input.ts";
@@ -86,6 +87,7 @@ test("a todo is kept, and changed by its number", async () => {
   expect(await run(" ")).toEqual({ kind: "open" });
   expect(await run("", [{}])).toEqual({ kind: "saved", message: "Added to the project’s todos." });
   await run("done with the cart");
+  await expect(run("x".repeat(TODO_TEXT_MAX + 1))).rejects.toThrow("A todo has at most 4,000 characters.");
   expect(todos.add.mock.calls.map(([, { text }]) => text)).toEqual(["", "done with the cart"]);
   await run("done 2");
   await run("Undo 1");

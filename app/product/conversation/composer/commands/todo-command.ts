@@ -1,5 +1,6 @@
-import type { TodoItem, TodoScope } from "#ipc/todos.ts";
+import { TODO_TEXT_MAX, type TodoItem, type TodoScope } from "#ipc/todos.ts";
 import type { PromptAttachment } from "#shared/product/prompt-attachments.ts";
+import { numberText } from "../../../shell/base/figure-texts.ts";
 
 export type TodosService = {
   list(scope: TodoScope): Promise<{ todos: TodoItem[] }>;
@@ -21,6 +22,8 @@ export async function runTodoCommand(
   const [, verb, number] = CHANGE.exec(text) ?? [];
   if (!verb || !number) {
     if (!text && attachments.length === 0) return { kind: "open" };
+    if (text.length > TODO_TEXT_MAX)
+      throw new Error(`A todo has at most ${numberText(TODO_TEXT_MAX)} characters. Shorten it first.`);
     await todos.add(scope, { text, attachments });
     return { kind: "saved", message: "Added to the project’s todos." };
   }

@@ -5,54 +5,12 @@ import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { WorkerSnapshot } from "#shared/worker-management/worker-snapshot.ts";
 import { conversationRun } from "#test/conversation-snapshot.ts";
-import { streamedText } from "#test/recorded-runs.ts";
-import { awaitedBackgroundWorkers, backgroundWaitNotice } from "../transcript/workers/background-wait.ts";
+import { call, ended, task, worker, workersOf } from "../transcript/workers/fixtures/worker-events.ts";
 import { buildThreadWorkers } from "../transcript/workers/thread-workers.ts";
 import { controlReceiptText, useWorkerControls } from "./worker-controls.ts";
 import { summarizeWorkers, workerMetaItems, workerPlacementLabel } from "./worker-texts.ts";
 import { untoldReport, workerTranscriptItems } from "./worker-transcript.ts";
 import { provideWorkersDock, type WorkersDock } from "./workers-dock.ts";
-
-const task = (id: string, args: Record<string, unknown> = {}, parentCallId?: string): TarnEvent => ({
-  kind: "tool.call",
-  data: { id, name: "Task", args, startedAt: 1_000, ...(parentCallId && { parentCallId }) },
-});
-const call = (id: string, parentCallId: string, startedAt: number): TarnEvent => ({
-  kind: "tool.call",
-  data: { id, name: "Read", args: {}, startedAt, parentCallId },
-});
-const ended = (id: string, result: unknown = "All found.", ok = true): TarnEvent => ({
-  kind: "tool.result",
-  data: { id, ok, elapsedMs: 500, ...(ok ? { result } : { error: "No key." }) },
-});
-const worker = (workerId: string, fields: Partial<WorkerSnapshot> = {}): TarnEvent => ({
-  kind: "worker.state",
-  data: {
-    workerId,
-    description: "",
-    phase: "working",
-    canMessage: true,
-    canPause: true,
-    canCancel: true,
-    humanControls: true,
-    revision: 1,
-    updatedAt: 9_000,
-    ...fields,
-  },
-});
-const workersOf = (events: TarnEvent[], runEnded = false) =>
-  buildThreadWorkers(project(events), { runId: "run", runEnded });
-
-test("a call with workstreams shows them until its workers tell of themselves", () => {
-  const events = [task("t", { mode: "explore", workstreams: [{ description: "Carts" }, { model: "small" }, {}] })];
-  expect(workersOf(events).map(({ id, description, phase, mode }) => [id, description, phase, mode])).toEqual([
-    ["t:ws-1", "Carts", "queued", "explore"],
-    ["t:ws-2", "Sub-agent", "queued", "explore"],
-    ["t:ws-3", "Sub-agent", "queued", "explore"],
-  ]);
-  const told = workersOf([...events, worker("w", { parentCallId: "t", description: "Carts" })]);
-  expect(told.map(({ id, groupId }) => [id, groupId])).toEqual([["w", "t"]]);
-});
 
 test("a worker is listed once, with the calls that it made in their order", () => {
   const events = [
@@ -80,17 +38,6 @@ test.each([
   ["All found. Nearly.", "All found. Nearly."],
 ])("of the report %j, what the worker did not say last is %j", (report, rest) => {
   expect(untoldReport([{ key: "a", kind: "text", text: "All found.\n" }], report)).toBe(rest);
-});
-
-test("what still worked when its run ended was stopped, and takes no controls", () => {
-  const events = [task("a"), worker("a"), task("b"), ended("b"), task("c"), ended("c", null, false)];
-  const workers = workersOf(events, true);
-  expect(workers.map(({ phase, canCancel }) => [phase, canCancel])).toEqual([
-    ["cancelled", false],
-    ["done", false],
-    ["error", false],
-  ]);
-  expect([workers[1]!.report, workers[1]!.endedAt, workers[2]!.error]).toEqual(["All found.", 1_500, "No key."]);
 });
 
 test("a worker that pauses does nothing, and one in the background worked until its run ended", () => {
@@ -122,27 +69,6 @@ test("a worker says where it writes, and what became of it", () => {
   const [done] = workersOf([task("t"), worker("t", { phase: "done", integration, startedAt: 0, endedAt: 61_000 })]);
   expect(workerPlacementLabel(done!)).toEqual({ text: "conflict in 1 file", tone: "warn" });
   expect(workerMetaItems(done!, { now: 0 }).map(({ text }) => text)).toEqual(["sub-agent", "1m 01s"]);
-});
-
-test("a run waits on its background agents once it has answered, and not while it asks something", () => {
-  const events = [
-    task("t", { background: true }),
-    worker("t", { background: true }),
-    ...streamedText("a", "Done so far."),
-  ];
-  const awaited = (more: TarnEvent[] = [], options = {}) => {
-    const state = project([...events, ...more]);
-    return awaitedBackgroundWorkers(state, buildThreadWorkers(state, { runId: "run", runEnded: false }), options)
-      .length;
-  };
-  expect(awaited()).toBe(1);
-  expect(awaited([], { infer: false })).toBe(0);
-  expect(awaited([{ kind: "question.ask", data: { token: "q", prompt: "Go on?" } }])).toBe(0);
-  expect(awaited([call("own", "none", 1), task("other")])).toBe(0);
-
-  const state = project([...events, { kind: "workers.waiting", data: { waitingOn: ["t"] } }]);
-  const workers = buildThreadWorkers(state, { runId: "run", runEnded: false });
-  expect(backgroundWaitNotice(state, workers)?.label).toBe("Waiting for 1 background agent");
 });
 
 test("the newest run that sent any stands above the composer, but a side question hides none that work", async () => {

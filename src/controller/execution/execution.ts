@@ -234,6 +234,7 @@ export class Execution {
       controller,
       answer: (...given) => coordinator.answer(...given),
       sandboxes,
+      background: this.background,
     });
     this.places = new ThreadPlaces(placeSources, {
       assertGrant: (projectId) => projects.assertGrant(projectId),

@@ -1,6 +1,7 @@
 import type { FolderPull, FolderSync } from "#ipc/projects.ts";
 import { folderSyncSchema } from "#ipc/projects.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Controller } from "../controller.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
@@ -36,6 +37,7 @@ export class FolderRemotes {
   readonly #quit = new AbortController();
   /** By project and branch: each branch follows a remote of its own. */
   readonly #fetches = new Map<string, Fetch>();
+  readonly #fetching = new KeyedQueue();
   readonly #reads = new Map<string, Read>();
 
   constructor(options: FolderRemotesOptions) {
@@ -106,7 +108,9 @@ export class FolderRemotes {
     const key = [projectId, baseBranch ?? ""].join("\0");
     const latest = this.#fetches.get(key);
     if (latest && Date.now() - latest.at < reuseMs) return latest.failure;
-    const fetch: Fetch = { at: Date.now(), failure: this.#fetchAll(projectId, baseBranch) };
+    // Two at once in one repository would fail over each other's locks.
+    const failure = this.#fetching.run(projectId, () => this.#fetchAll(projectId, baseBranch));
+    const fetch: Fetch = { at: Date.now(), failure };
     this.#fetches.set(key, fetch);
     fetch.failure.then(
       // What was read before does not know the new commits.

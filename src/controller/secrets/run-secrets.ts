@@ -6,13 +6,15 @@ import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import { SandboxSecretRefused, sandboxSecretReceipt } from "#sandbox/secrets/declared-secrets.ts";
 import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { Controller } from "../controller.ts";
+import type { BackgroundWork } from "../execution/background-work.ts";
 import type { RunCoordinator } from "../execution/coordinator/coordinator.ts";
 import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 
 type RunSecretsOptions = {
   controller: Controller;
   answer: RunCoordinator["answer"];
-  sandboxes: Pick<SandboxEngine, "managedAppEnv" | "refreshShellEnv">;
+  sandboxes: Pick<SandboxEngine, "managedAppEnv" | "refreshProjectShellEnvs" | "refreshShellEnv">;
+  background: BackgroundWork;
 };
 
 type Question = { runId: string; token: string };
@@ -46,7 +48,7 @@ export class RunSecrets {
     scope,
     ciphertext,
   }: z.output<typeof saveRunSandboxSecretInput>): Promise<{ accepted: true; answer: string }> {
-    const { answer, controller, sandboxes } = this.#options;
+    const { answer, background, controller, sandboxes } = this.#options;
     const { app, name, declared, projectId, threadId } = await this.#asked({ runId, token });
     const managed = await sandboxes.managedAppEnv(threadId);
     if (Object.hasOwn(managed[app] ?? {}, name))
@@ -57,6 +59,7 @@ export class RunSecrets {
       throw new SandboxSecretRefused(
         "Could not apply the secret to the sandbox. Your run is still waiting; retry saving.",
       );
+    if (scope === "project") background.track(sandboxes.refreshProjectShellEnvs(projectId));
     const text = sandboxSecretReceipt({ app, name }, scope);
     await answer(runId, { token, decision: "answer", text }, { sandboxSecretSaved: true });
     return { accepted: true, answer: text };

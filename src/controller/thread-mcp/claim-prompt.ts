@@ -1,4 +1,4 @@
-import type { ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
+import { isEmbeddableImageMediaType, type ModelAttachment } from "#lib/agent-engines/history/attachment-text.ts";
 import type { Log } from "#lib/log.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import type { Run } from "../storage/runs/run.ts";
@@ -23,6 +23,8 @@ export function claimSteeringPrompt({ runs, attachments, changed, log }: ClaimPr
       const { runId, prompt, hasAttachments } = head;
       // Before the claim, which could not be taken back when they can't be read.
       const files = hasAttachments ? await attachments.forRun(runId) : [];
+      // A picture that could not be turned into one that models read is told of in a turn of its own.
+      if (!files.every(({ mediaType }) => isEmbeddableImageMediaType(mediaType))) return null;
       if (!runs.claimCurrentWork(id, runId, supportsImages)) return null;
       changed(threadId, runId);
       return { runId, prompt, ...(files.length > 0 && { attachments: files }) };

@@ -1,3 +1,4 @@
+import { isEmbeddableImageMediaType } from "#lib/agent-engines/history/attachment-text.ts";
 import { isPicture } from "#lib/attachments/model-image.ts";
 import { viewAttachmentBody } from "#lib/mcp/tools/thread.ts";
 import type { AttachmentFile, AttachmentSummary, RunAttachments } from "../storage/attachments.ts";
@@ -45,11 +46,14 @@ export async function viewAttachment(
     if (!file) return { status: "not_found", message: unknownName(filename, imageNames(attachments, threadId)) };
     if (!isImage(file))
       return { status: "not_image", message: `"${file.filename}" is ${file.mediaType}, not an image.` };
-    return { status: "ok", images: [await viewed(attachments, file)] };
+    const image = await viewed(attachments, file);
+    if (!image)
+      return { status: "not_image", message: `"${file.filename}" is ${file.mediaType}, which can't be shown to you.` };
+    return { status: "ok", images: [image] };
   }
-  if (images.length > 0) {
-    return { status: "ok", images: await Promise.all(images.map((image) => viewed(attachments, content(image)))) };
-  }
+  const shown = await Promise.all(images.map((image) => viewed(attachments, content(image))));
+  const seen = shown.filter((image) => image !== null);
+  if (seen.length > 0) return { status: "ok", images: seen };
   const names = imageNames(attachments, threadId);
   return { status: "none", message: noImages(names, current.length > 0) };
 }
@@ -75,7 +79,9 @@ function imageNames(attachments: RunAttachments, threadId: string): string[] {
 
 const isImage = ({ mediaType }: AttachmentSummary) => isPicture(mediaType);
 
-async function viewed(attachments: RunAttachments, file: AttachmentFile): Promise<ViewedImage> {
+/** Null when it can't be turned into a picture that models read. */
+async function viewed(attachments: RunAttachments, file: AttachmentFile): Promise<ViewedImage | null> {
   const { filename, mediaType, url } = await attachments.forModel(file);
+  if (!isEmbeddableImageMediaType(mediaType)) return null;
   return { filename, mediaType, data: url.slice(url.indexOf(",") + 1) };
 }

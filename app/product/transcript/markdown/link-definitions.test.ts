@@ -7,16 +7,16 @@ test.each([
   ["a heading before them", "## Sources\n[1]: https://a.b/(c)", true],
   ["a paragraph around them", "Sources:\n[1]: https://a.b", false],
   ["code", "```md\n[1]: https://a.b\n```", false],
+  ["lines behind code in a list", "1. ```sh\n   ls\n   ```\n\n```ls``` lists.\n\n[1]: https://a.b", true],
   ["words", "[Note]: this is no address\n\n[ ]: open", false],
 ])("definitions are read as a parser reads them: %s", (_, text, isDefined) => {
   const defined = definitionsIn(text);
   expect(defined.size > 0).toBe(isDefined);
   const urls = (markdown: string) =>
-    parseMarkdown(markdown).children.map((node) =>
-      node.type === "definition" ? [node.identifier, node.url] : node.type,
+    parseMarkdown(markdown).children.flatMap((node) =>
+      node.type === "definition" ? [[node.identifier, node.url]] : [],
     );
-  if (isDefined)
-    expect(urls([...defined.values()].join("\n"))).toEqual(urls(text).filter((found) => found !== "heading"));
+  expect(urls([...defined.values()].join("\n"))).toEqual(urls(text));
 });
 
 test("a piece takes only what it refers to", () => {

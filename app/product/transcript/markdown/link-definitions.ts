@@ -1,7 +1,8 @@
 /** The lines that say where the references of a text lead, by the references' names. */
 export type DefinitionLines = ReadonlyMap<string, string>;
 
-const FENCE = /^[ \t]*(`{3,}|~{3,})(.*)$/;
+/** Also one in a list or a quote, but no code in a line. */
+const FENCE = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*(`{3,}(?=[^`]*$)|~{3,})(.*)$/;
 const FOOTNOTE = /^ {0,3}(\[\^[^\s[\]\\]+\]):/;
 const LINK =
   /^ {0,3}(\[(?!\^|\s*\])[^[\]\\]+\]):[ \t]*(?:<([^<>\\]*)>|([^\s<>\\]+))([ \t]+(?:"[^"\\]*"|'[^'\\]*'|\([^()\\]*\)))?\s*$/;

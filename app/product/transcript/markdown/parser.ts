@@ -15,16 +15,17 @@ export function createMarkdownParser(streaming: boolean): MarkdownAstParser {
 
 const optionsFor = (streaming: boolean): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
   mode: streaming ? "streaming" : "static",
-  parseMarkdownIntoBlocks: blocksOf,
+  parseMarkdownIntoBlocks: (text) => blocksOf(text, streaming),
   // A line of dashes at the top of an answer is a line.
   mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
 });
 
 /** Each block of a growing text is read by itself, and so has to bring what it refers to. */
-function blocksOf(text: string): string[] {
+function blocksOf(text: string, isGrowing: boolean): string[] {
   const blocks = parseMarkdownIntoBlocks(text);
   if (blocks.length === 1) return blocks;
-  const definitions = definitionsIn(text);
+  // An address may still be half written.
+  const definitions = definitionsIn(isGrowing ? text.slice(0, text.lastIndexOf("\n") + 1) : text);
   return blocks.map((block) => withDefinitions(block, definitions));
 }
 

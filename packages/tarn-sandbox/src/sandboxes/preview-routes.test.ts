@@ -126,12 +126,12 @@ test("the preview's origin is there before its apps run", async () => {
   expect(await previewRoutes.previewOrigin(WORKSPACE, { apps: [ADMIN] })).toBeNull();
 });
 
-test("apps start without a preview that cannot be served", async () => {
+test("a preview does without a host that cannot be served, unless it is its root", async () => {
   const { log, previewRoutes, state } = routes();
   const origin = () => previewRoutes.previewOrigin(WORKSPACE, { apps: [WEB, ADMIN] });
   state.refuses = `admin--${ROOT}`;
   expect(await origin()).toBe(`https://${ROOT}:43685`);
   state.refuses = ROOT;
-  expect(await origin()).toBeNull();
+  await expect(origin()).rejects.toThrow("No port.");
   expect(log).toEqual(["Could not bring a preview up to date: No port."]);
 });

@@ -76,27 +76,27 @@ export class PreviewRoutes {
   }
 
   /**
-   * Serves the workspace's preview, whether its apps run or not. Null when nothing would answer at its root, or when it
-   * cannot be served: apps start all the same, and are reached at their own ports.
+   * Serves the workspace's preview, whether its apps run or not. Null when nothing would answer at its root; it fails
+   * when that cannot be served.
    */
   async previewOrigin(workspace: SandboxWorkspace, plan: RoutedPlan): Promise<string | null> {
     const { containers, previews } = this.#context.deps;
     const published = containers.workspace.receipt(workspace.id)?.receipt.ports ?? [];
     if (!previews || published.length === 0) return null;
     const tell = (error: unknown) => this.#tell(error);
-    const site = await this.#site(workspace, plan, published).catch(tell);
-    if (!site) return null;
-    const { hosts, rootHost } = site;
+    const { hosts, rootHost } = await this.#site(workspace, plan, published);
     if (!hosts.some(({ host }) => host === rootHost)) return null;
 
-    const ports = new Map<string, number>();
+    let origin: string | null = null;
+    const served: string[] = [];
     for (const { host, target } of hosts) {
-      const port = await previews.server.ensure(keyOf(workspace, host), target).catch(tell);
-      if (port) ports.set(host, port);
+      const ensuring = previews.server.ensure(keyOf(workspace, host), target);
+      const port = await (host === rootHost ? ensuring : ensuring.catch(tell));
+      if (port) served.push(host);
+      if (port && host === rootHost) origin = `https://${host}:${port}`;
     }
-    await this.#tellContainer(workspace, [...ports.keys()]).catch(tell);
-    const rootPort = ports.get(rootHost);
-    return rootPort === undefined ? null : `https://${rootHost}:${rootPort}`;
+    await this.#tellContainer(workspace, served).catch(tell);
+    return origin;
   }
 
   previewRootHost(workspaceId: string): string {

@@ -12,11 +12,16 @@ secrets: {TOKEN: from the dashboard}
 env: {URL: "{{ tarn.TARN_ENVIRONMENT_URL }}"}
 apps: {web: {startup: web, secrets: {KEY: null}}}`;
 
-function plans(deps: Partial<EngineDependencies>, origin: string | null = null) {
+function plans(deps: Partial<EngineDependencies>, origin: string | null | Error = null) {
   const sandboxes = { sandboxOfWorkspace: () => "s", projectOf: () => "p" };
   return new RuntimePlans({
     context: engineContext({ sandboxes, containers: {}, ...deps } as unknown as EngineDependencies),
-    routes: { previewOrigin: async () => origin },
+    routes: {
+      async previewOrigin() {
+        if (origin instanceof Error) throw origin;
+        return origin;
+      },
+    },
   });
 }
 
@@ -43,6 +48,11 @@ test("a plan gets its addresses and the values of its bindings", async () => {
 test("a plan that needs nothing stays the same", async () => {
   const plan = planOf(BOUND);
   expect(await plans({}).runtimePlan(workspace, plan)).toBe(plan);
+});
+
+test("apps also run without a preview, and the plan says why there is none", async () => {
+  const { apps, notices } = await plans({}, new Error("No port.")).runtimePlan(workspace, planOf(BOUND));
+  expect([apps.length, notices]).toEqual([1, ["The apps have no preview address: No port."]]);
 });
 
 test("only a declared preset has its secret read", async () => {

@@ -6,6 +6,7 @@ import type { Env } from "../definition/plan/env-layers.ts";
 import { type EnvironmentPlan, environmentPlan, type RuntimePlan } from "../definition/plan/environment-plan.ts";
 import { expandPresets } from "../definition/plan/expand-presets.ts";
 import { repoKey } from "../definition/plan/workspace-places.ts";
+import { reasonOf } from "../failure-text.ts";
 import { localDomainEnv } from "../previews/domain-env.ts";
 import type { BoundSecrets } from "../secrets/bound-secrets.ts";
 import type { DeclaredServices, LaunchSecrets, SandboxWorkspace, SecretStanding } from "./dependencies.ts";
@@ -76,30 +77,43 @@ export class RuntimePlans {
 
   /** The plan as the workspace's apps and shells run with it. Asking for it serves the workspace's previews. */
   async runtimePlan(workspace: SandboxWorkspace, plan: EnvironmentPlan): Promise<RuntimePlan> {
-    const origin = await this.#routes.previewOrigin(workspace, plan);
+    const { origin, notice } = await this.#preview(workspace, plan);
+    const served = notice ? { ...plan, notices: [...(plan.notices ?? []), notice] } : plan;
     const domain = origin === null ? undefined : localDomainEnv(origin);
     const isBound = plan.secretSources.length > 0 && this.#context.deps.secrets?.sources !== undefined;
-    if (!domain && !isBound) return plan;
+    if (!domain && !isBound) return served;
 
     const services = plan.declared.flatMap(({ config }) => config.services);
     const secret = await this.presetSecret(workspace.id, { services });
     const preset = secret && domain && !("refused" in secret) ? { ...secret, injected: domain } : secret;
     const { repos } = expandPresets(plan.declared, preset, () => undefined);
     const bound = isBound ? await this.#boundSecrets(workspace.id, repos, domain ?? {}) : { notices: [] };
-    if (!domain && !bound.values && bound.notices.length === 0) return plan;
+    if (!domain && !bound.values && bound.notices.length === 0) return served;
 
     const runtimePlan: RuntimePlan = environmentPlan(plan.declared, {
       preset,
       ...(domain && { domain }),
       ...(bound.values && { secretValues: bound.values }),
     });
-    const notices = [...(runtimePlan.notices ?? []), ...bound.notices];
+    const notices = [...(runtimePlan.notices ?? []), ...(notice ? [notice] : []), ...bound.notices];
     return {
       ...runtimePlan,
       ...(domain && { domain }),
       ...(notices.length > 0 && { notices }),
       ...(bound.notices.length > 0 && { secretSourceNotices: bound.notices }),
     };
+  }
+
+  /** Apps also start without a preview, and are then reached at their own ports. */
+  async #preview(
+    workspace: SandboxWorkspace,
+    plan: EnvironmentPlan,
+  ): Promise<{ origin: string | null; notice?: string }> {
+    try {
+      return { origin: await this.#routes.previewOrigin(workspace, plan) };
+    } catch (error) {
+      return { origin: null, notice: `The apps have no preview address: ${reasonOf(error)}` };
+    }
   }
 
   /** The values that the apps files bind to items of outside sources. */

@@ -229,8 +229,8 @@ export class RunDrive {
     }
   }
 
-  async #fail({ run, control, steps }: RunSetup, error: unknown, isStarted: boolean): Promise<void> {
-    const { ends, log, runs, working } = this.#options;
+  async #fail({ run, resume, control, steps }: RunSetup, error: unknown, isStarted: boolean): Promise<void> {
+    const { ends, log, promptWithdrawn, runs, working } = this.#options;
     // The next start finds the run as it is.
     if (working.stopped && !control.quit) return;
     // It was only about to go on, and still can.
@@ -238,8 +238,10 @@ export class RunDrive {
     const message = sentenceOf(error, "");
     steps.fail(message || "Failed.");
     if (control.quit) return ends.finishWithout(run.id, isStarted ? QUIT : QUIT_BEFORE_START);
-    if (error instanceof Cancelled || control.cancelRequested)
+    if (error instanceof Cancelled || control.cancelRequested) {
+      if (!isStarted && !resume) promptWithdrawn?.(run.id);
       return ends.finishWithout(run.id, isStarted ? STOPPED : STOPPED_BEFORE_START);
+    }
     if (error instanceof RunFailure) return ends.finishWithout(run.id, { status: "error", code: error.code, message });
     log(`Run ${run.id} failed before it finished.`, error);
     await ends.finishWithout(run.id, {

@@ -164,7 +164,7 @@ export type CoordinatorOptions = {
   secretReceipts?(request: SandboxSecretRequest): readonly string[];
   indexRun?(runId: string): unknown;
   runEnded?(runId: string, end: RunEnd): unknown;
-  /** A prompt is cancelled while it waits for its turn, and what it set off goes with it. */
+  /** A prompt is cancelled before an agent ever had it, and what it set off goes with it. */
   promptWithdrawn?(runId: string): void;
 
   /** How long cancelled engines may take to end when the application quits, in milliseconds. */

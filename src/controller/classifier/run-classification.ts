@@ -114,7 +114,7 @@ export class RunClassification {
            SELECT 1 FROM runs later WHERE later.thread_id = runs.thread_id AND later.parent_run_id IS NULL
              AND ${IS_NO_ASIDE.replace("bot_slug", "later.bot_slug")}
              AND (later.submitted_at, later.rowid) > (runs.submitted_at, runs.rowid)
-         ) ORDER BY ended_at DESC`,
+         ) ORDER BY ended_at DESC, rowid DESC`,
     );
   }
 
@@ -122,7 +122,7 @@ export class RunClassification {
     const oldest = new Date(Date.now() - RECOVERED_PROMPT_AGE_MS).toISOString();
     return this.#ids(
       `classification_json IS NULL AND engine_dispatch_key IS NOT NULL AND parent_run_id IS NULL AND bot_slug IS NULL
-         AND submitted_at >= ? ORDER BY submitted_at DESC`,
+         AND submitted_at >= ? ORDER BY submitted_at DESC, rowid DESC`,
       oldest,
     );
   }

@@ -87,7 +87,7 @@ export class RunNotifier {
            WHERE parent_run_id IS NULL AND status IN ('done', 'error') AND ended_at > ?
              AND NOT EXISTS (SELECT 1 FROM notification_events WHERE key = 'run:' || runs.id)
              AND (${IS_ASIDE} OR NOT EXISTS (${NEWER_MAIN_RUN}))
-           ORDER BY ended_at LIMIT ${RECOVERY_BATCH}`,
+           ORDER BY ended_at, rowid LIMIT ${RECOVERY_BATCH}`,
         )
         .all(since);
       for (const { id } of ids) this.look(id as string);

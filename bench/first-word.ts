@@ -6,8 +6,8 @@ import { findRealAgent, type RealAgent } from "../test/support/real-agents.ts";
 import type { Benchmark } from "./benchmark.ts";
 import { type ScriptedApplication, scriptedApplication } from "./scripted-application.ts";
 
-/** What an application does besides differs from prompt to prompt, and the quickest counts. */
-const ROUNDS = 16;
+/** What a machine does besides differs from prompt to prompt, and the quickest counts: fewer rounds seldom hold one. */
+const ROUNDS = 32;
 const PROMPT = "Which cloth do we need?";
 const ANSWER = "Flannel, I think.";
 

@@ -36,6 +36,19 @@ test("a burst of events is folded at once and shows as one change", () => {
   expect(chat.lastSeq.get("run")).toBe(200);
 });
 
+test("the first words do not wait behind a status that was just shown, and later ones come together", () => {
+  chat.apply("run", text(""));
+  vi.advanceTimersByTime(16);
+  const shownAfter = (delta: string, ms: number) => {
+    chat.apply("run", more(delta));
+    vi.advanceTimersByTime(ms);
+    return textOf("run");
+  };
+  expect(shownAfter("Flannel", 1)).toEqual(["Flannel"]);
+  expect(shownAfter(", I", 1)).toEqual(["Flannel"]);
+  expect(shownAfter(" think.", 16)).toEqual(["Flannel, I think."]);
+});
+
 test("a whole transcript takes the place of what still waits", () => {
   chat.apply("run", text("Half"), 7);
   chat.hydrate("run", INITIAL_STATE);

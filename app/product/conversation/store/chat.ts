@@ -22,12 +22,14 @@ export const useChatStore = defineStore("chat", () => {
   let retained: { threadId: string; runIds: string[]; isOnScreen(): boolean }[] = [];
   let flushTimer: ReturnType<typeof setTimeout> | undefined;
   let flushesAt = Number.POSITIVE_INFINITY;
-  let flushedAt = 0;
+  let hasWords = false;
+  let toldAt = 0;
 
   /** Folds what came since the last time, each run at once. */
   function flush(): void {
     flushesAt = Number.POSITIVE_INFINITY;
-    flushedAt = performance.now();
+    if (hasWords) toldAt = performance.now();
+    hasWords = false;
     for (const [runId, events] of pending) runs.set(runId, reduceMany(runs.get(runId) ?? INITIAL_STATE, events));
     pending.clear();
   }
@@ -75,7 +77,9 @@ export const useChatStore = defineStore("chat", () => {
       if (seq !== undefined) lastSeq.set(runId, seq);
       else if (event.kind === "question.answered") answered.add(event.data.token);
       // The first words after a while do not wait, and take along what came just before them.
-      scheduleFlush(event.kind === "message.part.delta" ? flushedAt + FLUSH_MS : performance.now() + FLUSH_MS);
+      const isWord = event.kind === "message.part.delta";
+      hasWords ||= isWord;
+      scheduleFlush((isWord ? toldAt : performance.now()) + FLUSH_MS);
     },
 
     /** Replaces what is known of the run, with the events that still wait. Its stream goes on after `seq`. */

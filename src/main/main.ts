@@ -43,6 +43,7 @@ import { TabTearOff } from "./tear-off/tab-tear-off.ts";
 import { AppWindows } from "./windows/app-windows.ts";
 import { chooseFolder } from "./windows/folder-chooser.ts";
 import { showRoute } from "./windows/page-route.ts";
+import { storePages } from "./windows/store-pages.ts";
 import { createWindowOpener } from "./windows/window-opener.ts";
 import { denyPermissions, lockDownWindow } from "./windows/window-security.ts";
 
@@ -176,7 +177,10 @@ async function main(): Promise<void> {
 
   const shutdown = createShutdown({
     closeController: () => api.close(),
-    flushStorage: () => platform.flushStorage(),
+    async flushStorage() {
+      await storePages(windows.all());
+      await platform.flushStorage();
+    },
     closeStreams() {
       threadWatch?.stop();
       closeStreams({ final: true });

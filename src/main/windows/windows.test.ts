@@ -1,8 +1,9 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { Platform } from "#platform/types.ts";
 import { FakeWindow } from "#test/fake-window.ts";
 import type { StreamRouter } from "../streams/stream-router.ts";
 import { AppWindows } from "./app-windows.ts";
+import { storePages } from "./store-pages.ts";
 import { createWindowOpener } from "./window-opener.ts";
 import { denyPermissions, lockDownWindow } from "./window-security.ts";
 
@@ -71,6 +72,18 @@ describe("opening a window", () => {
     expect(window.scripts).toHaveLength(1);
     expect(window).toMatchObject({ visible: false, focused: false });
   });
+});
+
+test("a page that hangs or has crashed keeps no other from storing what it holds", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const [hanging, crashed, open] = [new FakeWindow(), new FakeWindow(), new FakeWindow()];
+  hanging.run = () => new Promise(() => {});
+  crashed.run = () => Promise.reject(new Error("The page has crashed."));
+  const stored = storePages([hanging, crashed, open]);
+  await vi.runAllTimersAsync();
+  await stored;
+  expect(open.scripts).toHaveLength(1);
 });
 
 describe("an app window stays with the window app", () => {

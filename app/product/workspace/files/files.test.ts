@@ -3,6 +3,7 @@ import { bestFileMatch, splitFileReference } from "./file-reference.ts";
 import { nameFault } from "./operations/entry-name.ts";
 import { readSavedFiles, writeSavedFiles } from "./saved-files.ts";
 import { editorText, fileText } from "./text-form.ts";
+import { useFileListings } from "./tree/file-listings.ts";
 import { foldersToRelist } from "./tree/folders-to-relist.ts";
 import { treeKeyAction } from "./tree/tree-keys.ts";
 import { readTable } from "./viewer/table-contents.ts";
@@ -11,6 +12,7 @@ test.each([
   // What a file holds, what the person makes of it, and what is saved.
   ["a\r\nb\r\n", "a\nB\n", "a\r\nB\r\n"],
   ["\uFEFFa\nb", "a\nb\nc", "\uFEFFa\nb\nc"],
+  ["a\uFEFFb", "a\uFEFFb\nc", "a\uFEFFb\nc"],
   ["a\nb\r\nc\nd\ne", "a\nb\nC\nc\nd\ne", "a\nb\r\nC\nc\nd\ne"],
   ["a\r\nb\r\nc\nd\r\n", "b\nc\nnew\nd\n", "b\r\nc\nnew\r\nd\r\n"],
   ["a\rb", "a\nb\nc", "a\rb\rc"],
@@ -80,6 +82,34 @@ test.each([
     ["a", [{ name: "b" }]],
   ]);
   expect(foldersToRelist(changed, listed)).toEqual(folders && new Set(folders));
+});
+
+test("a folder that is opened shows what is open in it, as it is now", async () => {
+  const disk: Record<string, string[]> = { "": ["a"], a: ["a/b"], "a/b": ["a/b/1"] };
+  const openTree = async () => {
+    const tree = useFileListings({
+      list: async (folder) => ({
+        status: "ok",
+        entries: disk[folder]!.map((path) => ({ path, name: path, kind: path in disk ? "dir" : "file" })),
+        truncated: false,
+      }),
+      expanded: ["a/b"],
+    });
+    await tree.listFolder("");
+    return { ...tree, shown: () => tree.rows.value.map(({ path }) => path) };
+  };
+  const tree = await openTree();
+  expect(tree.shown()).toEqual(["a"]);
+  tree.setExpanded("a", true);
+  await vi.waitFor(() => expect(tree.shown()).toEqual(["a", "a/b", "a/b/1"]));
+  tree.setExpanded("a", false);
+  disk["a/b"] = ["a/b/1", "a/b/2"];
+  tree.setExpanded("a", true);
+  await vi.waitFor(() => expect(tree.shown()).toEqual(["a", "a/b", "a/b/1", "a/b/2"]));
+
+  const other = await openTree();
+  await other.expand(["a"]);
+  expect(other.shown()).toEqual(["a", "a/b", "a/b/1", "a/b/2"]);
 });
 
 test("a name for a file is checked before it is sent", () => {

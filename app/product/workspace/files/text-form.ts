@@ -4,7 +4,7 @@ const BYTE_ORDER_MARK = "\uFEFF";
 const LINE_END = /\r\n|\r|\n/g;
 
 /** The text of a file as an editor shows it: each line ends alike, and what only programs see is left out. */
-export const editorText = (content: string): string => content.replace(BYTE_ORDER_MARK, "").replace(/\r\n?/g, "\n");
+export const editorText = (content: string): string => content.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n");
 
 /**
  * An edited text in the form of the file that it came from. Lines that were not touched end as they did before, so that

@@ -1,6 +1,7 @@
 import { defineStore } from "pinia";
 import { getCurrentInstance, markRaw } from "vue";
 import { z } from "zod";
+import { STORE_EVENT } from "#ipc/store-event.ts";
 
 const PREFIX = "tarn-local:unsaved-file:";
 const WRITE_MS = 500;
@@ -70,7 +71,7 @@ export class UnsavedTexts {
 
 const useStore = defineStore("unsaved-texts", () => {
   const texts = new UnsavedTexts(localStorage);
-  window.addEventListener("pagehide", texts.flush);
+  for (const end of ["pagehide", STORE_EVENT]) window.addEventListener(end, texts.flush);
   return { texts: markRaw(texts) };
 });
 

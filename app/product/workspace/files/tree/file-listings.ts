@@ -57,7 +57,7 @@ export function useFileListings({ list, expanded: expandedAtFirst }: FileListing
       else truncated.delete(path);
       if (path === "") {
         root.value = { kind: "ok" };
-        await listExpanded(force);
+        await listExpanded("", force);
       }
     } catch (error) {
       if (path === "" && isNewest() && !listed.has("")) {
@@ -78,9 +78,11 @@ export function useFileListings({ list, expanded: expandedAtFirst }: FileListing
     if (status === "reviving") waking = setTimeout(() => listFolder("", true), WAKING_MS);
   }
 
-  /** The open folders that are in view, the outermost first. */
-  async function listExpanded(force: boolean): Promise<void> {
-    const folders = [...expanded.value].sort((one, other) => one.split("/").length - other.split("/").length);
+  /** The open folders that are in view below this one, the outermost first. */
+  async function listExpanded(folder: string, force: boolean): Promise<void> {
+    const folders = [...expanded.value]
+      .filter((path) => folder === "" || path.startsWith(`${folder}/`))
+      .sort((one, other) => one.split("/").length - other.split("/").length);
     for (const path of folders) if (isInView(path)) await listFolder(path, force);
   }
   function isInView(path: string): boolean {
@@ -123,7 +125,13 @@ export function useFileListings({ list, expanded: expandedAtFirst }: FileListing
       if (open) next.add(path);
       else next.delete(path);
       expanded.value = next;
-      if (open) void listFolder(path, true);
+      if (open) void listFolder(path, true).then(() => listExpanded(path, true));
+    },
+    /** Opens folders to show what lies in the last of them. */
+    async expand(folders: readonly string[]): Promise<void> {
+      expanded.value = new Set([...expanded.value, ...folders]);
+      await listFolder("");
+      await listExpanded("", false);
     },
     /** Lets open folders follow one that moved to another path, or went away. */
     moved(from: string, to: string | null): void {

@@ -52,6 +52,7 @@ export function useFilePreviewToggle({ state, buffer, threadId, previewUrl }: Pr
       if (!visible.value) return "View";
       return previewState.value?.kind === "text" ? "Edit" : "Hide";
     }),
+    hide,
     toggle(): void {
       const current = previewState.value;
       if (!current || !canPreview.value) return;

@@ -650,9 +650,20 @@ describeWith("Chromium", "a thread's page", () => {
       runs = [conversationRun({ ...question, submittedAt: at(0) }), ...runs];
       return { runId: id, status: "streaming" };
     };
+    const dialog = page.getByRole("dialog", { name: "By the way" });
+    await composer().click();
+    await page.keyboard.type("/btw");
+    await page.getByRole("option", { name: "/btw" }).waitFor();
+    await page.keyboard.press("Enter");
+    await page.getByRole("option").waitFor({ state: "detached" });
+    await page.keyboard.press("Enter");
+    await dialog.waitFor();
+    await page.keyboard.press("Escape");
+    await dialog.waitFor({ state: "detached" });
+    await expect.poll(() => composer().textContent()).toBe("");
+
     await composer().fill("/btw Which file was it?");
     await composer().press("Enter");
-    const dialog = page.getByRole("dialog", { name: "By the way" });
     await dialog.getByText("Which file was it?").first().waitFor();
     await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("By the way question");
     await page.keyboard.press("Escape");

@@ -262,10 +262,11 @@ describeWith("Chromium", "a composer", () => {
 
   test("keeps a project's todos without starting anything", async () => {
     const todos: { text: string }[] = [];
-    bridge.answers["todos.add"] = ({ text }) => {
+    const addTodo = ({ text }: { text: string }) => {
       todos.push({ text });
       return { id: id(9), projectId: id(2), text, doneAt: null, createdAt: "", attachments: [] };
     };
+    bridge.answers["todos.add"] = addTodo;
     bridge.answers["todos.list"] = () => ({
       projectId: id(2),
       todos: todos.map(({ text }) => ({
@@ -283,8 +284,17 @@ describeWith("Chromium", "a composer", () => {
     await page.getByText("Added to the project’s todos.").waitFor();
     await expect.poll(written).toBe("");
     await button("View").click();
-    await page.getByRole("dialog", { name: "Todos" }).getByText("Check the fees").waitFor();
+    const dialog = page.getByRole("dialog", { name: "Todos" });
+    await dialog.getByText("Check the fees").waitFor();
+    bridge.answers["todos.add"] = () => fail("failed", "The disk is full.", "rejected");
+    const note = dialog.getByRole("textbox", { name: "New todo" });
+    await note.fill("Ask the bank");
+    await press("Enter");
+    await page.getByText("Could not change the todos").waitFor();
+    expect(await note.inputValue()).toBe("Ask the bank");
+    bridge.answers["todos.add"] = addTodo;
     await press("Escape");
+    await dialog.waitFor({ state: "detached" });
 
     // A file says enough.
     await box().focus();
@@ -293,8 +303,8 @@ describeWith("Chromium", "a composer", () => {
     await press("Home");
     await page.keyboard.type("/todo ");
     await press("Enter");
-    await expect.poll(() => bridge.requests("todos.add").length).toBe(2);
-    expect(bridge.requests("todos.add")[1]).toMatchObject({ text: "", attachments: [{ filename: "fees.txt" }] });
+    await expect.poll(() => bridge.requests("todos.add").length).toBe(3);
+    expect(bridge.requests("todos.add")[2]).toMatchObject({ text: "", attachments: [{ filename: "fees.txt" }] });
     await expect.poll(written).toBe("");
   });
 

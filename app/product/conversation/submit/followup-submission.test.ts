@@ -154,6 +154,15 @@ test("an accepted prompt whose thread could not be read is not sent again", asyn
   expect([pendingFollowup.value, error.value, submit.mock.calls.length]).toEqual([null, null, 1]);
 });
 
+test("the same words after an accepted prompt are another one", async () => {
+  const { submitFollowup, refreshThread, requests } = open();
+  refreshThread.mockRejectedValueOnce(new Error("Away."));
+  await submitFollowup({ text: "Continue" }, true);
+  await submitFollowup({ text: "Continue" }, true);
+  const [first, second] = requests();
+  expect(second!.runId).not.toBe(first!.runId);
+});
+
 test("trying again goes through the composer while the prompt stands there", async () => {
   const { submitFollowup, retryPendingFollowup, submit, composer } = open();
   submit.mockRejectedValueOnce(new Error("Refused."));

@@ -132,8 +132,10 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     error.value = null;
 
     const failed = pendingFollowup.value;
-    // The same request under the same id reaches the controller once, however often it is sent.
-    const again = failed && isSameRequest(failed, { prompt, modelSelection: modelSelection.value }) ? failed : null;
+    // The same request under the same id reaches the controller once, however often it is sent. Once that was accepted,
+    // the same words ask for another run.
+    const isAgain = failed?.queryId === null && isSameRequest(failed, { prompt, modelSelection: modelSelection.value });
+    const again = isAgain ? failed : null;
     const queueIntent =
       again?.prompt.queueIntent ?? effectiveQueueIntent(prompt.queueIntent, options.canAddToCurrentWork.value);
     const steers = queueIntent === "current_work";

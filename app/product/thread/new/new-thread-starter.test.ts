@@ -118,6 +118,15 @@ test("the quick composer opens its thread, or starts it behind the page and tell
   });
 });
 
+test("a prompt with settings of its own is shown when it is sent again, and not started twice", async () => {
+  const { submit, navigate, start } = openQuick();
+  const prompt = { text: "Go", runSettings: { orchestration: { maxParallelImplementers: 2 } } };
+  navigate.mockResolvedValueOnce(false);
+  expect(await submit(prompt)).toBe(false);
+  expect(await submit(prompt)).toBe(true);
+  expect([start.mock.calls.length, navigate.mock.calls.length]).toEqual([1, 2]);
+});
+
 test("the same prompt after a lost answer starts one thread", async () => {
   const { submit, error, start, threads, navigate } = openQuick();
   start.mockResolvedValueOnce(lost);

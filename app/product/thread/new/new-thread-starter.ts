@@ -1,4 +1,5 @@
 import { ref } from "vue";
+import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { ProductServices } from "../../shell/services/host/local-services.ts";
 import {
@@ -84,7 +85,8 @@ export function createNewThreadStarter({
         saved !== null &&
         (!projectId || saved.projectId === projectId) &&
         isSamePrompt(saved.prompt, prompt) &&
-        JSON.stringify(saved.runSettings) === JSON.stringify(prompt.runSettings ?? null)
+        // They are saved with their defaults filled in.
+        JSON.stringify(saved.runSettings) === JSON.stringify(parseThreadRunSettings(prompt.runSettings))
       );
     },
 

@@ -160,12 +160,17 @@ export function useSideConversations(options: SideConversationsOptions) {
     cancel: prompts.cancel,
     commentSaved: options.commentSaved,
 
-    /** Takes what is asked with `/btw`; any other prompt goes on to `next`. */
+    /** Takes `/btw`, which opens a new conversation when no question follows; any other prompt goes on to `next`. */
     followupHost:
       (next?: SubmitInterceptor): SubmitInterceptor =>
       async (prompt) => {
-        const [, question] = /^\/btw\s+([\s\S]*\S)\s*$/.exec(prompt.text) ?? [];
-        if (question === undefined) return (await next?.(prompt)) ?? { handled: false };
+        const command = /^\/btw(?:\s+(.+))?$/s.exec(prompt.text.trimEnd());
+        if (!command) return (await next?.(prompt)) ?? { handled: false };
+        const [, question] = command;
+        if (question === undefined) {
+          openConversation(null);
+          return { handled: true, result: true };
+        }
         // It comes from the thread's composer, and so does its model.
         const runId = await ask({ ...(prompt as SubmittedPrompt), text: question }, options.modelSelection());
         return { handled: true, result: runId !== null };

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { effectScope, nextTick, ref } from "vue";
+import { toast } from "#kit/toast.ts";
 import { attachmentMarker } from "../input/prompt-files.ts";
 import { createPromptInputContext } from "../input/prompt-input-context.ts";
 import { createRecallNavigator } from "../recall/recall-navigator.ts";
@@ -190,6 +191,42 @@ test("a draft that is taken up changes places with what stands in the composer",
   setTextInput("Begun here, and changed");
   take("Begun elsewhere");
   expect(texts()).toEqual(["Begun elsewhere", "Begun elsewhere", "Begun here, and changed"]);
+});
+
+test("a draft that was taken up stays when its text is sent or deleted and another is written", async () => {
+  const { draft, setTextInput, submitForm } = open("a", {
+    onSubmit() {
+      setTextInput("Kept, and the next");
+      draft.noteArrived("Kept");
+    },
+  });
+  const texts = () => draft.drafts.value.map(({ text }) => text).sort();
+  const take = () => draft.select(draft.drafts.value.find(({ text }) => text === "Kept")!);
+  setTextInput("Kept");
+  draft.save();
+  take();
+  setTextInput("");
+  setTextInput("Another");
+  draft.save();
+  expect(texts()).toEqual(["Another", "Kept"]);
+  take();
+  await submitForm();
+  draft.save();
+  expect(texts()).toEqual([", and the next", "Another", "Kept"]);
+});
+
+test("no draft takes the place of a text that can't be put aside", () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  open("a").setTextInput("Begun elsewhere");
+  const { draft, setTextInput, textInput } = open("b");
+  setTextInput("Begun here");
+  const elsewhere = draft.drafts.value.find(({ text }) => text === "Begun elsewhere")!;
+  localStorage.setItem = () => {
+    throw new DOMException("Full", "QuotaExceededError");
+  };
+  draft.select(elsewhere);
+  expect(textInput.value).toBe("Begun here");
+  expect(toast.error).toHaveBeenCalledWith("Could not save draft", expect.anything());
 });
 
 test("the ten newest drafts are listed", () => {

@@ -54,7 +54,7 @@ export function useComposerDraft(
   /** What stands here, when it was sent before it came back: its answer never came. */
   const sentBefore = shallowRef<DraftRecord | null>(null);
   const list = usePromptDrafts(scopeKey);
-  /** The draft that the person took from those put aside: put aside again, it takes its own place. */
+  /** The draft that the person took from those put aside and goes on with: put aside again, it takes its own place. */
   let takenFrom: string | null = null;
 
   const record = (text: string): DraftRecord => ({
@@ -68,7 +68,10 @@ export function useComposerDraft(
   function keep(): void {
     const text = textInput.value;
     if (isRestoring) return;
-    if (text.trim() === "") restored.value = null;
+    if (text.trim() === "") {
+      restored.value = null;
+      takenFrom = null;
+    }
     if (scopeKey.value === null || (text !== "" && text === inFlightSubmitText.value)) return;
     const wasTyped = isTyped;
     isTyped = !isRecalled(text) && !composer.isPrefilled();
@@ -117,6 +120,11 @@ export function useComposerDraft(
   function putAside(scope: string, { sent: _, ...draft }: DraftRecord, place?: string | null): boolean {
     return draftRecords.write(scope, place ?? SAVED + crypto.randomUUID(), draft);
   }
+  function tellNotSaved(): void {
+    toast.error("Could not save draft", {
+      description: "Your prompt is still in the composer. Please try again.",
+    });
+  }
   watch(scopeKey, restore, { immediate: true });
   // Sent once more, it would be done twice.
   watch(
@@ -144,6 +152,8 @@ export function useComposerDraft(
     },
     /** The prompt has arrived. The composer may be gone by then, and with it what would see its box become empty. */
     noteArrived(prompt: string): void {
+      // What was typed behind it meanwhile is another text.
+      takenFrom = null;
       if (scopeKey.value === null) return;
       if (draftRecords.read(scopeKey.value, slotKey)?.sent?.prompt === prompt) {
         draftRecords.remove(scopeKey.value, slotKey);
@@ -154,12 +164,7 @@ export function useComposerDraft(
     save(): void {
       const text = textInput.value;
       if (scopeKey.value === null || isLoading.value || text.trim() === "") return;
-      if (!putAside(scopeKey.value, record(text), takenFrom)) {
-        toast.error("Could not save draft", {
-          description: "Your prompt is still in the composer. Please try again.",
-        });
-        return;
-      }
+      if (!putAside(scopeKey.value, record(text), takenFrom)) return tellNotSaved();
       const hasFiles = files.value.length > 0;
       discard();
       toast.success("Draft saved", {
@@ -179,7 +184,7 @@ export function useComposerDraft(
       list.refresh();
       const isListed = list.drafts.value.some((listed) => listed.slotKey !== slotKey && listed.text === current.text);
       if (scopeKey.value !== null && current.text.trim() !== "" && !isListed) {
-        putAside(scopeKey.value, current, takenFrom);
+        if (!putAside(scopeKey.value, current, takenFrom)) return tellNotSaved();
         list.refresh();
       }
       takenFrom = from.startsWith(SAVED) ? from : null;

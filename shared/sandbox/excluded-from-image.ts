@@ -4,6 +4,5 @@ const NAMES_OF_SECRETS = /^(?:\.git|\.ssh|\.aws|\.gnupg|\.pypirc|\.netrc|id_(?:r
 
 /** Whether a path of a project is kept out of images, since whoever gets an image can read it. */
 export function excludedFromImage(path: string): boolean {
-  const names = path.split("/");
-  return path === ".tarn" || names.some((name) => NAMES_OF_SECRETS.test(name)) || isEnvFile(names.at(-1)!);
+  return path === ".tarn" || path.split("/").some((name) => NAMES_OF_SECRETS.test(name) || isEnvFile(name));
 }

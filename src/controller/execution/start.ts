@@ -47,7 +47,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     const { projectImages } = runtime;
     background.track(projectImages.start((projectId) => folderRemotes.fetch(projectId)));
     controller.onProjectGranted((projectId) => background.track(projectImages.projectGranted(projectId)));
-    controller.onProjectRemoved(() => background.track(projectImages.followProjects()));
+    controller.onProjectRemoved(() => background.track(projectImages.projectRemoved()));
   }
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { writeFile } from "node:fs/promises";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { Log } from "#lib/log.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { BUILD_MS, PATIENCE_MS } from "#test/patience.ts";
@@ -9,6 +10,7 @@ import { addProject } from "#test/projects.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { Controller } from "../controller.ts";
 import { ContainerRuntime } from "./container-runtime.ts";
 
 const APPS = `
@@ -19,6 +21,23 @@ services:
 apps:
   web: { setup: ["psql $DB -c 'CREATE TABLE hats AS SELECT $$wool$$ AS kind'"], startup: ["sleep 600"] }
 `;
+
+/** What runs containers for this controller's projects, with images of their own. */
+function openRuntime(controller: Controller, log: Log): ContainerRuntime {
+  const runtime = new ContainerRuntime({
+    controller,
+    env: { ...process.env, TARN_LOCAL_PROJECT_IMAGES: "1" },
+    engineBundle: () => ({ state: "ready", message: "" }),
+    changed() {},
+    terminalsClosed() {},
+    log,
+  });
+  onTestFinished(async () => {
+    await runtime.projectImages.close(PATIENCE_MS);
+    await runtime.sandboxes.close();
+  });
+  return runtime;
+}
 
 describeWith("a Docker engine", "a project's images", () => {
   test("let a new thread begin with everything set up, as long as nothing changed", { timeout: BUILD_MS }, async () => {
@@ -35,18 +54,7 @@ describeWith("a Docker engine", "a project's images", () => {
     const { id: projectId } = await addProject(database, folder);
     const log = vi.fn();
     const logged = () => log.mock.calls.map(([line]) => line).join("\n");
-    const runtime = new ContainerRuntime({
-      controller,
-      env: { ...process.env, TARN_LOCAL_PROJECT_IMAGES: "1" },
-      engineBundle: () => ({ state: "ready", message: "" }),
-      changed() {},
-      terminalsClosed() {},
-      log,
-    });
-    onTestFinished(async () => {
-      await runtime.projectImages.close(PATIENCE_MS);
-      await runtime.sandboxes.close();
-    });
+    const runtime = openRuntime(controller, log);
     const isBuilt = await runtime.projectImages.prebuild(projectId);
     expect(isBuilt, logged()).toBe(true);
 
@@ -69,5 +77,25 @@ describeWith("a Docker engine", "a project's images", () => {
     await writeFile(join(folder, "package.json"), '{"name": "shop"}');
     await start();
     expect(logged()).toContain("Sandbox setup runs on the L2 fork: the copy's setup files changed");
+  });
+
+  test("go when the person removes it, and those of others stay", async () => {
+    const controller = await temporaryController();
+    const { database, projects } = controller;
+    testDocker(database.runtimeInstallationId);
+    const { containers, projectImages } = openRuntime(controller, () => {});
+    const location = await containers.location();
+    const folder = await temporaryFolder();
+    const ids: string[] = [];
+    for (const name of ["kept", "removed"]) {
+      await mkdir(join(folder, name));
+      const { id } = await addProject(database, join(folder, name));
+      expect(await projectImages.tiers.prepare(location, id, [])).toBe(true);
+      ids.push(id);
+    }
+    projects.remove(ids[1]!);
+    await projectImages.projectRemoved();
+    const haveImages = await Promise.all(ids.map((id) => projectImages.tiers.hasTiers(location, id)));
+    expect(haveImages).toEqual([true, false]);
   });
 });

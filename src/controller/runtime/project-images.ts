@@ -62,8 +62,10 @@ export class ProjectImages {
       docker,
       installationId: database.runtimeInstallationId,
       recencyFile: join(database.dataDir, "sandbox-tiers.json"),
+      // One that the person removed gets new images when its folder is opened again.
       projectExists: (projectId) =>
-        database.sqlite.prepare("SELECT 1 FROM projects WHERE id = ?").get(projectId) !== undefined,
+        database.sqlite.prepare("SELECT 1 FROM projects WHERE id = ? AND removed_at IS NULL").get(projectId) !==
+        undefined,
       onProgress: (progress) => this.builds.record(progress),
       serviceData: containers.serviceData,
       log: (line) => log(line),
@@ -252,6 +254,11 @@ export class ProjectImages {
     if (this.#builder) await Promise.all([this.prebuild(projectId), this.followProjects()]);
   }
 
+  /** A project was removed, and its images only take up space. */
+  async projectRemoved(): Promise<void> {
+    await Promise.all([this.followProjects(), this.sweep()]);
+  }
+
   /** Watches the folders of the projects that there are now, and no others. */
   async followProjects(): Promise<void> {
     if (this.#builder) await this.#watcher.sync();
@@ -260,7 +267,7 @@ export class ProjectImages {
   /** Removes what no project needs any more. */
   async sweep(): Promise<void> {
     const location = this.#options.containers.lastLocation;
-    if (location && this.#options.enabled) await this.tiers.sweepAll(location);
+    if (location) await this.#builder?.sweep(location);
   }
 
   async close(waitMs: number): Promise<void> {

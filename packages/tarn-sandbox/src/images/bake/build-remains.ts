@@ -1,7 +1,9 @@
 import { LABEL_TIER, LABEL_WORKSPACE, NAME_PREFIX, ownedBy } from "../../adapters/docker/names.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
+import { kindOf } from "../../failure-text.ts";
 import type { SandboxTiers } from "../tiers/sandbox-tiers.ts";
 import { L2_DEPS } from "../tiers/tier-keys.ts";
+import type { L2OutputsCacheStore } from "./outputs-cache.ts";
 
 const CLEAN = { timeoutMs: 5 * 60_000 };
 
@@ -60,6 +62,20 @@ export async function sweepAbandonedBuilds({ docker, tiers, endpoint }: RemainsO
   );
   if (images.length > 0) await run("image", "rm", "-f", ...new Set(images));
   return builds.size;
+}
+
+type PruneOptions = { tiers: SandboxTiers; outputs: L2OutputsCacheStore; log(message: string): void };
+
+/** Removes the outputs that no image names. It is for the builds, in their turn: they save the image last. Never fails. */
+export async function pruneOutputs(
+  { log, outputs, tiers }: PruneOptions,
+  location: { endpoint: string },
+): Promise<void> {
+  try {
+    await outputs.prune(await tiers.images.hostOutputs(location));
+  } catch (error) {
+    log(`Could not prune the L2 host cache (${kindOf(error)}).`);
+  }
 }
 
 /** Gives the lines that a command wrote; none when it failed. */

@@ -2,6 +2,7 @@ import { hash, randomUUID } from "node:crypto";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -12,7 +13,6 @@ import { SandboxTiers } from "../tiers/sandbox-tiers.ts";
 import { renderL2DepsDockerfile } from "./deps-dockerfile.ts";
 import { depsStepLeftOut, parseDepsFacts } from "./deps-facts.ts";
 import { buildDepsStage } from "./deps-stage.ts";
-import { isKeptOut } from "./image-paths.ts";
 
 const FILES = ["apps.yml", "a b.txt", "src/changed", "src/same", "src/gone", ".env.production", "lib/lib.rb"];
 const NAMES = [".git", ".SSH", ".netrc", "id_rsa", "id_rsa.pub", ".env", ".env.a", ".env.example", ".envrc", "x.env"];
@@ -86,7 +86,7 @@ describeWith("a Docker engine", "a setup that runs in a build", () => {
       ],
     });
     const made = run("cd /opt/tarn/l2/workspace && find . -mindepth 1 -printf '%P\\0' | sort -z").split("\0");
-    const inMade = ["a b", "date", "it's .", "link", "new\nline", ...NAMES.filter((name) => !isKeptOut(name))];
+    const inMade = ["a b", "date", "it's .", "link", "new\nline", ...NAMES.filter((name) => !excludedFromImage(name))];
     const expected = [
       "lib",
       "lib/made",
@@ -98,7 +98,7 @@ describeWith("a Docker engine", "a setup that runs in a build", () => {
     expect(made.filter(Boolean).sort()).toEqual(expected.sort());
     expect(run("ls -A /workspace")).toBe("");
     const { done, leftOut: changed } = await leftOut("__root__");
-    const secrets = NAMES.filter((name) => isKeptOut(name) && name !== ".git").map((name) => `made/${name}`);
+    const secrets = NAMES.filter((name) => excludedFromImage(name) && name !== ".git").map((name) => `made/${name}`);
     expect([done, changed.sort()]).toEqual([
       [".", "lib"],
       [".env", ".env.production", ".git/config", ...secrets, "src/changed", "src/gone"].sort(),

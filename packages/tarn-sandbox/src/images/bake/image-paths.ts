@@ -1,11 +1,5 @@
 import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
-import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isGitData } from "#shared/workspace/reserved-paths.ts";
-
-/** Whether the path is kept out of images, or lies in a folder that is. */
-export function isKeptOut(path: string): boolean {
-  return excludedFromImage(path) || path.split("/").some(isEnvFile);
-}
 
 /** Whether the path is one of Git's settings or hooks, which a setup may well make. */
 export function setupGitSetting(path: string): boolean {
@@ -19,7 +13,7 @@ export function holdsGitSettings(folder: string): boolean {
 
 /** Whether nobody minds what a setup does there, although no image carries it. */
 export function notCounted(path: string): boolean {
-  return (isGitData(path) && !setupGitSetting(path)) || (isKeptOut(path) && isInDependencies(path));
+  return (isGitData(path) && !setupGitSetting(path)) || (excludedFromImage(path) && isInDependencies(path));
 }
 
 function isInDependencies(path: string): boolean {

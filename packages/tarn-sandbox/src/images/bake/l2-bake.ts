@@ -14,7 +14,6 @@ import { SANDBOX_CONTAINER_ENV } from "../../adapters/docker/workspace/daemon.ts
 import type { EnvironmentPlan, PlannedRepo } from "../../definition/plan/environment-plan.ts";
 import type { L2Config } from "../../definition/plan/l2-config.ts";
 import { repoKey } from "../../definition/plan/workspace-places.ts";
-import { kindOf } from "../../failure-text.ts";
 import { sandboxFile } from "../../sandbox-file.ts";
 import type { AppUnits, EngineDependencies, Services } from "../../sandboxes/dependencies.ts";
 import { timed } from "../../timing.ts";
@@ -25,7 +24,7 @@ import { l2DepsImageTag, l2ImageTag, l2Labels, localL2Keys } from "../tiers/tier
 import type { TierProgress } from "../tiers/tier-progress.ts";
 import { TierNotReady } from "../tiers/tier-queue.ts";
 import { BakeUnits } from "./bake-units.ts";
-import { buildContainerName, removeBuild } from "./build-remains.ts";
+import { buildContainerName, pruneOutputs, removeBuild } from "./build-remains.ts";
 import { depsStepLeftOut, parseDepsFacts, setupMarkOf } from "./deps-facts.ts";
 import { buildDepsStage } from "./deps-stage.ts";
 import type { L2OutputsCacheStore } from "./outputs-cache.ts";
@@ -132,14 +131,11 @@ export class L2Bake {
 
   /** Removes the images that this one replaces, and what was kept beside them. */
   async #makeRoom(tag: string): Promise<void> {
-    const { log, outputs, tiers } = this.#options;
+    const { tiers } = this.#options;
     const { location, projectId } = this.#request;
     await tiers.markUsed(tag);
     await tiers.sweep(location, { tier: "L2", projectId, keep: tag });
-    await tiers.images
-      .hostOutputs(location)
-      .then((named) => outputs.prune(named))
-      .catch((error) => log(`Could not prune the L2 host cache (${kindOf(error)}).`));
+    await pruneOutputs(this.#options, location);
   }
 
   /** Gives the image's tag; null when a setup failed. */

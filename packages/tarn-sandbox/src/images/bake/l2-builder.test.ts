@@ -39,12 +39,13 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
   const location = await new DockerLocator(runner).read();
   const log = vi.fn<(line: string) => void>();
   const progress: TierProgress[] = [];
+  const removed = new Set<string>();
   const openTiers = (docker: DockerRunner) =>
     new SandboxTiers({
       docker,
       installationId,
       recencyFile: join(folder, "sandbox-tiers.json"),
-      projectExists: () => true,
+      projectExists: (id) => !removed.has(id),
       onProgress: (report) => void progress.push(report),
       log,
     });
@@ -114,7 +115,7 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
   const projectId = randomUUID();
   return {
     ...{ apps, builder, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
-    ...{ services, tiers },
+    ...{ removed, services, tiers },
     owned: ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`],
     /** From here on nothing of what runs reaches Docker, and another controller takes over. */
     async die() {
@@ -238,6 +239,31 @@ describeWith("a Docker engine", "a project's own image", () => {
       ".repo@api",
       ".repo@lib",
     ]);
+  });
+
+  test("goes with its project, once no thread's container needs it", { timeout: BUILD_MS }, async () => {
+    const project = await withProject({
+      "apps.yml": `
+        setup: [mkdir made]
+        services: {db: {image: "test/postgres:15", connection_env: {DB: "localhost:5432"}}}`,
+    });
+    const { builder, folder, location, logged, owned, projectId, removed, tiers } = project;
+    expect(await builder.prebuild(projectId), logged()).toBe(true);
+    const { hostOutputs, image } = await project.fork();
+    const { target } = await project.startFrom(image);
+    const left = async () => ({
+      images: docker("image", "ls", "--format", "{{.Repository}}:{{.Tag}}", ...owned),
+      data: (await tiers.serviceData.allKept(location.endpoint)).length,
+      outputs: await readdir(join(folder, "prebuilt-l2")),
+    });
+    removed.add(projectId);
+    await builder.sweep(location);
+    // The thread's database may start for the first time yet.
+    expect(await left()).toEqual({ images: image, data: 1, outputs: [hostOutputs] });
+
+    docker("rm", "-f", target.container);
+    await builder.sweep(location);
+    expect(await left()).toEqual({ images: "", data: 0, outputs: [] });
   });
 
   test("follows an apps file that changes while it is made", { timeout: BUILD_MS }, async () => {

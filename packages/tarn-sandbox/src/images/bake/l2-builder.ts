@@ -11,7 +11,7 @@ import { l2ImageTag, localL2Keys, sandboxArch } from "../tiers/tier-keys.ts";
 import type { TierProgress } from "../tiers/tier-progress.ts";
 import { progressLabel } from "../tiers/tier-progress.ts";
 import { TierNotReady } from "../tiers/tier-queue.ts";
-import { sweepAbandonedBuilds } from "./build-remains.ts";
+import { pruneOutputs, sweepAbandonedBuilds } from "./build-remains.ts";
 import type { BakeOptions } from "./l2-bake.ts";
 import { BASE_NOT_BUILT, L2Bake } from "./l2-bake.ts";
 
@@ -129,6 +129,16 @@ export class L2Builder {
       });
       throw error;
     }
+  }
+
+  /** Removes what no project needs any more, once no build needs any of it. Never fails. */
+  async sweep(location: TierLocation): Promise<void> {
+    const { tiers } = this.#options;
+    await tiers.enqueue("sweep", async () => {
+      await tiers.sweep(location);
+      await pruneOutputs(this.#options, location);
+      return true;
+    });
   }
 
   /** Removes what builds left that the last controller did not finish. Never fails. */

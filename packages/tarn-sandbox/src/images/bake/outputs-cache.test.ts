@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
@@ -77,4 +78,23 @@ test("what no image names goes, unless a copy is being filled from it", async ()
   expect(await readdir(root)).toEqual([id]);
   await cache.prune(new Set());
   expect(await readdir(root)).toEqual([]);
+});
+
+test("what a process leaves that dies while it fills a copy goes with the next pruning", async () => {
+  const { root, copy, id } = await withGeneration();
+  const beside = await readdir(dirname(copy));
+  const program = `
+    import fs from "node:fs";
+    import { syncBuiltinESMExports } from "node:module";
+    import { L2OutputsCacheStore } from "${import.meta.dirname}/outputs-cache.ts";
+    // The first folder is ready to be put in its place.
+    fs.renameSync = () => process.kill(process.pid, "SIGKILL");
+    syncBuiltinESMExports();
+    await new L2OutputsCacheStore(${JSON.stringify(root)}).hydrate("${id}", ${JSON.stringify(copy)});`;
+  const { signal } = spawnSync(process.execPath, ["--input-type=module-typescript", "--eval", program], {
+    stdio: "inherit",
+  });
+  expect(signal).toBe("SIGKILL");
+  await new L2OutputsCacheStore(root).prune(new Set([id]));
+  expect([await readdir(root), await readdir(dirname(copy))]).toEqual([[id], beside]);
 });

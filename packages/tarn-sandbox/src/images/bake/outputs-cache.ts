@@ -2,33 +2,21 @@ import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import type { Stats } from "node:fs";
 import { constants, lstatSync, renameSync } from "node:fs";
-import {
-  copyFile,
-  lstat,
-  mkdir,
-  mkdtemp,
-  readdir,
-  readFile,
-  readlink,
-  rm,
-  symlink,
-  utimes,
-  writeFile,
-} from "node:fs/promises";
+import { copyFile, lstat, mkdir, readdir, readFile, readlink, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
+import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
-import { isKeptOut } from "./image-paths.ts";
 
 const COPIES = 16;
 const CLONES = 4;
 
 /** What an image can carry of a workspace, and nothing that leads out of it. */
-const pathsSchema = z.array(z.string().refine((path) => isRelativePath(path) && !isKeptOut(path)));
+const pathsSchema = z.array(z.string().refine((path) => isRelativePath(path) && !excludedFromImage(path)));
 
 const run = promisify(execFile);
 
@@ -38,8 +26,8 @@ const run = promisify(execFile);
  */
 export class L2OutputsCacheStore {
   readonly #root: string;
-  /** How many copies are being filled from a generation. */
-  readonly #readers = new Map<string, number>();
+  /** The folders that copies are being filled from, once for each of them. */
+  readonly #inUse: string[] = [];
 
   constructor(root: string) {
     this.#root = root;
@@ -63,25 +51,26 @@ export class L2OutputsCacheStore {
   /** Fills a thread's copy, in which whatever is there stays. Gives whether it could. */
   async hydrate(id: string, destination: string): Promise<boolean> {
     if (!uuidSchema.safeParse(id).success) return false;
-    this.#readers.set(id, (this.#readers.get(id) ?? 0) + 1);
+    // Named like a generation, so that what a crash leaves of it is pruned.
+    const drafts = randomUUID();
+    const used = [id, drafts];
+    this.#inUse.push(...used);
     try {
       const generation = join(this.#root, id);
       const paths = pathsSchema.parse(JSON.parse(await readFile(join(generation, "paths.json"), "utf8")));
-      await fill(join(generation, "files"), destination, paths);
+      await fill(join(this.#root, drafts), join(generation, "files"), destination, paths);
       return true;
     } catch {
       return false; // They can still be had from the image.
     } finally {
-      const readers = this.#readers.get(id)! - 1;
-      if (readers > 0) this.#readers.set(id, readers);
-      else this.#readers.delete(id);
+      for (const name of used) this.#inUse.splice(this.#inUse.indexOf(name), 1);
     }
   }
 
   /** Removes the generations that no image names any more. */
   async prune(referenced: ReadonlySet<string>): Promise<void> {
     for (const name of await readdir(this.#root).catch(() => [])) {
-      if (!uuidSchema.safeParse(name).success || referenced.has(name) || this.#readers.has(name)) continue;
+      if (!uuidSchema.safeParse(name).success || referenced.has(name) || this.#inUse.includes(name)) continue;
       await rm(join(this.#root, name), { recursive: true, force: true });
     }
   }
@@ -89,10 +78,10 @@ export class L2OutputsCacheStore {
 
 /**
  * Clones the folders that are missing as they are, and copies what belongs into others. The thread's container runs
- * already, so everything is made beside the copy, out of its reach, and then put in its place.
+ * already, so everything is made among the drafts, out of its reach, and then put in its place.
  */
-async function fill(source: string, destination: string, paths: readonly string[]): Promise<void> {
-  const drafts = await mkdtemp(join(dirname(destination), "outputs-"));
+async function fill(drafts: string, source: string, destination: string, paths: readonly string[]): Promise<void> {
+  await mkdir(drafts, { mode: 0o700 });
   try {
     await fillFrom(drafts, source, destination, paths);
   } finally {

@@ -1,8 +1,9 @@
 import { lstat, readdir, readlink } from "node:fs/promises";
 import { join } from "node:path";
+import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
 import { reservedPath } from "#shared/workspace/reserved-paths.ts";
 import { fileHash } from "../tiers/setup-files.ts";
-import { holdsGitSettings, isKeptOut, notCounted, setupGitSetting } from "./image-paths.ts";
+import { holdsGitSettings, notCounted, setupGitSetting } from "./image-paths.ts";
 
 /** What stands at a path, as one text: "missing", "dir", "link:<target>" or "file:<size>:<mode>:<time>". */
 type EntryState = string;
@@ -144,7 +145,7 @@ class Comparison {
   async walk(folder: string): Promise<void> {
     for (const { name, isFolder } of await this.#source.entries(folder)) {
       const path = pathIn(folder, name);
-      if (isKeptOut(path)) {
+      if (excludedFromImage(path)) {
         if (!this.#baseline) continue;
         if (!notCounted(path)) await this.#judge(path, isFolder);
         else if (isFolder && holdsGitSettings(path)) await this.#findGitSettings(path);
@@ -200,7 +201,7 @@ class Comparison {
     const gone = new Set([...leftOut, ...removed]);
     for (const path of this.#baseline?.manifest.keys() ?? []) {
       if (this.#seen.has(path) || reservedPath(path) || notCounted(path) || isBelow(path, gone)) continue;
-      const isCarried = !this.#files.has(path) && !this.#folders.has(path) && !isKeptOut(path);
+      const isCarried = !this.#files.has(path) && !this.#folders.has(path) && !excludedFromImage(path);
       (isCarried ? removed : leftOut).push(path);
       gone.add(path);
     }

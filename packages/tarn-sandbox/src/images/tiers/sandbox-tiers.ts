@@ -389,14 +389,6 @@ export class SandboxTiers {
     );
   }
 
-  /** Removes all superseded images, once no build needs any of them. Never fails. */
-  async sweepAll(location: TierLocation): Promise<void> {
-    await this.enqueue("sweep", async () => {
-      await this.sweep(location);
-      return true;
-    });
-  }
-
   /** Stops the builds under way, and waits at most that long for their end. Docker keeps the steps that they finished. */
   async close(waitMs = 0): Promise<void> {
     this.#ending.abort(new Error("The sandbox engine is closing."));

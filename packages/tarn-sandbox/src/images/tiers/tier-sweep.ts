@@ -57,8 +57,8 @@ export async function sweepTiers(
     // An image that is still to be saved has its data already.
     const data = scope.tier === "L1" ? [] : await serviceData.allKept(endpoint);
     for (const { name, projectId, key } of data) {
-      const isGone = !projectExists(projectId);
-      if (!isGone && (live.has(`${projectId} ${key}`) || isElsewhere(projectId, scope))) continue;
+      // A thread whose container has the image may start its services only later, also when the project is gone.
+      if (live.has(`${projectId} ${key}`) || (projectExists(projectId) && isElsewhere(projectId, scope))) continue;
       ((await serviceData.dropKept(endpoint, name)) ? report.removed : report.blocked).push(name);
     }
   } catch (error) {

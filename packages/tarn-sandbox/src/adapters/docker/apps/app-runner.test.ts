@@ -63,7 +63,8 @@ describeWith("a Docker engine", "the units of a container", () => {
     expect(await apps.launch(target, web)).toBe("started");
     const ports = async () => (await apps.inspect(target, [])).listening.get(4000);
     await expect.poll(ports).toEqual({ loopbackOnly: false });
-    await expect.poll(() => apps.logs(target, "web", 1)).toEqual([expect.stringMatching(/^at /)]);
+    // The commands begin side by side.
+    await expect.poll(() => apps.logs(target, "web", 500)).toContainEqual(expect.stringMatching(/^at /));
     const lines = await apps.logs(target, "web", 500);
     expect(lines.filter((line) => !line.startsWith("@@"))).toEqual([
       "=== Tarnwick: repo setup ===",

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { globSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -71,6 +72,19 @@ describeWith("Codex and Claude Code", "a prompt", () => {
       expect(JSON.stringify(server.prompts.at(-1)!.body)).toContain("Crimson");
     },
   );
+
+  test("that is stopped at a question leaves nothing among the person's own sessions of Claude Code", async () => {
+    const { ask, engineId } = ENGINES["Claude Code"];
+    const { controller, home, projectId } = await controllerWithAgents([
+      { tools: [{ tool: ask, input: { prompt: "Which colour?" } }] },
+    ]);
+    const { conversation, runId } = await begin(controller, projectId, "Add shoes", engineId);
+    await vi.waitFor(() => expect(conversation.events(runId).map(({ kind }) => kind)).toContain("question.ask"));
+    const transcripts = () => globSync(`${home}/.claude/projects/*/*`);
+    await vi.waitFor(() => expect(transcripts()).not.toEqual([]));
+    await controller.request("cancelRun", { runId });
+    await vi.waitFor(() => expect(transcripts()).toEqual([]));
+  });
 
   test.each(Object.entries(ENGINES))("reaches %s at work, and another one stops it", async (_, engine) => {
     const gate = Promise.withResolvers<void>();

@@ -96,4 +96,27 @@ describeWith("Chromium", "a thread's tools", () => {
     await page.getByRole("button", { name: "Save mine" }).click();
     await expect.poll(() => readFile(copy!, "utf8")).toBe("mine one\r\ntwo\r\n");
   });
+
+  test("show a place in the text of a previewed file, and keep what is typed right before a quit", async () => {
+    const { application, page } = await openThread("sandbox", { "guide.md": lines(12) }, []);
+    await page.getByTestId("workspace-rail-files").click();
+    await page.getByRole("treeitem", { name: "guide.md" }).click();
+    await textOf(page).waitFor();
+    await page.getByRole("button", { name: "View", exact: true }).click();
+    await textOf(page).waitFor({ state: "hidden" });
+    await page.keyboard.press("ControlOrMeta+Shift+F");
+    await page.getByRole("combobox", { name: "Search in all files" }).fill("line 12");
+    await page.getByRole("option", { name: "line 12" }).click();
+    await page.locator(".workspace-reference-line").first().waitFor();
+
+    const address = page.url();
+    await textOf(page).click();
+    await page.keyboard.type("mine");
+    await application.desktop({ do: "quit" });
+    await application.exited;
+    const { dataDir } = application;
+    const next = await (await startApplication({ dataDir, env: { TARN_DOCKER_BIN: "/nowhere/docker" } })).firstPage();
+    await next.evaluate(`location.hash = ${JSON.stringify(new URL(address).hash)}`);
+    await expect.poll(() => textOf(next).innerText()).toContain("mine");
+  });
 });

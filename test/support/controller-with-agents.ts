@@ -50,7 +50,7 @@ export async function controllerWithAgents(
   };
   const controller = await start();
   const { id: projectId } = await controller.request<{ id: string }>("grantFolder", { path: folder });
-  return { server, dataDir, folder, controller, projectId, start };
+  return { server, dataDir, folder, home: agents.home, controller, projectId, start };
 }
 
 /** The words of the two questions with which small models classify prompts and answers beside the work. */

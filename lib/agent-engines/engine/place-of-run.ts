@@ -37,8 +37,9 @@ export async function openPlace(
 export async function resultsFolder(engine: Environment, threadId: string): Promise<string> {
   const all = engine["TARN_ENGINE_SCRATCH_DIR"] ?? join(tmpdir(), "tarn-results");
   const folder = join(all, threadId);
-  await mkdir(folder, { recursive: true, mode: 0o700 });
+  // Before, since the thread's own may be among them.
   await removeOldResults(all).catch(() => {}); // The next run tries again.
+  await mkdir(folder, { recursive: true, mode: 0o700 });
   return realpath(folder);
 }
 

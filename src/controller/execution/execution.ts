@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { StreamSpec } from "#ipc/streams.ts";
+import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
 import { NO_MODEL_CHOSEN } from "#lib/agent-runs/payload/engine.ts";
 import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
@@ -224,6 +225,7 @@ export class Execution {
         helpers.historyFold.request(runId);
         if (sessionModel) this.#rememberClaudeAlias(runId, sessionModel);
       },
+      forgetSession: (sessionId) => removeSessionTranscript(sessionId, env),
       promptWithdrawn: (runId) => controller.goals.withdraw(runId),
       ...(quitDrainMs !== undefined && { quitDrainMs }),
       ...(terminalRetryMs && { terminalRetryMs }),

@@ -100,8 +100,11 @@ export class ClaudeCodeProgram implements AsyncDisposable {
   async [Symbol.asyncDispose](): Promise<void> {
     await this.end();
     this.tools[Symbol.dispose]();
+    const { turn, environment, payload, signal } = this.#start;
+    // Only the run's own turn goes on after a pause.
+    const isKept = signal.reason === "paused" && turn.runId === payload.input.queryId;
+    if (!isKept) await removeSessionTranscript(turn.runId, environment);
+    // Last, since it tells the controller what may be left when this process is killed.
     await this.#folder[Symbol.asyncDispose]();
-    const { turn, environment, signal } = this.#start;
-    if (signal.reason !== "paused") await removeSessionTranscript(turn.runId, environment);
   }
 }

@@ -24,8 +24,10 @@ export function applyPatchTool(kit: Toolkit): ToolBody {
       "`*** Move to: <path>` right after the header of an update also moves the file.",
     input: z.object({ patch: z.string().min(1) }),
     async run({ patch }, use) {
+      const files = parsePatch(patch);
+      await assertNamedOnce(kit, files);
       const changes: FileChange[] = [];
-      for (const file of parsePatch(patch)) changes.push(...(await changesOf(kit, file, changes)));
+      for (const file of files) changes.push(...(await changesOf(kit, file)));
       const done: string[] = [];
       for (const change of changes) {
         try {
@@ -41,11 +43,24 @@ export function applyPatchTool(kit: Toolkit): ToolBody {
   });
 }
 
-/** What one entry of the patch changes. `earlier` are the changes before it, which the workspace does not have yet. */
-async function changesOf(kit: Toolkit, file: PatchedFile, earlier: readonly FileChange[]): Promise<FileChange[]> {
+/** Each entry is worked out from the workspace as it is now, so that a second one for a file would undo the first. */
+async function assertNamedOnce({ place }: Toolkit, files: readonly PatchedFile[]): Promise<void> {
+  const paths = files.flatMap((file) => {
+    const movedTo = file.kind === "update" && file.movedTo;
+    return movedTo && movedTo !== file.path ? [file.path, movedTo] : [file.path];
+  });
+  if (paths.length === 1) return;
+  const named = new Set<string>();
+  for (const path of paths) {
+    const file = await place.resolve(path);
+    if (named.has(file)) throw new Error(`The patch names ${path} twice. Put its changes together.`);
+    named.add(file);
+  }
+}
+
+/** What one entry of the patch changes. */
+async function changesOf(kit: Toolkit, file: PatchedFile): Promise<FileChange[]> {
   const { path } = file;
-  if (earlier.some((change) => change.path === path))
-    throw new Error(`The patch names ${path} twice. Put its changes together.`);
   if (file.kind === "add") {
     await assertFree(kit, path);
     const text = file.lines.map((line) => `${line}\n`).join("");

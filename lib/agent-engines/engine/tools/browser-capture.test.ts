@@ -1,5 +1,7 @@
-import { createServer, type RequestListener } from "node:http";
+import { createHash } from "node:crypto";
+import { createServer, type IncomingMessage, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
 import { type Browser, chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
@@ -8,14 +10,25 @@ import { toolRun } from "#test/tool-calls.ts";
 import { findChromium } from "../../../../src/platform/loopback/find-chromium.ts";
 import { runPageScript } from "./browser/page-script.ts";
 
-async function serve(answer: RequestListener): Promise<string> {
+async function serve(
+  answer: RequestListener,
+  upgrade?: (request: IncomingMessage, socket: Duplex) => void,
+): Promise<string> {
   const server = createServer(answer);
+  if (upgrade) server.on("upgrade", upgrade);
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => {
     server.closeAllConnections();
     server.close();
   });
   return `http://localhost:${(server.address() as AddressInfo).port}`;
+}
+
+function openWebSocket({ headers }: IncomingMessage, socket: Duplex): void {
+  const key = `${headers["sec-websocket-key"]}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+  const accepted = createHash("sha1").update(key).digest("base64");
+  const lines = ["HTTP/1.1 101 Switching Protocols", "Upgrade: websocket", "Connection: Upgrade"];
+  socket.end([...lines, `Sec-WebSocket-Accept: ${accepted}`, "", ""].join("\r\n"));
 }
 
 const SHOP = `<title>Shop</title><label>Name <input></label>
@@ -100,13 +113,20 @@ describeWith("Chromium", "the browser of a run", () => {
       seen.push(request.url!);
       response.setHeader("access-control-allow-origin", "*").end("secret");
     });
+    const script = `
+      const answer = fetch("${secret}/fetched").then((r) => r.text(), () => "nothing");
+      const live = (url) => new Promise((end) => {
+        const socket = new WebSocket(url.replace("http", "ws"));
+        socket.onopen = () => end("live");
+        socket.onerror = () => end("dead");
+      });
+      Promise.all([answer, live(location.href), live("${secret}/live")]).then((got) => document.write("Got " + got))`;
     const app = await serve((_, response) => {
-      const script = `fetch("${secret}/fetched").then((r) => r.text(), () => "nothing").then((text) => document.write("Got " + text))`;
       response.setHeader("content-type", "text/html").end(`<img src="${secret}/picture"><script>${script}</script>`);
-    });
+    }, openWebSocket);
     const { call } = await toolRun({ input: { mode: "asking", localPreviews: { origins: [app] } } });
     const steps = [{ kind: "assert", text: "Got" }];
-    expect((await call("BrowserCapture", { url: app, steps })).text).toContain("Got");
+    expect((await call("BrowserCapture", { url: app, steps })).text).toContain("Got nothing,live,dead");
     expect((await call("BrowserCapture", { url: secret })).text).toContain("lies on this machine or its network");
     expect(seen).toEqual([]);
   });

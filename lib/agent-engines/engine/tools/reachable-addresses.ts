@@ -43,26 +43,27 @@ export class ReachableAddresses {
     this.#origins = originsOf(previewOrigins);
   }
 
-  /** Throws for what is neither public nor one of the thread's apps. */
-  async find(url: URL): Promise<Reachable> {
+  /** Throws for what is neither public nor one of the thread's apps. These may be known by any of the origins. */
+  async find(url: URL, origins: readonly string[] = [url.origin]): Promise<Reachable> {
     const host = url.hostname.replace(/^\[|\]$/g, "");
     const addresses = await addressesOf(host);
     if (addresses.every(isPublic)) return { addresses, isOwn: false };
     const isHere = addresses.every(({ address }) => /^127\.|^::1$/.test(address));
-    if ((isHere && this.#reachesThisMachine) || (await this.#isPreview(url))) return { addresses, isOwn: true };
+    if ((isHere && this.#reachesThisMachine) || (await this.#isPreview(origins))) return { addresses, isOwn: true };
     throw new Error(
       `${url.origin} lies on this machine or its network. Only the addresses of this thread's own apps can be opened there.`,
     );
   }
 
-  async #isPreview({ origin }: URL): Promise<boolean> {
-    if (this.#origins.has(origin)) return true;
+  async #isPreview(asked: readonly string[]): Promise<boolean> {
+    const isKnown = () => asked.some((origin) => this.#origins.has(origin));
+    if (isKnown()) return true;
     // An app may have started since.
     if (!this.#channel) return false;
     const answer = z.object({ origins: z.array(z.string()) });
     const { origins } = await this.#channel.postToThread("/api/thread-mcp/preview-origins", {}, answer);
     this.#origins = originsOf(origins);
-    return this.#origins.has(origin);
+    return isKnown();
   }
 }
 

@@ -1,6 +1,8 @@
-import { chmod, mkdir, readFile, stat, symlink, writeFile } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, readFile, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { hasSandboxImage, type ToolRunStart, toolRun } from "#test/tool-calls.ts";
 
 const places = [
@@ -146,13 +148,42 @@ test("an edit undoes nobody else's, and its whole patch fits or nothing changes"
   expect(await readFile(file, "utf8")).toBe("def other(): pass\n");
 });
 
+test("a patch that names a file in two ways loses no edit", async () => {
+  const { call, folder } = await toolRun();
+  await writeFile(join(folder, "a.txt"), "one\ntwo\n");
+  await writeFile(join(folder, "b.txt"), "three\n");
+  await symlink("a.txt", join(folder, "link.txt"));
+  const first = "*** Update File: a.txt\n-one\n+1";
+  const cases: [path: string, entry: string][] = [
+    ["./a.txt", "*** Update File: ./a.txt\n-two\n+2"],
+    [join(folder, "a.txt"), `*** Update File: ${join(folder, "a.txt")}\n-two\n+2`],
+    ["link.txt", "*** Delete File: link.txt"],
+    ["./new.txt", "*** Add File: new.txt\n+new\n*** Update File: b.txt\n*** Move to: ./new.txt\n-three\n+3"],
+  ];
+  for (const [path, entry] of cases)
+    expect((await call("ApplyPatch", { patch: `*** Begin Patch\n${first}\n${entry}\n*** End Patch` })).text).toBe(
+      `The patch names ${path} twice. Put its changes together.`,
+    );
+  expect(await readFile(join(folder, "a.txt"), "utf8")).toBe("one\ntwo\n");
+});
+
 test("what is too long for a model lies in a file that it can read", async () => {
-  const { call } = await toolRun();
+  const threadId = randomUUID();
+  const scratch = await temporaryFolder();
+  // The thread has rested for long.
+  await mkdir(join(scratch, threadId));
+  await utimes(join(scratch, threadId), 1, 1);
+  const { call } = await toolRun({ input: { threadId }, environment: { TARN_ENGINE_SCRATCH_DIR: scratch } });
   const { result } = await call("Bash", { command: "seq 1 40000" });
   const { output } = result as { output: string };
   const [, path] = /The whole text is in (\S+):/.exec(output)!;
   expect(output).toMatch(/^1\n2\n.*\n40000\n$/s);
   expect((await call("Read", { path: path!, offset: 20_000, limit: 1 })).text).toContain("20000\t20000");
+
+  await rm(scratch, { recursive: true });
+  await writeFile(scratch, "");
+  const cut = (await call("Bash", { command: "seq 1 40000" })).result as { output: string };
+  expect(cut.output).toMatch(/^1\n2\n.*The whole text could not be kept: .*\n40000\n$/s);
 });
 
 const reading = ["Read", "Glob", "Grep"];

@@ -2,7 +2,6 @@ import { runEngineFamily } from "#shared/engines/engine-id.ts";
 import { hostSharedToolAvailability } from "../../host-tools.ts";
 import { localRunToolNames } from "../../run-tool-names.ts";
 import { DESKTOP_TOOL_CATALOG, offersReadOnlyShell, SHARED_DESKTOP_TOOLS } from "../../tool-catalog.ts";
-import { resultsFolder } from "../place-of-run.ts";
 import type { EngineTool } from "../tool.ts";
 import type { ToolRun } from "../tool-run.ts";
 import { applyPatchTool } from "./apply-patch.ts";
@@ -44,7 +43,7 @@ export async function toolsFor(run: ToolRun): Promise<EngineTool[]> {
     ...run,
     names: new Set(names),
     seen: new SeenFiles(run.place),
-    results: new LongResults(run.place, isInFolder ? await resultsFolder(run.environment, input.threadId) : null),
+    results: new LongResults(run),
     addresses: new ReachableAddresses({
       previewOrigins: input.localPreviews?.origins ?? [],
       channel: run.channel,

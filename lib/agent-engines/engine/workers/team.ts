@@ -4,7 +4,7 @@ import type { WorkerControl, WorkerControlReceipt } from "#shared/worker-managem
 import type { AgentDefinitionEntry } from "../../run-payload.ts";
 import type { Turn } from "../driver.ts";
 import type { ToolOutcome, ToolUse } from "../tool.ts";
-import { resultsOf } from "./results.ts";
+import { LongResults } from "../tools/long-results.ts";
 import { TaskCall } from "./task-call.ts";
 import type { TeamRun } from "./team-run.ts";
 import { TeamSteering } from "./team-steering.ts";
@@ -79,7 +79,7 @@ export class Team {
       id: use.id,
       workers,
       emit: this.#run.emit,
-      shorten: async (text) => (await resultsOf(this.#run)).shorten(text),
+      shorten: (text) => new LongResults(this.#run).shorten(text),
     });
     this.#calls.add(call);
     void call.ended.then(() => this.#calls.delete(call));

@@ -21,13 +21,14 @@ vi.mock("../api/run-model.ts", () => ({
 }));
 
 /** An agent that has an answer after ten minutes, and whose program reports so often until then. */
-const agent = (everyMs: number): Pick<Driver, "lead"> => ({
+const agent = (everyMs: number, found?: string): Pick<Driver, "lead"> => ({
   async lead(turn, signal) {
     using leading = new AgentTurn({ turn, signal, agent: "Codex", send: async () => {}, end: async () => {} });
     for (let passed = 0; passed < 10 * MINUTE; passed += everyMs) {
       await sleep(everyMs, signal);
       leading.heard();
     }
+    if (found) leading.emit({ kind: "tool.result", data: { id: "1", ok: true, result: found, elapsedMs: 1 } });
     leading.emit({ kind: "message.part", data: { type: "text", text: "Found.", final: true } });
     const usage = { inputTokens: 1, outputTokens: 1, cacheRead: 0, cacheCreate: 0 };
     return leading.end({ outcome: "done", finalMessage: "Found.", usage, elapsedMs: 1, model: "m", cost: 0 });
@@ -57,9 +58,10 @@ function slowWriter(): MockLanguageModelV4 {
 }
 
 test.for<[string, () => Pick<Driver, "lead">, object]>([
-  ["works on while its agent's program reports", () => agent(MINUTE), { ok: true, text: "Found." }],
+  ["works on without a word while its agent's program reports", () => agent(MINUTE), { ok: true, text: "Found." }],
+  ["reports also when what it found cannot be kept", () => agent(MINUTE, "red"), { ok: true, text: "Found." }],
   [
-    "works on while its model writes what nobody sees yet",
+    "works on without a word while its model writes what nobody sees yet",
     () => new ApiDriver({ payload, environment: {}, log() {} }),
     { ok: true, text: "Found." },
   ],
@@ -68,12 +70,16 @@ test.for<[string, () => Pick<Driver, "lead">, object]>([
     () => agent(5 * MINUTE),
     { ok: false, text: "The sub-agent said nothing for too long, so it was stopped." },
   ],
-])("a sub-agent without a word %s", async ([, driverOf, report]) => {
+])("a sub-agent %s", async ([, driverOf, report]) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   driver = driverOf();
   const { signal } = new AbortController();
-  const run = { payload, environment: {}, channel: null, signal, callIds: new Set(), emit() {}, record() {}, log() {} };
+  const fullDisk = { kind: "container", write: () => Promise.reject(new Error("No space left on device")) };
+  const run = {
+    ...{ payload, place: fullDisk, environment: {}, channel: null, signal, callIds: new Set() },
+    ...{ emit() {}, record() {}, log() {} },
+  };
   const worker = new Worker(
     {
       id: "w",

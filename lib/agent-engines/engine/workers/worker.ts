@@ -4,7 +4,7 @@ import { runEngineFamily, supportsDirectWorkerControls } from "#shared/engines/e
 import { CONTENT_EVENT_KINDS } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Slots } from "#shared/slots.ts";
-import { unlessAborted } from "#shared/waiting.ts";
+import { inTime, unlessAborted } from "#shared/waiting.ts";
 import { workerReportTrailer } from "#shared/worker-management/worker-report.ts";
 import type { AgentDefinitionEntry, RoleDescriptor, RunPayload } from "../../run-payload.ts";
 import { createSubagentWatchdog, SUBAGENT_HARD_WALL_MS, type Watchdog } from "../../watchdog.ts";
@@ -13,9 +13,9 @@ import type { Turn } from "../driver.ts";
 import { driverOf } from "../drivers.ts";
 import { RunningWork } from "../running-work.ts";
 import type { EngineTool } from "../tool.ts";
+import { LongResults } from "../tools/long-results.ts";
 import { toolsFor } from "../tools/tools-for.ts";
 import { implement, type WorkSite } from "./implementation.ts";
-import { resultsOf } from "./results.ts";
 import type { TeamRun } from "./team-run.ts";
 import { type WorkerMode, workerPayload } from "./worker-model.ts";
 import { WorkerOutput } from "./worker-output.ts";
@@ -25,6 +25,9 @@ import { type WorkerMessage, WorkerSteering } from "./worker-steering.ts";
 
 /** A command that says nothing for long is no silent worker. */
 const SIGN_OF_LIFE_MS = 60_000;
+
+/** How long a worker that is stopped may take to save what it had changed. */
+const MAX_SAVING_MS = 120_000;
 
 /** In characters: more than a worker reads. */
 const MOST_EVIDENCE = 50_000_000;
@@ -62,6 +65,8 @@ export class Worker {
   readonly #evidence = new WorkLog({ withWords: false, longestResult: MOST_EVIDENCE, longest: MOST_EVIDENCE });
   readonly #openCalls = new Set<string>();
   readonly #beginning = Promise.withResolvers<void>();
+  /** It has begun, and is one that changes files. */
+  #mayHaveChanged = false;
   #watchdog: Watchdog | null = null;
 
   constructor(task: WorkerTask, run: TeamRun, team: TeamSlots) {
@@ -111,21 +116,22 @@ export class Worker {
 
   /** Works until there is a report, also when it fails. */
   async run(): Promise<WorkerReport> {
-    const stopped = () => {
+    const work = this.#team[this.task.mode].run(() => this.#work());
+    const giveUp = () => {
       throw this.#signal.reason;
     };
+    const stopped = () => {
+      if (!this.#mayHaveChanged || this.#run.signal.aborted) return giveUp();
+      // Its own end tells what became of its changes.
+      return inTime(unlessAborted(work, this.#run.signal, giveUp), MAX_SAVING_MS, giveUp);
+    };
     try {
-      const text = await unlessAborted(
-        this.#team[this.task.mode].run(() => this.#work()),
-        this.#signal,
-        stopped,
-      );
+      const text = await unlessAborted(work, this.#signal, stopped);
       this.#state.change({ phase: "done" });
       return { ok: true, text };
     } catch (failure) {
-      const reason = this.#signal.aborted ? this.#signal.reason : failure;
-      const error = reason instanceof Error ? reason.message : "The run ended before this sub-agent did.";
-      const wasStopped = reason instanceof WorkerStopped || this.#run.signal.aborted;
+      const error = failure instanceof Error ? failure.message : "The run ended before this sub-agent did.";
+      const wasStopped = this.#signal.reason instanceof WorkerStopped || this.#run.signal.aborted;
       this.#state.change({ phase: wasStopped ? "cancelled" : "error", error });
       return { ok: false, text: error };
     } finally {
@@ -188,7 +194,10 @@ export class Worker {
         payload,
         state: this.#state,
         signal: this.#signal,
-        lead: (site) => this.#lead(site),
+        lead: (site) => {
+          this.#mayHaveChanged = true;
+          return this.#lead(site);
+        },
       });
       const report = workerReportTrailer({ workerId, elapsedMs: Date.now() - startedAt, ...outcome });
       this.#tellLifecycle({ state: "done", finalMessage: `${words}\n\n${report}` });
@@ -246,8 +255,8 @@ export class Worker {
       },
       remember() {},
     };
-    const end = await driver.lead(turn, this.#signal);
-    this.#signal.throwIfAborted();
+    // Why it was stopped says more than what its agent makes of that.
+    const end = await driver.lead(turn, this.#signal).finally(() => this.#signal.throwIfAborted());
     if (end.kind === "error") throw new Error(end.data.message);
     const { outcome, error, finalMessage = "" } = end.data.result;
     if (outcome !== "done") throw new Error(error?.message ?? "The sub-agent was interrupted.");
@@ -257,8 +266,13 @@ export class Worker {
   /** Where the lead finds what an investigation rests on. */
   async #evidenceNote(): Promise<string> {
     if (this.task.mode !== "explore" || this.#evidence.isEmpty) return "";
-    const path = await (await resultsOf(this.#run)).keep(this.#evidence.text());
-    return `\n\n[Everything that the sub-agent's tools gave is in ${path}. Search there before you open a source again.]`;
+    try {
+      const path = await new LongResults(this.#run).keep(this.#evidence.text());
+      return `\n\n[Everything that the sub-agent's tools gave is in ${path}. Search there before you open a source again.]`;
+    } catch (error) {
+      this.#run.log("What a sub-agent's tools gave could not be kept for the lead.", error);
+      return "";
+    }
   }
 
   /** Tells the run of what the worker does, in its place. */

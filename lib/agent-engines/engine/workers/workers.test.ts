@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { LOCAL_MODEL_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import { parseWorkerReportTrailer } from "#shared/worker-management/worker-report.ts";
@@ -203,6 +203,32 @@ describeWith("Codex and Claude Code", "sub-agents", () => {
     expect(lifecycle).toMatchObject([{ state: "started", engineId: "codex:gpt-5.5" }, { state: "done" }]);
     const report = parseWorkerReportTrailer(lifecycle[1]!["finalMessage"]!);
     expect(report).toMatchObject({ outcome: "merged", mergedFiles: ["ALPHA.txt"] });
+  });
+
+  test("that are stopped in the middle of a change say where that is", async () => {
+    const { controls, localChannel } = await waitingPrompts();
+    const { start, folder } = await agentRuns(
+      "claude-code",
+      scripts([{ tools: [{ tool: "Task", input: { ...look, mode: "implement" } }] }, { text: "Stopped, then." }], {
+        ALPHA: [
+          { tools: [{ tool: "Write", input: { path: "a.txt", content: "Half" } }] },
+          { until: new Promise(() => {}) },
+        ],
+      }),
+    );
+    await createRepository(folder, { "readme.md": "Here" });
+    const { descriptor: implementerSubagent } = model("claude-code:sonnet", "Sonnet");
+    const run = await start({ input: { localChannel, implementerSubagent } });
+    const { workerId } = await run.next("worker.state");
+    await run.next("file.change");
+    controls.push({ id: crypto.randomUUID(), workerId, action: "cancel", authorId: "me", createdAt: 1 });
+    const { state, shown } = transcriptOf((await run.end()).events);
+    const integration = { outcome: "not-applied", files: ["a.txt"], patchPath: expect.any(String) };
+    const worker = state.workers.get(workerId)!;
+    expect(worker).toMatchObject({ phase: "cancelled", integration });
+    const { patchPath } = worker.integration!;
+    expect(shown[0]).toBe(`Task: The person stopped this sub-agent. What it had changed is in ${patchPath}.`);
+    expect(readFileSync(patchPath!, "utf8")).toContain("+Half");
   });
 
   test("are lost with a run that pauses, and its lead knows that", async () => {

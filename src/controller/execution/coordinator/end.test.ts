@@ -1,7 +1,8 @@
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
 import { isAlive } from "#test/is-alive.ts";
 import { createRepository } from "#test/repository.ts";
 import type { Script } from "#test/run-side.ts";
@@ -161,13 +162,19 @@ test("a run that somebody else moved while its end was recorded is left to them"
 });
 
 test("the sessions of an agent that paused and never went on go with its run", async () => {
-  const side = await temporaryRunSide();
+  const home = await temporaryFolder();
+  const side = await temporaryRunSide({ forgetSession: (id) => removeSessionTranscript(id, { HOME: home }) });
   const run = side.startThread(...asks);
   const session = join(side.database.dataDir, "codex-sessions", run.id);
   await mkdir(session, { recursive: true });
+  await mkdir(join(side.database.dataDir, "claude-sessions", run.id, "of-a-worker"), { recursive: true });
+  const transcripts = join(home, ".claude/projects/shop");
+  await mkdir(transcripts, { recursive: true });
+  for (const id of [run.id, "of-a-worker", "of-the-person"]) await writeFile(join(transcripts, `${id}.jsonl`), "");
   side.coordinator.kick(run.threadId);
   await paused(side, run);
   expect(existsSync(session)).toBe(true);
   await side.coordinator.cancel(run.id);
   await vi.waitFor(() => expect(existsSync(session)).toBe(false));
+  await vi.waitFor(() => expect(readdirSync(transcripts)).toEqual(["of-the-person.jsonl"]));
 });

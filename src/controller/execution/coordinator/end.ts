@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
@@ -39,7 +39,7 @@ const TERMINAL_RETRY_MS = [250, 500, 1_000, 2_000, 4_000];
 const RECORD_AGAIN_MS = 5_000;
 /** By then the host has forced a cancelled engine to end. */
 const ENGINE_STOP_MS = 6_000;
-/** Where agents keep the sessions of runs that may pause, below the data directory. */
+/** Where agents keep the sessions of runs that may pause, below the data directory. Each has a folder of its name. */
 const SESSION_FOLDERS = ["claude-sessions", "codex-sessions"];
 
 type RunEndsOptions = CoordinatorOptions & {
@@ -157,7 +157,7 @@ export class RunEnds {
 
   /** All that follows a run. What fails here changes nothing about its end. */
   async release(runId: string, { sessionModel }: Ending): Promise<void> {
-    const { database, indexRun, log, runEnded } = this.#options;
+    const { indexRun, log, runEnded } = this.#options;
     const attempt = async (failure: string, step: () => unknown) => {
       try {
         await step();
@@ -171,11 +171,19 @@ export class RunEnds {
       runEnded?.(runId, { ...(sessionModel && { sessionModel }) }),
     );
     // An engine that was killed, or that paused and never went on, has left them.
-    await attempt(`Could not remove the agent sessions of run ${runId}.`, () =>
-      Promise.all(
-        SESSION_FOLDERS.map((folder) => rm(join(database.dataDir, folder, runId), { recursive: true, force: true })),
-      ),
-    );
+    await attempt(`Could not remove the agent sessions of run ${runId}.`, () => this.#removeSessions(runId));
+  }
+
+  /** Those of the run itself and of its sub-agents. */
+  async #removeSessions(runId: string): Promise<void> {
+    const { database, forgetSession } = this.#options;
+    const folders = SESSION_FOLDERS.map((name) => join(database.dataDir, name, runId));
+    const left = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])));
+    const sessions = new Set([runId, ...left.flat()]);
+    await Promise.all([
+      ...[...sessions].map((id) => forgetSession?.(id)),
+      ...folders.map((folder) => rm(folder, { recursive: true, force: true })),
+    ]);
   }
 
   /** While the disk is full an end is tried again and again, or its thread would stand still until the next start. */

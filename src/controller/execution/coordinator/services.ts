@@ -159,6 +159,8 @@ export type CoordinatorOptions = {
   /** Keeps a browser's pictures and recordings as files, and gives the event with references to them. */
   externalizeMedia?(event: TarnEvent, run: Run): Promise<TarnEvent>;
 
+  /** Removes what an agent keeps of a session among the person's own. */
+  forgetSession?(sessionId: string): Promise<void>;
   questionAsked?(runId: string): unknown;
   /** The texts with which the secret form answers, one for each scope. Without it no secret can be asked for. */
   secretReceipts?(request: SandboxSecretRequest): readonly string[];

@@ -50,7 +50,9 @@ type Tunnel = { socket: Duplex; head: Buffer; addresses: ReachableAddresses };
 
 async function tunnel(target: string, { socket, head, addresses }: Tunnel): Promise<void> {
   const url = new URL(`https://${target}`);
-  const lookup = lookupOf(await addresses.find(url));
+  // Browsers open the web sockets of a page without a certificate through a tunnel too.
+  const plain = new URL(`http://${target}`);
+  const lookup = lookupOf(await addresses.find(url, [url.origin, plain.origin]));
   const host = url.hostname.replace(/^\[|\]$/g, "");
   const remote = connect({ host, port: Number(url.port || 443), lookup });
   remote.on("connect", () => {

@@ -47,7 +47,11 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     const { projectImages } = runtime;
     background.track(projectImages.start((projectId) => folderRemotes.fetch(projectId)));
     controller.onProjectGranted((projectId) => background.track(projectImages.projectGranted(projectId)));
-    controller.onProjectRemoved(() => background.track(projectImages.projectRemoved()));
+    controller.onProjectRemoved(() => {
+      background.track(projectImages.followProjects());
+      // Not among the background work, which a backup waits for: it waits for builds.
+      void projectImages.sweep();
+    });
   }
 
   controller.onBeforeFirstCopy((thread) => folderRemotes.beforeCopy(thread));

@@ -94,7 +94,7 @@ describeWith("a Docker engine", "a project's images", () => {
       ids.push(id);
     }
     projects.remove(ids[1]!);
-    await projectImages.projectRemoved();
+    await projectImages.sweep();
     const haveImages = await Promise.all(ids.map((id) => projectImages.tiers.hasTiers(location, id)));
     expect(haveImages).toEqual([true, false]);
   });

@@ -251,12 +251,10 @@ export class ProjectImages {
 
   /** A project was opened, or its folder changed. */
   async projectGranted(projectId: string): Promise<void> {
-    if (this.#builder) await Promise.all([this.prebuild(projectId), this.followProjects()]);
-  }
-
-  /** A project was removed, and its images only take up space. */
-  async projectRemoved(): Promise<void> {
-    await Promise.all([this.followProjects(), this.sweep()]);
+    if (!this.#builder) return;
+    // An image may have failed because the project was removed meanwhile.
+    this.tiers.retryFailed();
+    await Promise.all([this.prebuild(projectId), this.followProjects()]);
   }
 
   /** Watches the folders of the projects that there are now, and no others. */

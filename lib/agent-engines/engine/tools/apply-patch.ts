@@ -50,12 +50,9 @@ async function assertNamedOnce({ place }: Toolkit, files: readonly PatchedFile[]
     return movedTo && movedTo !== file.path ? [file.path, movedTo] : [file.path];
   });
   if (paths.length === 1) return;
-  const named = new Set<string>();
-  for (const path of paths) {
-    const file = await place.resolve(path);
-    if (named.has(file)) throw new Error(`The patch names ${path} twice. Put its changes together.`);
-    named.add(file);
-  }
+  const named = await Promise.all(paths.map((path) => place.resolve(path)));
+  const again = named.findIndex((file, index) => named.indexOf(file) < index);
+  if (again >= 0) throw new Error(`The patch names ${paths[again]} twice. Put its changes together.`);
 }
 
 /** What one entry of the patch changes. */

@@ -141,6 +141,7 @@ export class Team {
     const worker = this.#workers.get(id);
     if (!worker) throw new Error(`There is no sub-agent ${id}.`);
     if (worker.hasEnded) throw new Error(`The sub-agent ${id} has ended.`);
+    if (worker.isStopping) throw new Error(`The sub-agent ${id} is being stopped.`);
     return worker;
   }
 

@@ -109,6 +109,11 @@ export class Worker {
     return this.#state.hasEnded;
   }
 
+  /** It was told to stop, and may still be saving what it had changed. */
+  get isStopping(): boolean {
+    return this.#stop.signal.aborted;
+  }
+
   /** Completes when it begins, which may never happen. */
   get begun(): Promise<void> {
     return this.#beginning.promise;
@@ -156,7 +161,7 @@ export class Worker {
   }
 
   stop(reason: string): void {
-    this.#state.change({ phase: "cancelling" });
+    this.#state.change({ phase: "cancelling", canMessage: false, canPause: false, canCancel: false });
     this.#stop.abort(new WorkerStopped(reason));
   }
 

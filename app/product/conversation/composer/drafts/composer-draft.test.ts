@@ -215,6 +215,18 @@ test("a draft that was taken up stays when its text is sent or deleted and anoth
   expect(texts()).toEqual([", and the next", "Another", "Kept"]);
 });
 
+test("a draft that is taken up once more leaves what was made of it", () => {
+  const { draft, setTextInput } = open("a");
+  setTextInput("Kept");
+  draft.save();
+  const [kept] = draft.drafts.value;
+  draft.select(kept!);
+  setTextInput("Kept, and changed");
+  draft.select(kept!);
+  draft.save();
+  expect(draft.drafts.value.map(({ text }) => text).sort()).toEqual(["Kept", "Kept, and changed"]);
+});
+
 test("no draft takes the place of a text that can't be put aside", () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   open("a").setTextInput("Begun elsewhere");

@@ -183,11 +183,13 @@ export function useComposerDraft(
       const current = record(textInput.value);
       list.refresh();
       const isListed = list.drafts.value.some((listed) => listed.slotKey !== slotKey && listed.text === current.text);
+      let isReplaced = false;
       if (scopeKey.value !== null && current.text.trim() !== "" && !isListed) {
         if (!putAside(scopeKey.value, current, takenFrom)) return tellNotSaved();
+        isReplaced = from === takenFrom;
         list.refresh();
       }
-      takenFrom = from.startsWith(SAVED) ? from : null;
+      takenFrom = from.startsWith(SAVED) && !isReplaced ? from : null;
       composer.setTextInput(text);
       restored.value = { ...record(text), attachmentCount: 0 };
       if (canAsk()) void nextTick().then(() => ask(asked));

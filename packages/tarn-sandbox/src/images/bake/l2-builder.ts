@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { removeTree } from "../../adapters/docker/profile/host-files.ts";
 import { declaredPlan } from "../../definition/plan/declared-plan.ts";
@@ -134,7 +135,8 @@ export class L2Builder {
   /** Removes what no project needs any more, once no build needs any of it. Never fails. */
   async sweep(location: TierLocation): Promise<void> {
     const { tiers } = this.#options;
-    await tiers.enqueue("sweep", async () => {
+    // One that runs already has decided what goes.
+    await tiers.enqueue(`sweep ${randomUUID()}`, async () => {
       await tiers.sweep(location);
       await pruneOutputs(this.#options, location);
       return true;

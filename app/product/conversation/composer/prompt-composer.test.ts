@@ -352,6 +352,10 @@ describeWith("Chromium", "a composer", () => {
     await button("Prompt drafts").click();
     await button(/^Half a sentence/).click();
     await expect.poll(written).toBe("Half a sentence");
+    await expect.poll(() => page.getByRole("dialog", { name: "Prompt drafts" }).count()).toBe(0);
+    await expect.poll(() => page.locator(":focus").getAttribute("role")).toBe("textbox");
+    await page.keyboard.type(" more");
+    await expect.poll(written).toBe("Half a sentence more");
   });
 
   test("a prompt never runs in another mode than the one that was chosen just before", async () => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { definitionsIn, withDefinitions } from "./link-definitions.ts";
-import { parseMarkdown } from "./parser.ts";
+import { childrenOf, createMarkdownParser, parseMarkdown } from "./parser.ts";
 
 test.each([
   ["lines of their own", '[1]: https://a.b/c_d "Guide"\n[Two  words]: <a b.md>', true],
@@ -28,4 +28,14 @@ test("a piece takes only what it refers to", () => {
     { type: "footnoteDefinition", children: [] },
   ]);
   expect(withDefinitions("See [3].", defined)).toBe("See [3].");
+});
+
+test("the last definition of an answer counts once its stream is over", () => {
+  const parser = createMarkdownParser(true);
+  const text = "See [one][1] and [two][2].\n\n[1]: https://a.b\n[2]: https://c.d";
+  const defined = () =>
+    parser.parseMarkdown(text).asts.map((tree) => childrenOf(tree).filter(({ type }) => type === "definition").length);
+  expect(defined()[0]).toBe(1);
+  parser.updateMode("static");
+  expect(defined()[0]).toBe(2);
 });

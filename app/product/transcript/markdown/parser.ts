@@ -10,12 +10,15 @@ import { definitionsIn, withDefinitions } from "./link-definitions.ts";
  * `withoutExcess`.
  */
 export function createMarkdownParser(streaming: boolean): MarkdownAstParser {
-  return new PieceParser(optionsFor(streaming));
+  return new PieceParser({ isGrowing: streaming });
 }
 
-const optionsFor = (streaming: boolean): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
-  mode: streaming ? "streaming" : "static",
-  parseMarkdownIntoBlocks: (text) => blocksOf(text, streaming),
+/** How the text is read, which changes when its stream is over. */
+type Reading = { isGrowing: boolean };
+
+const optionsFor = (reading: Reading): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
+  mode: reading.isGrowing ? "streaming" : "static",
+  parseMarkdownIntoBlocks: (text) => blocksOf(text, reading.isGrowing),
   // A line of dashes at the top of an answer is a line.
   mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
 });
@@ -35,7 +38,18 @@ const DELIMITER_ROW = /^\|[|: \t-]+$/;
 
 /** Reads long tables and lists piece by piece, so that a growing one costs only its last rows or items. */
 class PieceParser extends MarkdownAstParser {
+  readonly #reading: Reading;
   #known = new Map<string, SyntaxTree>();
+
+  constructor(reading: Reading) {
+    super(optionsFor(reading));
+    this.#reading = reading;
+  }
+
+  override updateMode(mode: "streaming" | "static"): void {
+    this.#reading.isGrowing = mode === "streaming";
+    super.updateMode(mode);
+  }
 
   override markdownToAst(content: string): SyntaxTree {
     return this.#readPieces(piecesOf(content)) ?? this.#read(content);
@@ -95,7 +109,7 @@ let plain: MarkdownAstParser | undefined;
 
 /** The tree of a text exactly as it is written, so that its offsets are the text's own. */
 export function parseMarkdown(text: string): SyntaxTree {
-  plain ??= new MarkdownAstParser(optionsFor(false));
+  plain ??= new MarkdownAstParser(optionsFor({ isGrowing: false }));
   const read = withoutExcess(text);
   return asWritten(plain.markdownToAst(read), read);
 }

@@ -43,6 +43,24 @@ test("a list row tells where the thread's work stands", async () => {
   });
 });
 
+test("a prompt that is cancelled while another one works leaves the thread as it stands", async () => {
+  const { threads, runs, sqlite, start, submit, set } = await temporaryThreads();
+  const { thread, firstRun } = start();
+  set(firstRun, "running");
+  sqlite.prepare("UPDATE runs SET started_at = submitted_at WHERE id = ?").run(firstRun.id);
+  const waiting = submit(thread.id, { prompt: "Not needed" });
+  runs.transition(waiting.id, "cancelled", "Cancelled before it started.");
+  sqlite.prepare("UPDATE runs SET ended_at = '2999-01-01' WHERE id = ?").run(waiting.id);
+  expect(threads.row(thread.id).latestRun).toMatchObject({ id: firstRun.id, status: "running" });
+  const next = submit(thread.id, { prompt: "Stopped later" });
+  set(firstRun, "done");
+  sqlite.prepare("UPDATE runs SET ended_at = '2999-01-02' WHERE id = ?").run(firstRun.id);
+  expect(threads.row(thread.id).latestRun!.id).toBe(next.id);
+  runs.transition(next.id, "cancelled", "Cancelled before it started.");
+  sqlite.prepare("UPDATE runs SET ended_at = '2999-01-03' WHERE id = ?").run(next.id);
+  expect(threads.row(thread.id).latestRun).toMatchObject({ id: next.id, status: "cancelled" });
+});
+
 test("lists hold the threads of one project or of all, last changed first", async () => {
   const { threads, projects, project, sqlite, start } = await temporaryThreads();
   const other = projects.upsert({ root: "/code/b", source: "folder", remoteHost: null }, { dev: 1n, ino: 2n });

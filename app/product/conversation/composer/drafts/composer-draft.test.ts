@@ -193,9 +193,10 @@ test("a draft that is taken up changes places with what stands in the composer",
   expect(texts()).toEqual(["Begun elsewhere", "Begun elsewhere", "Begun here, and changed"]);
 });
 
-test("a draft that was taken up stays when its text is sent or deleted and another is written", async () => {
+test("a draft that was taken up goes when it is sent, and stays when another text is written in its place", async () => {
   const { draft, setTextInput, submitForm } = open("a", {
     onSubmit() {
+      draft.noteSent("Kept");
       setTextInput("Kept, and the next");
       draft.noteArrived("Kept");
     },
@@ -212,7 +213,7 @@ test("a draft that was taken up stays when its text is sent or deleted and anoth
   take();
   await submitForm();
   draft.save();
-  expect(texts()).toEqual([", and the next", "Another", "Kept"]);
+  expect(texts()).toEqual([", and the next", "Another"]);
 });
 
 test("a draft that is taken up once more leaves what was made of it", () => {

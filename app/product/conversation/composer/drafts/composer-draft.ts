@@ -56,6 +56,8 @@ export function useComposerDraft(
   const list = usePromptDrafts(scopeKey);
   /** The draft that the person took from those put aside and goes on with: put aside again, it takes its own place. */
   let takenFrom: string | null = null;
+  /** The one that was on its way with the last prompt, and goes when that arrives. */
+  let sentFrom: string | null = null;
 
   const record = (text: string): DraftRecord => ({
     text: withoutMarkers(text),
@@ -147,14 +149,17 @@ export function useComposerDraft(
     /** The prompt leaves now. Should its answer never come, the next window can tell whether it arrived. */
     noteSent(prompt: string): void {
       if (scopeKey.value === null) return;
+      sentFrom = takenFrom;
       const sent = { prompt, at: Date.now() };
       draftRecords.write(scopeKey.value, slotKey, { ...record(textInput.value), sent });
     },
     /** The prompt has arrived. The composer may be gone by then, and with it what would see its box become empty. */
     noteArrived(prompt: string): void {
-      // What was typed behind it meanwhile is another text.
-      takenFrom = null;
       if (scopeKey.value === null) return;
+      if (sentFrom) draftRecords.remove(scopeKey.value, sentFrom);
+      // What was typed behind it meanwhile is another text.
+      sentFrom = takenFrom = null;
+      list.refresh();
       if (draftRecords.read(scopeKey.value, slotKey)?.sent?.prompt === prompt) {
         draftRecords.remove(scopeKey.value, slotKey);
       }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { DOCKER_DISK_FULL, saysDiskFull } from "#sandbox/adapters/docker/docker-program.ts";
+import { DISK_FULL } from "#shared/disk-full.ts";
 
-const DISK_FULL = "The disk is full. Free some space, then try again.";
 const READ_ONLY = "The disk is read-only. Make it writable, then try again.";
 
 /** By what the system and SQLite call them. */

@@ -3,7 +3,7 @@ import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import { openPlatform } from "#platform/open-platform.ts";
-import type { AppWindow, Child, Sender } from "#platform/types.ts";
+import type { AppWindow, Child, Sender, WindowOptions } from "#platform/types.ts";
 import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { defaultAbout } from "./controller-api/about.ts";
@@ -41,6 +41,7 @@ import { SandboxedFrames } from "./side-windows/sandboxed-frames.ts";
 import { StreamRouter } from "./streams/stream-router.ts";
 import { TabTearOff } from "./tear-off/tab-tear-off.ts";
 import { AppWindows } from "./windows/app-windows.ts";
+import { reviveCrashedPage } from "./windows/crashed-page.ts";
 import { chooseFolder } from "./windows/folder-chooser.ts";
 import { showRoute } from "./windows/page-route.ts";
 import { storePages } from "./windows/store-pages.ts";
@@ -160,7 +161,7 @@ async function main(): Promise<void> {
     osNotificationsSupported: () => platform.notifications.supported(),
     openForumAttachment: (id) =>
       openForumAttachmentWindow(id, {
-        create: (options) => platform.createWindow(options),
+        create: createLastingWindow,
         openExternal: openInBrowser,
         hidden: HIDDEN,
       }),
@@ -254,9 +255,16 @@ function followThreads(controller: ControllerApi): ThreadWatch | null {
   return watch;
 }
 
+/** A window that outlives the death of its page. */
+function createLastingWindow(options: WindowOptions): AppWindow {
+  const window = platform.createWindow(options);
+  reviveCrashedPage(window, log);
+  return window;
+}
+
 function createWindow(options: { route?: string | undefined; role: "main" | "detached"; spare?: boolean }): AppWindow {
   const { route, role, spare = false } = options;
-  const window = platform.createWindow({
+  const window = createLastingWindow({
     width: 1_280,
     height: 860,
     minWidth: 720,
@@ -282,7 +290,7 @@ function createWindow(options: { route?: string | undefined; role: "main" | "det
     openThreadLink: (url) => threadLinks.open(url),
     openArtifact: (url) =>
       openArtifactWindow(url, {
-        create: (sideWindow) => platform.createWindow(sideWindow),
+        create: createLastingWindow,
         openApp: openWindow,
         openExternal: openInBrowser,
         hidden: HIDDEN,

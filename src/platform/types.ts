@@ -128,8 +128,13 @@ export type WindowOptions = Size & {
   firstClick: boolean;
 };
 
+/** "crashed": the process of the page has died, and the window shows nothing until a page is loaded. */
+export type WindowEvent = "painted" | "focus" | "closed" | "leaving-page" | "crashed";
+
 export interface AppWindow {
   load(url: string): Promise<void>;
+  /** Loads the page anew at the address where it is, or was when it crashed. */
+  reload(): void;
   /** Runs a script in the page's main frame, once it is loaded. Fails when the page has crashed. */
   run<T>(script: string): Promise<T>;
   post(channel: string, data: unknown, ports: Port[]): void;
@@ -157,7 +162,7 @@ export interface AppWindow {
   onOpenWindow(listener: (url: string) => void): void;
   /** The page itself is about to leave for another one; false cancels. Frames within it cannot make it leave. */
   onNavigate(rule: (url: string) => boolean): void;
-  on(event: "painted" | "focus" | "closed" | "leaving-page", listener: () => void): void;
+  on(event: WindowEvent, listener: () => void): void;
   onPageTitle(listener: (title: string) => void): void;
 }
 

@@ -67,6 +67,25 @@ describeWith("Chromium", "the application", () => {
     await expect.poll(() => page.getByText("Tarnwick is disconnected").count()).toBe(0);
   });
 
+  test("a window whose page dies shows it again where it was", async () => {
+    const socket = join(await temporaryFolder(), "desktop");
+    const application = await startApplication({ socket });
+    const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
+    await page.getByText("Connected", { exact: true }).waitFor();
+    const address = page.url();
+    const loadedAgain = new Promise((resolve) => page.once("load", resolve));
+    await page.goto("chrome://crash").catch(() => {});
+    await loadedAgain;
+    // Playwright gives up a page that has crashed once.
+    const browser = await attachToWindows(socket);
+    onTestFinished(() => browser.close());
+    const again = browser.contexts()[0]!.pages()[0]!;
+    await again.getByText("Connected", { exact: true }).waitFor();
+    expect(again.url()).toBe(address);
+    expect(application.log()).toContain("The page of a window has crashed.");
+  });
+
   test("a second start hands its link to the first and ends", async () => {
     const first = await startApplication();
     const page = await first.firstPage();

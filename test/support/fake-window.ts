@@ -1,7 +1,5 @@
-import type { AppWindow, Rect } from "#platform/types.ts";
+import type { AppWindow, Rect, WindowEvent } from "#platform/types.ts";
 import { Emitter } from "#shared/emitter.ts";
-
-type Event = Parameters<AppWindow["on"]>[0];
 
 /** A window without a page. It remembers its state, what it loaded, and what was run in it. */
 export class FakeWindow implements AppWindow {
@@ -14,17 +12,23 @@ export class FakeWindow implements AppWindow {
   title = "";
   readonly loaded: string[] = [];
   readonly scripts: string[] = [];
-  readonly #events: Record<Event, Emitter<[]>> = {
+  reloads = 0;
+  readonly #events: Record<WindowEvent, Emitter<[]>> = {
     painted: new Emitter(),
     focus: new Emitter(),
     closed: new Emitter(),
     "leaving-page": new Emitter(),
+    crashed: new Emitter(),
   };
   openWindow: (url: string) => void = () => {};
   navigate: (url: string) => boolean = () => true;
 
   async load(url: string): Promise<void> {
     this.loaded.push(url);
+  }
+
+  reload(): void {
+    this.reloads += 1;
   }
 
   async run<T>(script: string): Promise<T> {
@@ -89,13 +93,13 @@ export class FakeWindow implements AppWindow {
     this.navigate = rule;
   }
 
-  on(event: Event, listener: () => void): void {
+  on(event: WindowEvent, listener: () => void): void {
     this.#events[event].on(listener);
   }
 
   onPageTitle(): void {}
 
-  emit(event: Event): void {
+  emit(event: WindowEvent): void {
     this.#events[event].tell();
   }
 }

@@ -3,6 +3,7 @@ import type { Platform } from "#platform/types.ts";
 import { FakeWindow } from "#test/fake-window.ts";
 import type { StreamRouter } from "../streams/stream-router.ts";
 import { AppWindows } from "./app-windows.ts";
+import { reviveCrashedPage } from "./crashed-page.ts";
 import { storePages } from "./store-pages.ts";
 import { createWindowOpener } from "./window-opener.ts";
 import { denyPermissions, lockDownWindow } from "./window-security.ts";
@@ -84,6 +85,24 @@ test("a page that hangs or has crashed keeps no other from storing what it holds
   await vi.runAllTimersAsync();
   await stored;
   expect(open.scripts).toHaveLength(1);
+});
+
+test("a page that crashes is loaded again, but not for ever when it keeps crashing", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const window = new FakeWindow();
+  const log = vi.fn();
+  reviveCrashedPage(window, log);
+  const reloadsAfter = (crashes: number) => {
+    for (let crash = 0; crash < crashes; crash++) window.emit("crashed");
+    return window.reloads;
+  };
+  expect(reloadsAfter(1)).toBe(1);
+  expect(log).toHaveBeenLastCalledWith(expect.stringContaining("loaded again"));
+  expect(reloadsAfter(4)).toBe(3);
+  expect(log).toHaveBeenLastCalledWith(expect.stringContaining("keeps crashing"));
+  vi.advanceTimersByTime(60_000);
+  expect(reloadsAfter(1)).toBe(4);
 });
 
 describe("an app window stays with the window app", () => {

@@ -8,6 +8,7 @@ type OpenHandler = (details: { url: string }) => { action: string };
 /** A page of the shell, as far as windows use one. */
 class ShellPage extends EventEmitter {
   readonly mainFrame = {};
+  readonly reload = vi.fn();
   open: OpenHandler = () => ({ action: "allow" });
   setWindowOpenHandler(handler: OpenHandler) {
     this.open = handler;
@@ -64,4 +65,12 @@ test("only the page itself leaves for another one, and only where the rule lets 
   // A frame that is gone by now has no name.
   for (const frame of [{}, null]) expect(isStopped("tarn-local://app/allowed", frame)).toBe(true);
   expect(rule).not.toHaveBeenCalled();
+});
+
+test("a page whose process dies is loaded again, once the shell is done with the dead one", async () => {
+  const window = new ShellWindows("bridge.cjs").create(options);
+  window.on("crashed", () => window.reload());
+  page.emit("render-process-gone", {}, { reason: "killed" });
+  expect(page.reload).not.toHaveBeenCalled();
+  await expect.poll(() => page.reload.mock.calls.length).toBe(1);
 });

@@ -1,5 +1,5 @@
 import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electron";
-import type { AppWindow, Port, Rect, Sender, WindowOptions } from "../types.ts";
+import type { AppWindow, Port, Rect, Sender, WindowEvent, WindowOptions } from "../types.ts";
 import { InputPass } from "./input-pass.ts";
 import { handOver } from "./ports.ts";
 import { shellWindowOptions } from "./window-options.ts";
@@ -56,6 +56,10 @@ export class ShellWindow implements AppWindow {
 
   async load(url: string): Promise<void> {
     await this.native.loadURL(url);
+  }
+
+  reload(): void {
+    this.#page.reload();
   }
 
   async run<T>(script: string): Promise<T> {
@@ -146,13 +150,16 @@ export class ShellWindow implements AppWindow {
     });
   }
 
-  on(event: "painted" | "focus" | "closed" | "leaving-page", listener: () => void): void {
+  on(event: WindowEvent, listener: () => void): void {
     if (event === "painted") {
       this.native.once("ready-to-show", listener);
     } else if (event === "focus") {
       this.native.on("focus", () => listener());
     } else if (event === "closed") {
       this.native.on("closed", listener);
+    } else if (event === "crashed") {
+      // Whoever hears it may load a page, so the shell has to be done with the dead one.
+      this.#page.on("render-process-gone", () => void setImmediate(listener));
     } else {
       this.#page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
         if (isMainFrame && !isSameDocument) listener();

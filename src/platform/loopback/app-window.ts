@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { Emitter } from "#shared/emitter.ts";
-import type { Port, Rect, Size, WindowOptions } from "../types.ts";
+import type { Port, Rect, Size, WindowEvent, WindowOptions } from "../types.ts";
 import type { AppAddresses } from "./app-origin.ts";
 import { bridgeScript } from "./bridge-script.ts";
 import type { Browser } from "./browser.ts";
@@ -9,8 +9,6 @@ import type { LinkedWindow, LinkServer, PageDocument, WindowLink } from "./link-
 import type { PageReport } from "./page-reporter.ts";
 import type { Screen } from "./screen.ts";
 import { WindowPage } from "./window-page.ts";
-
-type WindowEvent = "painted" | "focus" | "closed" | "leaving-page";
 
 /** How long the first window on the screen waits for its `show` before it is put away, so that it does not blink. */
 const HIDE_AFTER_MS = 1_000;
@@ -44,6 +42,7 @@ export class LoopbackWindow implements LinkedWindow {
     focus: new Emitter(),
     closed: new Emitter(),
     "leaving-page": new Emitter(),
+    crashed: new Emitter(),
   };
   readonly #wantedWindows = new Emitter<[url: string]>();
   readonly #titles = new Emitter<[title: string]>();
@@ -80,6 +79,7 @@ export class LoopbackWindow implements LinkedWindow {
         leaving: () => this.#events["leaving-page"].tell(),
         opensWindow: (url) => this.#wantedWindows.tell(deps.addresses.fromPage(url)),
         painted: () => this.#events.painted.tell(),
+        crashed: () => this.#events.crashed.tell(),
         reports: (report) => this.#heard(report),
         gone: () => this.#gone(),
       },
@@ -124,6 +124,10 @@ export class LoopbackWindow implements LinkedWindow {
     this.#bridged.add(page);
     const script = bridgeScript({ source: this.#deps.readBridge(), secret: this.#secret, page });
     await this.#page.load(address, script);
+  }
+
+  reload(): void {
+    this.#touch(this.#page.reload());
   }
 
   run<T>(script: string): Promise<T> {

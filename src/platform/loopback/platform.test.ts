@@ -127,14 +127,18 @@ describeWith("Chromium", "the loopback platform", () => {
     stranger.close();
   });
 
-  test("a page that has crashed says so, and can be loaded again", async () => {
+  test("a page that has crashed says so, and comes back where it was", async () => {
     const window = await openWindow();
+    await window.run("void (location.hash = '/here')");
+    const crashed = told(window, "crashed");
     window.load("chrome://crash").catch(() => {});
     // What was asked before the crash was noticed stays without an answer.
     const ask = () => Promise.race([window.run("1").catch(({ message }) => message), delay(100)]);
     await expect.poll(ask).toBe("The page has crashed.");
-    await window.load(PAGE);
-    expect(await window.run("document.title")).toBe("/index.html");
+    await crashed;
+    window.reload();
+    const find = () => window.run("[document.title, location.hash, typeof bridge, history.length]").catch(() => null);
+    await expect.poll(find).toEqual(["/index.html", "#/here", "object", 2]);
     window.close();
   });
 

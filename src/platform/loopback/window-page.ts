@@ -15,6 +15,7 @@ export type PageEvents = {
   /** The person had the page ask for a new window. */
   opensWindow(url: string): void;
   painted(): void;
+  crashed(): void;
   reports(report: PageReport): void;
   gone(): void;
 };
@@ -76,6 +77,11 @@ export class WindowPage {
     const load = this.#load(url, script);
     this.#settled = load.catch(() => {});
     return load;
+  }
+
+  async reload(): Promise<void> {
+    const { session } = await this.#opened;
+    await session.send("Page.reload");
   }
 
   async run<T>(script: string): Promise<T> {
@@ -163,6 +169,8 @@ export class WindowPage {
     const { session, id } = page;
     session.on("Inspector.targetCrashed", () => {
       this.#crashed = true;
+      this.#awaited?.reject(new Error("The page has crashed."));
+      this.#events.crashed();
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id !== id) return;

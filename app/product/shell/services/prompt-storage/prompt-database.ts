@@ -1,3 +1,4 @@
+import { DISK_FULL } from "#shared/disk-full.ts";
 import { inTime } from "#shared/waiting.ts";
 
 const VERSION = 1;
@@ -74,6 +75,8 @@ async function run<Result>(
     return await inTime(answer, TIMEOUT, () => {
       throw new PromptStorageError("timeout", mode);
     });
+  } catch (error) {
+    throw saysDiskFull(error) ? new Error(DISK_FULL, { cause: error }) : error;
   } finally {
     isOver = true;
     (transaction as IDBTransaction | null)?.abort();
@@ -82,6 +85,12 @@ async function run<Result>(
       () => {}, // the answer has told it
     );
   }
+}
+
+/** Large values lie in files of their own; when one can't be written, the browser does not name the reason. */
+function saysDiskFull(error: unknown): boolean {
+  if (!(error instanceof DOMException)) return false;
+  return error.name === "QuotaExceededError" || error.message === "Failed to write blobs (IOError)";
 }
 
 function open({ name, store }: Place): Promise<IDBDatabase> {

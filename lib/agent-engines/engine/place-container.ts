@@ -35,22 +35,39 @@ for stat in /proc/[0-9]*/stat; do
 done 2>/dev/null
 exit $code`;
 
-/** Ends the shell that was given the name that comes in, its session, and all that was started from there. */
-const STOP_SCRIPT = `leader=$(grep -lF -f - /proc/[0-9]*/cmdline 2>/dev/null | head -n 1)
-leader=\${leader#/proc/}
-[ -n "$leader" ] || exit 0
-found=" \${leader%/cmdline} "
+/** Ends the shell `leader`, its session, and all that was started from there, except for `self`. */
+const END_TREE = `found=" $leader "
 before=
 until [ "$found" = "$before" ]; do
   before=$found
   for stat in /proc/[0-9]*/stat; do
     read -r line <"$stat" || continue
     pid=\${line%% *}
+    [ "$pid" != "$self" ] || continue
     set -- \${line##*) }
     case $found in *" $pid "*) ;; *" $2 "* | *" $4 "*) found="$found$pid " ;; esac
   done
 done 2>/dev/null
 kill -KILL $found`;
+
+/** Runs a command without input. The script's own input ends only with the engine, and the command then ends too. */
+const GUARDED_SCRIPT = `exec 3<&0 </dev/null
+{
+  read -r _ <&3
+  read -r self _ </proc/self/stat
+  leader=$$
+  ${END_TREE}
+} >/dev/null 2>&1 &
+exec 3<&-
+${RUN_SCRIPT}`;
+
+/** Ends the command whose shell was given the name that comes in. The shell's guard has that name too. */
+const STOP_SCRIPT = `named=$(grep -lF -f - /proc/[0-9]*/cmdline 2>/dev/null | head -n 1)
+[ -n "$named" ] && read -r line <"\${named%cmdline}stat" || exit 0
+set -- \${line##*) }
+leader=$4
+self=
+${END_TREE}`;
 
 /** How the scripts below tell what is wrong with a path. */
 const REFUSED: Record<number, (path: string) => string> = {
@@ -123,10 +140,15 @@ export class ContainerPlace implements Place {
   async run(command: string, { cwd = WORKSPACE, readOnly, ...options }: CommandOptions = {}): Promise<CommandEnd> {
     const name = `tarn-command-${randomUUID()}`;
     const folder = resolve(WORKSPACE, cwd);
-    const script = ["-c", RUN_SCRIPT, name, folder, command];
+    const named = [name, folder, command];
     if (!readOnly) {
-      const stop = () => this.#docker(["exec", "-i", this.#container, "sh", "-c", STOP_SCRIPT], { stdin: name });
-      return this.#exec(["sh", ...script], options, stop);
+      const exec = ["exec", "-i", this.#container, "sh", "-c"];
+      const stop = () => this.#docker([...exec, STOP_SCRIPT], { stdin: name });
+      const work = (watched: CommandOptions) =>
+        watched.stdin === undefined
+          ? this.#docker([...exec, GUARDED_SCRIPT, ...named], { ...watched, stdin: new Readable({ read() {} }) }, stop)
+          : this.#docker([...exec, RUN_SCRIPT, ...named], watched, stop);
+      return this.#inContainer(work, options, stop);
     }
     const stop = () => this.#docker(["rm", "-f", name]);
     const look = async (watched: CommandOptions) => {
@@ -136,7 +158,7 @@ export class ContainerPlace implements Place {
       const labelled = Object.entries(owned).flatMap(([label, value]) => ["--label", `${label}=${value}`]);
       const closed = ["--network", "none", "--volumes-from", `${this.#container}:ro`, "--tmpfs", "/tmp:exec"];
       const run = ["run", "--rm", "--init", "-i", "--name", name, ...labelled, ...closed, "--entrypoint", "sh"];
-      return this.#docker([...run, image, ...script], watched, stop);
+      return this.#docker([...run, image, "-c", RUN_SCRIPT, ...named], watched, stop);
     };
     return this.#inContainer(look, options, stop);
   }
@@ -183,7 +205,8 @@ export class ContainerPlace implements Place {
     stdin: Uint8Array = new Uint8Array(),
   ): Promise<CommandEnd> {
     const command = ["sh", "-c", SCRIPTS[script], "sh", resolve(WORKSPACE, path), ...args];
-    return this.#exec(command, { stdin });
+    const exec = (watched: CommandOptions) => this.#docker(["exec", "-i", this.#container, ...command], watched);
+    return this.#inContainer(exec, { stdin });
   }
 
   #checked({ exitCode, stdout, stderr }: CommandEnd, path: string): Uint8Array {
@@ -213,13 +236,10 @@ export class ContainerPlace implements Place {
     return { image, labels: JSON.parse(labels) ?? {} };
   }
 
-  /** Runs it in the container. Without `stop` it may run again when it was cut off. */
-  #exec(command: string[], options: CommandOptions, stop?: () => Promise<unknown>): Promise<CommandEnd> {
-    const exec = (watched: CommandOptions) => this.#docker(["exec", "-i", this.#container, ...command], watched, stop);
-    return this.#inContainer(exec, options, stop);
-  }
-
-  /** Has a command run, for which the container is brought back when something outside has ended it. */
+  /**
+   * Has a command run, for which the container is brought back when something outside has ended it. Without `stop` it
+   * may run again when it was cut off.
+   */
   async #inContainer(
     run: (options: CommandOptions) => Promise<CommandEnd>,
     options: CommandOptions,

@@ -7,8 +7,12 @@ workspace=$1 tree=$2 data=$2.git
 safe() { git -c safe.directory='*' -c core.fsmonitor=false -c core.hooksPath=/dev/null -c core.looseCompression=0 "$@"; }
 commit() { safe -c user.name=tarn -c user.email=tarn@localhost commit-tree -m 'Made for a sub-agent' "$@"; }`;
 
-/** Gives 3 when the workspace has no repository of its own, or one that holds others. */
+/**
+ * Gives 3 when the workspace has no repository of its own, or one that holds others. Tells the work trees that are there,
+ * each as a file that is named after its owner.
+ */
 export const CUT_SCRIPT = `${PREAMBLE}
+owner=$3
 [ -e "$workspace/.git" ] || exit 3
 cd "$workspace"
 own=$(safe rev-parse --absolute-git-dir)
@@ -17,6 +21,7 @@ head=$(safe rev-parse -q --verify HEAD) || head=
 mkdir -p "$(dirname "$tree")"
 printf '*\\n' >"$(dirname "$tree")/.gitignore"
 safe init -q --bare --template= "$data"
+: >"$data/owner-$owner"
 mkdir -p "$data/info" "$data/objects/info"
 printf '%s\\n' "$common/objects" >"$data/objects/info/alternates"
 { cat "$common/info/exclude" 2>/dev/null || :; printf '/.tarn/\\n'; } >"$data/info/exclude"
@@ -39,7 +44,8 @@ for folder in node_modules .venv venv vendor; do
     ln -s "$workspace/$folder" "$folder"
     printf '/%s\\n' "$folder" >>"$data/info/exclude"
   fi
-done`;
+done
+find "$(dirname "$tree")" -mindepth 2 -maxdepth 2 -path '*.git/owner-*' || :`;
 
 /**
  * Takes what was changed in the work tree over into the workspace, merged with what changed there meanwhile: all of it
@@ -55,7 +61,8 @@ result=$(safe write-tree)
 files() { safe diff-tree -r -z --name-only --no-renames "$1" "$2"; }
 give_up() {
   mkdir -p "$(dirname "$patch")"
-  safe diff --binary --no-ext-diff --no-textconv "$base" "$result" >"$patch"
+  safe diff --binary --no-ext-diff --no-textconv "$base" "$result" >"$patch.new"
+  mv "$patch.new" "$patch"
   printf '%s\\0' "$1"
 }
 if [ "$result" = "$(safe rev-parse "$base^{tree}")" ]; then printf 'no-changes\\0'; exit; fi
@@ -86,3 +93,11 @@ for attempt in 1 2 3; do
 done
 give_up not-applied
 files "$base" "$result"`;
+
+/** Saves what was changed in a work tree whose owner is gone, unless somebody else was faster to take it over. */
+export const TAKE_OVER_SCRIPT = `set -eu
+mv "$5" "$2.git/owner-$6"
+# Nobody has worked there yet, or it was only still to be removed.
+if [ ! -e "$2.git/gitdir" ] || [ -e "$3" ]; then exit 0; fi
+rm -f "$2.git/index.lock"
+${APPLY_SCRIPT}`;

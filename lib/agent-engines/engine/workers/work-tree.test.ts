@@ -1,5 +1,17 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { spawnSync } from "node:child_process";
+import {
+  chmodSync,
+  existsSync,
+  globSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -28,7 +40,7 @@ async function workspace(kind: "folder" | "container") {
   const payload = { fork: { local: true }, input } as unknown as RunPayload;
   const cut = async () => (await cutWorkTree({ place, environment, payload } as unknown as ToolRun, payload))!;
   const read = (path: string) => readFileSync(join(folder, path), "utf8");
-  return { folder, git, write, read, cut };
+  return { folder, scratch, git, write, read, cut };
 }
 
 test.for(["folder", "container"] as const)("a worker's changes are merged into the workspace of a %s", async (kind) => {
@@ -80,6 +92,26 @@ test("a conflict applies nothing and saves what the worker did", async () => {
   await other.place.write("c.txt", "c");
   expect(await other.finish("save")).toMatchObject({ outcome: "not-applied", files: ["c.txt"] });
   expect(await (await cut()).finish("apply")).toMatchObject({ outcome: "no-changes", fileCount: 0 });
+});
+
+test.for(["folder", "container"] as const)("what a killed engine's worker did in a %s is saved", async (kind) => {
+  const { folder, scratch, cut } = await workspace(kind);
+  await createRepository(folder, { "a.txt": "a\n" });
+  const [inUse, left, untouched] = [await cut(), await cut(), await cut()];
+  const rootOf = ({ place }: typeof left) => place.folder;
+  await left.place.write("a.txt", "by the worker\n");
+  const gone = spawnSync("true").pid;
+  for (const tree of [left, untouched]) {
+    const data = `${rootOf(tree)}.git`;
+    const owner = readdirSync(data).find((name) => name.startsWith("owner-"))!;
+    renameSync(join(data, owner), join(data, owner.replace(/\d+/, `${gone}`)));
+  }
+
+  await cut();
+  expect([inUse, left, untouched].map((tree) => existsSync(rootOf(tree)))).toEqual([true, false, false]);
+  expect(existsSync(`${rootOf(left)}.git`)).toBe(false);
+  const patches = globSync("**/*.patch*", { cwd: kind === "folder" ? scratch : join(folder, ".tarn") });
+  expect(patches.map((path) => basename(path, ".patch"))).toEqual([basename(rootOf(left))]);
 });
 
 test("no work tree is cut where there is no repository, or one within another", async () => {

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { excerptOf } from "#lib/desktop-agent/stderr-excerpt.ts";
+import { stillRuns } from "#lib/runtime/still-runs.ts";
+import { commandOf, readCommandOf } from "#shared/sandbox/command-label.ts";
 import type { WorkerSnapshot } from "#shared/worker-management/worker-snapshot.ts";
 import { commandEnvironment } from "../../command-environment.ts";
 import type { RunPayload } from "../../run-payload.ts";
@@ -11,10 +13,11 @@ import { runProcess } from "../place-process.ts";
 import type { ToolRun } from "../tool-run.ts";
 import { shellWords } from "../tools/shell-words.ts";
 import { PlaceWithin } from "./place-within.ts";
-import { APPLY_SCRIPT, CUT_SCRIPT } from "./work-tree-scripts.ts";
+import { APPLY_SCRIPT, CUT_SCRIPT, TAKE_OVER_SCRIPT } from "./work-tree-scripts.ts";
 
 const MOST_FILES = 100;
 const NO_REPOSITORY = 3;
+const OWNER_FILE = /^.*\/([^/]+)\.git\/owner-(\d+@\d+)$/gm;
 
 export type Integration = NonNullable<WorkerSnapshot["integration"]>;
 
@@ -37,14 +40,18 @@ type Site = {
 
 /** Cuts a work tree, or gives null where there is no repository to cut it from. */
 export async function cutWorkTree(run: ToolRun, payload: RunPayload): Promise<WorkTree | null> {
-  const site = run.place.kind === "container" ? inContainer(run, payload) : await besideFolder(run, payload);
+  const open = run.place.kind === "container" ? inContainer : besideFolder;
+  const site = await open(run, payload, randomUUID());
   const { folder } = run.place;
-  const cut = await site.run(CUT_SCRIPT, [folder, site.tree]);
+  const owner = commandOf(process.pid, Date.now());
+  const cut = await site.run(CUT_SCRIPT, [folder, site.tree, owner]);
   if (cut.exitCode !== 0) {
     await site.remove();
     if (cut.exitCode === NO_REPOSITORY) return null;
     throw new Error(`The workspace could not be checked out for a sub-agent: ${reasonOf(cut)}`);
   }
+  // The next worker's checkout tries again.
+  await saveAbandoned(textOf(cut.stdout), owner, folder, (id) => open(run, payload, id)).catch(() => {});
   return {
     place: await site.place(),
     payload: site.payload,
@@ -65,9 +72,24 @@ export async function cutWorkTree(run: ToolRun, payload: RunPayload): Promise<Wo
   };
 }
 
+/** Removes the work trees whose engines are gone, once what was changed there is saved. */
+async function saveAbandoned(
+  ownerFiles: string,
+  owner: string,
+  folder: string,
+  open: (id: string) => Site | Promise<Site>,
+): Promise<void> {
+  for (const [file, id, of] of ownerFiles.matchAll(OWNER_FILE)) {
+    const { pid, since } = readCommandOf(of!)!;
+    if (await stillRuns(pid, since)) continue;
+    const site = await open(id!);
+    const { exitCode } = await site.run(TAKE_OVER_SCRIPT, [folder, site.tree, site.patch, "save", file, owner]);
+    if (exitCode === 0) await site.remove();
+  }
+}
+
 /** In the thread's own copy, where nobody minds a folder more. */
-function inContainer({ place }: ToolRun, payload: RunPayload): Site {
-  const id = randomUUID();
+function inContainer({ place }: ToolRun, payload: RunPayload, id: string): Site {
   const tree = join(place.folder, ".tarn/worktrees", id);
   return {
     tree,
@@ -75,15 +97,14 @@ function inContainer({ place }: ToolRun, payload: RunPayload): Site {
     run: (script, args) => place.run(shellWords("sh", "-c", script, "sh", ...args)),
     place: async () => new PlaceWithin(place, tree),
     payload,
-    remove: () => place.run(shellWords("rm", "-rf", tree, `${tree}.git`)),
+    remove: () => place.run(shellWords("rm", "-rf", ...partsOf(tree))),
   };
 }
 
 /** Outside the person's folder, and of their repository it only reads. */
-async function besideFolder({ place, environment }: ToolRun, payload: RunPayload): Promise<Site> {
+async function besideFolder({ place, environment }: ToolRun, payload: RunPayload, id: string): Promise<Site> {
   const { input } = payload;
   const results = await resultsFolder(environment, input.threadId);
-  const id = randomUUID();
   const tree = join(results, "worktrees", id);
   const variables = Object.entries(commandEnvironment(environment, input.env));
   const env = Object.fromEntries(variables.filter(([name]) => !name.startsWith("GIT_")));
@@ -102,9 +123,13 @@ async function besideFolder({ place, environment }: ToolRun, payload: RunPayload
       ),
     place: () => openPlace(inTree, environment),
     payload: inTree,
-    remove: () => Promise.all([tree, `${tree}.git`].map((path) => rm(path, { recursive: true, force: true }))),
+    async remove() {
+      for (const path of partsOf(tree)) await rm(path, { recursive: true, force: true });
+    },
   };
 }
 
+/** The first marks a whole work tree, so that nobody saves what is left of it when its removal is cut off. */
+const partsOf = (tree: string) => [`${tree}.git/gitdir`, tree, `${tree}.git`];
 const textOf = (bytes: Uint8Array) => Buffer.from(bytes).toString();
 const reasonOf = ({ stderr }: CommandEnd) => excerptOf(textOf(stderr)) ?? "Git ended early.";

@@ -36,11 +36,20 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
       const turn = kind === "comment" ? turnOfComment(id) : turnOfRun(open.runs.value, id);
       if (turn) open.draw(turn);
       await nextFrame();
-      const element = quotedBy(id) ?? content.value?.querySelector(`#${CSS.escape(anchor)}`);
-      if (!element) continue;
+      const quoted = quotedBy(id);
+      const element = quoted ?? content.value?.querySelector(`#${CSS.escape(anchor)}`);
+      // From the comment, where the reader may be already, it goes on to the words once they are there.
+      const goesOn = !quoted && location.value.focus.messageCommentId === id;
+      if (!element || (goesOn && isInView(element))) continue;
       scroll.detach();
-      return scroll.anchorTo(element, { hold: true });
+      scroll.anchorTo(element, { hold: true });
+      if (!goesOn) return;
     }
+  }
+
+  function isInView(element: Element): boolean {
+    const { top, bottom } = element.getBoundingClientRect();
+    return bottom > scroll.topLine() && top < window.innerHeight;
   }
 
   function turnOfComment(commentId: string): string | undefined {

@@ -110,6 +110,11 @@ describeWith("Chromium", "a thread's page", () => {
   const turn = (id = live) => page.getByTestId(`run-${id}`);
   const composer = () => page.getByRole("textbox", { name: "Message" });
   const requests = () => bridge.requests("runs.submit");
+  const isSeen = (text: Locator) =>
+    text.evaluate((element) => {
+      const { left, top, bottom } = element.getBoundingClientRect();
+      return [top, bottom - 1].every((y) => element.contains(document.elementFromPoint(left + 1, y)));
+    });
 
   test("opens at the end of a long thread, and reads what ended as it is wanted", async () => {
     const later = Array.from({ length: 26 }, (_, index) => index + 3).reverse();
@@ -239,6 +244,31 @@ describeWith("Chromium", "a thread's page", () => {
     (await streamOf("thread")).item({ type: "done", runId: live });
     await page.getByTestId("pending-followup").getByText("Look at June first").waitFor();
     await page.getByRole("button", { name: "Status: Needs answer. Show details" }).waitFor();
+  });
+
+  test("a waiting prompt that is cancelled leaves the working answer in view", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    await replayAll();
+    await play(streamedText("a", "I count them.").slice(0, -1));
+    await turn().getByText("I count them.").waitFor();
+    bridge.answers["runs.submit"] = ({ runId: id, intent: { prompt } }) => {
+      runs.unshift(conversationRun({ id, prompt, status: "queued" }));
+      return { runId: id, status: "queued" };
+    };
+    bridge.answers["runs.cancel"] = () => {
+      runs[0] = { ...runs[0]!, status: "cancelled", endedAt: new Date() };
+      return { ok: true };
+    };
+    await composer().fill("Not needed");
+    await page.getByRole("combobox", { name: "When to start" }).click();
+    await page.getByRole("option", { name: "Next task" }).click();
+    await composer().press("Enter");
+    await page.getByRole("button", { name: "Cancel queued run" }).click();
+    const cancelled = page.getByTestId("thread-content").getByText("Cancelled", { exact: true });
+    await cancelled.waitFor();
+    const asked = turn().getByText("Were real orders affected?");
+    await expect.poll(async () => [await isSeen(asked), await isSeen(cancelled)]).toEqual([true, true]);
   });
 
   test("asks for approval, again when the decision did not arrive, and takes the composer's text as an answer", async () => {
@@ -640,6 +670,49 @@ describeWith("Chromium", "a thread's page", () => {
       .getByRole("link", { name: "Go to prompt" })
       .click();
     await expect.poll(() => top(turn(runId(1)).getByText("Where is the price"))).toBeCloseTo(80, -2);
+  });
+
+  test("a comment leads to words that are folded away, also when what holds them has yet to be read", async () => {
+    const review = conversationRun({ id: runId(30), parentRunId: runId(2), botSlug: "reviewer", submittedAt: at(19) });
+    runs.unshift(review);
+    const commentOn = (about: string, id: string, partId: string, selectedText: string): LocalThreadComment => ({
+      ...{ id, threadId: THREAD, source: "comment", authorExternalId: null, authorName: "Ada", authorAvatarUrl: null },
+      ...{ body: "Why?", occurredAt: at(0).toISOString(), attachments: [] },
+      metadata: {
+        location: {
+          ...{ kind: "message", capturedAt: at(0).toISOString(), runId: about, role: "response", partId, selectedText },
+          ...{ startOffset: 0, endOffset: selectedText.length },
+        },
+      },
+    });
+    const comments = [
+      commentOn(runId(2), runId(50), "before", "The harbour"),
+      commentOn(review.id, runId(51), "remark", "The lighthouse"),
+    ];
+    await open({ "threads.comments": () => ({ comments }) });
+    const work: TarnEvent[] = [
+      ...streamedText("before", "The harbour comes first."),
+      { kind: "tool.call", data: { id: "1", name: "Bash", args: { command: "ls" }, startedAt: 0 } },
+      { kind: "tool.result", data: { id: "1", ok: true, result: "", elapsedMs: 9 } },
+    ];
+    await replay(runId(2), [...work, ...answeredRun("It is long.\n\n".repeat(60), 6_000)]);
+    await replay(runId(1), answeredRun(answers[0]!, 6_000));
+
+    const top = (place: Locator) => place.evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    const follow = (id: string) =>
+      page.getByTestId(`thread-message-${id}`).getByRole("link", { name: "Go to response" }).click();
+    const harbour = page.getByText("The harbour comes first.");
+    for (const _time of ["first", "folded again"]) {
+      await follow(runId(50));
+      await expect.poll(() => top(harbour)).toBeCloseTo(80, -2);
+      await turn(runId(2)).getByRole("button", { name: "Ran 1 command" }).click();
+      await harbour.waitFor({ state: "detached" });
+    }
+
+    await follow(runId(51));
+    const remark = [...streamedText("remark", "The lighthouse is dark."), ...answeredRun("Fine.", 6_000)];
+    await replay(review.id, remark);
+    await expect.poll(() => isSeen(page.getByText("The lighthouse is dark."))).toBe(true);
   });
 
   test("what is asked by the way, or of a model, leaves the thread's own work alone", async () => {

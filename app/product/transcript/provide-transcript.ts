@@ -11,6 +11,8 @@ export type TranscriptPage = {
   threadId: string;
   runs: Readonly<Ref<readonly ConversationRun[]>>;
   comments: ThreadCollaboration;
+  /** Opens what is folded around a part of a run. */
+  unfold?: ((runId: string, partId: string) => void) | undefined;
   /** Puts words where the person is writing. */
   write(text: string): void;
   /** Puts a file there; false when it was not taken. */
@@ -33,7 +35,7 @@ type TranscriptPageOptions = {
   conversation: Readonly<Ref<{ runs: readonly ConversationRun[] } | null>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
-} & Pick<TranscriptPage, "showContext" | "showEnvironment" | "coveredAtRight">;
+} & Pick<TranscriptPage, "unfold" | "showContext" | "showEnvironment" | "coveredAtRight">;
 
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
 export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {

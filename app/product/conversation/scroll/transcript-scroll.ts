@@ -134,7 +134,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   return {
     /** The reader is at the end and stays there while it grows. */
     followsOutput: readonly(followsOutput),
-    /** The least height of the newest turn, so that it can stand at the top of the view. */
+    /** The least height from the newest turn to the end, so that it can stand at the top of the view. */
     lastTurnReserve: readonly(lastTurnReserve),
     heightFloor: readonly(heightFloor),
 

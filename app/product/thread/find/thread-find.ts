@@ -201,6 +201,12 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     }
   }
 
+  /** Opens what is folded around a part of a run, for whoever else leads there. */
+  function unfold(runId: string, partId: string): void {
+    if (open.runs.value.find(({ id }) => id === runId)?.parentRunId) showStage(runId);
+    reveal.value = { seq: ++jump, runId, reveal: [`part:${partId}`], open: [] };
+  }
+
   /** Brings the place to a third of the view, unless it can be read where it is, and keeps it while the page settles. */
   function show(place: Element | Range): void {
     const holder = place instanceof Range ? place.commonAncestorContainer : place;
@@ -294,6 +300,7 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     unloadedEarlierRuns: computed(
       () => open.runsAsc.value.filter((run) => hasEnded(run.status) && !open.stateFor(run.id)).length,
     ),
+    unfold,
     loadEarlier: (): void => open.loadAllTranscripts(),
     setScope(wanted: FindScope): void {
       scope.value = wanted;

@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, ref } from "vue";
+import { useTranscriptPage } from "../provide-transcript.ts";
 import { type MessageLocation, reanchorMessageSelection } from "./message-selection.ts";
 
 const HIGHLIGHT = "message-annotation";
@@ -11,6 +12,7 @@ function messageElement({ runId, role, partId }: MessageLocation): HTMLElement |
 
 /** Shows where in its message a comment was written, as soon as the message is there. */
 export function useLocatedMessage(commentId: () => string, location: () => MessageLocation) {
+  const page = useTranscriptPage();
   const status = ref("");
   let marked: HTMLElement | null = null;
   let attempt = new AbortController();
@@ -48,6 +50,8 @@ export function useLocatedMessage(commentId: () => string, location: () => Messa
       const { signal } = attempt;
       await nextTick();
       if (signal.aborted || find()) return;
+      const { runId, partId } = location();
+      if (partId) page?.unfold?.(runId, partId);
       // The turn may still have to be drawn, or its transcript to be read.
       const changes = new MutationObserver(() => {
         if (find()) end();

@@ -47,7 +47,6 @@ test("a prompt that is cancelled while another one works leaves the thread as it
   const { threads, runs, sqlite, start, submit, set } = await temporaryThreads();
   const { thread, firstRun } = start();
   set(firstRun, "running");
-  sqlite.prepare("UPDATE runs SET started_at = submitted_at WHERE id = ?").run(firstRun.id);
   const waiting = submit(thread.id, { prompt: "Not needed" });
   runs.transition(waiting.id, "cancelled", "Cancelled before it started.");
   sqlite.prepare("UPDATE runs SET ended_at = '2999-01-01' WHERE id = ?").run(waiting.id);

@@ -36,7 +36,8 @@ export type LatestRun = {
 /** A prompt that was cancelled while another one worked, and so says nothing of the thread's work. */
 const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
   SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND turn.parent_run_id IS NULL
-    AND turn.started_at < runs.ended_at AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
+    AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
+    AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
 const NEWEST_MAIN_RUN = `
   SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND NOT (${IS_WITHDRAWN})
   ORDER BY submitted_at DESC, rowid DESC LIMIT 1`;

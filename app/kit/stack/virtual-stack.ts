@@ -13,6 +13,8 @@ type VirtualStackOptions<Item extends StackItem> = {
   inset?: number;
   /** Finds a place again after what the items hold has changed. */
   follow?: (place: StackPlace<Item>) => { key: string; offset: number } | null;
+  /** The person scrolled; neither `scrollTo` nor a change of the items did. */
+  onScrolled?: () => void;
 };
 
 /** A place in an item, in pixels below its top. */
@@ -28,6 +30,7 @@ export function useVirtualStack<Item extends StackItem>({
   margin = 600,
   inset = 0,
   follow = ({ item, offset }) => ({ key: item.key, offset }),
+  onScrolled,
 }: VirtualStackOptions<Item>) {
   const stack = computed(() => stackUp(items()));
   const scrollTop = ref(0);
@@ -61,8 +64,13 @@ export function useVirtualStack<Item extends StackItem>({
     "scroll",
     () => {
       if (viewHeight.value === 0) return;
-      scrollTop.value = scroller.value!.scrollTop;
+      const before = scrollTop.value;
+      const { scrollTop: now, scrollHeight, clientHeight } = scroller.value!;
+      scrollTop.value = now;
       noteAnchor();
+      // What gets shorter than the view reaches is moved up by the browser.
+      const isMovedUp = now < before && now + clientHeight >= scrollHeight - 1;
+      if (now !== before && !isMovedUp) onScrolled?.();
     },
     { passive: true },
   );

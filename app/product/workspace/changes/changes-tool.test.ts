@@ -60,6 +60,54 @@ describeWith("Chromium", "the changes of a thread", () => {
     await expect.poll(() => bridge.requests("workspace.readFile")).toContainEqual(request);
   });
 
+  test("a file that is gone to is the current one, also where the view can't begin with it", async () => {
+    const paths = Array.from({ length: 40 }, (_, index) => `${index + 10}.ts`);
+    const { bridge, page } = await openChanges(paths, {
+      "workspace.diffFile": ({ path }) => ({
+        kind: "text",
+        status: "added",
+        path,
+        oldContent: null,
+        newContent: "line\n",
+      }),
+      "workspace.listDir": () => ({ status: "ok", entries: [], truncated: false }),
+      "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
+    });
+    const list = page.getByRole("navigation", { name: "Changed files" });
+    const diffs = page.getByRole("region", { name: "Diffs" });
+    const current = () => list.locator("[aria-current=true]").textContent();
+    const isOpen = (name: string) => diffs.getByRole("button", { name }).getAttribute("aria-expanded");
+    const goToLast = async () => {
+      await list.hover();
+      await page.mouse.wheel(0, 10_000);
+      await list.getByText("49.ts").click();
+      await expect.poll(current).toContain("49.ts");
+    };
+
+    await expect.poll(() => list.getByText("+1").count()).toBeGreaterThan(0);
+    await goToLast();
+    await diffs.press("k");
+    await expect.poll(current).toContain("48.ts");
+    // The diffs get shorter, so the browser moves them.
+    await diffs.press("x");
+    await expect.poll(() => isOpen("48.ts")).toBe("false");
+    await diffs.press("x");
+    await expect.poll(() => isOpen("48.ts")).toBe("true");
+    await diffs.getByRole("button", { name: "More" }).last().click();
+    await page.getByRole("menuitem", { name: "Fold" }).click();
+    await expect.poll(() => isOpen("49.ts")).toBe("false");
+
+    await diffs.hover();
+    await page.mouse.wheel(0, -10_000);
+    await list.hover();
+    await page.mouse.wheel(0, -10_000);
+    await expect.poll(current).toContain("10.ts");
+
+    await goToLast();
+    await diffs.press("v");
+    await expect.poll(() => bridge.requests("workspace.readFile")).toEqual([{ threadId: THREAD, filePath: "49.ts" }]);
+  });
+
   test("where not everything was compared, nobody reads that nothing has changed", async () => {
     const { page } = await openChanges([]);
     await page.getByText("Not all files could be compared").waitFor();

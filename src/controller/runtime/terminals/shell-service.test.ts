@@ -6,6 +6,7 @@ import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
+import { PATIENCE_MS } from "#test/patience.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../storage/sandboxes.ts";
@@ -113,6 +114,14 @@ describeWith("a Docker engine", "a terminal", () => {
     await expect.poll(() => terminals.countForThread("thread")).toBe(0);
     await show(terminals, unseen.sessionId).done;
     await expect.poll(running).not.toContain("zsh");
+  });
+
+  test("has nothing left to end when its container has stopped", async () => {
+    const { container, docker, log, open, terminals } = await withContainer();
+    await open();
+    docker("stop", "-t", "0", container);
+    await terminals.end(PATIENCE_MS);
+    expect(log).not.toHaveBeenCalled();
   });
 
   test("is refused with the reason", async () => {

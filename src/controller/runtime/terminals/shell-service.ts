@@ -232,10 +232,17 @@ export class ShellService {
 
   /** Ending the connection does not end what the shell left running. */
   #kill(sessionId: string, { api, container }: Target): void {
+    const path = `/containers/${encodeURIComponent(container)}`;
     const kill = async () => {
       try {
         const command = { Cmd: endCommand(sessionId, this.#limits.killGraceSeconds) };
-        const created = await api.request("POST", `/containers/${encodeURIComponent(container)}/exec`, command);
+        const created = await api.request("POST", `${path}/exec`, command);
+        if (created.status !== 201) {
+          // What ran in a container ended with it.
+          const found = await api.find(`${path}/json`);
+          if (found && containerSchema.parse(found).State.Running) throw new Error(engineFailure(created));
+          return;
+        }
         const { Id } = createdSchema.parse(created.body);
         await api.request("POST", `/exec/${Id}/start`, { Detach: true, Tty: false });
       } catch (error) {

@@ -66,11 +66,13 @@ export function useVirtualStack<Item extends StackItem>({
       if (viewHeight.value === 0) return;
       const before = scrollTop.value;
       const { scrollTop: now, scrollHeight, clientHeight } = scroller.value!;
+      // It was scrolled from here, and is where it should be.
+      if (now === before) return;
       scrollTop.value = now;
       noteAnchor();
       // What gets shorter than the view reaches is moved up by the browser.
       const isMovedUp = now < before && now + clientHeight >= scrollHeight - 1;
-      if (now !== before && !isMovedUp) onScrolled?.();
+      if (!isMovedUp) onScrolled?.();
     },
     { passive: true },
   );
@@ -90,7 +92,10 @@ export function useVirtualStack<Item extends StackItem>({
       const { top, bottom } = scroller.value!.getBoundingClientRect();
       // Something above has grown into the view, or given it back: what is read does not move for it.
       const isPushed = height > 0 && before > 0 && Math.abs(bottom - edges.bottom) < 1;
-      if (isPushed && scrollTop.value > 0) scrollToPixel(scrollTop.value + top - edges.top);
+      if (isPushed && scrollTop.value > 0) {
+        scrollToPixel(scrollTop.value + top - edges.top);
+        noteAnchor();
+      }
       if (height > 0) edges = { top, bottom };
     },
     { flush: "post" },
@@ -137,7 +142,9 @@ export function useVirtualStack<Item extends StackItem>({
       const high = scrollTop.value + viewHeight.value - height;
       if (nearest && top >= low && top <= high) return;
       scrollToPixel(Math.max(0, nearest && top > high ? top + height - viewHeight.value : top - inset));
-      noteAnchor();
+      // The end of the stack may still keep it from the top, and give way once more is known of what stands there.
+      if (nearest) noteAnchor();
+      else anchor = { item: stack.value.items[index]!, offset };
     },
   };
 }

@@ -32,6 +32,7 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
     if (!id) return;
     const moves = scroll.moves.value;
     const giveUpAt = performance.now() + APPEARS_MS;
+    let isAtComment = false;
     while (mine === newest && scroll.moves.value === moves && performance.now() < giveUpAt) {
       const turn = kind === "comment" ? turnOfComment(id) : turnOfRun(open.runs.value, id);
       if (turn) open.draw(turn);
@@ -40,10 +41,11 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
       const element = quoted ?? content.value?.querySelector(`#${CSS.escape(anchor)}`);
       // From the comment, where the reader may be already, it goes on to the words once they are there.
       const goesOn = !quoted && location.value.focus.messageCommentId === id;
-      if (!element || (goesOn && isInView(element))) continue;
+      if (!element || (goesOn && (isAtComment || isInView(element)))) continue;
       scroll.detach();
       scroll.anchorTo(element, { hold: true });
       if (!goesOn) return;
+      isAtComment = true;
     }
   }
 

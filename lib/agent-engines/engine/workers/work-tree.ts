@@ -94,7 +94,8 @@ function inContainer({ place }: ToolRun, payload: RunPayload, id: string): Site 
   return {
     tree,
     patch: join(place.folder, ".tarn/patches", `${id}.patch`),
-    run: (script, args) => place.run(shellWords("sh", "-c", script, "sh", ...args)),
+    // With an input, it ends by itself also when this engine dies: what it has begun to write is then whole.
+    run: (script, args) => place.run(shellWords("sh", "-c", script, "sh", ...args), { stdin: "" }),
     place: async () => new PlaceWithin(place, tree),
     payload,
     remove: () => place.run(shellWords("rm", "-rf", ...partsOf(tree))),

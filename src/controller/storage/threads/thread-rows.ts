@@ -35,7 +35,7 @@ export type LatestRun = {
 
 /** A prompt that was cancelled while another one worked, and so says nothing of the thread's work. */
 const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
-  SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND turn.parent_run_id IS NULL
+  SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
     AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
 const NEWEST_MAIN_RUN = `

@@ -57,7 +57,7 @@ export function useComposerDraft(
   /** The draft that the person took from those put aside and goes on with: put aside again, it takes its own place. */
   let takenFrom: string | null = null;
   /** The one that was on its way with the last prompt, and goes when that arrives. */
-  let sentFrom: string | null = null;
+  let sentFrom: { place: string; text: string | undefined } | null = null;
 
   const record = (text: string): DraftRecord => ({
     text: withoutMarkers(text),
@@ -149,16 +149,22 @@ export function useComposerDraft(
     /** The prompt leaves now. Should its answer never come, the next window can tell whether it arrived. */
     noteSent(prompt: string): void {
       if (scopeKey.value === null) return;
-      sentFrom = takenFrom;
+      const text = takenFrom ? draftRecords.read(scopeKey.value, takenFrom)?.text : undefined;
+      sentFrom = takenFrom ? { place: takenFrom, text } : null;
       const sent = { prompt, at: Date.now() };
       draftRecords.write(scopeKey.value, slotKey, { ...record(textInput.value), sent });
     },
     /** The prompt has arrived. The composer may be gone by then, and with it what would see its box become empty. */
     noteArrived(prompt: string): void {
       if (scopeKey.value === null) return;
-      if (sentFrom) draftRecords.remove(scopeKey.value, sentFrom);
-      // What was typed behind it meanwhile is another text.
-      sentFrom = takenFrom = null;
+      if (sentFrom) {
+        const { place, text } = sentFrom;
+        // Meanwhile another text may have been put there.
+        if (draftRecords.read(scopeKey.value, place)?.text === text) draftRecords.remove(scopeKey.value, place);
+        // What was typed behind it is another text too.
+        if (takenFrom === place) takenFrom = null;
+        sentFrom = null;
+      }
       list.refresh();
       if (draftRecords.read(scopeKey.value, slotKey)?.sent?.prompt === prompt) {
         draftRecords.remove(scopeKey.value, slotKey);

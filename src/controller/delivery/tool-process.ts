@@ -79,7 +79,15 @@ export class ToolProcess {
       // There is no such group; the child alone may still run.
       this.#child.kill("SIGKILL");
     }
-    // A program that left the group could hold the outputs open for ever.
+    const { exitCode, signalCode } = this.#child;
+    const hasEnded = exitCode !== null || signalCode !== null;
+    if (hasEnded) this.#closeOutputs();
+    // What it said last is still read.
+    else this.#child.once("exit", () => setImmediate(() => this.#closeOutputs()));
+  }
+
+  /** A program that left the group could hold them open for ever. */
+  #closeOutputs(): void {
     this.stdout.destroy();
     this.stderr.destroy();
   }

@@ -48,6 +48,7 @@ describeWith("Chromium", "a recorded thread in a window", () => {
       await page.getByRole("dialog").getByRole("button", { name: "Leave full screen" }).waitFor();
       await page.keyboard.press("Escape");
       await page.getByRole("dialog").waitFor({ state: "detached" });
+      await expect.poll(() => page.locator(":focus").getAttribute("aria-label")).toBe("Full screen");
     }
   });
 

@@ -1,7 +1,7 @@
 import { computed, type MaybeRefOrGetter, type Ref, toValue, watch } from "vue";
 
 /**
- * Keeps the focus with a block of the transcript that takes the whole window and leaves it again. Its toggle carries
+ * Keeps the focus with a block that takes the whole window and leaves it again. Its toggle carries
  * `data-fullscreen-toggle`; the attributes go onto the block's own element.
  */
 export function useFullscreenFocus(
@@ -22,7 +22,7 @@ export function useFullscreenFocus(
 
   return {
     fullscreenAttrs: computed(() =>
-      fullscreen.value ? { role: "dialog", "aria-modal": "true", "aria-label": toValue(label) } : {},
+      fullscreen.value ? { role: "dialog", "aria-modal": "true" as const, "aria-label": toValue(label) } : {},
     ),
   };
 }

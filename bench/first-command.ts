@@ -5,10 +5,9 @@ import { join } from "node:path";
 import { ContainerPlace } from "../lib/agent-engines/engine/place-container.ts";
 import { Controller } from "../src/controller/controller.ts";
 import { ContainerRuntime } from "../src/controller/runtime/container-runtime.ts";
-
 import { findDockerEngine, program, removeContainersOf } from "../test/support/docker-engine.ts";
 import { addWorkspaces } from "../test/support/workspaces.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const ROUNDS = 12;
 
@@ -41,12 +40,10 @@ export const firstCommand: Benchmark = {
         return container;
       };
       const container = await prompt();
-      const best = { measured: Number.POSITIVE_INFINITY, floor: Number.POSITIVE_INFINITY };
-      for (let round = 0; round < ROUNDS; round++) {
-        best.floor = Math.min(best.floor, await timeOf(() => spawnSync(program, ["exec", container, "true"])));
-        best.measured = Math.min(best.measured, await timeOf(prompt));
-      }
-      return best;
+      return await byTurns(ROUNDS, {
+        floor: () => timeOf(() => spawnSync(program, ["exec", container, "true"])),
+        measured: () => timeOf(prompt),
+      });
     } finally {
       removeContainersOf(folder);
       await controller.close();
@@ -54,9 +51,3 @@ export const firstCommand: Benchmark = {
     }
   },
 };
-
-async function timeOf(work: () => unknown): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
-}

@@ -3,11 +3,11 @@ import { once } from "node:events";
 import { setTimeout as delay } from "node:timers/promises";
 import type { RunQueueStatus } from "../src/shared/ipc/run-queue.ts";
 import { findRealAgent, type RealAgent } from "../test/support/real-agents.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns } from "./benchmark.ts";
 import { type ScriptedApplication, scriptedApplication } from "./scripted-application.ts";
 
-/** What a machine does besides differs from prompt to prompt, and the quickest counts: fewer rounds seldom hold one. */
-const ROUNDS = 32;
+/** How long a program takes to start differs much from time to time. */
+const ROUNDS = 31;
 const PROMPT = "Which cloth do we need?";
 const ANSWER = "Flannel, I think.";
 
@@ -40,17 +40,16 @@ const firstWord = ({ label, program, engineId, arguments: args }: Agent): Benchm
     const { agents, project } = application;
     const threadId = await application.startThread({ prompt: PROMPT, engineId });
     await application.show(`#/thread/${threadId}`, `${SHOWN} > 0`);
-    const times: { measured: number; floor: number }[] = [];
-    for (let round = 0; round < ROUNDS; round++) {
-      await idle(application);
-      const measured = await timePrompt(application);
-      await idle(application);
-      times.push({ measured, floor: await timeBare(agents![program], [...args, PROMPT], project) });
-    }
-    return {
-      measured: Math.min(...times.map(({ measured }) => measured)),
-      floor: Math.min(...times.map(({ floor }) => floor)),
-    };
+    return byTurns(ROUNDS, {
+      async measured() {
+        await idle(application);
+        return timePrompt(application);
+      },
+      async floor() {
+        await idle(application);
+        return timeBare(agents![program], [...args, PROMPT], project);
+      },
+    });
   },
 });
 

@@ -6,7 +6,7 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { createSqliteRunBus } from "../src/controller/execution/run-bus.ts";
 import { Database } from "../src/controller/storage/database.ts";
 import { Runs } from "../src/controller/storage/runs/runs.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const ROUNDS = 20;
 
@@ -26,13 +26,11 @@ export const runBus: Benchmark = {
       const newRun = threadOf(database);
       const publish = publishing(database);
       const insert = inserting(database);
-      const best = { measured: Number.POSITIVE_INFINITY, floor: Number.POSITIVE_INFINITY };
-      // By turns, so that a disk which gets busy slows both.
-      for (let round = 0; round < ROUNDS; round++) {
-        best.floor = Math.min(best.floor, await timed(insert, newRun()));
-        best.measured = Math.min(best.measured, await timed(publish, newRun()));
-      }
-      return best;
+      const timeOn = (runId: string, work: (runId: string) => Promise<void>) => timeOf(() => work(runId));
+      return await byTurns(ROUNDS, {
+        floor: () => timeOn(newRun(), insert),
+        measured: () => timeOn(newRun(), publish),
+      });
     } finally {
       database.close();
       await rm(folder, { recursive: true });
@@ -68,10 +66,4 @@ function threadOf(database: Database): () => string {
   `);
   const runs = new Runs(database, () => {});
   return () => database.transaction(() => runs.insert(randomUUID(), "t", { prompt: "Go" })).run.id;
-}
-
-async function timed(work: (runId: string) => Promise<void>, runId: string): Promise<number> {
-  const start = performance.now();
-  await work(runId);
-  return performance.now() - start;
 }

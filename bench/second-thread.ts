@@ -8,7 +8,7 @@ import { ContainerRuntime } from "../src/controller/runtime/container-runtime.ts
 import { findDockerEngine, program, removeInstallation } from "../test/support/docker-engine.ts";
 import { addProject } from "../test/support/projects.ts";
 import { createRepository } from "../test/support/repository.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const ROUNDS = 8;
 /** A setup that nobody would want to wait for again. */
@@ -44,28 +44,14 @@ export const secondThread: Benchmark = {
         if (tier !== "L2") throw new Error(`The thread started from ${tier}.`);
         return { time: performance.now() - start, workspace };
       };
-      const best = { measured: Number.POSITIVE_INFINITY, floor: Number.POSITIVE_INFINITY };
-      for (let round = 0; round < ROUNDS; round++) {
-        const { time, workspace } = await startThread();
-        const { image, hostPath } = runtime.containers.receipt(workspace.id)!.receipt;
-        const label = `com.tarn.local.installation=${database.runtimeInstallationId}`;
-        const start = performance.now();
-        spawnSync(program, [
-          "run",
-          "-d",
-          "--init",
-          "--label",
-          label,
-          "-v",
-          `${hostPath}:/workspace`,
-          image,
-          "sleep",
-          "1h",
-        ]);
-        best.floor = Math.min(best.floor, performance.now() - start);
-        best.measured = Math.min(best.measured, time);
-      }
-      return best;
+      const { workspace } = await startThread();
+      const { image, hostPath } = runtime.containers.receipt(workspace.id)!.receipt;
+      const label = `com.tarn.local.installation=${database.runtimeInstallationId}`;
+      const options = ["-d", "--init", "--label", label, "-v", `${hostPath}:/workspace`];
+      return await byTurns(ROUNDS, {
+        floor: () => timeOf(() => spawnSync(program, ["run", ...options, image, "sleep", "1h"])),
+        measured: async () => (await startThread()).time,
+      });
     } finally {
       await runtime.projectImages.close(1_000);
       await runtime.sandboxes.close();

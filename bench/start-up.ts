@@ -4,10 +4,10 @@ import { join } from "node:path";
 import { build } from "../scripts/build.ts";
 import { openApplication } from "../test/support/running-application.ts";
 import { storeThreads } from "../test/support/stored-threads.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns } from "./benchmark.ts";
 
 const THREADS = 10_000;
-const STARTS = 4;
+const STARTS = 5;
 
 export const startUp: Benchmark = {
   name: `start to first window with ${THREADS.toLocaleString("en")} threads in the database, against an empty one`,
@@ -21,12 +21,10 @@ export const startUp: Benchmark = {
         full,
         Array.from({ length: THREADS }, (_, index) => `Thread ${index}`),
       );
-      const best = { full: Number.POSITIVE_INFINITY, empty: Number.POSITIVE_INFINITY };
-      for (let start = 0; start < STARTS; start++) {
-        best.full = Math.min(best.full, await timeStart(full));
-        best.empty = Math.min(best.empty, await timeStart(join(folder, "empty/data")));
-      }
-      return { measured: best.full, floor: best.empty };
+      return await byTurns(STARTS, {
+        measured: () => timeStart(full),
+        floor: () => timeStart(join(folder, "empty/data")),
+      });
     } finally {
       await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     }

@@ -7,7 +7,7 @@ import { onDesktop } from "../test/support/desktop-tester.ts";
 import { openTestPlatform } from "../test/support/loopback-platform.ts";
 import { connectToPage } from "../test/support/page-connection.ts";
 import { openApplication } from "../test/support/running-application.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns } from "./benchmark.ts";
 
 const CALLS = 300;
 const ROUNDS = 20;
@@ -57,20 +57,14 @@ export const windowOperation: Benchmark = {
       await delay(2_000);
       const window = await connectToPage(await application.desktop({ do: "devtools" }));
       const bare = await connectToPage(echo.devTools);
-      const times: { measured: number; floor: number }[] = [];
-      for (let round = 0; round < ROUNDS; round++) {
-        times.push({
-          // An operation that costs the controller next to nothing, so that the way there and back is what counts.
-          measured: await window.run<number>(timeCalls(`tarnLocal.invoke("runQueue.status")`)),
-          floor: await bare.run<number>(timeCalls(`bridge.invoke("echo", {})`)),
-        });
-      }
+      const times = await byTurns(ROUNDS, {
+        // An operation that costs the controller next to nothing, so that the way there and back is what counts.
+        measured: () => window.run<number>(timeCalls(`tarnLocal.invoke("runQueue.status")`)),
+        floor: () => bare.run<number>(timeCalls(`bridge.invoke("echo", {})`)),
+      });
       window.close();
       bare.close();
-      return {
-        measured: Math.min(...times.map(({ measured }) => measured)),
-        floor: Math.min(...times.map(({ floor }) => floor)),
-      };
+      return times;
     } finally {
       await echo.close();
       await application.end();

@@ -6,22 +6,23 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import type { CheckpointOptions } from "../src/controller/workspace/checkpoint.ts";
 import { createCheckpoint } from "../src/controller/workspace/checkpoint.ts";
-import type { Benchmark } from "./benchmark.ts";
+import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const FILES = 20_000;
-const ROUNDS = 5;
+const ROUNDS = 7;
 
 export const workspaceCopy: Benchmark = {
   name: "copying a repository of 20,000 files, against cp and one hashing of them",
   limit: 2,
   run: () =>
     withRepository(async (root, paths) =>
-      byTurns(dirname(root), {
-        floor(folder) {
-          execFileSync("cp", ["-a", join(root, "src"), folder]);
-          for (const path of paths) hash("sha256", readFileSync(join(root, path)));
-        },
-        measured: (folder) => copy(root, folder),
+      byTurns(ROUNDS, {
+        floor: () =>
+          timeIn(dirname(root), (folder) => {
+            execFileSync("cp", ["-a", join(root, "src"), folder]);
+            for (const path of paths) hash("sha256", readFileSync(join(root, path)));
+          }),
+        measured: () => timeIn(dirname(root), (folder) => copy(root, folder)),
       }),
     ),
 };
@@ -34,9 +35,9 @@ export const workspaceCopyAgain: Benchmark = {
       const prebuilt = join(dirname(root), "prebuilt");
       await mkdir(prebuilt);
       const base = { checkpoint: await copy(root, prebuilt), filesPath: join(prebuilt, "files") };
-      return byTurns(dirname(root), {
-        floor: (folder) => copy(root, folder),
-        measured: (folder) => copy(root, folder, { base }),
+      return byTurns(ROUNDS, {
+        floor: () => timeIn(dirname(root), (folder) => copy(root, folder)),
+        measured: () => timeIn(dirname(root), (folder) => copy(root, folder, { base })),
       });
     }),
 };
@@ -47,20 +48,14 @@ async function copy(root: string, folder: string, options: Partial<CheckpointOpt
   return createCheckpoint(root, filesPath, undefined, { includeUntracked: true, ...options });
 }
 
-type Sides<Value> = { measured: Value; floor: Value };
-
-/** The fastest round of each side, in milliseconds. They take turns, so that a disk which gets busy slows both. */
-async function byTurns(parent: string, sides: Sides<(folder: string) => unknown>): Promise<Sides<number>> {
-  const best = { measured: Number.POSITIVE_INFINITY, floor: Number.POSITIVE_INFINITY };
-  for (let round = 0; round < ROUNDS; round++)
-    for (const side of round % 2 === 0 ? (["floor", "measured"] as const) : (["measured", "floor"] as const)) {
-      const folder = await mkdtemp(join(parent, "round-"));
-      const start = performance.now();
-      await sides[side](folder);
-      best[side] = Math.min(best[side], performance.now() - start);
-      await rm(folder, { recursive: true });
-    }
-  return best;
+/** How long a copy into a folder of its own takes. */
+async function timeIn(parent: string, work: (folder: string) => unknown): Promise<number> {
+  const folder = await mkdtemp(join(parent, "round-"));
+  try {
+    return await timeOf(() => work(folder));
+  } finally {
+    await rm(folder, { recursive: true });
+  }
 }
 
 /** Runs the action with a repository of source files, most of them small, and removes all that lies beside it. */

@@ -1,5 +1,6 @@
 import { computed } from "vue";
 import { isAtWork } from "#shared/product/run-status.ts";
+import { keepSame } from "../shell/base/keep-same.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
 import { useAppService } from "../shell/services/host/app-service.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
@@ -8,7 +9,7 @@ import { awaitedBackgroundWorkers } from "../transcript/workers/background-wait.
 import type { WorkersDock } from "../workers/workers-dock.ts";
 import type { OpenThread } from "./open-thread.ts";
 import { useAttentionDismissal } from "./status/attention-dismissal.ts";
-import { type HeaderFacts, headerStatus } from "./status/header-status.ts";
+import { type HeaderFacts, type HeaderStatus, headerStatus } from "./status/header-status.ts";
 import { useRunAnnouncements } from "./status/run-announcements.ts";
 import { stillHolds, useThreadBoardView } from "./status/thread-board-view.ts";
 import type { ThreadWork } from "./thread-work.ts";
@@ -73,8 +74,8 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
   });
 
   return {
-    status: computed(() =>
-      headerStatus({
+    status: computed((before?: HeaderStatus | null) => {
+      const now = headerStatus({
         runStatus: runStatus.value,
         board: currentBoard.value,
         cancelling: work.cancelling.value,
@@ -84,8 +85,9 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
         working: isWorking.value,
         responseAttentionNeed: need.value,
         queued: isQueued.value,
-      }),
-    ),
+      });
+      return now && keepSame(before, now);
+    }),
     /** What went wrong. That a person stopped the run did not. */
     error: computed(() => {
       const { status, errorMessage } = latestRun.value ?? {};

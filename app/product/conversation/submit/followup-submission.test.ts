@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { computed, type EffectScope, effectScope, ref, shallowReactive, shallowRef } from "vue";
+import { computed, type EffectScope, effectScope, nextTick, ref, shallowReactive, shallowRef } from "vue";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import { OperationFailure } from "../../shell/base/call-operation.ts";
 import { type Availability, READY } from "../../shell/base/status/availability.ts";
@@ -32,7 +32,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     error: shallowRef<Error | null>(null),
     busy: ref(false),
     refreshThread: vi.fn(async () => {}),
-    answer: vi.fn(async (_text: string): Promise<true | null> => null),
+    answer: vi.fn((_text: string): Promise<true> | null => null),
     composer: { text: vi.fn(() => ""), submit: vi.fn(async () => {}), clear: vi.fn() },
     scroll: {
       followsOutput: ref(follows),
@@ -75,6 +75,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
 test("a prompt goes to the thread, and steers the run that works", async () => {
   const { submitFollowup, pendingFollowup, activeRunId, requests, refreshThread, submit } = open();
   submit.mockImplementationOnce(async ({ runId }) => {
+    await nextTick();
     expect(pendingFollowup.value).toMatchObject({ status: "sending", targetRunId: null, runId });
     return { runId, status: "streaming" };
   });

@@ -48,8 +48,8 @@ type FollowupSubmissionOptions = {
   /** The thread works in the person's own folder. */
   inFolder?: Readonly<Ref<boolean>>;
   host?: SubmitInterceptor;
-  /** True when the text was the answer to the question that the agent waits with, null when there is none. */
-  answerPendingQuestion?(text: string): Promise<true | null>;
+  /** True once the text is the answer to the question that the agent waits with, null at once when there is none. */
+  answerPendingQuestion?(text: string): Promise<true> | null;
   canAddToCurrentWork: Readonly<Ref<boolean>>;
   activeRunId(): string | null;
   /** The newest run that no longer waits. */
@@ -151,6 +151,11 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       runId: again?.runId ?? crypto.randomUUID(),
     };
 
+    // The controller begins with it while the page makes room for it.
+    const accepting = accept(
+      { runId: followup.runId, prompt: followup.prompt, modelSelection: followup.modelSelection, queueIntent },
+      taken?.createRun,
+    );
     cancelSettlingFollowupScroll();
     const follows = scroll.followsOutput.value;
     if (!steers) {
@@ -168,10 +173,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
         else if (!steers) anchor();
       };
       void place(scroll.anchorPendingFollowupToTop);
-      const run = await accept(
-        { runId: followup.runId, prompt: followup.prompt, modelSelection: followup.modelSelection, queueIntent },
-        taken?.createRun,
-      );
+      const run = await accepting;
       if (gone) return true;
       queryId = run.runId;
       pendingFollowup.value = { ...followup, queryId };
@@ -219,10 +221,11 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
 
   /** Null when the prompt is no answer. */
   async function offerAsAnswer({ text, attachments = [] }: FollowupPrompt): Promise<boolean | null> {
-    if (attachments.length > 0 || !options.answerPendingQuestion) return null;
+    const answering = attachments.length > 0 ? null : options.answerPendingQuestion?.(text);
+    if (!answering) return null;
     busy.value = true;
     try {
-      return await options.answerPendingQuestion(text);
+      return await answering;
     } catch (reason) {
       return refuse(reason);
     } finally {

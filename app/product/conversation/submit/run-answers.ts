@@ -77,15 +77,18 @@ export function useRunAnswers({ conversation, chat, latestRunId, restreamRun }: 
   }
 
   /** Gives the composer's text as the answer; null when no question waits for one. */
-  async function answerQuestionWithMessage(text: string): Promise<true | null> {
+  function answerQuestionWithMessage(text: string): Promise<true> | null {
     const question = pendingQuestion.value;
-    if (!question || hasOwnForm(question)) return null;
+    return question && !hasOwnForm(question) ? answerWithMessage(text, question.token) : null;
+  }
+
+  async function answerWithMessage(text: string, token: string): Promise<true> {
     if (text.length > MAX_ANSWER) {
       throw new Error(
         "This message is too long to send while the agent waits for your answer. Shorten it, or answer the question first.",
       );
     }
-    await answerQuestion(text, question.token);
+    await answerQuestion(text, token);
     return true;
   }
 

@@ -3,9 +3,10 @@ import { computed, type Ref, ref, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { keepSame } from "../../shell/base/keep-same.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
 import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
-import { type StatsCommit, type StatsRepository, workspaceChanges } from "./workspace-changes.ts";
+import { type StatsCommit, type StatsRepository, type WorkspaceTotals, workspaceChanges } from "./workspace-changes.ts";
 
 type ThreadStatsOptions = {
   /** All runs of the thread, newest first. */
@@ -21,6 +22,14 @@ type ThreadStatsOptions = {
 };
 
 const PREVIEW = 120;
+
+export type ThreadTotals = {
+  promptCount: number;
+  totalTokens: number;
+  totalCost: number | null;
+  totalDurationMs: number | null;
+  ctxPct: number | null;
+};
 
 /** What a thread cost and produced, worked out from its runs whenever they change. */
 export function useThreadStats(options: ThreadStatsOptions) {
@@ -49,24 +58,27 @@ export function useThreadStats(options: ThreadStatsOptions) {
     return Math.max(0, clock.value - run.startedAt.getTime());
   }
 
-  const threadStats = computed(() => {
+  const threadStats = computed((before?: ThreadTotals) => {
     const prompts = runs.value.filter(isPrompt);
-    return {
+    return keepSame(before, {
       promptCount: prompts.length,
       totalTokens: runs.value.reduce((sum, run) => sum + runTokens(run, stateFor(run.id)), 0),
       totalCost: sumKnown(runs.value.map((run) => runAgentCost(run, stateFor(run.id)))),
       totalDurationMs: sumKnown(prompts.map(promptTime)),
       ctxPct: contextPct.value,
-    };
+    });
   });
 
-  const threadWorkspaceStats = computed(() =>
-    workspaceChanges({
-      commits: commits.value,
-      repos: repos.value,
-      fileChanges: runs.value.flatMap((run) => stateFor(run.id)?.fileChanges ?? run.fileChanges),
-      differingFiles: options.differingFiles?.() ?? 0,
-    }),
+  const threadWorkspaceStats = computed((before?: WorkspaceTotals) =>
+    keepSame(
+      before,
+      workspaceChanges({
+        commits: commits.value,
+        repos: repos.value,
+        fileChanges: runs.value.flatMap((run) => stateFor(run.id)?.fileChanges ?? run.fileChanges),
+        differingFiles: options.differingFiles?.() ?? 0,
+      }),
+    ),
   );
 
   const rows = computed(() => {
@@ -131,4 +143,3 @@ export function useThreadStats(options: ThreadStatsOptions) {
 }
 
 export type ThreadStatsData = ReturnType<typeof useThreadStats>["threadStatsData"]["value"];
-export type ThreadTotals = ReturnType<typeof useThreadStats>["threadStats"]["value"];

@@ -143,9 +143,11 @@ export function openConversation(options: ConversationOptions, threadId: string)
 }
 
 async function during<Value>(underWay: Set<string>, key: string, action: () => Promise<Value>): Promise<Value> {
+  // It is on its way before the page draws that.
+  const answer = action();
   underWay.add(key);
   try {
-    return await action();
+    return await answer;
   } finally {
     underWay.delete(key);
   }

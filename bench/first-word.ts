@@ -40,7 +40,7 @@ const firstWord = ({ label, program, engineId, arguments: args }: Agent): Benchm
     const { agents, project } = application;
     const threadId = await application.startThread({ prompt: PROMPT, engineId });
     await application.show(`#/thread/${threadId}`, `${SHOWN} > 0`);
-    return byTurns(ROUNDS, {
+    return await byTurns(ROUNDS, {
       async measured() {
         await idle(application);
         return timePrompt(application);

@@ -13,7 +13,7 @@ import { RunArtifacts } from "../src/controller/storage/run-artifacts.ts";
 import { Runs } from "../src/controller/storage/runs/runs.ts";
 import { Settings } from "../src/controller/storage/settings.ts";
 import { Threads } from "../src/controller/storage/threads/threads.ts";
-import { type Benchmark, fastest } from "./benchmark.ts";
+import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const TURNS = 100;
 const ROUNDS = 300;
@@ -38,18 +38,15 @@ export const openThread: Benchmark = {
         ])
           database.sqlite.prepare(query).all(threadId);
       };
-      const fromDisk = (read: () => unknown) => () => {
+      const timeFromDisk = (read: () => unknown) => {
         // Drops what SQLite keeps of the file, as when the thread was not open lately.
         database.sqlite.exec("PRAGMA shrink_memory");
-        read();
+        return timeOf(read);
       };
-      return {
-        floor: fastest(ROUNDS, fromDisk(readRows)),
-        measured: fastest(
-          ROUNDS,
-          fromDisk(() => loadConversation(sources, threadId)),
-        ),
-      };
+      return await byTurns(ROUNDS, {
+        floor: () => timeFromDisk(readRows),
+        measured: () => timeFromDisk(() => loadConversation(sources, threadId)),
+      });
     } finally {
       database.close();
       await rm(folder, { recursive: true });

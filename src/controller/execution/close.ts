@@ -20,15 +20,18 @@ export async function closeExecution(execution: Execution): Promise<void> {
   execution.notifier.close();
   const quits = execution.closeMode === "quit";
   const terminalsEnd = attempt("the terminals", () => runtime.terminals.end());
+  const runsEnd = attempt("the run coordinator", () => coordinator.close(execution.closeMode));
   await Promise.all([
     terminalsEnd,
-    attempt("the run coordinator", () => coordinator.close(execution.closeMode)),
+    runsEnd,
     attempt("the asides", () => execution.asides.close()),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),
-    // The commands of agents and builds end with their containers. What runs in terminals is first told to end.
+    // What runs in terminals is first told to end, and agents finish what they do to the files of their threads.
     quits &&
-      terminalsEnd.then(() => attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup }))),
+      Promise.all([terminalsEnd, runsEnd]).then(() =>
+        attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup })),
+      ),
   ]);
   await Promise.all([
     attempt("the helper models", () => execution.helpers.close()),

@@ -16,7 +16,7 @@ type ProviderRuntime = ReadyModel["runtime"] & {
 
 type EngineEnvironmentsOptions = {
   env: NodeJS.ProcessEnv;
-  dockerBinary: string | null;
+  docker: { readonly binary: string | null };
   engineDir: string;
   dataDir: string;
   capturePlaywrightDir: string | null;
@@ -44,7 +44,7 @@ export class EngineEnvironments {
     gate,
     workers = [],
   }: Parameters<CoordinatorOptions["engineEnvironment"]>[0]): Record<string, string> {
-    const { env, dockerBinary, engineDir, dataDir, capturePlaywrightDir } = this.#options;
+    const { env, docker, engineDir, dataDir, capturePlaywrightDir } = this.#options;
     const runtimeOf = (provider: string): ProviderRuntime =>
       [gate, ...workers].find((model) => model.provider === provider)?.runtime ?? {};
     const codex = runtimeOf("codex");
@@ -52,7 +52,7 @@ export class EngineEnvironments {
     return buildEngineEnvironment({
       engineId,
       source: env,
-      dockerBinary,
+      dockerBinary: docker.binary,
       dockerHost,
       engineDir,
       codexBinary: codex.binary ?? null,

@@ -131,7 +131,7 @@ export class Execution {
     const ensureImage = (onProgress = (_label: string) => {}) => runtime.images.ensureForRun(onProgress);
     const environments = new EngineEnvironments({
       env,
-      dockerBinary: runtime.docker.binary,
+      docker: runtime.docker,
       engineDir,
       dataDir,
       capturePlaywrightDir,

@@ -5,18 +5,47 @@ import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
 const MAX_SUMMARY = 90;
 
 /** Docker's program on this machine, or null, and the one way to run it. */
-export type MachineDocker = { binary: string | null; run: DockerRunner };
+export type MachineDocker = { readonly binary: string | null; run: DockerRunner };
 
-/** Finds Docker's program, unless it is given. Without one every command fails with what the person can do. */
-export function machineDocker(env: NodeJS.ProcessEnv, binary = findDockerBinary(env)): MachineDocker {
-  return { binary, run: traced(binary ? dockerCommand(binary, env) : withoutDocker()) };
-}
+/**
+ * Finds Docker's program, unless it is given. As long as there is none every command looks again, since the person may
+ * install it meanwhile, and else fails with what they can do.
+ */
+export function machineDocker(
+  env: NodeJS.ProcessEnv,
+  given?: string | null,
+  find: (env: NodeJS.ProcessEnv) => string | null = findDockerBinary,
+): MachineDocker {
+  let binary = given ?? null;
+  let runner = binary === null ? null : dockerCommand(binary, env);
+  function look(): DockerRunner | null {
+    if (runner || given === null) return runner;
+    binary = find(env);
+    runner = binary === null ? null : dockerCommand(binary, env);
+    return runner;
+  }
+  look();
 
-function withoutDocker(): DockerRunner {
-  const run = async () => {
-    throw new DockerUnavailable(DOCKER_MISSING);
+  const run: DockerRunner = Object.defineProperties(
+    async (...call: Parameters<DockerRunner>) => {
+      const found = look();
+      if (!found) throw new DockerUnavailable(DOCKER_MISSING);
+      return found(...call);
+    },
+    {
+      inFlight: { get: () => runner?.inFlight ?? 0 },
+      drain: {
+        value: async (...limits: Parameters<DockerRunner["drain"]>) =>
+          (await runner?.drain(...limits)) ?? { finished: 0, stopped: 0 },
+      },
+    },
+  ) as DockerRunner;
+  return {
+    get binary() {
+      return binary;
+    },
+    run: traced(run),
   };
-  return Object.assign(run, { inFlight: 0, drain: async () => ({ finished: 0, stopped: 0 }) });
 }
 
 /** With `TARN_LOCAL_TIMING` set to 1, writes a line to standard error for each command. */

@@ -23,8 +23,8 @@ type LocalServicesOptions = { connection: ControllerConnection; router: Router; 
 /** Composes what every page of the window builds on. */
 export function createLocalServices({ connection, router, appearance }: LocalServicesOptions) {
   const { bridge } = connection;
-  const readiness = createReadiness({ bridge });
   const sources = createProviderSources(bridge);
+  const readiness = createReadiness({ bridge, onChecked: sources.refresh });
   const models = createModelOptions(sources);
   const resolveSelection = (selection: ModelSelection) => resolveAutomaticSelection(sources, selection);
   const identity = createIdentity(bridge);

@@ -11,9 +11,9 @@ const ready = () => providerStatus({ codex: { state: "ready" } });
 const runtime = (status: RuntimeStatus) => () => status;
 const running = runtime({ state: "ready", message: "" });
 
-async function read(answers: ScriptedAnswers) {
+async function read(answers: ScriptedAnswers, onChecked?: () => unknown) {
   const bridge = scriptedBridge({ "provider.status": ready, "runtime.status": running, ...answers });
-  const readiness = createReadiness({ bridge });
+  const readiness = createReadiness({ bridge, ...(onChecked && { onChecked }) });
   await vi.advanceTimersByTimeAsync(0);
   return { bridge, readiness };
 }
@@ -90,6 +90,16 @@ test("a check that never ends is given up, until the person asks again", async (
   await readiness.refresh();
   expect(readiness.submit.value.state).toBe("loading");
   expect(bridge.requests("provider.status").at(-1)).toEqual({ check: true });
+});
+
+test("what was set up meanwhile is there once the person checks again", async () => {
+  const answers = [providerStatus({}), ready()];
+  const onChecked = vi.fn();
+  const { readiness } = await read({ "provider.status": () => answers.shift()! }, onChecked);
+  const { recovery } = readiness.submit.value as { recovery: { run(): Promise<void> } };
+  expect(onChecked).not.toHaveBeenCalled();
+  await recovery.run();
+  expect([readiness.submit.value.state, onChecked.mock.calls.length]).toEqual(["ready", 1]);
 });
 
 test("an image that is being built is followed to its end", async () => {

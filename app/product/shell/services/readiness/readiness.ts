@@ -15,8 +15,15 @@ const UNKNOWN = { state: "unknown", message: "" } as const;
 
 export type Readiness = ReturnType<typeof createReadiness>;
 
+type ReadinessOptions = {
+  bridge: WindowBridge;
+  /** The person had all looked at again: what was unready before may be there now. */
+  onChecked?: () => unknown;
+  pollDelay?: number;
+};
+
 /** Whether prompts can run on this Mac: what the providers and the sandbox say, read again while something is under way. */
-export function createReadiness({ bridge, pollDelay }: { bridge: WindowBridge; pollDelay?: number }) {
+export function createReadiness({ bridge, onChecked, pollDelay }: ReadinessOptions) {
   const provider = shallowRef<ProviderReading>(UNKNOWN);
   const runtime = shallowRef<RuntimeReading>(UNKNOWN);
   let checkingReads = 0;
@@ -58,8 +65,13 @@ export function createReadiness({ bridge, pollDelay }: { bridge: WindowBridge; p
     await refresh(false);
   }
 
+  async function checkAgain(): Promise<void> {
+    await refresh(true);
+    await onChecked?.();
+  }
+
   const recoveries: Recoveries = {
-    checkAgain: { label: "Check again", run: () => refresh(true) },
+    checkAgain: { label: "Check again", run: checkAgain },
     getImage: { label: "Get it now", run: prepareImage },
     buildAgain: { label: "Try the build again", run: prepareImage },
   };

@@ -32,6 +32,13 @@ describeWith(["Chromium", "a Docker engine"], "a terminal", () => {
     await expect.poll(() => screen.textContent()).toContain("Starting shell…");
     await page.keyboard.type("echo $((6 * 7)) $PWD\n");
     await expect.poll(() => screen.textContent()).toContain("42 /workspace");
+    await page.keyboard.type("clear; printf '\\033]8;;https://example.com/\\033\\\\MANUAL\\033]8;;\\033\\\\\\n'\n");
+    await expect.poll(() => screen.textContent()).toMatch(/^MANUAL/);
+    const link = { position: { x: 20, y: 8 } };
+    await page.locator(".xterm-screen").hover(link);
+    await page.locator(".xterm-screen").click(link);
+    const look = () => application.desktop<{ openedLinks: string[] }>({ do: "look" });
+    await expect.poll(async () => (await look()).openedLinks).toEqual(["https://example.com/"]);
     await page.keyboard.type("exit 3\n");
     await page.getByText("The shell has ended.").waitFor();
     await page.getByRole("button", { name: "Start again" }).click();

@@ -35,6 +35,8 @@ export async function createTerminalEmulator(element: HTMLElement): Promise<Term
     fontSize: FONT_SIZE,
     fontFamily: style.fontFamily,
     theme: themeOf(element),
+    // Its own way opens an empty window first, and the application opens none.
+    linkHandler: { activate: (_event, url) => void window.open(url, "_blank", "noopener") },
   });
   const filling = new FitAddon();
   terminal.loadAddon(filling);

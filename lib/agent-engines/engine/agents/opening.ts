@@ -7,11 +7,14 @@ export function openingText({ history, prompt, resume }: Pick<Turn, "history" | 
   if (history.length === 0) return prompt.text + goesOn;
   const said = history.map(({ role, text }) => {
     const speaker = role === "user" ? "person" : "you";
-    return `<message from="${speaker}">\n${text}\n</message>`;
+    return `<message from="${speaker}">\n${framed(text)}\n</message>`;
   });
   const before = `What was said before in this thread, oldest first:\n\n${said.join("\n\n")}`;
   return `${before}\n\nThe person's message now:\n\n${prompt.text}${goesOn}`;
 }
+
+/** A file that was read, or an answer, must not be able to end its message and speak for the person. */
+const framed = (text: string): string => text.replaceAll(/<(?=\/?message\b)/gi, "&lt;");
 
 /** With what an agent goes on that was stopped while the person thought about its question. */
 export function answerText({ messages, toolResult }: NonNullable<Turn["resume"]>): string {

@@ -7,7 +7,7 @@ import { unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { runProcess } from "./place-process.ts";
-import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
+import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
 
 const WORKSPACE = "/workspace";
 /** Of what takes a moment, unless the engine of the containers hangs. */
@@ -100,7 +100,7 @@ stat -c '%f %s %Y' -- "$path"`,
 [ "$(stat -c %s -- "$path")" -le ${MOST_FILE_BYTES} ] || exit 44
 cat <"$path"`,
   write: `${FIND_CHANGEABLE}
-set -- "$path" "$2" "$3"
+set -- "$path" "$2" "$3" "$4"
 ${WRITE_SCRIPT}`,
   remove: `${FIND_CHANGEABLE}
 [ -e "$path" ] || exit 41
@@ -167,9 +167,9 @@ export class ContainerPlace implements Place {
     return this.#file("read", path);
   }
 
-  async write(path: string, content: Uint8Array | string): Promise<void> {
+  async write(path: string, content: Uint8Array | string, mode?: number): Promise<void> {
     const bytes = Buffer.from(content as string);
-    await this.#file("write", path, [randomUUID(), `${bytes.length}`], bytes);
+    await this.#file("write", path, writeArguments(bytes, mode), bytes);
   }
 
   async remove(path: string): Promise<void> {

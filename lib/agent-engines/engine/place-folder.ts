@@ -1,5 +1,4 @@
 import { type ChildProcess, execFile } from "node:child_process";
-import { randomUUID } from "node:crypto";
 import { constants, existsSync } from "node:fs";
 import { mkdtemp, open, readlink, realpath, rm, stat } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
@@ -11,7 +10,7 @@ import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { gitAccessOf } from "./place-git-access.ts";
 import { type Allowance, limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
-import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT } from "./place-refusals.ts";
+import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
 
 const BASH = ["/bin/bash", "/usr/bin/bash"].find((path) => existsSync(path));
 /** Bash takes our pipes for a network connection, for which it reads the person's start-up file. */
@@ -90,10 +89,10 @@ export class FolderPlace implements Place {
     }
   }
 
-  async write(path: string, content: Uint8Array | string): Promise<void> {
+  async write(path: string, content: Uint8Array | string, mode?: number): Promise<void> {
     const bytes = Buffer.from(content as string);
     const real = await this.#pathOfFile(path);
-    await this.#change(path, ["/bin/sh", "-c", WRITE_SCRIPT, "sh", real, randomUUID(), `${bytes.length}`], bytes);
+    await this.#change(path, ["/bin/sh", "-c", WRITE_SCRIPT, "sh", real, ...writeArguments(bytes, mode)], bytes);
   }
 
   async remove(path: string): Promise<void> {

@@ -1,3 +1,5 @@
+import { randomUUID } from "node:crypto";
+
 /** What the model reads when a path is no use. */
 export const refusals = {
   outside: (path: string) => `${path} lies outside the workspace.`,
@@ -15,9 +17,17 @@ export const refusals = {
 
 export const MOST_FILE_BYTES = 32 * 1024 * 1024;
 
+/** What the script below takes after the path. */
+export const writeArguments = (bytes: Uint8Array, mode?: number): string[] => [
+  randomUUID(),
+  `${bytes.length}`,
+  mode === undefined ? "" : (mode & 0o777).toString(8),
+];
+
 /**
  * Replaces the file of the first argument by what comes in. The second one names the draft, the third one tells how many
- * bytes are to come: a writer that dies halfway leaves the old file. The copy keeps permissions and owner.
+ * bytes are to come: a writer that dies halfway leaves the old file. The copy keeps permissions and owner, unless the
+ * fourth one gives other permissions.
  */
 export const WRITE_SCRIPT = `set -e
 folder=\${1%/*}
@@ -27,4 +37,5 @@ trap 'rm -f "$draft"' EXIT
 if [ -e "$1" ]; then cp -p "$1" "$draft"; fi
 cat >"$draft"
 [ "$(wc -c <"$draft")" -eq "$3" ]
+[ -z "$4" ] || chmod "$4" "$draft"
 mv -f "$draft" "$1"`;

@@ -34,8 +34,8 @@ export interface Place {
   run(command: string, options?: CommandOptions): Promise<CommandEnd>;
   /** Fails with a readable sentence when there is no such file. */
   read(path: string): Promise<Uint8Array>;
-  /** Writes the whole file or nothing, makes its folders, and keeps its permission bits. */
-  write(path: string, content: Uint8Array | string): Promise<void>;
+  /** Writes the whole file or nothing, makes its folders, and keeps its permission bits unless others are given. */
+  write(path: string, content: Uint8Array | string, mode?: number): Promise<void>;
   remove(path: string): Promise<void>;
   stat(path: string): Promise<PlaceFile | null>;
   /** The path as the place knows it, after links; fails when it leads outside. */

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { applyChange, type FileChange, readForEdit } from "./change-file.ts";
 import { type Hunk, type PatchedFile, parsePatch, patchText } from "./patch-text.ts";
-import { asIn, toByteText } from "./text-file.ts";
+import { asIn, asWhole, readableText } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const EXAMPLE = `*** Begin Patch
@@ -61,15 +61,16 @@ async function changesOf(kit: Toolkit, file: PatchedFile): Promise<FileChange[]>
   if (file.kind === "add") {
     await assertFree(kit, path);
     const text = file.lines.map((line) => `${line}\n`).join("");
-    return [{ path, before: null, after: toByteText(Buffer.from(text)) }];
+    return [{ path, before: null, after: asIn("", text) }];
   }
   const before = await readForEdit(kit, path);
   if (file.kind === "delete") return [{ path, before, after: null }];
   const after = patched(before, file.hunks, path);
   if (!file.movedTo || file.movedTo === path) return [{ path, before, after }];
   await assertFree(kit, file.movedTo);
+  const { mode } = (await kit.place.stat(path))!;
   return [
-    { path: file.movedTo, before: null, after },
+    { path: file.movedTo, before: null, after, mode },
     { path, before, after: null },
   ];
 }
@@ -79,15 +80,9 @@ async function assertFree({ place }: Toolkit, path: string): Promise<void> {
 }
 
 function patched(before: string, hunks: readonly Hunk[], path: string): string {
-  const bytes = (text: string) => toByteText(Buffer.from(text));
-  const asBytes = hunks.map((hunk) => ({
-    ...hunk,
-    below: hunk.below && bytes(hunk.below),
-    lines: hunk.lines.map((line) => ({ ...line, text: bytes(line.text) })),
-  }));
   try {
-    return patchText(before, asBytes, asIn(before, "\n"));
+    return asWhole(before, patchText(readableText(before), hunks, asIn(before, "\n")));
   } catch (error) {
-    throw new Error(`The patch does not fit ${path}: ${Buffer.from((error as Error).message, "latin1")}`);
+    throw new Error(`The patch does not fit ${path}: ${(error as Error).message}`);
   }
 }

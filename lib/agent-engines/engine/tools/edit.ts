@@ -24,7 +24,7 @@ export function editTool(kit: Toolkit): ToolBody {
     }),
     async run({ path, ...edit }, use) {
       const before = await readForEdit(kit, path);
-      await applyChange(kit, { path, before, after: replaced(before, edit, path) }, use);
+      await applyChange(kit, { path, before, after: replaced(before, editIn(before, edit), path) }, use);
       return textResult(`Changed ${path}.`);
     },
   });
@@ -38,20 +38,26 @@ export function multiEditTool(kit: Toolkit): ToolBody {
     input: z.object({ path: pathSchema, edits: z.array(editSchema).min(1) }),
     async run({ path, edits }, use) {
       const before = await readForEdit(kit, path);
-      const after = edits.reduce((text, edit, index) => replaced(text, edit, path, `Edit ${index + 1}: `), before);
+      const after = edits
+        .map((edit) => editIn(before, edit))
+        .reduce((text, edit, index) => replaced(text, edit, path, `Edit ${index + 1}: `), before);
       await applyChange(kit, { path, before, after }, use);
       return textResult(`Made ${edits.length} changes in ${path}.`);
     },
   });
 }
 
+function editIn(file: string, { oldString, newString, ...edit }: Edit): Edit {
+  return { ...edit, oldString: asIn(file, oldString), newString: asIn(file, newString) };
+}
+
 function replaced(file: string, { oldString, newString, replaceAll }: Edit, path: string, which = ""): string {
-  const pieces = file.split(asIn(file, oldString));
+  const pieces = file.split(oldString);
   const count = pieces.length - 1;
   if (oldString === newString) throw new Error(`${which}oldString and newString are the same.`);
   if (count === 0)
     throw new Error(`${which}oldString is not in ${path}. Read the file again: every character counts, blanks too.`);
   if (count > 1 && !replaceAll)
     throw new Error(`${which}oldString is in ${path} ${count} times. Take more lines around the one that you mean.`);
-  return pieces.join(asIn(file, newString));
+  return pieces.join(newString);
 }

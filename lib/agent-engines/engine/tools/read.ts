@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
-import { isBinary } from "./text-file.ts";
+import { assertText, readableText, toByteText } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const MOST_LINES = 2_000;
@@ -30,22 +30,15 @@ export function readTool({ place, seen }: Toolkit): ToolBody {
     async run({ path, offset = 1, limit = MOST_LINES }) {
       const bytes = await place.read(path);
       seen.note(path, bytes);
-      const start = Buffer.from(bytes.subarray(0, 16)).toString("latin1");
+      const start = toByteText(bytes.subarray(0, 16));
       const mediaType = IMAGE_TYPES.find(([pattern]) => pattern.test(start))?.[1];
       if (mediaType) {
         if (bytes.length > MOST_IMAGE_BYTES)
           throw new Error(`${path} is a picture of ${bytes.length} bytes, too large to show.`);
         return { ok: true, content: [{ type: "image", mediaType, base64: Buffer.from(bytes).toString("base64") }] };
       }
-      if (isBinary(bytes)) throw new Error(`${path} is a binary file of ${bytes.length} bytes.`);
-      return textResult(
-        numberedLines(
-          Buffer.from(bytes)
-            .toString()
-            .replace(/^\uFEFF/, ""),
-          { path, offset, limit },
-        ),
-      );
+      assertText(path, bytes);
+      return textResult(numberedLines(readableText(toByteText(bytes)), { path, offset, limit }));
     },
   });
 }

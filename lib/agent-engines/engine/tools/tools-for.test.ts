@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
 import { chmod, mkdir, readFile, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
@@ -41,6 +42,53 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       { path: "src/greet.js", kind: "create", additions: 1, deletions: 0 },
       { path: "run.sh", kind: "modify", additions: 2, deletions: 2 },
     ]);
+  });
+
+  test.skipIf(!isHere)("a file keeps its encoding and its mark, and its permissions when it moves", async () => {
+    const { call, folder } = await toolRun({ place });
+    const bytes = (name: string) => readFile(join(folder, name), "latin1");
+    await writeFile(join(folder, "latin.txt"), "Grüße\nzwei\n", "latin1");
+    await writeFile(join(folder, "windows.txt"), "5 \u0080 \u0096 \u0081\n", "latin1");
+    await writeFile(join(folder, "marked.sh"), "\ufeffeins\r\nzwölf\r\n");
+    await writeFile(join(folder, "wide.txt"), "\ufeff中文", "utf16le");
+    await chmod(join(folder, "marked.sh"), 0o750);
+    const patch = (...lines: string[]) => ({ patch: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n") });
+
+    const calls: [name: string, args: object, text: string | RegExp][] = [
+      ["Read", { path: "latin.txt" }, "1\tGrüße\n2\tzwei"],
+      ["Write", { path: "latin.txt", content: "Grüße\nStraße\nzwei\n" }, "Replaced latin.txt."],
+      ["Edit", { path: "latin.txt", oldString: "Straße", newString: "Wände" }, "Changed latin.txt."],
+      ["Write", { path: "latin.txt", content: "5 €\n" }, /^"€" cannot stand in this file, which is not UTF-8/],
+      [
+        "ApplyPatch",
+        patch("*** Add File: new.txt", "+ü", "*** Update File: latin.txt", "-zwei", "+→"),
+        /^The patch does not fit latin.txt: "→" cannot stand/,
+      ],
+      ["ApplyPatch", patch("*** Update File: latin.txt", " Wände", "-zwei", "+zwölf"), "Changed latin.txt."],
+      ["Read", { path: "windows.txt" }, "1\t5 € – \u0081"],
+      ["Write", { path: "windows.txt", content: "„5 € – \u0081“\n" }, "Replaced windows.txt."],
+      ["Read", { path: "wide.txt" }, /^wide.txt is text in UTF-16/],
+      ["Edit", { path: "wide.txt", oldString: "-", newString: "" }, /^wide.txt is text in UTF-16/],
+      [
+        "ApplyPatch",
+        patch("*** Update File: marked.sh", "*** Move to: bin/go.sh", "+null", " eins", "-zwölf", "+elf"),
+        "Changed bin/go.sh, marked.sh.",
+      ],
+    ];
+    for (const [name, args, text] of calls) expect((await call(name, args)).text).toEqual(matching(text));
+
+    expect(await bytes("latin.txt")).toBe("Grüße\nWände\nzwölf\n");
+    expect(await bytes("windows.txt")).toBe("\u00845 \u0080 \u0096 \u0081\u0093\n");
+    expect(await readFile(join(folder, "bin/go.sh"), "utf8")).toBe("\ufeffnull\r\neins\r\nelf\r\n");
+    expect((await stat(join(folder, "bin/go.sh"))).mode & 0o777).toBe(0o750);
+    expect(existsSync(join(folder, "new.txt"))).toBe(false);
+
+    const edits = [
+      { oldString: "Grüße\nWände\nzwölf", newString: "Gruss" },
+      { oldString: "Gruss", newString: "Gruß" },
+    ];
+    await call("MultiEdit", { path: "latin.txt", edits });
+    expect(await bytes("latin.txt")).toBe("Gruß\n");
   });
 
   test.skipIf(!isHere)("a command gives its record, and takes everything along that it started", async () => {

@@ -24,8 +24,8 @@ export class PlaceWithin implements Place {
     return this.#whole.read(this.#path(path));
   }
 
-  write(path: string, content: Uint8Array | string): Promise<void> {
-    return this.#whole.write(this.#path(path), content);
+  write(path: string, content: Uint8Array | string, mode?: number): Promise<void> {
+    return this.#whole.write(this.#path(path), content, mode);
   }
 
   remove(path: string): Promise<void> {

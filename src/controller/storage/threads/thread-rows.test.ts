@@ -60,6 +60,17 @@ test("a prompt that is cancelled while another one works leaves the thread as it
   expect(threads.row(thread.id).latestRun).toMatchObject({ id: next.id, status: "cancelled" });
 });
 
+test("a thread works as long as a run does, also when a prompt behind it is lost", async () => {
+  const { threads, runs, start, submit, set } = await temporaryThreads();
+  const { thread, firstRun } = start();
+  set(firstRun, "running");
+  const waiting = submit(thread.id, { prompt: "Then this" });
+  runs.transition(waiting.id, "error", "Tarnwick closed.");
+  expect(threads.row(thread.id).latestRun).toMatchObject({ id: firstRun.id, status: "running" });
+  set(firstRun, "done");
+  expect(threads.row(thread.id).latestRun).toMatchObject({ id: waiting.id, status: "error" });
+});
+
 test("lists hold the threads of one project or of all, last changed first", async () => {
   const { threads, projects, project, sqlite, start } = await temporaryThreads();
   const other = projects.upsert({ root: "/code/b", source: "folder", remoteHost: null }, { dev: 1n, ino: 2n });

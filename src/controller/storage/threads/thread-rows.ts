@@ -38,8 +38,13 @@ const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
   SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
     AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
+/** It never got its turn, which an earlier run still has: so the thread works, and has not failed. */
+const IS_LOST_BEHIND_WORK = `status = 'error' AND EXISTS (
+  SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
+    AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status IN ('preparing', 'running'))`;
 const NEWEST_MAIN_RUN = `
-  SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN} AND NOT (${IS_WITHDRAWN})
+  SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN}
+    AND NOT (${IS_WITHDRAWN}) AND NOT (${IS_LOST_BEHIND_WORK})
   ORDER BY submitted_at DESC, rowid DESC LIMIT 1`;
 const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id

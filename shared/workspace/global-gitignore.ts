@@ -18,11 +18,15 @@ const DEPENDENCY_AND_BUILD_FOLDERS = [
 ];
 
 /** What no repository of a thread takes in, whatever its own ignore rules say: patterns in Git's own form. */
-export const GLOBAL_GITIGNORE_CONTENT = `# Dependencies, build output and caches
+export const GLOBAL_GITIGNORE_CONTENT = globalGitignore([]);
+
+/** The same with exceptions, which never let in local settings and secrets. */
+export function globalGitignore(exceptions: readonly string[]): string {
+  return `# Dependencies, build output and caches
 ${DEPENDENCY_AND_BUILD_FOLDERS.map((name) => `${name}/`).join("\n")}
 *.pyc
 *.log
-
+${exceptions.map((pattern) => `!${pattern}\n`).join("")}
 # What the application keeps in a workspace
 .tarn/
 
@@ -33,11 +37,17 @@ ${DEPENDENCY_AND_BUILD_FOLDERS.map((name) => `${name}/`).join("\n")}
 !.env.sample
 !.env.template
 `;
+}
 
 const dependencyAndBuildFolders: ReadonlySet<string> = new Set(DEPENDENCY_AND_BUILD_FOLDERS);
 
 export function isDependencyOrBuildFolder(name: string): boolean {
   return dependencyAndBuildFolders.has(name);
+}
+
+/** Whether a name of build output is also one that projects give to folders of their own. */
+export function isAmbiguousFolderName(name: string): boolean {
+  return name === "dist" || name === "build" || name === "target";
 }
 
 /** Whether a file's name says that it holds local settings and secrets, as opposed to an example of them. */

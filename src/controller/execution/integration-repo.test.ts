@@ -32,11 +32,12 @@ test("a copy gets a repository of what belongs to the project, once", async () =
     ".env": "KEY=1",
     "node_modules/a.js": "1",
     "dist/kept.js": "1",
-    "dist/built.js": "1",
+    "dist/new.js": "1",
+    "build/built.js": "1",
   });
   expect(integrationRepoPresent(folder)).toBe(false);
   expect(await ensure("dist/kept.js", "gone.txt", "shoes.txt")).toBe("created");
-  expect(tracked()).toEqual(["dist/kept.js", "shoes.txt"]);
+  expect(tracked()).toEqual(["dist/kept.js", "dist/new.js", "shoes.txt"]);
   expect(integrationRepoPresent(folder)).toBe(true);
 
   const rules = () => readFile(join(folder, ".git/info/exclude"), "utf8");

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ContainerTarget, DockerRunner } from "#sandbox/adapters/docker/runner.ts";
-import { GLOBAL_GITIGNORE_CONTENT } from "#shared/workspace/global-gitignore.ts";
+import { globalGitignore } from "#shared/workspace/global-gitignore.ts";
+import { globalExceptions } from "../workspace/ignores.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import { PLAIN_FOLDER } from "../workspace/records.ts";
 
@@ -13,11 +14,12 @@ const INTEGRATION_MARKER = "tarn-integration";
 const INTEGRATION_EXCLUDES_HEADER = "# tarn-sandbox: global ignore rules";
 
 /**
- * Gets the copy's root, the ignore rules, and on its standard input the paths to track although a rule ignores them. The
- * last line that it writes says whether the repository was made.
+ * Gets the copy's root, each line of the ignore rules, and on its standard input the paths to track although a rule
+ * ignores them. The last line that it writes says whether the repository was made.
  */
 const INTEGRATION_REPO_SCRIPT = `set -eu
 cd "$1"
+shift
 git config --system --get-all safe.directory | grep -qxF '*' || git config --system --add safe.directory '*'
 if [ ! -e .git ]; then
   git init -q
@@ -28,7 +30,7 @@ elif [ ! -e .git/${INTEGRATION_MARKER} ] && ! git rev-parse -q --verify HEAD >/d
 fi
 mkdir -p .git/info
 grep -qsxF '${INTEGRATION_EXCLUDES_HEADER}' .git/info/exclude ||
-  printf '%s\\n%s' '${INTEGRATION_EXCLUDES_HEADER}' "$2" >>.git/info/exclude
+  printf '%s\\n' '${INTEGRATION_EXCLUDES_HEADER}' "$@" >>.git/info/exclude
 if git rev-parse -q --verify HEAD >/dev/null; then echo present; exit; fi
 git add -A
 git update-index --add --remove -z --stdin
@@ -43,7 +45,9 @@ export async function ensureIntegrationRepo(
   tracked: readonly string[],
   root = "/workspace",
 ): Promise<"created" | "present"> {
-  const script = ["sh", "-c", INTEGRATION_REPO_SCRIPT, "sh", root, GLOBAL_GITIGNORE_CONTENT];
+  const files = Object.fromEntries(tracked.map((path) => [path, null]));
+  const rules = globalGitignore(globalExceptions({ files, repos: [] }).get("")!);
+  const script = ["sh", "-c", INTEGRATION_REPO_SCRIPT, "sh", root, ...rules.trimEnd().split("\n")];
   const { code, stdout, stderr } = await docker(["--host", endpoint, "exec", "-i", container, ...script], {
     input: tracked.map((path) => `${path}\0`).join(""),
     timeoutMs: INTEGRATION_REPO_TIMEOUT_MS,

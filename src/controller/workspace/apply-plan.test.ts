@@ -122,6 +122,51 @@ test("each change is told by what the folder holds now", async () => {
   });
 });
 
+test("a file that is renamed where the project keeps such files arrives under its new name", async () => {
+  const renamed = {
+    "build/webpack.js": "build/deeper/vite.js",
+    "src/[a]/target/aim.ts": "src/[a]/target/goal.ts",
+    "history.log": "past.log",
+    "lib/build/a.js": "lib/build/b.js",
+    "lib/a.log": "lib/b.log",
+  };
+  const { copy, plan } = await folderAndCopy(
+    {
+      ...Object.fromEntries(Object.keys(renamed).map((path) => [path, path])),
+      ".gitignore": "/own/dist\n",
+      "own/dist/kept.js": "",
+      "node_modules/kept.js": "",
+    },
+    { repos: [{ dir: "lib", head: "0", indexHash: null }] },
+  );
+  for (const [from, to] of Object.entries(renamed)) {
+    await rm(join(copy, from));
+    await putFile(copy, to, from);
+  }
+  const leftOut = [
+    "own/dist/new.js",
+    "node_modules/new.js",
+    "build/node_modules/new.js",
+    "build/.env",
+    ".env.log",
+    "src/new.log",
+    "src/build/new.js",
+    "lib/target/new.js",
+  ];
+  for (const path of leftOut) await putFile(copy, path, "");
+
+  const { entries } = await plan();
+  const actions = entries.map((entry) => [entry.path, "action" in entry ? entry.action : entry.category]);
+  expect(Object.fromEntries(actions)).toEqual(
+    Object.fromEntries(
+      Object.entries(renamed).flatMap(([from, to]) => [
+        [from, "delete"],
+        [to, "create"],
+      ]),
+    ),
+  );
+});
+
 test("what the rules leave out is told also when the folder can't be reached", async () => {
   const { copy, plan } = await folderAndCopy(
     { "lib/a": "" },

@@ -157,14 +157,14 @@ test("the changes of a copy are what differs from its start and is not ignored",
   await symlink("same.ts", join(root, "now a link"));
   await symlink("edited.ts", join(root, "moved link"));
   await put("dist/kept.js", "2");
-  for (const path of ["toString", "kept.log", "lib/.gitignore"]) await put(path, "1\n");
+  for (const path of ["toString", "kept.log", "lib/.gitignore", "dist/new.js"]) await put(path, "1\n");
   execFileSync("mkfifo", [join(root, "pipe")]);
   // None of these is the thread's work.
   const ignored = [
     "a.tmp",
     "b.log",
     ".env",
-    "dist/new.js",
+    "build/new.js",
     "node_modules/new/a.js",
     "lib/1",
     "lib/dist/a",
@@ -178,6 +178,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
     status: "ok",
     files: [
       { path: "dist/kept.js", status: "modified", size: 1 },
+      { path: "dist/new.js", status: "added", size: 2 },
       { path: "edited.ts", status: "modified", size: 1 },
       { path: "gone.ts", status: "deleted" },
       { path: "kept.log", status: "added", size: 2 },
@@ -190,7 +191,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
       { path: "run.sh", status: "modified", size: 1 },
       { path: "toString", status: "added", size: 2 },
     ],
-    counts: { added: 5, modified: 5, deleted: 2, total: 12 },
+    counts: { added: 6, modified: 5, deleted: 2, total: 13 },
     truncated: false,
     unverified: 0,
   });

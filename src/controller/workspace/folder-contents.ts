@@ -40,10 +40,11 @@ export async function readCheckout(root: string, leftOut: readonly string[]): Pr
   const repositories = new Set([...leftOut, ...index.submodules]);
   const untracked: string[] = [];
   const excluded: string[] = [];
+  const start = { files: Object.fromEntries(index.files), excludedRoots: [] };
   const skipped = [...index.unsupported];
   for (const path of records(others)) {
     if (path.endsWith("/")) repositories.add(path.slice(0, -1));
-    else if (ruleExclusion(path, { files: {}, excludedRoots: [] })) excluded.push(path);
+    else if (ruleExclusion(path, start)) excluded.push(path);
     else {
       const unsupported = unsupportedPath(path);
       if (unsupported) skipped.push(unsupported);

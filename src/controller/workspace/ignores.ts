@@ -1,13 +1,14 @@
 import { writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { GLOBAL_GITIGNORE_CONTENT } from "#shared/workspace/global-gitignore.ts";
+import { globalGitignore } from "#shared/workspace/global-gitignore.ts";
 import { isInCheckout } from "./directory-status.ts";
 import { syncedEnvFiles } from "./env-sync.ts";
 import { git } from "./git.ts";
 import { subRepoDirs } from "./layout.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "./paths.ts";
 import type { Checkpoint } from "./records.ts";
-import { foldersOf, inCheckpoint, pathInRepo, repoDirOf } from "./rules.ts";
+import type { StartingFiles } from "./rules.ts";
+import { inCheckpoint, isProjectFolder, pathInRepo, repoDirOf, startingFolders } from "./rules.ts";
 import { throwawayRepository } from "./throwaway-repository.ts";
 
 /** Tells which files are there but are no work of the thread's. */
@@ -25,7 +26,10 @@ export async function workspaceIgnores(
   // Fails when the copy is gone or a link is in its place.
   await safePath(copyRoot, "any");
   const dirs = checkpoint.repos.map(({ dir }) => dir);
-  const [ignored, synced] = await Promise.all([ignoredInCopy(copyRoot, dirs), syncedEnvFiles(dirname(wholeCopy))]);
+  const [ignored, synced] = await Promise.all([
+    ignoredInCopy(copyRoot, checkpoint),
+    syncedEnvFiles(dirname(wholeCopy)),
+  ]);
   const toWholeCopy = relative(wholeCopy, copyRoot);
   const folders = startingFolders(checkpoint);
   return {
@@ -39,50 +43,62 @@ export async function workspaceIgnores(
 /** What the person's own folder ignores, for a thread that works in it. */
 export async function directoryIgnores(root: string): Promise<Ignores> {
   const dirs = await subRepoDirs(root);
-  const ignored = await ignoredPaths(root, dirs, isInCheckout);
+  const ignored = await ignoredPaths(root, new Map(["", ...dirs].map((dir) => [dir, []])), isInCheckout);
   return { excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path) };
-}
-
-/** Kept beside a checkpoint, since that of a large repository takes a moment to go through. */
-const knownFolders = new WeakMap<Checkpoint, ReadonlySet<string>>();
-
-/** The folders that held a file when the copy was made. */
-export function startingFolders(checkpoint: Checkpoint): ReadonlySet<string> {
-  const folders = knownFolders.get(checkpoint) ?? foldersOf(Object.keys(checkpoint.files));
-  knownFolders.set(checkpoint, folders);
-  return folders;
 }
 
 /** Listings under way, for scans that begin meanwhile. */
 const listings = new Map<string, Promise<IgnoredPaths>>();
 
-function ignoredInCopy(copyRoot: string, dirs: readonly string[]): Promise<IgnoredPaths> {
+function ignoredInCopy(copyRoot: string, checkpoint: Checkpoint): Promise<IgnoredPaths> {
   let listing = listings.get(copyRoot);
   if (!listing) {
     // The copy may hold Git data of the agent's making, whose settings must not count here.
-    listing = ignoredPaths(copyRoot, dirs, async () => false).finally(() => listings.delete(copyRoot));
+    listing = ignoredPaths(copyRoot, globalExceptions(checkpoint), async () => false).finally(() =>
+      listings.delete(copyRoot),
+    );
     listings.set(copyRoot, listing);
   }
   return listing;
 }
 
+type ProjectFiles = Pick<StartingFiles, "files"> & { repos: readonly { dir: string }[] };
+
 /**
- * Lists what is ignored in a folder and in the repositories in it. `hasOwnGit` tells whose own Git data can be used;
- * for another one every file counts as untracked.
+ * For each repository, by its folder, what the global rules must not ignore, since the project has such files itself: of
+ * one that is renamed, only the deletion would count. The project's own rules come after these.
+ */
+export function globalExceptions(checkpoint: ProjectFiles): Map<string, string[]> {
+  const dirs = checkpoint.repos.map(({ dir }) => dir);
+  const exceptions = new Map(["", ...dirs].map((dir) => [dir, [] as string[]]));
+  const add = (path: string, ending: string) => {
+    const dir = repoDirOf(dirs, path);
+    const literal = pathInRepo(dir, path).replace(/[\\*?[]/g, "\\$&");
+    exceptions.get(dir)!.push(`/${literal}${ending}`);
+  };
+  for (const folder of startingFolders(checkpoint)) if (isProjectFolder(checkpoint, folder)) add(folder, "/");
+  const logs = Object.keys(checkpoint.files).filter((path) => path.endsWith(".log"));
+  for (const folder of new Set(logs.map((path) => path.slice(0, path.lastIndexOf("/") + 1)))) add(folder, "*.log");
+  return exceptions;
+}
+
+/**
+ * Lists what is ignored in a folder and in the repositories in it, each given with its exceptions from the global rules.
+ * `hasOwnGit` tells whose own Git data can be used; for another one every file counts as untracked.
  */
 async function ignoredPaths(
   root: string,
-  dirs: readonly string[],
+  exceptions: ReadonlyMap<string, readonly string[]>,
   hasOwnGit: (folder: string) => Promise<boolean>,
 ): Promise<IgnoredPaths> {
   await using scratch = await throwawayRepository();
-  const globalRules = join(scratch.path, "global-rules");
-  await writeFile(globalRules, GLOBAL_GITIGNORE_CONTENT);
   const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
-  const lists = await mapConcurrent(["", ...dirs], 4, async (dir) => {
+  const lists = await mapConcurrent([...exceptions], 4, async ([dir, patterns], index) => {
     const folder = join(root, dir);
     // An agent may have removed it.
     if (!(await lstatIfPresent(folder))?.isDirectory()) return [dir, new Set<string>()] as const;
+    const globalRules = join(scratch.path, `global-rules-${index}`);
+    await writeFile(globalRules, globalGitignore(patterns));
     const output = (await hasOwnGit(folder))
       ? await git(folder, [...list, `--exclude-from=${globalRules}`])
       : await git(folder, ["-c", `core.excludesFile=${globalRules}`, ...list], { env: scratch.environmentFor(folder) });

@@ -31,6 +31,7 @@ test("a checkout's files are told apart, whatever they are called", async () => 
     ".env",
     "node_modules/a/index.js",
     "build/out.js",
+    "dist/new.js",
     ".tarn/logs/a",
     ".artifacts/a",
   );
@@ -44,7 +45,7 @@ test("a checkout's files are told apart, whatever they are called", async () => 
   expect(found).toEqual({
     tracked: [".gitignore", ".gitmodules", "dist/kept.js", "kept-link", "src/with space.ts"],
     trackedCount: 5,
-    untracked: ["new.ts"],
+    untracked: ["dist/new.js", "new.ts"],
     excluded: [".artifacts/a", ".env", ".tarn/logs/a", "build/out.js", "node_modules/a/index.js"],
     artifactsDir: ".artifacts",
     skipped: [

@@ -3,7 +3,13 @@ import { inCheckpoint, pathInRepo, repoDirOf, ruleExclusion, workspacePathOf } f
 
 const version = { hash: "", mode: 0o644 };
 const checkpoint = {
-  files: { "dist/kept.js": version, "app/.env": version, "gone.ts": null, ".git/config": version },
+  files: {
+    "dist/kept.js": version,
+    "node_modules/kept/a.js": version,
+    "app/.env": version,
+    "gone.ts": null,
+    ".git/config": version,
+  },
   excludedRoots: ["lib/nested"],
 };
 
@@ -17,6 +23,10 @@ test.each([
   ["node_modules/a/index.js", "dependencies-or-git"],
   ["app/dist/new.js", "dependencies-or-git"],
   ["dist/kept.js", null],
+  // The project has files of its own there.
+  ["dist/deeper/new.js", null],
+  ["dist/node_modules/a.js", "dependencies-or-git"],
+  ["node_modules/kept/new.js", "dependencies-or-git"],
   // A script, not a folder.
   ["bin/build", null],
   [".env", "ignored"],

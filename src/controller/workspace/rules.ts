@@ -1,12 +1,16 @@
-import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { basename } from "node:path";
+import { isAmbiguousFolderName, isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
 import { relativePath } from "./paths.ts";
-import type { Checkpoint, Skipped } from "./records.ts";
+import type { Skipped } from "./records.ts";
 
 export type RuleExclusion = "artifacts" | "tarn-scaffolding" | "dependencies-or-git" | "ignored" | "nested-repository";
 
 /** What the rules need to know of a repository's starting point. */
-export type StartingFiles = Pick<Checkpoint, "files"> & { excludedRoots: readonly string[] };
+export type StartingFiles = { files: FilesByPath; excludedRoots: readonly string[] };
+
+/** Only the paths count here. */
+type FilesByPath = Readonly<Record<string, unknown>>;
 
 /** Why a file of a repository never counts as a thread's work; null when it may. What the copy started with may. */
 export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExclusion | null {
@@ -16,7 +20,9 @@ export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExcl
   const folders = path.split("/");
   const name = folders.pop()!;
   if (!inCheckpoint(checkpoint, path)) {
-    if (folders.some(isDependencyOrBuildFolder)) return "dependencies-or-git";
+    const isLeftOut = (folder: string, index: number) =>
+      isDependencyOrBuildFolder(folder) && !isProjectFolder(checkpoint, folders.slice(0, index + 1).join("/"));
+    if (folders.some(isLeftOut)) return "dependencies-or-git";
     if (isEnvFile(name)) return "ignored";
   }
   if (checkpoint.excludedRoots.some((root) => isAtOrBelow(path, root))) return "nested-repository";
@@ -34,8 +40,23 @@ export function unsupportedPath(path: string): Skipped | null {
 }
 
 /** Whether the copy started with the file, or should have: Git may track a file that was not there. */
-export function inCheckpoint({ files }: Pick<Checkpoint, "files">, path: string): boolean {
+export function inCheckpoint({ files }: { files: FilesByPath }, path: string): boolean {
   return Object.hasOwn(files, path);
+}
+
+/** Whether a folder is only named like build output: the copy started with files in it, so it is the project's own. */
+export function isProjectFolder(checkpoint: { files: FilesByPath }, folder: string): boolean {
+  return isAmbiguousFolderName(basename(folder)) && startingFolders(checkpoint).has(folder);
+}
+
+/** Kept beside the files, since going through those of a large repository takes a moment. */
+const knownFolders = new WeakMap<FilesByPath, ReadonlySet<string>>();
+
+/** The folders that held a file when the copy was made. */
+export function startingFolders({ files }: { files: FilesByPath }): ReadonlySet<string> {
+  const folders = knownFolders.get(files) ?? foldersOf(Object.keys(files));
+  knownFolders.set(files, folders);
+  return folders;
 }
 
 /** The folders that hold the files, directly or further down. */

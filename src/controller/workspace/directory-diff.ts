@@ -51,7 +51,7 @@ export async function directoryDiff(
     });
 
   const patch = new FittingPatch(maxChars);
-  await diff(work.head ? ["HEAD"] : ["--cached"], [path]);
+  await diff([work.head ?? (await emptyTree(root))], [path]);
   await patch.take(output);
 
   const untracked = work.changes.filter(
@@ -75,6 +75,11 @@ export async function directoryDiff(
   if (patch.truncated) throw new NoDirectoryDiff("This branch's changes are too large to review at once.");
   if (!patch.text) throw new NoDirectoryDiff("There are no changes to review.");
   return { patch: patch.text, scope: { kind: "branch", base }, truncated: false };
+}
+
+/** What stands in for the commit that a new repository lacks. Its id depends on how the repository names its objects. */
+async function emptyTree(root: string): Promise<string> {
+  return (await git(root, ["hash-object", "-t", "tree", "--stdin"], { input: "" })).trim();
 }
 
 /** Names files in the index of another repository as files to come, which makes them additions in its diff. */

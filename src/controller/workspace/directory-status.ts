@@ -17,6 +17,8 @@ export type UncommittedChange = {
 /** All that is uncommitted in a folder, sorted by path, and where its checkout stands. */
 export type UncommittedWork = Pick<GitStatus, "branch" | "head" | "upstream" | "conflicted"> & {
   changes: UncommittedChange[];
+  /** The repositories in it that Git doesn't track; their files are not among the changes. */
+  repositories: string[];
 };
 
 /** The Git status of a folder that a thread works in; null when the folder is in no checkout. */
@@ -24,18 +26,26 @@ export async function directoryStatus(root: string): Promise<GitStatus | null> {
   const work = await uncommittedWork(root);
   if (!work) return null;
   const { directoryChanges, conflicted } = WORKSPACE_LIST_LIMITS;
-  const files = await mapConcurrent(work.changes.slice(0, directoryChanges), 16, async ({ path, status, staged }) => {
-    const found = status === "deleted" ? null : await lstatIfPresent(join(root, path));
-    return { path, status, staged, ...(found?.isFile() && { size: found.size }) };
-  });
+  const listed = work.changes.slice(0, directoryChanges).map(({ path, status, staged }) => ({ path, status, staged }));
   return {
     branch: work.branch,
     head: work.head,
     upstream: work.upstream,
-    files,
+    files: await withSizes(root, listed),
     truncated: work.changes.length > directoryChanges,
     conflicted: work.conflicted.slice(0, conflicted),
   };
+}
+
+/** Adds how large the files are now. */
+export function withSizes<Change extends { path: string; status: ChangeStatus }>(
+  root: string,
+  changes: readonly Change[],
+): Promise<(Change & { size?: number })[]> {
+  return mapConcurrent(changes, 16, async (change) => {
+    const found = change.status === "deleted" ? null : await lstatIfPresent(join(root, change.path));
+    return { ...change, ...(found?.isFile() && { size: found.size }) };
+  });
 }
 
 /** Reads what is uncommitted in a folder, or at one path in it; null when the folder is in no checkout. */
@@ -65,14 +75,19 @@ function parseStatus(output: string, prefix: string): UncommittedWork {
   const headers = new Map<string, string>();
   const changes = new Map<string, UncommittedChange>();
   const conflicted: string[] = [];
+  const repositories: string[] = [];
   for (const record of output.split("\0")) {
     const [, header, value] = HEADER.exec(record) ?? [];
     if (header) headers.set(header, value!);
     const { sides, conflict, path: fullPath } = ENTRY.exec(record)?.groups ?? {};
-    // A folder is a repository of its own.
-    if (!fullPath || fullPath.endsWith("/")) continue;
+    // Staged as new and removed since: neither the commit nor the folder has the file.
+    if (!fullPath || sides === "AD") continue;
 
     const path = fullPath.slice(prefix.length);
+    if (path.endsWith("/")) {
+      repositories.push(path.slice(0, -1));
+      continue;
+    }
     if (conflict) conflicted.push(path);
     const removed = changes.get(path);
     if (removed) {
@@ -105,5 +120,6 @@ function parseStatus(output: string, prefix: string): UncommittedWork {
     upstream: ahead === undefined ? null : { name: headers.get("upstream")!, ahead, behind: behind! },
     conflicted: conflicted.sort(),
     changes: [...changes.values()].sort((a, b) => (a.path < b.path ? -1 : 1)),
+    repositories,
   };
 }

@@ -99,9 +99,17 @@ test("conflicts are told, and so is a repository that has no commit", async () =
   const empty = await temporaryFolder();
   runGit(empty, "init", "--quiet", "--initial-branch=main");
   await writeFile(join(empty, "a"), "1\n");
-  runGit(empty, "add", "a");
-  expect(await directoryStatus(empty)).toMatchObject({ branch: "main", head: null, files: [{ status: "added" }] });
-  expect((await directoryDiff(empty, { maxChars: 999 })).patch).toContain("\n+1\n");
+  await writeFile(join(empty, "gone"), "1\n");
+  runGit(empty, "add", "--all");
+  await rm(join(empty, "gone"));
+  expect(await directoryStatus(empty)).toMatchObject({
+    branch: "main",
+    head: null,
+    files: [{ path: "a", status: "added" }],
+  });
+  const { patch } = await directoryDiff(empty, { maxChars: 999 });
+  expect(filesOf(patch)).toEqual(["a"]);
+  expect(patch).toContain("\n+1\n");
 });
 
 test("a plain folder has no status, also on a machine without git", async () => {

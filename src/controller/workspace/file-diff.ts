@@ -6,19 +6,22 @@ import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { blobDigest } from "./blob-digest.ts";
+import { commitOf } from "./branch-standing.ts";
 import { CopyComparison, startingVersion } from "./changes.ts";
 import { objectRoot } from "./checkpoint.ts";
-import { uncommittedWork } from "./directory-status.ts";
 import { asText, openInside, unlessRefused } from "./file-content.ts";
+import { folderChange } from "./folder-changes.ts";
 import { git } from "./git.ts";
 import { workspaceIgnores } from "./ignores.ts";
-import { lstatIfPresent, readBounded, safeEntryPath } from "./paths.ts";
+import { hasGitData } from "./layout.ts";
+import { lstatIfPresent, readBounded, safeEntryPath, safePath } from "./paths.ts";
 import type { Checkpoint, FileVersion } from "./records.ts";
 import { SYMLINK_MODE } from "./records.ts";
 
 /** One side of a comparison; the content of a link is its target. */
 type Side = { mode: number; content: { text: string } | "binary" | "too-large" };
 
+const SUBMODULE_MODE = 0o160000;
 const NOT_FOUND = { kind: "not-found" } as const;
 
 /** A changed file of a thread's copy, as it was when the copy was made and as it is. */
@@ -35,12 +38,14 @@ export async function copyFileDiff(root: string, checkpoint: Checkpoint, path: s
 /** An uncommitted file of the person's folder, as it is in the current commit and in the folder. */
 export async function directoryFileDiff(root: string, path: string): Promise<WorkspaceFileDiff> {
   if (!isRelativePath(path) || hiddenPath(path)) return NOT_FOUND;
-  const work = await uncommittedWork(root, path);
-  if (!work?.changes.some((change) => change.path === path)) return NOT_FOUND;
-  const after = await currentSide(root, path);
+  const found = await folderChange(root, path);
+  if (!found) return NOT_FOUND;
+  const { repository, change } = found;
+  const file = await currentSide(root, path);
   // Git knows only whether a file can be run.
-  if (after && after.mode !== SYMLINK_MODE) after.mode = after.mode & 0o100 ? 0o755 : 0o644;
-  return fileDiff(path, await committedSide(root, path), after);
+  if (file && file.mode !== SYMLINK_MODE) file.mode = file.mode & 0o100 ? 0o755 : 0o644;
+  const after = file ?? (change.status === "deleted" ? null : await submoduleSide(root, path));
+  return fileDiff(path, await committedSide(repository, change.path), after);
 }
 
 function fileDiff(path: string, before: Side | null, after: Side | null): WorkspaceFileDiff {
@@ -77,12 +82,22 @@ export async function startingSide(root: string, { hash: name, mode }: FileVersi
   return { mode, content: contentOf(bytes) };
 }
 
+/** The commit that a submodule stands at, in the words of Git. */
+const atCommit = (id: string): Side => ({ mode: SUBMODULE_MODE, content: { text: `Subproject commit ${id}\n` } });
+
+async function submoduleSide(root: string, path: string): Promise<Side | null> {
+  const folder = await unlessRefused(safePath(root, path));
+  const commit = folder && hasGitData(folder) && (await commitOf(folder, "HEAD"));
+  return commit ? atCommit(commit) : null;
+}
+
 async function committedSide(root: string, path: string): Promise<Side | null> {
   const env = { GIT_LITERAL_PATHSPECS: "1" };
   // There may be no commit.
   const listed = await git(root, ["ls-tree", "-z", "--long", "HEAD", "--", path], { env, codes: [128] });
-  const [, type, bits, id, size] = /^(\d{3})(\d{3}) blob (\S+) +(\d+)\t/.exec(listed) ?? [];
+  const [, type, bits, id, size] = /^(\d{3})(\d{3}) (?:blob|commit) (\S+) +(\d+|-)\t/.exec(listed) ?? [];
   if (!id) return null;
+  if (type === "160") return atCommit(id);
   const mode = type === "120" ? SYMLINK_MODE : Number.parseInt(bits!, 8);
   if (Number(size) > WORKSPACE_TEXT_FILE_LIMIT) return { mode, content: "too-large" };
   const text = await git(root, ["cat-file", "blob", id]);

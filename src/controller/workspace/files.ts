@@ -25,10 +25,11 @@ import {
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { copyChanges } from "./changes.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "./directory.ts";
-import { directoryStatus } from "./directory-status.ts";
+import { withSizes } from "./directory-status.ts";
 import { asText, openInside } from "./file-content.ts";
 import { copyFileDiff, directoryFileDiff } from "./file-diff.ts";
 import { addFile, assertChangeable, changeEntry, replaceText } from "./file-edits.ts";
+import { folderChanges } from "./folder-changes.ts";
 import { listFolder } from "./folder-listing.ts";
 import type { Ignores } from "./ignores.ts";
 import { directoryIgnores, workspaceIgnores } from "./ignores.ts";
@@ -191,13 +192,12 @@ async function readVisible(
 }
 
 async function directoryChanges(root: string): Promise<WorkspaceChangesReply> {
-  const status = await directoryStatus(root);
-  if (!status) return NOT_MATERIALIZED;
-  const visible = status.files.filter(({ path }) => !hiddenPath(path));
-  const files = visible
-    .slice(0, WORKSPACE_LIST_LIMITS.changes)
-    .map(({ path, status, size }) => ({ path, status, ...(size !== undefined && { size }) }));
+  const found = await folderChanges(root);
+  if (!found) return NOT_MATERIALIZED;
+  const visible = found.changes.filter(({ path }) => !hiddenPath(path));
+  const listed = visible.slice(0, WORKSPACE_LIST_LIMITS.changes).map(({ path, status }) => ({ path, status }));
+  const files = await withSizes(root, listed);
   const counts = { added: 0, modified: 0, deleted: 0, total: files.length };
   for (const file of files) counts[file.status]++;
-  return { status: "ok", files, counts, truncated: status.truncated || files.length < visible.length, unverified: 0 };
+  return { status: "ok", files, counts, truncated: !found.isComplete || files.length < visible.length, unverified: 0 };
 }

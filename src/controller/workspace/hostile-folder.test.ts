@@ -17,6 +17,7 @@ import { directoryDiff } from "./directory-diff.ts";
 import { directoryFingerprint } from "./directory-fingerprint.ts";
 import { directoryStatus } from "./directory-status.ts";
 import { directoryFileDiff } from "./file-diff.ts";
+import { folderChanges } from "./folder-changes.ts";
 import { fetchRepo, pullRepo, readFolderSync } from "./folder-sync.ts";
 import { sourceRoot } from "./git.ts";
 import { directoryIgnores } from "./ignores.ts";
@@ -197,6 +198,9 @@ test("nothing that the application does by itself starts a program that a folder
     "status of a repository below": () => directoryStatus(deep),
     diff: () => directoryDiff(root, { maxChars: 100_000 }),
     "diff of a file": () => directoryFileDiff(root, "a"),
+    "changes in all repositories": () => folderChanges(root),
+    "diffs of files in them": () =>
+      Promise.all(["site/s", "tools/deep/d", "library/l"].map((path) => directoryFileDiff(root, path))),
     fingerprint: () => directoryFingerprint(root),
     ignores: () => directoryIgnores(root),
     apply: async () =>
@@ -216,6 +220,7 @@ test("nothing that the application does by itself starts a program that a folder
     expect(await readdir(marks), name).toEqual([]);
   }
   expect(answers).toMatchObject({
+    "changes in all repositories": { isComplete: true },
     fetch: null,
     "pull of another branch": { status: "pulled" },
     pull: { status: "pulled" },

@@ -61,7 +61,7 @@ async function describe(repo: FoundRepo): Promise<RepoEntry> {
 }
 
 /** False for Git data that can't be used. Whoever reads the repository gets told. */
-async function isRepository(folder: string): Promise<boolean> {
+export async function isRepository(folder: string): Promise<boolean> {
   try {
     await repositoryLayout(folder);
     return true;

@@ -113,3 +113,19 @@ test("a commit counts once, and lines come from the workspace where it tells", (
   });
   expect(workspaceChanges({ commits: [], repos: [], fileChanges: [change, change] }).filesChanged).toBe(1);
 });
+
+test("without a word from the workspace, files and lines come from whoever knows of more files", () => {
+  const told = ["a", "b"].map((path) => ({ path, kind: "modify", additions: 4, deletions: 2 }) as const);
+  const totals = (filesChanged: number, additions: number) => {
+    const differing = { filesChanged, additions, deletions: 0 };
+    const { commits, ...lines } = workspaceChanges({ commits: [], repos: [], fileChanges: told, differing });
+    return Object.values(lines);
+  };
+  expect(totals(15, 30)).toEqual([15, 30, 0]);
+  expect(totals(2, 30)).toEqual([2, 30, 0]);
+  // Nobody has read the files yet.
+  expect(totals(15, 0)).toEqual([15, 0, 0]);
+  expect(totals(2, 0)).toEqual([2, 8, 4]);
+  // Some were committed since.
+  expect(totals(1, 30)).toEqual([2, 8, 4]);
+});

@@ -6,7 +6,13 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { keepSame } from "../../shell/base/keep-same.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
 import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
-import { type StatsCommit, type StatsRepository, type WorkspaceTotals, workspaceChanges } from "./workspace-changes.ts";
+import {
+  type Lines,
+  type StatsCommit,
+  type StatsRepository,
+  type WorkspaceTotals,
+  workspaceChanges,
+} from "./workspace-changes.ts";
 
 type ThreadStatsOptions = {
   /** All runs of the thread, newest first. */
@@ -17,7 +23,7 @@ type ThreadStatsOptions = {
   latestRun: Readonly<Ref<ConversationRun | null>>;
   commits: Readonly<Ref<readonly StatsCommit[]>>;
   repos: Readonly<Ref<readonly StatsRepository[]>>;
-  differingFiles?: () => number | undefined;
+  differing?: () => Lines | undefined;
   now?: () => number;
 };
 
@@ -76,7 +82,7 @@ export function useThreadStats(options: ThreadStatsOptions) {
         commits: commits.value,
         repos: repos.value,
         fileChanges: runs.value.flatMap((run) => stateFor(run.id)?.fileChanges ?? run.fileChanges),
-        differingFiles: options.differingFiles?.() ?? 0,
+        differing: options.differing?.(),
       }),
     ),
   );

@@ -1,6 +1,6 @@
 import type { FileChange } from "#shared/events/progress.ts";
 
-type Lines = { filesChanged: number; additions: number; deletions: number };
+export type Lines = { filesChanged: number; additions: number; deletions: number };
 
 export type StatsCommit = Lines & { id: string; runId?: string | undefined };
 
@@ -18,21 +18,33 @@ type ChangedWork = {
   repos: readonly StatsRepository[];
   /** What the runs say that they changed. */
   fileChanges: readonly FileChange[];
-  /** How many files differ from the project's now, as far as that is known. */
-  differingFiles?: number;
+  /** What differs from the project's files now, as far as that is known. Lines are counted once somebody looks. */
+  differing?: Lines | undefined;
 };
 
-/** What a thread changed altogether, from the workspace where it tells and else from the runs. */
-export function workspaceChanges({ commits, repos, fileChanges, differingFiles = 0 }: ChangedWork): WorkspaceTotals {
+/**
+ * What a thread changed altogether, from the workspace where it tells. Else it comes from the runs or from what differs
+ * now, whichever knows of more files: lines of the one would not fit the files of the other.
+ */
+export function workspaceChanges({ commits, repos, fileChanges, differing }: ChangedWork): WorkspaceTotals {
   const written = [...new Map(commits.map((commit) => [commit.id, commit])).values()];
   const open = repos.flatMap(({ hasChanges, uncommitted }) => (hasChanges && uncommitted ? [uncommitted] : []));
-  const counted: readonly Omit<Lines, "filesChanged">[] =
-    written.length + open.length > 0 ? [...written, ...open] : fileChanges;
-  const inWorkspace = [...written, ...open].reduce((sum, { filesChanged }) => sum + filesChanged, 0);
+  const told = { filesChanged: new Set(fileChanges.map(({ path }) => path)).size, ...linesOf(fileChanges) };
+  if (written.length + open.length > 0) {
+    const work = [...written, ...open];
+    const inWorkspace = work.reduce((sum, { filesChanged }) => sum + filesChanged, 0);
+    return { commits: written.length, filesChanged: Math.max(told.filesChanged, inWorkspace), ...linesOf(work) };
+  }
+  const knowsMore =
+    differing &&
+    (differing.filesChanged > told.filesChanged ||
+      (differing.filesChanged === told.filesChanged && differing.additions + differing.deletions > 0));
+  return { commits: 0, ...(knowsMore ? differing : told) };
+}
+
+function linesOf(changes: readonly Omit<Lines, "filesChanged">[]): Omit<Lines, "filesChanged"> {
   return {
-    commits: written.length,
-    filesChanged: Math.max(new Set(fileChanges.map(({ path }) => path)).size, inWorkspace, differingFiles),
-    additions: counted.reduce((sum, { additions }) => sum + additions, 0),
-    deletions: counted.reduce((sum, { deletions }) => sum + deletions, 0),
+    additions: changes.reduce((sum, { additions }) => sum + additions, 0),
+    deletions: changes.reduce((sum, { deletions }) => sum + deletions, 0),
   };
 }

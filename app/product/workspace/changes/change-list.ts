@@ -2,6 +2,7 @@ import { useDocumentVisibility } from "@vueuse/core";
 import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, watch } from "vue";
 import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
+import { keepSame } from "../../shell/base/keep-same.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { WorkspaceActivity } from "../workspace-activity.ts";
 import type { Differ } from "./differ.ts";
@@ -216,13 +217,21 @@ export function useChangeList(options: ChangeListOptions) {
     contentReading.abort();
   });
 
+  /** The files as they are drawn: with their diff once it is there. */
+  const files = computed(() => sorted.value.map((file) => entries.get(file.path) ?? placeholderEntry(file)));
+
   return {
     list,
     refreshError,
     contents,
     contentGeneration,
-    /** The files as they are drawn: with their diff once it is there. */
-    files: computed(() => sorted.value.map((file) => entries.get(file.path) ?? placeholderEntry(file))),
+    files,
+    lines: computed((before?: { additions: number; deletions: number }) =>
+      keepSame(before, {
+        additions: files.value.reduce((sum, { additions }) => sum + additions, 0),
+        deletions: files.value.reduce((sum, { deletions }) => sum + deletions, 0),
+      }),
+    ),
     refresh: follower.refresh,
     load,
     loadAll,

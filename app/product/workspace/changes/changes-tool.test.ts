@@ -45,6 +45,9 @@ describeWith("Chromium", "the changes of a thread", () => {
     await page.getByText("3 files changed, maybe more").waitFor();
     const list = page.getByRole("navigation", { name: "Changed files" });
     await expect.poll(() => list.getByText("+100").count()).toBe(3);
+    // The line below the composer says the same.
+    const totals = page.getByRole("region", { name: "Thread changes" });
+    await expect.poll(() => totals.textContent()).toMatch(/3 files\s+·\s+\+300/);
     const diffs = page.getByRole("region", { name: "Diffs" });
     const current = () => list.locator("[aria-current=true]").textContent();
     const isOpen = () => diffs.getByRole("button", { name: "b.ts" }).first().getAttribute("aria-expanded");

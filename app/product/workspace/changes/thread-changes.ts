@@ -34,7 +34,10 @@ function createThreadChanges({ threadId, pane, activity, toolStates }: ThreadWor
 
   watchEffect(() => {
     const { value } = changes.list;
-    toolStates.set("changes", { count: value.state === "ready" ? value.list.counts.total : undefined });
+    toolStates.set("changes", {
+      count: value.state === "ready" ? value.list.counts.total : undefined,
+      lines: changes.lines.value,
+    });
   });
 
   return { changes, ignoreWhitespace };

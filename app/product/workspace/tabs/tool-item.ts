@@ -6,6 +6,8 @@ import type { WorkspaceSurface } from "../tools.ts";
 export type ToolState = {
   status?: { kind: string; tone: Tone } | undefined;
   count?: number | undefined;
+  /** Of the changes, as far as they were read. */
+  lines?: { additions: number; deletions: number } | undefined;
   /** One for each part, such as the apps of an environment. */
   dots?: readonly { key: string; tone: Tone; label: string }[] | undefined;
   liveWhenOpen?: boolean | undefined;

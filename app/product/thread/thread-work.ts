@@ -5,6 +5,7 @@ import type { TranscriptScroll } from "../conversation/scroll/transcript-scroll.
 import { type SubmitInterceptor, useFollowupSubmission } from "../conversation/submit/followup-submission.ts";
 import { createNewThreadInterceptor } from "../conversation/submit/new-thread-interceptor.ts";
 import { pendingSteeringForRun } from "../conversation/submit/pending-steering.ts";
+import { usualQueueIntent } from "../conversation/submit/queue-intent.ts";
 import { useRunAnswers } from "../conversation/submit/run-answers.ts";
 import { useRunCancel } from "../conversation/submit/run-cancel.ts";
 import { useProductServices } from "../shell/services/host/product-services.ts";
@@ -59,6 +60,10 @@ export function useThreadWork(options: ThreadWorkOptions) {
     page,
     refreshThread,
   });
+  const usualIntent = computed(() => {
+    const working = activeRunId.value === null ? undefined : findRun(activeRunId.value);
+    return working ? usualQueueIntent(working, choices.selection.value) : null;
+  });
   const submission = useFollowupSubmission({
     conversation: client,
     busy,
@@ -73,6 +78,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
     }),
     answerPendingQuestion: answers.answerQuestionWithMessage,
     canAddToCurrentWork: computed(() => activeRunId.value !== null),
+    usualIntent,
     activeRunId: () => activeRunId.value,
     latestRunId,
     findRun,
@@ -99,6 +105,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
     error,
     busy,
     refreshThread,
+    usualIntent,
     /** The turn that a prompt begins until the thread has its run. One that steers a run stands with it while it works. */
     pendingTurn: computed(() => {
       const sent = pendingFollowup.value;

@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { computed, type EffectScope, effectScope, nextTick, ref, shallowReactive, shallowRef } from "vue";
+import type { QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import { OperationFailure } from "../../shell/base/call-operation.ts";
 import { type Availability, READY } from "../../shell/base/status/availability.ts";
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
 import { type SubmitInterceptor, useFollowupSubmission } from "./followup-submission.ts";
+import { usualQueueIntent } from "./queue-intent.ts";
 
 const scopes: EffectScope[] = [];
 beforeEach(() => {
@@ -26,6 +28,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
     availability: shallowRef<Availability>(READY),
     modelSelection: shallowRef<ModelSelection>({ kind: "auto" }),
     activeRunId: ref<string | null>(null),
+    usualIntent: ref<QueueIntent | null>(null),
     latestRunId: ref<string | null>(null),
     runIds: shallowReactive(new Set<string>()),
     cancelledRunIds: new Set<string>(),
@@ -60,6 +63,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
       scroll: page.scroll as never,
       answerPendingQuestion: page.answer,
       canAddToCurrentWork: computed(() => page.activeRunId.value !== null),
+      usualIntent: page.usualIntent,
       activeRunId: () => page.activeRunId.value,
       findRun(runId) {
         if (page.cancelledRunIds.has(runId)) return { status: "cancelled" };
@@ -73,7 +77,7 @@ function open({ host, follows = false }: { host?: SubmitInterceptor; follows?: b
 }
 
 test("a prompt goes to the thread, and steers the run that works", async () => {
-  const { submitFollowup, pendingFollowup, activeRunId, requests, refreshThread, submit } = open();
+  const { submitFollowup, pendingFollowup, activeRunId, usualIntent, requests, refreshThread, submit } = open();
   submit.mockImplementationOnce(async ({ runId }) => {
     await nextTick();
     expect(pendingFollowup.value).toMatchObject({ status: "sending", targetRunId: null, runId });
@@ -85,7 +89,17 @@ test("a prompt goes to the thread, and steers the run that works", async () => {
   activeRunId.value = "working";
   await submitFollowup({ text: "Also the tests" }, true);
   await submitFollowup({ text: "Then this", queueIntent: "next_task" }, true);
-  expect(requests().map(({ queueIntent }) => queueIntent)).toEqual(["next_task", "current_work", "next_task"]);
+  const working = { engineId: "claude-code:opus" };
+  usualIntent.value = usualQueueIntent(working, { kind: "model", engineId: "ollama:qwen" });
+  await submitFollowup({ text: "Only for the model here" }, false);
+  expect(requests().map(({ queueIntent }) => queueIntent)).toEqual([
+    "next_task",
+    "current_work",
+    "next_task",
+    "next_task",
+  ]);
+  const same = [{ kind: "auto" }, { kind: "model", ...working, reasoningLevel: "high" }] as const;
+  expect(same.map((selection) => usualQueueIntent(working, selection))).toEqual(["current_work", "current_work"]);
 });
 
 test("a prompt that waited comes to the top with its turn, unless it was cancelled or the reader has moved on", async () => {

@@ -51,6 +51,8 @@ type FollowupSubmissionOptions = {
   /** True once the text is the answer to the question that the agent waits with, null at once when there is none. */
   answerPendingQuestion?(text: string): Promise<true> | null;
   canAddToCurrentWork: Readonly<Ref<boolean>>;
+  /** Where a prompt goes while a run works, unless the person says; null when none does. */
+  usualIntent: Readonly<Ref<QueueIntent | null>>;
   activeRunId(): string | null;
   /** The newest run that no longer waits. */
   latestRunId: Readonly<Ref<string | null>>;
@@ -137,7 +139,11 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     const isAgain = failed?.queryId === null && isSameRequest(failed, { prompt, modelSelection: modelSelection.value });
     const again = isAgain ? failed : null;
     const queueIntent =
-      again?.prompt.queueIntent ?? effectiveQueueIntent(prompt.queueIntent, options.canAddToCurrentWork.value);
+      again?.prompt.queueIntent ??
+      effectiveQueueIntent(
+        prompt.queueIntent ?? options.usualIntent.value ?? undefined,
+        options.canAddToCurrentWork.value,
+      );
     const steers = queueIntent === "current_work";
     const followup = {
       prompt: { ...prompt, queueIntent },

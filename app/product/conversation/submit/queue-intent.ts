@@ -1,4 +1,5 @@
-import type { QueueIntent } from "#shared/product/conversation.ts";
+import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
+import type { ModelSelection } from "#shared/product/model-selection.ts";
 
 /** What a prompt that waits does, in the words of its choice and of its row. */
 export const queueIntentLabels: Record<QueueIntent, string> = {
@@ -9,4 +10,10 @@ export const queueIntentLabels: Record<QueueIntent, string> = {
 /** Where a prompt goes: into the work that is under way where it can, unless the person wants a turn of its own. */
 export function effectiveQueueIntent(requested: QueueIntent | undefined, canAddToCurrentWork: boolean): QueueIntent {
   return canAddToCurrentWork ? (requested ?? "current_work") : "next_task";
+}
+
+/** Where a prompt goes unless the person says: what is meant for another model than the one at work must not reach that. */
+export function usualQueueIntent(working: Pick<ConversationRun, "engineId">, selection: ModelSelection): QueueIntent {
+  const isForAnother = selection.kind === "model" && working.engineId !== "" && selection.engineId !== working.engineId;
+  return isForAnother ? "next_task" : "current_work";
 }

@@ -3,12 +3,10 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { PendingFollowup } from "./followup-submission.ts";
 
 /** A message for the working run that has not reached it yet. */
-export type SteeringItem = {
+export type SteeringItem = Pick<ConversationRun, "prompt" | "engineId" | "attachments" | "author"> & {
   /** Null until the controller has answered. */
   id: string | null;
-  prompt: string;
   status: "waiting" | PendingFollowup["status"];
-  author: ConversationRun["author"];
   cancelling: boolean;
   error: string | null;
 };
@@ -33,18 +31,21 @@ export function pendingSteeringForRun(options: PendingSteeringOptions): readonly
   const isTaken = (id: string) => injectedPrompts.some((prompt) => prompt.runId === id);
   const waiting = queuedRuns.filter(({ id, queueIntent }) => queueIntent === "current_work" && !isTaken(id));
   const items = waiting.map(
-    ({ id, prompt, author }): SteeringItem => ({
+    ({ id, prompt, engineId, attachments, author }): SteeringItem => ({
       id,
       prompt,
-      status: "waiting",
+      engineId,
+      attachments,
       author,
+      status: "waiting",
       cancelling: cancellingRunIds.has(id),
       error: null,
     }),
   );
   if (followup?.targetRunId === runId && !isTaken(followup.runId) && !waiting.some(({ id }) => id === followup.runId)) {
     const { queryId, prompt, status, error } = followup;
-    items.push({ id: queryId, prompt: prompt.text, status, author: null, cancelling: false, error });
+    const sent = { prompt: prompt.text, engineId: "", attachments: [], author: null };
+    items.push({ ...sent, id: queryId, status, cancelling: false, error });
   }
   return items;
 }

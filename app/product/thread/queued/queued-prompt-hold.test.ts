@@ -50,7 +50,7 @@ test("who leaves the page lets the queue go on, and learns on coming back whethe
   expect([held.lost.value, held.prompt.value]).toEqual([true, "Prompt of a"]);
 });
 
-test("a prompt that was closed before its hold came is given back, and a failed save keeps it open", async () => {
+test("a prompt that was closed before its hold came is given back, and one that fails to be saved stays open", async () => {
   const { service, ...held } = open();
   const opening = held.open("a");
   held.close();
@@ -60,5 +60,11 @@ test("a prompt that was closed before its hold came is given back, and a failed 
   await held.open("b");
   service.update.mockRejectedValue(new Error("No."));
   await expect(held.save("Other")).rejects.toThrow("No.");
-  expect(held.prompt.value).toBe("Prompt of b");
+  await vi.advanceTimersByTimeAsync(0);
+  expect([held.prompt.value, held.lost.value]).toEqual(["Prompt of b", false]);
+
+  service.renew.mockResolvedValue({ ok: false });
+  await expect(held.save("Other")).rejects.toThrow("No.");
+  await vi.advanceTimersByTimeAsync(0);
+  expect([held.prompt.value, held.lost.value]).toEqual(["Prompt of b", true]);
 });

@@ -54,7 +54,13 @@ export function useQueuedPromptHold(service: QueuedPromptsService, shown: Readon
   onScopeDispose(close);
 
   async function end(change: (hold: Hold) => Promise<unknown>): Promise<void> {
-    await change(held!);
+    const hold = held!;
+    try {
+      await change(hold);
+    } catch (error) {
+      void renew(hold); // it may have failed because the prompt no longer waits
+      throw error;
+    }
     letGo();
   }
 

@@ -81,6 +81,12 @@ describeWith("Chromium", "comments on a thread", () => {
     await select("Silk", "says so");
     await actions().getByRole("button", { name: "Comment" }).click();
     const field = page.getByRole("textbox", { name: "Comment" });
+    await field.pressSequentially("Say @tarn");
+    const card = page.getByRole("dialog", { name: "New comment" });
+    await card.getByText("No matching models.").waitFor();
+    // The list lies over none of the buttons.
+    await card.getByRole("button", { name: "Comment" }).click({ trial: true });
+    await field.fill("");
     await field.pressSequentially("Say @on");
     const list = page.getByRole("listbox", { name: "Model mentions" });
     await list.getByRole("option").first().waitFor();

@@ -21,6 +21,10 @@ test.each([
     { message: QUIT, detail: "Quit." },
   ],
   [
+    { code: "LOCAL_INTERRUPTED", message: "Tarnwick closed before this run started. Retry to run it." },
+    { title: "The run never started", message: expect.stringContaining("nothing was changed"), actions: ["retry"] },
+  ],
+  [
     { code: "NEW_PROJECT_CLASSIFIER_FALLBACK", message: "" },
     { detail: null, actions: [] },
   ],

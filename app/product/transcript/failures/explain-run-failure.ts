@@ -80,6 +80,14 @@ const names: Readonly<Record<Provider, string>> = {
   "custom-openai": "Local AI",
 };
 
+/** So the controller says it, under the code of the runs that it cut off at work. */
+const NEVER_STARTED = /^Tarnwick (?:quit|closed) before this run started\b/;
+const neverStarted: Explanation = {
+  title: "The run never started",
+  message: "Tarnwick restarted before the agent began, so nothing was changed. Your prompt is kept. Retry to run it.",
+  actions: ["retry"],
+};
+
 const OVERLOADED = /\boverloaded\b|\bat capacity\b/i;
 
 /** Says why a run failed and what helps, from the error that it ended with and the engine that it ran on. */
@@ -92,6 +100,7 @@ export function explainRunFailure(
   const text = failureText(error.message);
   const isOverloaded = OVERLOADED.test(`${code?.replaceAll("_", " ") ?? ""} ${error.message}`);
   const explanation =
+    (NEVER_STARTED.test(text) && neverStarted) ||
     (code !== null && Object.hasOwn(known, code) && known[code]) ||
     (isOverloaded && overloaded(providerName(engineId)));
   if (!explanation) {

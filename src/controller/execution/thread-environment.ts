@@ -1,8 +1,11 @@
 import type { TierBuild } from "#ipc/environment.ts";
 import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
 import type { Log } from "#lib/log.ts";
+import type { SecretStatus } from "#sandbox/sandboxes/runtime-plans.ts";
+import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
 import type { Controller } from "../controller.ts";
 import type { ContainerRuntime } from "../runtime/container-runtime.ts";
+import { threadDeclaredSecrets } from "../secrets/declared-by-thread.ts";
 import { localEnvironmentDivergence } from "../thread-mcp/environment-divergence.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
 import type { ActivityHub } from "./activity-hub.ts";
@@ -34,8 +37,21 @@ export class ThreadEnvironment {
         return [];
       }),
     ]);
-    const build = status.state === "ready" ? this.#buildOf(threadId) : null;
-    return { ...status, ...(envConfigDivergence.length > 0 && { envConfigDivergence }), ...(build && { build }) };
+    const divergence = envConfigDivergence.length > 0 && { envConfigDivergence };
+    if (status.state !== "ready") return { ...status, ...divergence };
+    const build = this.#buildOf(threadId);
+    const secrets = [...(status.secrets ?? []), ...(await this.#undeclaredSecrets(threadId))].slice(0, LIMITS.secrets);
+    return { ...status, ...divergence, ...(build && { build }), ...(secrets.length > 0 && { secrets }) };
+  }
+
+  /** What the person could otherwise neither see nor take away. */
+  async #undeclaredSecrets(threadId: string): Promise<SecretStatus[]> {
+    const { controller } = this.#options;
+    const { projectId } = controller.threads.get(threadId);
+    const declared = await threadDeclaredSecrets(controller, threadId);
+    return controller.sandboxSecrets
+      .undeclared(projectId, threadId, declared)
+      .map(({ threadValue, ...secret }) => ({ ...secret, sandboxValue: threadValue }));
   }
 
   summary({ threadId }: OperationRequest<"environment.summary">): OperationReply<"environment.summary"> {

@@ -82,6 +82,34 @@ test("once a declaration has moved, only what was saved for it since then counts
   expect((await launch(before)).env).toEqual({ web: { KEY: "old" } });
 });
 
+test("what is saved but not declared is told too, and whether any app gets it", async () => {
+  const { save, launch, secrets, projectId, threadId } = await withThread();
+  save("project", "web", "MAIL", "never declared", ".");
+  save("thread", "web", "MAIL", "never declared here", ".");
+  save("project", "web", "KEY", "declared", ".");
+  save("project", "web", "SHARED", "for all", ".");
+  save("project", "api", "KEY", "for api", "api");
+  const told = (files: DeclaredSecrets[]) =>
+    secrets
+      .undeclared(projectId, threadId, files)
+      .map(({ repo, app, name, projectValue, threadValue, unused }) => [
+        [repo, app, name].filter(Boolean).join("/"),
+        ...(projectValue ? ["project"] : []),
+        ...(threadValue ? ["thread"] : []),
+        ...(unused ? ["unused"] : []),
+      ]);
+  expect(told(declared)).toEqual([["web/MAIL", "project", "thread"]]);
+
+  const later = [declares(".", ["KEY"], { web: [] })];
+  expect(told(later)).toEqual([
+    ["web/KEY", "project", "unused"],
+    ["web/MAIL", "project", "thread"],
+    ["SHARED", "project", "unused"],
+    ["api/api/KEY", "project", "unused"],
+  ]);
+  expect((await launch(later)).env).toEqual({ web: { MAIL: "never declared here" } });
+});
+
 test("a thread's value becomes the project's", async () => {
   const { store, save, launch, projectId, threadId } = await withThread();
   save("project", "web", "KEY", "old", ".");

@@ -18,6 +18,9 @@ export type SecretStatus = {
   repo?: string;
 };
 
+/** `unused` when none of the thread's apps gets the value. */
+export type UndeclaredSecret = SecretStatus & { unused?: true };
+
 /** The values as their apps receive them, by app, and what the person should know of those that have none. */
 export type LaunchSecrets = { env: Record<string, Record<string, string>>; notices: string[] };
 
@@ -50,6 +53,24 @@ export class SandboxSecrets {
         }),
       ),
     );
+  }
+
+  /** Tells the same of what was saved without being declared, or is so no longer. Apps may get it all the same. */
+  undeclared(projectId: string, threadId: string, declared: readonly DeclaredSecrets[]): UndeclaredSecret[] {
+    const isDeclared = new Set(this.status(projectId, threadId, declared).map(ownerKey));
+    const saved = this.store.saved(projectId, threadId).filter((secret) => !isDeclared.has(ownerKey(secret)));
+    const apps = declared.flatMap(({ repo, apps }) => apps.map(({ name }) => ({ name, repo })));
+    return Array.from(Map.groupBy(saved, ownerKey))
+      .sort(([a], [b]) => (a < b ? -1 : 1))
+      .map(([, values]) => {
+        const { repo, app, name } = values[0]!;
+        const has = (scope: SandboxSecret["scope"]) => values.some((value) => value.scope === scope);
+        return {
+          ...(repo !== "." && { repo }),
+          ...{ app, name, hint: null, projectValue: has("project"), threadValue: has("thread") },
+          ...(receivedSecrets(apps, values, declared).length === 0 && { unused: true }),
+        };
+      });
   }
 
   /** Keeps a value that main sealed, for an app of the thread. */
@@ -101,6 +122,10 @@ export class SandboxSecrets {
     const { env, notices } = layerSandboxSecrets(apps, opened, declared);
     return { env, notices: missing.length > 0 ? [notUnlocked(missing), ...notices] : notices };
   }
+}
+
+function ownerKey({ repo = ".", app, name }: Pick<SecretStatus, "repo" | "app" | "name">): string {
+  return JSON.stringify([repo, app, name]);
 }
 
 /**

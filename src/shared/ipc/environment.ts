@@ -147,7 +147,7 @@ const readyEnvironmentSchema = z.strictObject({
     .array(z.strictObject({ name: unitName, phase, running: z.boolean(), exitCode, log }))
     .max(LIMITS.setupUnits)
     .optional(),
-  /** The secrets that the apps file declares, and whether a value is saved for each; never a value. */
+  /** The secrets that the apps file declares, and others that were saved; whether each has a value, never the value. */
   secrets: z
     .array(
       z.strictObject({
@@ -159,6 +159,8 @@ const readyEnvironmentSchema = z.strictObject({
         hint: z.string().max(LIMITS.secretHint).nullable(),
         projectValue: z.boolean(),
         sandboxValue: z.boolean(),
+        /** Saved, but not declared, and no app gets it. */
+        unused: z.literal(true).optional(),
       }),
     )
     .max(LIMITS.secrets)

@@ -153,6 +153,18 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     expect(bridge.requests("sandboxSecrets.remove")).toEqual([place]);
   });
 
+  test("in a slender pane, how a secret stands is told in one line under its name", async () => {
+    const secret = { app: "web", name: "PAY_KEY", hint: null, projectValue: true, sandboxValue: false };
+    environment = { ...environment, secrets: [secret] };
+    await open({ viewport: { width: 320, height: 800 } });
+    await button("Tools").click();
+    await page.getByTestId("thread-tools-item-environment").click();
+    const standing = (await page.getByText("saved for the project").boundingBox())!;
+    const name = (await page.getByText("web / PAY_KEY", { exact: true }).boundingBox())!;
+    expect(standing.y).toBeGreaterThanOrEqual(name.y + name.height);
+    expect(standing.height).toBeLessThan(2 * name.height);
+  });
+
   test("a start that fails says why, and goes on saying it", async () => {
     environment = { ...environment, workspaceContainer: "stopped" };
     await open();

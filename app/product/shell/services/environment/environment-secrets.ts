@@ -3,7 +3,7 @@ import type { ReadyEnvironment } from "./environment-client.ts";
 
 export type SecretScope = OperationRequest<"sandboxSecrets.save">["scope"];
 
-/** A secret that an apps file declares. What its value is, no window ever learns. */
+/** A secret that an apps file declares, or that was saved without. What its value is, no window ever learns. */
 export type EnvironmentSecret = {
   key: string;
   label: string;
@@ -22,14 +22,14 @@ export type EnvironmentSecret = {
 export function environmentSecrets(status: ReadyEnvironment): EnvironmentSecret[] {
   const appsOf = (repo = ".") =>
     status.repositories?.find(({ dir }) => dir === repo)?.apps ?? status.apps.map(({ name }) => name);
-  return (status.secrets ?? []).map(({ repo, app, name, hint, projectValue, sandboxValue }) => ({
+  return (status.secrets ?? []).map(({ repo, app, name, hint, projectValue, sandboxValue, unused }) => ({
     key: `${repo ?? "."}:${app ?? ""}:${name}`,
     label: [repo, app, name].filter(Boolean).join(" / "),
     hint,
     name,
     repo,
     app,
-    receiver: app ?? appsOf(repo)[0] ?? null,
+    receiver: unused ? null : (app ?? appsOf(repo)[0] ?? null),
     saved: [...(sandboxValue ? (["thread"] as const) : []), ...(projectValue ? (["project"] as const) : [])],
   }));
 }

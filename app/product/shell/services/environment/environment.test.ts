@@ -135,6 +135,7 @@ test("a secret is missing without any value, and one that apps share is saved th
       secret,
       { ...secret, repo: "api", app: "web" },
       { ...secret, repo: "api", name: "KEY", projectValue: true, sandboxValue: true },
+      { ...secret, repo: "api", app: "gone", name: "KEY", projectValue: true, unused: true },
     ],
   });
   const told = [...view.missingSecrets, ...view.savedSecrets].map(({ label, receiver, saved }) => [
@@ -146,6 +147,7 @@ test("a secret is missing without any value, and one that apps share is saved th
     ["TOKEN", null],
     ["api / web / TOKEN", "web"],
     ["api / KEY", "jobs", "thread", "project"],
+    ["api / gone / KEY", null, "project"],
   ]);
 });
 

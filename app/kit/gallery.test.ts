@@ -106,6 +106,30 @@ describeWith("Chromium", "the kit in a window", () => {
     await page.getByText("No matches").waitFor();
   });
 
+  test("what opens beside a button stays in a low window, and scrolls to its last choice", async () => {
+    const height = 220;
+    await page.setViewportSize({ width: 1440, height });
+    const openings = [
+      () => button("Thread tools").click(),
+      () => kit.getByText("Right-click here").click({ button: "right" }),
+      () => kit.getByRole("combobox", { name: "Period" }).click(),
+      () => button("Model").click(),
+    ];
+    for (const open of openings) {
+      await open();
+      const choices = page.locator("[data-reka-popper-content-wrapper]").locator("[role^=menuitem], [role=option]");
+      await choices.first().waitFor();
+      await press("End");
+      const isInside = async (row: Locator) => {
+        const { y, height: rowHeight } = (await row.boundingBox())!;
+        return y >= 0 && y + rowHeight <= height;
+      };
+      await expect.poll(() => isInside(choices.last())).toBe(true);
+      await press("Escape");
+      await choices.first().waitFor({ state: "detached" });
+    }
+  });
+
   test("a finder goes from column to column, and what is chosen may take the focus", async () => {
     const field = page.getByRole("combobox", { name: "Search threads and actions" });
     const marked = () => page.locator("[role=option][data-highlighted]").textContent();

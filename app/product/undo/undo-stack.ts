@@ -1,14 +1,19 @@
+import { useEventListener } from "@vueuse/core";
 import { onMac } from "../shell/base/key-names.ts";
 import { isTextEditing } from "../shell/base/key-targets.ts";
 
-type Undo = { run(): unknown };
+type Undo = {
+  run(): unknown;
+  /** The fields that the person has written in since. */
+  writtenIn: WeakSet<EventTarget>;
+};
 
 /** What the person can still take back, the newest last. */
 const undos: Undo[] = [];
 
 /** Offers an undo to the keyboard. The withdrawal answers whether it was still on offer. */
 export function offerUndo(run: () => unknown): () => boolean {
-  const undo = { run };
+  const undo = { run, writtenIn: new WeakSet<EventTarget>() };
   undos.push(undo);
   return () => {
     const index = undos.indexOf(undo);
@@ -30,10 +35,21 @@ export function isUndoPress({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPres
   return key.toLowerCase() === "z" && metaKey === mac && ctrlKey === !mac && !altKey && !shiftKey;
 }
 
-/** Takes back the newest change when a key press asks for it and does not mean the text that the person writes. */
-export function undoByKey(event: KeyboardEvent): void {
-  if (event.defaultPrevented || !isUndoPress(event) || !hasUndo() || isTextEditing(event.target)) return;
-  event.preventDefault();
-  event.stopPropagation();
-  undoNewest();
+/** Whether a text field has words of its own to take back, which come before the newest change. */
+function hasWords(field: EventTarget | null): boolean {
+  if (!isTextEditing(field)) return false;
+  const isEmpty = !(field as HTMLInputElement).value && !(field as HTMLElement).textContent;
+  return !isEmpty || undos.at(-1)!.writtenIn.has(field!);
+}
+
+/** Takes back the newest change with the undo keys, unless what has the focus has a use for them. */
+export function useUndoKeys(): void {
+  useEventListener(window, "input", ({ target }) => {
+    for (const { writtenIn } of undos) writtenIn.add(target!);
+  });
+  useEventListener(window, "keydown", (event) => {
+    if (event.defaultPrevented || !isUndoPress(event) || !hasUndo() || hasWords(event.target)) return;
+    event.preventDefault();
+    undoNewest();
+  });
 }

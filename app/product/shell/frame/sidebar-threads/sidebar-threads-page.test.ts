@@ -104,6 +104,25 @@ describeWith("Chromium", "the threads in the sidebar", () => {
     await page.getByText("Thread archived").waitFor({ state: "detached" });
   });
 
+  test("the undo keys bring a thread back from an empty field, and elsewhere take back what was written", async () => {
+    const prompt = page.getByRole("textbox", { name: "Prompt" });
+    await choose("Upgrade Node", "Archive");
+    await page.getByText("Thread archived").waitFor();
+    await prompt.focus();
+    await press("Control+z");
+    await lists("Export orders", "Fix the sitemap", "Upgrade Node");
+    await page.getByText("Thread archived").waitFor({ state: "detached" });
+
+    await choose("Upgrade Node", "Archive");
+    await page.getByText("Thread archived").waitFor();
+    await prompt.focus();
+    await press("a", "Control+z");
+    await expect.poll(() => prompt.textContent()).toBe("");
+    await press("Control+z");
+    await choose("Export orders", "Archive");
+    await lists("Fix the sitemap");
+  });
+
   test("archiving asks before it stops a run", async () => {
     Object.assign(threads[0]!, { latestRun: listedRun("running"), liveRunCount: 2 });
     await choose("Export orders", "Archive");

@@ -150,6 +150,11 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
           for (const name of names)
             world.units.set(name, { ...unitOf(name), known: true, alive: false, stopped: true });
         },
+        async endOthers(_, declared) {
+          const others = [...world.units.values()].filter(({ alive, name }) => alive && !declared.includes(name));
+          if (others.length > 0) done.push(`ended ${others.map(({ name }) => name)}`);
+          for (const { name } of others) world.units.delete(name);
+        },
         async carry(_, units) {
           done.push(`carried ${units.map(({ name }) => name)}`);
           for (const unit of units) world.units.set(unit.name, { ...unitOf(unit.name), ...unit, known: true });

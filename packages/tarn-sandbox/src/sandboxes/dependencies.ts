@@ -158,6 +158,8 @@ export type AppUnits = {
   runSetup(target: ContainerTarget, step: SetupStep): Promise<number>;
   /** Ends the units and whatever else holds the ports. */
   stop(target: ContainerTarget, names: readonly string[], ports: readonly number[]): Promise<void>;
+  /** Ends and forgets the apps that are none of these. Setups of repositories go on. */
+  endOthers(target: ContainerTarget, declared: readonly string[]): Promise<void>;
   carry(target: ContainerTarget, units: readonly CarriedUnit[]): Promise<void>;
   inspect(target: ContainerTarget, names: readonly string[]): Promise<AppsState>;
   logTail(target: ContainerTarget, name: string, kind: "app" | "setup", lines: number): Promise<string>;

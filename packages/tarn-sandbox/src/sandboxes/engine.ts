@@ -76,7 +76,7 @@ export class SandboxEngine {
     this.#onDemand = new OnDemand(parts, this.#steps);
     this.#hooks = new RunHooks(parts, this.#steps, this.#onDemand);
     this.#rebuilds = new Rebuilds(parts, this.#steps, this.#hooks);
-    this.#idleSleep = new IdleSleep(parts, this.#rebuilds);
+    this.#idleSleep = new IdleSleep(parts, this.#rebuilds, this.#hooks);
   }
 
   /** How a sandbox is, without keeping it awake. */
@@ -214,7 +214,7 @@ export class SandboxEngine {
     await Promise.all(running.map((sandboxId) => this.refreshShellEnv(sandboxId)));
   }
 
-  /** Puts to sleep what nobody uses, and names it. */
+  /** Puts to sleep what nobody uses, and names it. What stays awake gets the ports that it lacks. */
   sweep(): Promise<string[]> {
     return this.#idleSleep.sweep();
   }

@@ -16,7 +16,7 @@ import { setupUnitNames } from "./launcher.ts";
 import { loadEnvironment } from "./load-environment.ts";
 import type { PreviewRoutes } from "./preview-routes.ts";
 import { readyStatus } from "./ready-status.ts";
-import { layoutDiffers } from "./recreation.ts";
+import { lacksPorts } from "./recreation.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
 import type { SandboxModes } from "./sandbox-modes.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
@@ -55,6 +55,8 @@ type EnvironmentReadsOptions = {
 export class EnvironmentReads {
   readonly #options: EnvironmentReadsOptions;
   readonly #summaries = new Map<string, EnvironmentSummary>();
+  /** The running sandboxes that were seen to lack ports. */
+  readonly #lackPorts = new Set<string>();
   /** The sandboxes whose start is being followed. */
   readonly #watched = new Set<string>();
   #isClosed = false;
@@ -171,11 +173,16 @@ export class EnvironmentReads {
     const workspaceContainer = running === "none" || running === "stopped" ? running : "running";
     const asleep = target ? null : modes.asleep(workspace.id);
     const runtime = modes.state(sandboxId, workspace.id);
+    const portsPending = running !== "none" && lacksPorts(context, workspace.id, plan);
+    if (sandboxId !== null) {
+      if (portsPending && target) this.#lackPorts.add(sandboxId);
+      else this.#lackPorts.delete(sandboxId);
+    }
     const status = readyStatus({
       path,
       plan,
       workspaceContainer,
-      portsPending: running !== "none" && layoutDiffers(context, workspace.id, plan),
+      portsPending,
       apps,
       services: serviceEntries,
       setupUnits,
@@ -208,6 +215,11 @@ export class EnvironmentReads {
 
   forgetSummary(sandboxId: string): void {
     this.#summaries.delete(sandboxId);
+  }
+
+  /** Whether the sandbox was seen to lack ports since this was last asked. */
+  takeLackOfPorts(sandboxId: string): boolean {
+    return this.#lackPorts.delete(sandboxId);
   }
 
   #derivedSummary(sandboxId: string): EnvironmentSummary {

@@ -50,6 +50,23 @@ test.each(["busy", "terminals"] as const)(
   },
 );
 
+test("ports that come to be declared while nobody works in the sandbox are published", async () => {
+  const { engine, news, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  world.apps = APPS.replace("3000", "4000");
+  await engine.read(THREAD);
+  news();
+  for (const use of ["busy", "terminals"] as const) {
+    world[use] = true;
+    await engine.sweep();
+    world[use] = false;
+  }
+  expect(news()).toEqual([]);
+  await engine.sweep();
+  expect(news()).toEqual(["created container 2", "launched web"]);
+  expect(await engine.read(THREAD)).toMatchObject({ portsPending: false });
+});
+
 test("work that goes on keeps a sandbox awake, and work that comes later wakes it", async () => {
   const { deps, engine, news, world } = scriptedSandbox(APPS);
   await engine.start(THREAD);

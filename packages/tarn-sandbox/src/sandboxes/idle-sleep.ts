@@ -1,6 +1,7 @@
 import { kindOf, reasonOf } from "../failure-text.ts";
 import type { SleepMark } from "./dependencies.ts";
 import type { Rebuilds } from "./rebuilds.ts";
+import type { RunHooks } from "./run-hooks.ts";
 import type { EngineParts } from "./sandbox-steps.ts";
 
 const IDLE_SLEEP_MS = 15 * 60_000;
@@ -11,12 +12,14 @@ const VIEWER_KEEPALIVE_MAX_MS = 2 * 60 * 60_000;
 export class IdleSleep {
   readonly #parts: EngineParts;
   readonly #rebuilds: Pick<Rebuilds, "isActive">;
+  readonly #hooks: Pick<RunHooks, "sandboxIdle">;
   /** When somebody last looked at each sandbox. */
   readonly #seenAt = new Map<string, number>();
 
-  constructor(parts: EngineParts, rebuilds: Pick<Rebuilds, "isActive">) {
+  constructor(parts: EngineParts, rebuilds: Pick<Rebuilds, "isActive">, hooks: Pick<RunHooks, "sandboxIdle">) {
     this.#parts = parts;
     this.#rebuilds = rebuilds;
+    this.#hooks = hooks;
   }
 
   /** Somebody looks at the sandbox, which counts for a while after it was last used. */
@@ -59,13 +62,23 @@ export class IdleSleep {
     for (const workspaceId of running) {
       try {
         const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
-        const reason = sandboxId && this.#reasonToSleep(sandboxId);
-        if (reason && (await this.sleep(sandboxId, reason))) asleep.push(sandboxId);
+        if (sandboxId === null) continue;
+        const reason = this.#reasonToSleep(sandboxId);
+        if (!reason) await this.#publishPorts(sandboxId);
+        else if (await this.sleep(sandboxId, reason)) asleep.push(sandboxId);
       } catch (error) {
         context.log(`Could not put an idle sandbox to sleep (${reasonOf(error)}).`);
       }
     }
     return asleep;
+  }
+
+  /** An apps file can change while nobody works in the sandbox. Then no run's end brings the new ports. */
+  async #publishPorts(sandboxId: string): Promise<void> {
+    const { context, reads, workflows } = this.#parts;
+    if (context.deps.activity.busy(sandboxId) || this.#isInUse(sandboxId) || !reads.takeLackOfPorts(sandboxId)) return;
+    await workflows.run(sandboxId, () => this.#hooks.sandboxIdle(sandboxId));
+    context.deps.activity.changed?.(sandboxId);
   }
 
   #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {

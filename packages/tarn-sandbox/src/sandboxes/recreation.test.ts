@@ -59,6 +59,34 @@ test("a container whose ports change while nothing was asked to run starts nothi
   expect(news()).toEqual(["created container 1", "created container 2"]);
 });
 
+test.each(["worker: {startup: work}", "worker: {}", null])(
+  "apps that are no longer declared end with the run, beside terminals too (left: %s)",
+  async (left) => {
+    const { engine, news, world } = scriptedSandbox("apps: {worker: {startup: work}, job: {startup: count}}");
+    await engine.start(THREAD);
+    news();
+    world.apps = left && `apps: {${left}}`;
+    world.terminals = true;
+    world.busy = true;
+    await engine.sandboxIdle(THREAD);
+    expect(news()).toEqual([]);
+    world.busy = false;
+    await engine.sandboxIdle(THREAD);
+    expect(news()).toEqual([left?.includes("work}") ? "ended job" : "ended worker,job"]);
+  },
+);
+
+test("only ports that the container lacks are pending", async () => {
+  const { engine, world } = scriptedSandbox(
+    "apps: {web: {port: 3000, startup: serve}, api: {port: 4000, startup: serve}}",
+  );
+  await engine.start(THREAD);
+  world.apps = appsAt(3000);
+  expect(await engine.read(THREAD)).toMatchObject({ portsPending: false });
+  world.apps = appsAt(5000);
+  expect(await engine.read(THREAD)).toMatchObject({ portsPending: true });
+});
+
 test("apps that ended with Docker during a run come back after it", async () => {
   const { engine, news, world } = scriptedSandbox(appsAt(3000));
   await engine.start(THREAD);

@@ -15,8 +15,18 @@ export function startsWithSandbox(unit: UnitState | undefined): boolean {
 
 /** Whether the container publishes other ports than the plan declares. */
 export function layoutDiffers(context: EngineContext, workspaceId: string, { ports }: EnvironmentPlan): boolean {
-  const published = context.deps.containers.workspace.receipt(workspaceId)?.receipt.ports ?? [];
-  return portList(ports) !== portList(published.map(({ containerPort }) => containerPort));
+  return portList(ports) !== portList(publishedPorts(context, workspaceId));
+}
+
+/** Whether the plan declares ports that the container does not publish. */
+export function lacksPorts(context: EngineContext, workspaceId: string, { ports }: EnvironmentPlan): boolean {
+  const published = publishedPorts(context, workspaceId);
+  return ports.some((port) => !published.includes(port));
+}
+
+function publishedPorts({ deps }: EngineContext, workspaceId: string): number[] {
+  const { ports = [] } = deps.containers.workspace.receipt(workspaceId)?.receipt ?? {};
+  return ports.map(({ containerPort }) => containerPort);
 }
 
 function portList(ports: readonly number[]): string {

@@ -5,7 +5,7 @@ import type {
   EnsureHooks,
   EnsureOptions,
 } from "../adapters/docker/workspace/workspace-containers.ts";
-import type { PlannedApp } from "../definition/plan/environment-plan.ts";
+import type { EnvironmentPlan, PlannedApp } from "../definition/plan/environment-plan.ts";
 import { kindOf } from "../failure-text.ts";
 import type { ToolchainResult } from "../images/tools/sandbox-toolchain.ts";
 import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
@@ -261,11 +261,14 @@ export class RunHooks {
     const steps = this.#steps;
     try {
       const workspace = sandboxes.workspace(sandboxId);
-      if (!workspace || activity.busy(sandboxId) || steps.terminalsOpen(sandboxId)) return;
+      if (!workspace || activity.busy(sandboxId)) return;
       const entry = containers.workspace.receipt(workspace.id);
       if (entry?.phase !== "running") return;
       const loaded = await reads.load(workspace);
       if (loaded.kind === "invalid" || loaded.kind === "not-prepared") return;
+      await this.#endUndeclared(workspace.id, loaded.kind === "ok" ? loaded.plan : null);
+      // The rest may take another container, which would end the person's terminals.
+      if (steps.terminalsOpen(sandboxId)) return;
       if (loaded.kind === "none") {
         if (!entry.receipt.ports?.length) return;
         const tier = forks.tierOption(workspace.id, []);
@@ -288,6 +291,18 @@ export class RunHooks {
       await steps.relaunchOwed(sandboxId, loaded, target);
     } catch (error) {
       context.log(`Could not apply the new app ports after the run (${kindOf(error)}).`);
+    }
+  }
+
+  /** Nobody could see or stop what goes on after it was taken out of the apps file. */
+  async #endUndeclared(workspaceId: string, plan: EnvironmentPlan | null): Promise<void> {
+    const { context } = this.#parts;
+    const declared = plan ? [...plan.apps, ...plan.setupOnly].map(({ name }) => name) : [];
+    try {
+      const running = await context.runningTarget(workspaceId);
+      if (typeof running !== "string") await context.deps.containers.apps.endOthers(running.target, declared);
+    } catch (error) {
+      context.log(`Could not end the apps that are no longer declared (${kindOf(error)}).`);
     }
   }
 

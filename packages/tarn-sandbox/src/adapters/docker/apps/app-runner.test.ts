@@ -134,6 +134,20 @@ describeWith("a Docker engine", "the units of a container", () => {
     await expect.poll(() => run("pgrep -fc '[_]twk'")).toBe("0");
   });
 
+  inEachShell("end when they are no longer declared, and are new when they are again (%s)", async (shell) => {
+    begin(shell);
+    const servers = () => run("pgrep -fc '^sleep 4321' || true");
+    const launch = (name: string, first = "") =>
+      apps.launch(target, unit(name, { startup: [`${first}exec sleep 4321`] }));
+    await Promise.all([launch("web", 'trap "" TERM; '), launch("web-2"), launch("old")]);
+    await expect.poll(servers).toBe("3");
+    await apps.endOthers(target, ["web-2", "new"]);
+    expect(servers()).toBe("1");
+    expect([await state("web-2"), await state("old")]).toMatchObject([{ alive: true }, { known: false }]);
+    await apps.endOthers(target, []);
+    expect(servers()).toBe("0");
+  });
+
   test("do not wait for a setup that the container's end cut short", async () => {
     const repoSetup = ["until [ -e /workspace/go ]; do sleep 0.1; done"];
     const both = ["one", "two"].map((name) => unit(name, { repoSetup, startup: ["sleep 1000"] }));

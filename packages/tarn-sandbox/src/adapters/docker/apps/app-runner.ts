@@ -15,6 +15,7 @@ import { checkLaunch, checkNames, checkRepoDir, envHandoff, launchArguments } fr
 import {
   APP_CARRY_SCRIPT,
   APP_CLEAR_SETUP_SCRIPT,
+  APP_END_OTHERS_SCRIPT,
   APP_LAUNCH_SCRIPT,
   APP_LOGS_SCRIPT,
   APP_SETUP_TARGET_SCRIPT,
@@ -218,6 +219,14 @@ export class AppRunner implements AppUnits {
         ...purpose,
         timeoutMs: CHANGE_MS,
       }),
+    );
+  }
+
+  async endOthers(target: ContainerTarget, declared: readonly string[]): Promise<void> {
+    checkNames(declared);
+    const purpose = { logged: "end undeclared apps in", told: "end apps that are no longer declared" };
+    await this.#changes.run(target.container, () =>
+      this.#perform(target, APP_END_OTHERS_SCRIPT, declared, { ...purpose, timeoutMs: CHANGE_MS }),
     );
   }
 

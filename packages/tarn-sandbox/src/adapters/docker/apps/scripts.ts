@@ -14,6 +14,7 @@ export const APP_SUPERVISOR_SCRIPT = UNITS + PORTS + SETUPS + part("supervisor")
 /** Without arguments it tells only of repositories and ports. */
 export const APP_STATUS_SCRIPT = UNITS + part("status");
 export const APP_STOP_SCRIPT = UNITS + PORTS + part("stop");
+export const APP_END_OTHERS_SCRIPT = UNITS + part("end-others");
 export const APP_CARRY_SCRIPT = UNITS + part("carry");
 export const APP_CLEAR_SETUP_SCRIPT = UNITS + part("clear-setup");
 export const APP_LOGS_SCRIPT = UNITS + part("logs");

@@ -3,13 +3,15 @@ import { useEventListener } from "@vueuse/core";
 const FOCUSABLE =
   "a[href], button:not(:disabled), input:not(:disabled), select:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex='-1']), [contenteditable='true']";
 /** Whoever worked in one of these does not go on in another. */
-const REGION = "main, nav, aside, [role=dialog], [role=alertdialog]";
+const REGION = "main, nav, aside, [role=dialog], [role=alertdialog], [role=menu]";
+/** The name of a page. Threads say themselves where one goes on in them. */
+const PAGE_NAME = "main:not([role=tabpanel] *) h1";
 /** More than a removed row holds. */
 const REACH = 8;
 
 /**
  * The browser drops the focus when its element goes, and whoever works by keyboard begins again at the top of the window.
- * Here it goes to what is nearest.
+ * Here it goes to what is nearest, and from a page that was left to the name of the next one.
  */
 export function useFocusKeeper(): void {
   let isKeyDown = false;
@@ -24,8 +26,12 @@ export function useFocusKeeper(): void {
     if (relatedTarget || !(target instanceof HTMLElement)) return;
     const nearby = nearestTo(target);
     const goOn = () => {
-      if (target.isConnected || document.activeElement !== document.body) return;
-      nearby.find((element) => element.isConnected && element.checkVisibility())?.focus();
+      if (document.activeElement !== document.body) return;
+      const isPageLeft = target.closest("[inert]") !== null;
+      if (target.isConnected && !isPageLeft) return;
+      const next = isPageLeft ? null : nearby.find((element) => element.isConnected && element.checkVisibility());
+      if (next) next.focus();
+      else focusPageName();
     };
     setTimeout(() => {
       // What gets the focus before the key is up would take it for its own.
@@ -33,6 +39,13 @@ export function useFocusKeeper(): void {
       else goOn();
     });
   });
+}
+
+function focusPageName(): void {
+  const name = document.querySelector<HTMLElement>(PAGE_NAME);
+  name?.setAttribute("tabindex", "-1");
+  // A page that the person comes back to is where they left it.
+  name?.focus({ preventScroll: true });
 }
 
 /** What follows an element first, then what stands before it. */

@@ -73,6 +73,8 @@ test.each([
   ["ArrowRight", "c", "a"],
   ["Home", "c", "a"],
   ["End", "a", "c"],
+  ["Enter", "b", "b"],
+  [" ", "b", "b"],
   ["x", "a", undefined],
 ])("%s on the tab %s leads to %s", (key, focused, expected) => {
   expect(tabAfterKey(key, ["a", "b", "c"], focused)).toBe(expected);

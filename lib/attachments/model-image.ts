@@ -1,3 +1,4 @@
+import { isPicture } from "#shared/product/is-picture.ts";
 import { MAX_RUN_ATTACHMENT_BYTES } from "#shared/product/prompt-attachment-limits.ts";
 import { isEmbeddableImageMediaType } from "../agent-engines/history/attachment-text.ts";
 import type { Log } from "../log.ts";
@@ -50,12 +51,6 @@ export async function preprocessImageForModel(content: Buffer, mediaType: string
     );
     return sent;
   }
-}
-
-/** Whether models can see files of the type as pictures, if need be in another form. Drawings are text to them. */
-export function isPicture(mediaType: string): boolean {
-  const [type = ""] = mediaType.toLowerCase().split(";", 1);
-  return type.startsWith("image/") && type !== "image/svg+xml";
 }
 
 /** Whether models take files of the type as they are, or can't see them as pictures at all. */

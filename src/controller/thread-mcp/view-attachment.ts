@@ -1,6 +1,6 @@
 import { isEmbeddableImageMediaType } from "#lib/agent-engines/history/attachment-text.ts";
-import { isPicture } from "#lib/attachments/model-image.ts";
 import { viewAttachmentBody } from "#lib/mcp/tools/thread.ts";
+import { isPicture } from "#shared/product/is-picture.ts";
 import type { AttachmentFile, AttachmentSummary, RunAttachments } from "../storage/attachments.ts";
 import type { Caller } from "./callers.ts";
 import { parseBody } from "./http-error.ts";

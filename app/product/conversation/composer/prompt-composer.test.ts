@@ -340,7 +340,7 @@ describeWith("Chromium", "a composer", () => {
     await paste({ name: `${"a-long-name-".repeat(9)}.txt`, type: "text/plain", content: "a" });
     await box().getByRole("group").waitFor();
     await page.setViewportSize({ width: 320, height: 900 });
-    expect(await box().evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
+    await expect.poll(() => box().evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
     await page.keyboard.type("Half a sentence");
     await page.reload();
     await page.getByText(/Draft restored — last edited \d\d:\d\d. Its file was not kept: attach it again./).waitFor();

@@ -3,7 +3,7 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import type { PendingFollowup } from "./followup-submission.ts";
 
 /** A message for the working run that has not reached it yet. */
-export type SteeringItem = Pick<ConversationRun, "prompt" | "engineId" | "attachments" | "author"> & {
+export type SteeringItem = Pick<ConversationRun, "prompt" | "attachments" | "author"> & {
   /** Null until the controller has answered. */
   id: string | null;
   status: "waiting" | PendingFollowup["status"];
@@ -31,10 +31,9 @@ export function pendingSteeringForRun(options: PendingSteeringOptions): readonly
   const isTaken = (id: string) => injectedPrompts.some((prompt) => prompt.runId === id);
   const waiting = queuedRuns.filter(({ id, queueIntent }) => queueIntent === "current_work" && !isTaken(id));
   const items = waiting.map(
-    ({ id, prompt, engineId, attachments, author }): SteeringItem => ({
+    ({ id, prompt, attachments, author }): SteeringItem => ({
       id,
       prompt,
-      engineId,
       attachments,
       author,
       status: "waiting",
@@ -44,7 +43,7 @@ export function pendingSteeringForRun(options: PendingSteeringOptions): readonly
   );
   if (followup?.targetRunId === runId && !isTaken(followup.runId) && !waiting.some(({ id }) => id === followup.runId)) {
     const { queryId, prompt, status, error } = followup;
-    const sent = { prompt: prompt.text, engineId: "", attachments: [], author: null };
+    const sent = { prompt: prompt.text, attachments: [], author: null };
     items.push({ ...sent, id: queryId, status, cancelling: false, error });
   }
   return items;

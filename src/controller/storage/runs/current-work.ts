@@ -1,6 +1,5 @@
-import { deepTestPromptForModel } from "#lib/agent-runs/payload/deep-test-prompt.ts";
-import { isPicture } from "#lib/attachments/model-image.ts";
-import { parseGoalSlashCommand } from "#lib/goals/slash-command.ts";
+import { needsOwnTurn } from "#lib/agent-runs/own-turn-commands.ts";
+import { isPicture } from "#shared/product/is-picture.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_FREE } from "./prompt-queue.ts";
@@ -44,7 +43,7 @@ export class CurrentWork {
       this.#sqlite,
       "thread_id = ? AND status = 'queued' AND parent_run_id IS NULL AND queue_intent = 'current_work'",
       absorbing.threadId,
-    ).find(({ intent }) => !isCommand(intent.prompt));
+    ).find(({ intent }) => !needsOwnTurn(intent.prompt));
     // Blank prompts say nothing to a run at work, and those from a live preview are bound to their own browser.
     if (!head?.intent.prompt.trim() || head.intent.previewContext) return null;
     if (!runExists(this.#sqlite, `id = ? AND ${IS_FREE}`, head.id, new Date().toISOString())) return null;
@@ -122,9 +121,4 @@ export class CurrentWork {
       return delivery.get(runId, first, first + DELIVERY_EVENTS, promptId) === undefined;
     };
   }
-}
-
-/** What a command asks for is prepared together with a run of its own; an engine at work would read its bare words. */
-function isCommand(prompt: string): boolean {
-  return parseGoalSlashCommand(prompt) !== null || deepTestPromptForModel(prompt) !== prompt;
 }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { applyChange, type FileChange, readForEdit } from "./change-file.ts";
 import { type Hunk, type PatchedFile, parsePatch, patchText } from "./patch-text.ts";
-import { asIn, asWhole, readableText } from "./text-file.ts";
+import { asReplacement, formOf } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const EXAMPLE = `*** Begin Patch
@@ -61,7 +61,7 @@ async function changesOf(kit: Toolkit, file: PatchedFile): Promise<FileChange[]>
   if (file.kind === "add") {
     await assertFree(kit, path);
     const text = file.lines.map((line) => `${line}\n`).join("");
-    return [{ path, before: null, after: asIn("", text) }];
+    return [{ path, before: null, after: asReplacement("", text) }];
   }
   const before = await readForEdit(kit, path);
   if (file.kind === "delete") return [{ path, before, after: null }];
@@ -81,7 +81,8 @@ async function assertFree({ place }: Toolkit, path: string): Promise<void> {
 
 function patched(before: string, hunks: readonly Hunk[], path: string): string {
   try {
-    return asWhole(before, patchText(readableText(before), hunks, asIn(before, "\n")));
+    const form = formOf(before);
+    return form.mark + patchText(before.slice(form.mark.length), hunks, form);
   } catch (error) {
     throw new Error(`The patch does not fit ${path}: ${(error as Error).message}`);
   }

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { applyChange, readForEdit } from "./change-file.ts";
-import { asIn } from "./text-file.ts";
+import { formOf, type TextForm } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const pathSchema = z.string().min(1).describe("Relative to the workspace folder, or absolute.");
@@ -24,7 +24,7 @@ export function editTool(kit: Toolkit): ToolBody {
     }),
     async run({ path, ...edit }, use) {
       const before = await readForEdit(kit, path);
-      await applyChange(kit, { path, before, after: replaced(before, editIn(before, edit), path) }, use);
+      await applyChange(kit, { path, before, after: replaced(before, editIn(formOf(before), edit), path) }, use);
       return textResult(`Changed ${path}.`);
     },
   });
@@ -38,8 +38,9 @@ export function multiEditTool(kit: Toolkit): ToolBody {
     input: z.object({ path: pathSchema, edits: z.array(editSchema).min(1) }),
     async run({ path, edits }, use) {
       const before = await readForEdit(kit, path);
+      const form = formOf(before);
       const after = edits
-        .map((edit) => editIn(before, edit))
+        .map((edit) => editIn(form, edit))
         .reduce((text, edit, index) => replaced(text, edit, path, `Edit ${index + 1}: `), before);
       await applyChange(kit, { path, before, after }, use);
       return textResult(`Made ${edits.length} changes in ${path}.`);
@@ -47,8 +48,8 @@ export function multiEditTool(kit: Toolkit): ToolBody {
   });
 }
 
-function editIn(file: string, { oldString, newString, ...edit }: Edit): Edit {
-  return { ...edit, oldString: asIn(file, oldString), newString: asIn(file, newString) };
+function editIn({ write }: TextForm, { oldString, newString, ...edit }: Edit): Edit {
+  return { ...edit, oldString: write(oldString), newString: write(newString) };
 }
 
 function replaced(file: string, { oldString, newString, replaceAll }: Edit, path: string, which = ""): string {

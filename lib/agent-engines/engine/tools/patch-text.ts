@@ -1,3 +1,5 @@
+import type { TextForm } from "./text-file.ts";
+
 /** A part of a file that a patch changes. */
 export type Hunk = {
   /** A line above it, as the head of its function. */
@@ -69,9 +71,12 @@ function parseHunks(path: string, body: string[]): Hunk[] {
   return hunks.filter(({ lines }) => lines.length > 0);
 }
 
-/** The text with the hunks applied, in their order. Its lines end with `lineEnd`. */
-export function patchText(text: string, hunks: readonly Hunk[], lineEnd: string): string {
-  const lines = text.split(lineEnd);
+/** A line with the bytes that it has in the file. */
+type Line = { text: string; inFile: string };
+
+/** A file's text with the hunks applied, in their order. What they leave alone keeps its bytes. */
+export function patchText(file: string, hunks: readonly Hunk[], { lineEnd, read, write }: TextForm): string {
+  const lines: Line[] = file.split(lineEnd).map((inFile) => ({ text: read(inFile), inFile }));
   let from = 0;
   for (const hunk of hunks) {
     if (hunk.below !== null) from = findLines(lines, [hunk.below], from, false) + 1;
@@ -80,24 +85,24 @@ export function patchText(text: string, hunks: readonly Hunk[], lineEnd: string)
     // Lines that stay are taken from the file, whose blanks may differ.
     let taken = at;
     const replacement = hunk.lines.flatMap((line) => {
-      if (line.kind === "+") return [line.text];
+      if (line.kind === "+") return [{ text: line.text, inFile: write(line.text) }];
       const kept = lines[taken++]!;
       return line.kind === " " ? [kept] : [];
     });
     lines.splice(at, old.length, ...replacement);
     from = at + replacement.length;
   }
-  return lines.join(lineEnd);
+  return lines.map(({ inFile }) => inFile).join(lineEnd);
 }
 
-const endOf = (lines: string[]) => (lines.at(-1) === "" ? lines.length - 1 : lines.length);
+const endOf = (lines: Line[]) => (lines.at(-1)?.text === "" ? lines.length - 1 : lines.length);
 
 /** Models remember blanks less well than words, so these count only as long as that finds something. */
 const LIKENESSES = [(line: string) => line, (line: string) => line.trimEnd(), (line: string) => line.trim()];
 
-function findLines(lines: string[], wanted: string[], from: number, isLast: boolean): number {
+function findLines(lines: Line[], wanted: string[], from: number, isLast: boolean): number {
   for (const form of LIKENESSES) {
-    const fits = (at: number) => wanted.every((line, index) => form(lines[at + index] ?? "\0") === form(line));
+    const fits = (at: number) => wanted.every((line, index) => form(lines[at + index]?.text ?? "\0") === form(line));
     const last = endOf(lines) - wanted.length;
     if (isLast && last >= from && fits(last)) return last;
     for (let at = from; at + wanted.length <= lines.length; at++) if (fits(at)) return at;

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
-import { assertText, readableText, toByteText } from "./text-file.ts";
+import { assertText, formOf, toByteText } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const MOST_LINES = 2_000;
@@ -38,12 +38,16 @@ export function readTool({ place, seen }: Toolkit): ToolBody {
         return { ok: true, content: [{ type: "image", mediaType, base64: Buffer.from(bytes).toString("base64") }] };
       }
       assertText(path, bytes);
-      return textResult(numberedLines(readableText(toByteText(bytes)), { path, offset, limit }));
+      const file = toByteText(bytes);
+      const { isUtf8, read } = formOf(file);
+      return textResult(numberedLines(read(file), { path, offset, limit, isUtf8 }));
     },
   });
 }
 
-function numberedLines(text: string, { path, offset, limit }: { path: string; offset: number; limit: number }): string {
+type Part = { path: string; offset: number; limit: number; isUtf8: boolean };
+
+function numberedLines(text: string, { path, offset, limit, isUtf8 }: Part): string {
   if (text === "") return `[${path} is empty.]`;
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
   if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines.`);
@@ -57,7 +61,9 @@ function numberedLines(text: string, { path, offset, limit }: { path: string; of
     shown.push(numbered);
   }
   const last = offset + shown.length - 1;
-  if (offset === 1 && last === lines.length) return shown.join("\n");
+  if (offset === 1 && last === lines.length && isUtf8) return shown.join("\n");
   const more = last < lines.length ? ` Read on with offset ${last + 1}.` : "";
-  return `[Lines ${offset} to ${last} of ${lines.length}.${more}]\n${shown.join("\n")}`;
+  // The real encoding may be another one.
+  const guess = isUtf8 ? "" : " Not UTF-8; shown as Windows-1252.";
+  return `[Lines ${offset} to ${last} of ${lines.length}.${more}${guess}]\n${shown.join("\n")}`;
 }

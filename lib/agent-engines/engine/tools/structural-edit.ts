@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { applyChange, readForEdit } from "./change-file.ts";
 import { shellWords } from "./shell-words.ts";
-import { asIn } from "./text-file.ts";
+import { formOf } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const matchSchema = z.object({
@@ -71,15 +71,17 @@ export function structuralEditTool(kit: Toolkit): ToolBody {
   });
 }
 
-/** From the end, so that the places before it stay where they are. One inside another is left to a second call. */
+/** From the end, so that nothing is copied twice. One match inside another is left to a second call. */
 function rewritten(file: string, matches: Match[]): string {
-  let text = file;
-  let from = Number.POSITIVE_INFINITY;
+  const { write } = formOf(file);
+  // What the file becomes after `from`.
+  let text = "";
+  let from = file.length;
   const ordered = matches.map(({ range, replacement }) => ({ ...range.byteOffset, replacement }));
   for (const { start, end, replacement } of ordered.sort((a, b) => b.start - a.start)) {
     if (end > from) continue;
-    text = text.slice(0, start) + asIn(file, replacement) + text.slice(end);
+    text = write(replacement) + file.slice(end, from) + text;
     from = start;
   }
-  return text;
+  return file.slice(0, from) + text;
 }

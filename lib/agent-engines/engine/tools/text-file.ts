@@ -2,6 +2,8 @@ import { isUtf8 } from "node:buffer";
 
 const BYTE_ORDER_MARK = "\u00ef\u00bb\u00bf";
 const UTF_16_MARK = /^(\u00ff\u00fe|\u00fe\u00ff)/;
+const UTF_8_SEQUENCE =
+  /[\u00c2-\u00df][\u0080-\u00bf]|[\u00e0-\u00ef][\u0080-\u00bf]{2}|[\u00f0-\u00f4][\u0080-\u00bf]{3}/g;
 /** As far as Git looks for the same. */
 const LOOKED_AT = 8_000;
 /** What the bytes 0x80 to 0x9f mean in Windows-1252. Latin-1, otherwise the same, has nothing readable there. */
@@ -21,46 +23,78 @@ export function assertText(path: string, bytes: Uint8Array): void {
 export const toByteText = (bytes: Uint8Array) => Buffer.from(bytes).toString("latin1");
 export const fromByteText = (text: string) => Buffer.from(text, "latin1");
 
-/** A file as the model reads it. Without UTF-8 each byte is a character, so that all of them can be written back. */
-export function readableText(file: string): string {
-  const bytes = fromByteText(file);
-  if (isUtf8(bytes)) return bytes.toString().replace(/^\uFEFF/, "");
-  return file.replace(/[\u0080-\u009f]/g, (byte) => WINDOWS_CHARACTERS[byte.charCodeAt(0) - 0x80]!);
+/** How text stands in a file. */
+export type TextForm = {
+  isUtf8: boolean;
+  lineEnd: string;
+  /** The mark of UTF-8 that some files begin with, or nothing. */
+  mark: string;
+  /** A piece of the file as the model reads it. */
+  read(piece: string): string;
+  /** A model's text as it stands in the file. */
+  write(text: string): string;
+};
+
+/** Goes through the whole file, so that one answer should serve all that is done with it. */
+export function formOf(file: string): TextForm {
+  const encoding = encodingOf(file);
+  const lineEnd = hasWindowsLineEnds(file) ? "\r\n" : "\n";
+  return {
+    ...encoding,
+    lineEnd,
+    mark: file.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : "",
+    write: (text) => encoding.write(lineEnd === "\n" ? text : text.replace(/\r?\n/g, lineEnd)),
+  };
 }
 
-/** A model's text as it stands in the file: with the encoding and the line ends that the file has. */
-export function asIn(file: string, text: string): string {
-  return encodedAs(file, withLineEndsOf(file, text));
-}
-
-/** New content for a file, as `asIn` gives it, and with the mark at its beginning that it had. */
+/** New content for a file, with the encoding, the line ends and the mark at its beginning that it had. */
 export function asReplacement(file: string, text: string): string {
-  return asWhole(file, withLineEndsOf(file, text));
+  const { mark, write } = formOf(file);
+  const whole = write(text);
+  return whole.startsWith(mark) ? whole : mark + whole;
 }
 
-/** The whole text of a file after a change, as it stands there. Line ends stay as they are given. */
-export function asWhole(file: string, text: string): string {
-  const whole = encodedAs(file, text);
-  const lostMark = file.startsWith(BYTE_ORDER_MARK) && !whole.startsWith(BYTE_ORDER_MARK);
-  return lostMark ? BYTE_ORDER_MARK + whole : whole;
-}
-
-function encodedAs(file: string, text: string): string {
-  if (isUtf8(fromByteText(file))) return toByteText(Buffer.from(text));
+function encodingOf(file: string): Pick<TextForm, "isUtf8" | "read" | "write"> {
+  const isWhole = isUtf8(fromByteText(file));
+  if (isWhole || isMostlyUtf8(file))
+    return {
+      isUtf8: true,
+      read: (piece) =>
+        fromByteText(piece)
+          .toString()
+          .replace(/^\uFEFF/, ""),
+      write(text) {
+        if (!isWhole && text.includes("\ufffd"))
+          throw new Error(
+            '"\ufffd" stands for bytes of this file that are not UTF-8, and cannot be written. ' +
+              "Change only the text around them, or mend them with a command.",
+          );
+        return toByteText(Buffer.from(text));
+      },
+    };
   // A file without such bytes may have an encoding in which they mean something else.
   const known = /[\u0080-\u009f]/.test(file) ? WINDOWS_CHARACTERS : "";
-  return text.replace(/[\u0080-\u009f\u0100-\u{10ffff}]/gu, (character) => {
-    const place = known.indexOf(character);
-    if (place >= 0) return String.fromCharCode(0x80 + place);
-    throw new Error(
-      `"${character}" cannot stand in this file, which is not UTF-8 but has an older encoding. ` +
-        "Use other characters, or convert the file to UTF-8 first if all that reads it allows that.",
-    );
-  });
+  return {
+    isUtf8: false,
+    // Each byte is a character, so that all of them can be written back.
+    read: (piece) => piece.replace(/[\u0080-\u009f]/g, (byte) => WINDOWS_CHARACTERS[byte.charCodeAt(0) - 0x80]!),
+    write: (text) =>
+      text.replace(/[\u0080-\u009f\u0100-\u{10ffff}]/gu, (character) => {
+        const place = known.indexOf(character);
+        if (place >= 0) return String.fromCharCode(0x80 + place);
+        throw new Error(
+          `"${character}" cannot stand in this file, which is not UTF-8 but has an older encoding. ` +
+            "Use other characters, or convert the file to UTF-8 first if all that reads it allows that.",
+        );
+      }),
+  };
 }
 
-function withLineEndsOf(file: string, text: string): string {
-  return hasWindowsLineEnds(file) ? text.replace(/\r?\n/g, "\r\n") : text;
+/** Whether characters of UTF-8 outnumber the bytes that belong to none. Other encodings have few of them, by chance. */
+function isMostlyUtf8(file: string): boolean {
+  const others = file.replace(UTF_8_SEQUENCE, "");
+  const strays = others.match(/[\u0080-\u00ff]+/g)?.join("").length ?? 0;
+  return file.length - others.length > 2 * strays;
 }
 
 function hasWindowsLineEnds(file: string): boolean {

@@ -49,13 +49,14 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
     const bytes = (name: string) => readFile(join(folder, name), "latin1");
     await writeFile(join(folder, "latin.txt"), "Grüße\nzwei\n", "latin1");
     await writeFile(join(folder, "windows.txt"), "5 \u0080 \u0096 \u0081\n", "latin1");
+    await writeFile(join(folder, "mixed.txt"), withStrayByte("Grüße\nStra~e\nzwei\n"));
     await writeFile(join(folder, "marked.sh"), "\ufeffeins\r\nzwölf\r\n");
     await writeFile(join(folder, "wide.txt"), "\ufeff中文", "utf16le");
     await chmod(join(folder, "marked.sh"), 0o750);
     const patch = (...lines: string[]) => ({ patch: ["*** Begin Patch", ...lines, "*** End Patch"].join("\n") });
 
     const calls: [name: string, args: object, text: string | RegExp][] = [
-      ["Read", { path: "latin.txt" }, "1\tGrüße\n2\tzwei"],
+      ["Read", { path: "latin.txt" }, "[Lines 1 to 2 of 2. Not UTF-8; shown as Windows-1252.]\n1\tGrüße\n2\tzwei"],
       ["Write", { path: "latin.txt", content: "Grüße\nStraße\nzwei\n" }, "Replaced latin.txt."],
       ["Edit", { path: "latin.txt", oldString: "Straße", newString: "Wände" }, "Changed latin.txt."],
       ["Write", { path: "latin.txt", content: "5 €\n" }, /^"€" cannot stand in this file, which is not UTF-8/],
@@ -65,8 +66,12 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
         /^The patch does not fit latin.txt: "→" cannot stand/,
       ],
       ["ApplyPatch", patch("*** Update File: latin.txt", " Wände", "-zwei", "+zwölf"), "Changed latin.txt."],
-      ["Read", { path: "windows.txt" }, "1\t5 € – \u0081"],
+      ["Read", { path: "windows.txt" }, /^\[.*\]\n1\t5 € – \u0081$/],
       ["Write", { path: "windows.txt", content: "„5 € – \u0081“\n" }, "Replaced windows.txt."],
+      ["Read", { path: "mixed.txt" }, "1\tGrüße\n2\tStra\ufffde\n3\tzwei"],
+      ["Edit", { path: "mixed.txt", oldString: "Grüße", newString: "Grüße →" }, "Changed mixed.txt."],
+      ["Write", { path: "mixed.txt", content: "Stra\ufffde\n" }, /^"\ufffd" stands for bytes of this file/],
+      ["ApplyPatch", patch("*** Update File: mixed.txt", " Stra\ufffde", "-zwei", "+zwölf"), "Changed mixed.txt."],
       ["Read", { path: "wide.txt" }, /^wide.txt is text in UTF-16/],
       ["Edit", { path: "wide.txt", oldString: "-", newString: "" }, /^wide.txt is text in UTF-16/],
       [
@@ -79,6 +84,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
 
     expect(await bytes("latin.txt")).toBe("Grüße\nWände\nzwölf\n");
     expect(await bytes("windows.txt")).toBe("\u00845 \u0080 \u0096 \u0081\u0093\n");
+    expect(await readFile(join(folder, "mixed.txt"))).toEqual(withStrayByte("Grüße →\nStra~e\nzwölf\n"));
     expect(await readFile(join(folder, "bin/go.sh"), "utf8")).toBe("\ufeffnull\r\neins\r\nelf\r\n");
     expect((await stat(join(folder, "bin/go.sh"))).mode & 0o777).toBe(0o750);
     expect(existsSync(join(folder, "new.txt"))).toBe(false);
@@ -166,6 +172,13 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
     expect(await readFile(join(folder, "notes"), "utf8")).toBe("kept");
   });
 });
+
+/** UTF-8 but for the byte at "~". */
+function withStrayByte(text: string): Buffer {
+  const bytes = Buffer.from(text);
+  bytes[bytes.indexOf("~")] = 0xdf;
+  return bytes;
+}
 
 const matching = (text: string | RegExp) => (typeof text === "string" ? text : expect.stringMatching(text));
 

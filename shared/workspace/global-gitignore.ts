@@ -20,13 +20,13 @@ const DEPENDENCY_AND_BUILD_FOLDERS = [
 /** What no repository of a thread takes in, whatever its own ignore rules say: patterns in Git's own form. */
 export const GLOBAL_GITIGNORE_CONTENT = globalGitignore([]);
 
-/** The same with exceptions, which never let in local settings and secrets. */
+/** The same with patterns that make exceptions. These never let in local settings and secrets. */
 export function globalGitignore(exceptions: readonly string[]): string {
   return `# Dependencies, build output and caches
 ${DEPENDENCY_AND_BUILD_FOLDERS.map((name) => `${name}/`).join("\n")}
 *.pyc
 *.log
-${exceptions.map((pattern) => `!${pattern}\n`).join("")}
+${exceptions.map((pattern) => `${pattern}\n`).join("")}
 # What the application keeps in a workspace
 .tarn/
 
@@ -45,10 +45,8 @@ export function isDependencyOrBuildFolder(name: string): boolean {
   return dependencyAndBuildFolders.has(name);
 }
 
-/** Whether a name of build output is also one that projects give to folders of their own. */
-export function isAmbiguousFolderName(name: string): boolean {
-  return name === "dist" || name === "build" || name === "target";
-}
+/** The names of build output that projects also give to folders of their own. */
+export const AMBIGUOUS_FOLDER_NAMES: readonly string[] = ["dist", "build", "target"];
 
 /** Whether a file's name says that it holds local settings and secrets, as opposed to an example of them. */
 export function isEnvFile(name: string): boolean {

@@ -33,6 +33,7 @@ test("a copy gets a repository of what belongs to the project, once", async () =
     "node_modules/a.js": "1",
     "dist/kept.js": "1",
     "dist/new.js": "1",
+    "dist/out/built.js": "1",
     "build/built.js": "1",
   });
   expect(integrationRepoPresent(folder)).toBe(false);

@@ -2,9 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ContainerTarget, DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { globalGitignore } from "#shared/workspace/global-gitignore.ts";
-import { globalExceptions } from "../workspace/ignores.ts";
-import type { Checkpoint } from "../workspace/records.ts";
-import { PLAIN_FOLDER } from "../workspace/records.ts";
+import { globalExceptions } from "../workspace/tracked-files.ts";
 
 const INTEGRATION_REPO_TIMEOUT_MS = 10 * 60_000;
 const OUTPUT_BYTES = 65_536;
@@ -45,8 +43,7 @@ export async function ensureIntegrationRepo(
   tracked: readonly string[],
   root = "/workspace",
 ): Promise<"created" | "present"> {
-  const files = Object.fromEntries(tracked.map((path) => [path, null]));
-  const rules = globalGitignore(globalExceptions({ files, repos: [] }).get("")!);
+  const rules = globalGitignore(globalExceptions(tracked));
   const script = ["sh", "-c", INTEGRATION_REPO_SCRIPT, "sh", root, ...rules.trimEnd().split("\n")];
   const { code, stdout, stderr } = await docker(["--host", endpoint, "exec", "-i", container, ...script], {
     input: tracked.map((path) => `${path}\0`).join(""),
@@ -62,13 +59,4 @@ export async function ensureIntegrationRepo(
 /** Whether the copy in this folder got such a repository before. */
 export function integrationRepoPresent(hostPath: string | undefined): boolean {
   return hostPath !== undefined && existsSync(join(hostPath, ".git", INTEGRATION_MARKER));
-}
-
-/** The files that Git tracked in the project's folder when the copy was made. */
-export function checkpointTrackedPaths(checkpoint: Checkpoint | null | undefined): string[] {
-  if (!checkpoint?.untracked || checkpoint.head === PLAIN_FOLDER) return [];
-  const untracked = new Set(checkpoint.untracked);
-  return Object.entries(checkpoint.files)
-    .flatMap(([path, version]) => (version && !untracked.has(path) ? [path] : []))
-    .sort();
 }

@@ -15,9 +15,10 @@ import type { Controller } from "../controller.ts";
 import type { ApiRun } from "../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
 import type { Checkpoint, Workspace } from "../workspace/records.ts";
+import { checkpointTrackedPaths } from "../workspace/tracked-files.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
 import type { PreparationInput, PreparedRun, ReadyModel, RunSandbox } from "./coordinator/services.ts";
-import { checkpointTrackedPaths, ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
+import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
 import { recordAdvisorLifecycle } from "./relayed-usage.ts";
 
 type RunPreparationOptions = {

@@ -124,8 +124,8 @@ test("each change is told by what the folder holds now", async () => {
 
 test("a file that is renamed where the project keeps such files arrives under its new name", async () => {
   const renamed = {
-    "build/webpack.js": "build/deeper/vite.js",
-    "src/[a]/target/aim.ts": "src/[a]/target/goal.ts",
+    "build/webpack.js": "build/vite.js",
+    "src/[a]/target/on/the way/aim.ts": "src/[a]/target/on/the way/goal.ts",
     "history.log": "past.log",
     "lib/build/a.js": "lib/build/b.js",
     "lib/a.log": "lib/b.log",
@@ -136,8 +136,9 @@ test("a file that is renamed where the project keeps such files arrives under it
       ".gitignore": "/own/dist\n",
       "own/dist/kept.js": "",
       "node_modules/kept.js": "",
+      "tmp/untracked.log": "",
     },
-    { repos: [{ dir: "lib", head: "0", indexHash: null }] },
+    { head: "0", untracked: ["tmp/untracked.log"], repos: [{ dir: "lib", head: "0", indexHash: null }] },
   );
   for (const [from, to] of Object.entries(renamed)) {
     await rm(join(copy, from));
@@ -147,6 +148,10 @@ test("a file that is renamed where the project keeps such files arrives under it
     "own/dist/new.js",
     "node_modules/new.js",
     "build/node_modules/new.js",
+    "build/out/new.js",
+    "src/[a]/target/new.ts",
+    "src/[a]/target/on/new/new.ts",
+    "tmp/new.log",
     "build/.env",
     ".env.log",
     "src/new.log",

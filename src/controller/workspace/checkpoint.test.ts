@@ -8,6 +8,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CheckpointOptions, CopyHooks } from "./checkpoint.ts";
 import { checkpointDigest, createCheckpoint, objectRoot } from "./checkpoint.ts";
 import type { Checkpoint } from "./records.ts";
+import { checkpointTrackedPaths } from "./tracked-files.ts";
 
 async function write(root: string, files: Record<string, string>): Promise<void> {
   for (const [path, content] of Object.entries(files)) {
@@ -253,6 +254,15 @@ test("each repository of a folder is copied from where it stands", async () => {
     ],
   });
   await expectComplete(made);
+});
+
+test("what the repositories of a plain folder track is known apart from its other files", async () => {
+  const root = await temporaryFolder();
+  await createRepository(join(root, "web"), { "build/a.js": "", "changed.txt": "1" });
+  await write(root, { "notes.txt": "", "web/changed.txt": "2", "web/new.txt": "" });
+  const { checkpoint } = await copy(root);
+  expect(Object.keys(checkpoint.files)).toContain("web/new.txt");
+  expect(checkpointTrackedPaths(checkpoint)).toEqual(["web/build/a.js", "web/changed.txt"]);
 });
 
 test("a branch that is gone is not replaced by another one", async () => {

@@ -87,7 +87,7 @@ function toCheckpoint(plans: readonly RepositoryPlan[], copied: readonly CopiedF
       .flatMap(({ repo, excludedRoots }) => excludedRoots.map((path) => workspacePathOf(repo.dir, path)))
       .sort(),
     ...(root!.directories && { directories: root!.directories }),
-    ...(root!.start.head !== PLAIN_FOLDER && {
+    ...(plans.some(({ start }) => start.head !== PLAIN_FOLDER) && {
       untracked: copied
         .filter(({ version, isTracked }) => version && !isTracked)
         .map(({ path }) => path)

@@ -147,7 +147,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
       ".artifacts/page.html": "1",
       constructor: "1",
     },
-    { repos: [{ dir: "lib", head: "0", indexHash: null }] },
+    { head: "0", untracked: [], repos: [{ dir: "lib", head: "0", indexHash: null }] },
   );
   await put("edited.ts", "2");
   await rm(join(root, "gone.ts"));
@@ -429,24 +429,29 @@ test("a thread in the person's folder reads and compares it, and changes nothing
     await writeFile(join(root, path), text);
   await chmod(join(root, "run"), 0o755);
   await createRepository(join(root, "lib"), { ".gitignore": "*.skip", a: "needle", "a.skip": "needle" });
+  for (const path of ["dist/new.js", "dist/mine.js", "dist/out/built.js"]) await putFile(root, path, "needle");
+  await writeFile(join(root, ".git/info/exclude"), "mine.js");
   const service = inFolder(root);
 
   expect(await service.readFile(THREAD, "new")).toMatchObject({ content: "needle" });
   expect(await service.changes(THREAD)).toEqual({
     status: "ok",
     files: [
+      { path: "dist/new.js", status: "added", size: 6 },
+      { path: "dist/out/built.js", status: "added", size: 6 },
       { path: "latin", status: "modified", size: 1 },
       { path: "new", status: "added", size: 6 },
       { path: "run", status: "modified", size: 0 },
       { path: "src/a.ts", status: "modified", size: 8 },
     ],
-    counts: { added: 1, modified: 3, deleted: 0, total: 4 },
+    counts: { added: 3, modified: 3, deleted: 0, total: 6 },
     truncated: false,
     unverified: 0,
   });
   const found = await service.searchText(THREAD, "needle");
   expect(found.status === "ok" && found.matches.map(({ path }) => path)).toEqual([
     "dist/kept.js",
+    "dist/new.js",
     "lib/a",
     "new",
     "src/a.ts",

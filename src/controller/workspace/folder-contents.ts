@@ -40,7 +40,7 @@ export async function readCheckout(root: string, leftOut: readonly string[]): Pr
   const repositories = new Set([...leftOut, ...index.submodules]);
   const untracked: string[] = [];
   const excluded: string[] = [];
-  const start = { files: Object.fromEntries(index.files), excludedRoots: [] };
+  const start = { files: others ? Object.fromEntries(index.files) : {}, excludedRoots: [] };
   const skipped = [...index.unsupported];
   for (const path of records(others)) {
     if (path.endsWith("/")) repositories.add(path.slice(0, -1));

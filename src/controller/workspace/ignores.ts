@@ -1,15 +1,16 @@
 import { writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { globalGitignore } from "#shared/workspace/global-gitignore.ts";
+import { AMBIGUOUS_FOLDER_NAMES, globalGitignore } from "#shared/workspace/global-gitignore.ts";
 import { isInCheckout } from "./directory-status.ts";
 import { syncedEnvFiles } from "./env-sync.ts";
 import { git } from "./git.ts";
+import { records } from "./git-files.ts";
 import { subRepoDirs } from "./layout.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "./paths.ts";
 import type { Checkpoint } from "./records.ts";
-import type { StartingFiles } from "./rules.ts";
-import { inCheckpoint, isProjectFolder, pathInRepo, repoDirOf, startingFolders } from "./rules.ts";
+import { inCheckpoint, pathInRepo, repoDirOf, startingFolders, unsupportedPath } from "./rules.ts";
 import { throwawayRepository } from "./throwaway-repository.ts";
+import { checkpointTrackedPaths, globalExceptions } from "./tracked-files.ts";
 
 /** Tells which files are there but are no work of the thread's. */
 export type Ignores = { excludes(path: string, isDirectory: boolean): boolean };
@@ -43,7 +44,11 @@ export async function workspaceIgnores(
 /** What the person's own folder ignores, for a thread that works in it. */
 export async function directoryIgnores(root: string): Promise<Ignores> {
   const dirs = await subRepoDirs(root);
-  const ignored = await ignoredPaths(root, new Map(["", ...dirs].map((dir) => [dir, []])), isInCheckout);
+  const ignored = await ignoredPaths(root, ["", ...dirs], async (dir) => {
+    const folder = join(root, dir);
+    const hasOwnGit = await isInCheckout(folder);
+    return { hasOwnGit, exceptions: hasOwnGit ? await exceptionsInCheckout(folder) : [] };
+  });
   return { excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path) };
 }
 
@@ -53,55 +58,73 @@ const listings = new Map<string, Promise<IgnoredPaths>>();
 function ignoredInCopy(copyRoot: string, checkpoint: Checkpoint): Promise<IgnoredPaths> {
   let listing = listings.get(copyRoot);
   if (!listing) {
-    // The copy may hold Git data of the agent's making, whose settings must not count here.
-    listing = ignoredPaths(copyRoot, globalExceptions(checkpoint), async () => false).finally(() =>
-      listings.delete(copyRoot),
-    );
+    const exceptions = exceptionsIn(checkpoint);
+    listing = ignoredPaths(copyRoot, [...exceptions.keys()], (dir) => ({
+      // The copy may hold Git data of the agent's making, whose settings must not count here.
+      hasOwnGit: false,
+      exceptions: exceptions.get(dir)!,
+    })).finally(() => listings.delete(copyRoot));
     listings.set(copyRoot, listing);
   }
   return listing;
 }
 
-type ProjectFiles = Pick<StartingFiles, "files"> & { repos: readonly { dir: string }[] };
+/** Kept beside a checkpoint, since that of a large repository takes a moment to go through. */
+const knownExceptions = new WeakMap<Checkpoint, ReadonlyMap<string, readonly string[]>>();
 
-/**
- * For each repository, by its folder, what the global rules must not ignore, since the project has such files itself: of
- * one that is renamed, only the deletion would count. The project's own rules come after these.
- */
-export function globalExceptions(checkpoint: ProjectFiles): Map<string, string[]> {
-  const dirs = checkpoint.repos.map(({ dir }) => dir);
-  const exceptions = new Map(["", ...dirs].map((dir) => [dir, [] as string[]]));
-  const add = (path: string, ending: string) => {
-    const dir = repoDirOf(dirs, path);
-    const literal = pathInRepo(dir, path).replace(/[\\*?[]/g, "\\$&");
-    exceptions.get(dir)!.push(`/${literal}${ending}`);
-  };
-  for (const folder of startingFolders(checkpoint)) if (isProjectFolder(checkpoint, folder)) add(folder, "/");
-  const logs = Object.keys(checkpoint.files).filter((path) => path.endsWith(".log"));
-  for (const folder of new Set(logs.map((path) => path.slice(0, path.lastIndexOf("/") + 1)))) add(folder, "*.log");
+/** For each repository of a copy, by its folder, what the global rules must not ignore there. */
+function exceptionsIn(checkpoint: Checkpoint): ReadonlyMap<string, readonly string[]> {
+  let exceptions = knownExceptions.get(checkpoint);
+  if (!exceptions) {
+    const dirs = checkpoint.repos.map(({ dir }) => dir);
+    const tracked = new Map(["", ...dirs].map((dir) => [dir, [] as string[]]));
+    for (const path of checkpointTrackedPaths(checkpoint)) {
+      const dir = repoDirOf(dirs, path);
+      tracked.get(dir)!.push(pathInRepo(dir, path));
+    }
+    exceptions = new Map([...tracked].map(([dir, paths]) => [dir, globalExceptions(paths)]));
+    knownExceptions.set(checkpoint, exceptions);
+  }
   return exceptions;
 }
 
-/**
- * Lists what is ignored in a folder and in the repositories in it, each given with its exceptions from the global rules.
- * `hasOwnGit` tells whose own Git data can be used; for another one every file counts as untracked.
- */
+/** What can make an exception, so that a search need not read all that a large repository tracks. */
+const EXCEPTIONAL_FILES = ["*.log", ...AMBIGUOUS_FOLDER_NAMES.map((name) => `:(glob)**/${name}/**`)];
+
+/** The same for a checkout of the person's own, with patterns from its top. */
+async function exceptionsInCheckout(folder: string): Promise<readonly string[]> {
+  const tracked = await git(folder, ["ls-files", "-z", "--full-name", "--", ...EXCEPTIONAL_FILES]);
+  return globalExceptions([...records(tracked)].filter((path) => !unsupportedPath(path)));
+}
+
+type RepositoryRules = {
+  /** Whether its own Git data can be used. Otherwise every file counts as untracked. */
+  hasOwnGit: boolean;
+  /** What the global rules must not ignore. */
+  exceptions: readonly string[];
+};
+
+/** Lists what is ignored in the repositories of a folder, each given by its own folder. */
 async function ignoredPaths(
   root: string,
-  exceptions: ReadonlyMap<string, readonly string[]>,
-  hasOwnGit: (folder: string) => Promise<boolean>,
+  dirs: readonly string[],
+  rulesOf: (dir: string) => RepositoryRules | Promise<RepositoryRules>,
 ): Promise<IgnoredPaths> {
   await using scratch = await throwawayRepository();
-  const list = ["ls-files", "-z", "--others", "--ignored", "--exclude-standard", "--directory"];
-  const lists = await mapConcurrent([...exceptions], 4, async ([dir, patterns], index) => {
+  const list = ["ls-files", "-z", "--others", "--ignored", "--directory"];
+  const lists = await mapConcurrent(dirs, 4, async (dir, index) => {
     const folder = join(root, dir);
     // An agent may have removed it.
     if (!(await lstatIfPresent(folder))?.isDirectory()) return [dir, new Set<string>()] as const;
+    const { hasOwnGit, exceptions } = await rulesOf(dir);
     const globalRules = join(scratch.path, `global-rules-${index}`);
-    await writeFile(globalRules, globalGitignore(patterns));
-    const output = (await hasOwnGit(folder))
-      ? await git(folder, [...list, `--exclude-from=${globalRules}`])
-      : await git(folder, ["-c", `core.excludesFile=${globalRules}`, ...list], { env: scratch.environmentFor(folder) });
+    await writeFile(globalRules, globalGitignore(exceptions));
+    const output = hasOwnGit
+      ? // The last rule counts, and that is to be the person's.
+        await git(folder, [...list, `--exclude-from=${globalRules}`, "--exclude-standard"])
+      : await git(folder, ["-c", `core.excludesFile=${globalRules}`, ...list, "--exclude-standard"], {
+          env: scratch.environmentFor(folder),
+        });
     const paths = output.split("\0").map((path) => path.replace(/\/$/, ""));
     return [dir, new Set(paths)] as const;
   });

@@ -63,7 +63,7 @@ export const checkpointSchema = z.object({
   excludedRoots: z.array(z.string()),
   /** The folders of a plain folder, so that empty ones exist in the copy too. */
   directories: z.array(z.string()).exactOptional(),
-  /** The files that Git does not track, sorted; absent for a plain folder. */
+  /** The files in repositories that Git does not track, sorted; absent for a plain folder without any. */
   untracked: z.array(z.string()).exactOptional(),
   skipped: z.array(skippedSchema),
   /** Counts also those that the list has no room for. */

@@ -23,8 +23,9 @@ test.each([
   ["node_modules/a/index.js", "dependencies-or-git"],
   ["app/dist/new.js", "dependencies-or-git"],
   ["dist/kept.js", null],
-  // The project has files of its own there.
-  ["dist/deeper/new.js", null],
+  // The project has files of its own right there.
+  ["dist/new.js", null],
+  ["dist/deeper/new.js", "dependencies-or-git"],
   ["dist/node_modules/a.js", "dependencies-or-git"],
   ["node_modules/kept/new.js", "dependencies-or-git"],
   // A script, not a folder.

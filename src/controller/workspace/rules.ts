@@ -1,5 +1,4 @@
-import { basename } from "node:path";
-import { isAmbiguousFolderName, isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { AMBIGUOUS_FOLDER_NAMES, isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
 import { relativePath } from "./paths.ts";
 import type { Skipped } from "./records.ts";
@@ -20,9 +19,8 @@ export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExcl
   const folders = path.split("/");
   const name = folders.pop()!;
   if (!inCheckpoint(checkpoint, path)) {
-    const isLeftOut = (folder: string, index: number) =>
-      isDependencyOrBuildFolder(folder) && !isProjectFolder(checkpoint, folders.slice(0, index + 1).join("/"));
-    if (folders.some(isLeftOut)) return "dependencies-or-git";
+    const isAmongOwn = () => mayBeProjectFolder(folders) && foldersWithFiles(checkpoint).has(folders.join("/"));
+    if (folders.some(isDependencyOrBuildFolder) && !isAmongOwn()) return "dependencies-or-git";
     if (isEnvFile(name)) return "ignored";
   }
   if (checkpoint.excludedRoots.some((root) => isAtOrBelow(path, root))) return "nested-repository";
@@ -44,19 +42,30 @@ export function inCheckpoint({ files }: { files: FilesByPath }, path: string): b
   return Object.hasOwn(files, path);
 }
 
-/** Whether a folder is only named like build output: the copy started with files in it, so it is the project's own. */
-export function isProjectFolder(checkpoint: { files: FilesByPath }, folder: string): boolean {
-  return isAmbiguousFolderName(basename(folder)) && startingFolders(checkpoint).has(folder);
+/** Whether a folder can be a project's own, going by the names on its path: some are only ever given by tools. */
+export function mayBeProjectFolder(names: readonly string[]): boolean {
+  return names.every((name) => !isDependencyOrBuildFolder(name) || AMBIGUOUS_FOLDER_NAMES.includes(name));
 }
 
-/** Kept beside the files, since going through those of a large repository takes a moment. */
-const knownFolders = new WeakMap<FilesByPath, ReadonlySet<string>>();
+/** The folders that held a file when the copy was made, directly or further down. */
+export const startingFolders = keptBesideFiles(foldersOf);
 
-/** The folders that held a file when the copy was made. */
-export function startingFolders({ files }: { files: FilesByPath }): ReadonlySet<string> {
-  const folders = knownFolders.get(files) ?? foldersOf(Object.keys(files));
-  knownFolders.set(files, folders);
-  return folders;
+/** Those that held one directly. */
+const foldersWithFiles = keptBesideFiles((files) => new Set(files.map(folderOf)));
+
+/** Going through the files of a large repository takes a moment. */
+function keptBesideFiles(find: (files: string[]) => ReadonlySet<string>) {
+  const known = new WeakMap<FilesByPath, ReadonlySet<string>>();
+  return ({ files }: { files: FilesByPath }): ReadonlySet<string> => {
+    const folders = known.get(files) ?? find(Object.keys(files));
+    known.set(files, folders);
+    return folders;
+  };
+}
+
+/** The folder that a file lies in; empty for the top one. */
+export function folderOf(path: string): string {
+  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
 
 /** The folders that hold the files, directly or further down. */

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
@@ -35,10 +35,24 @@ test("a copy gets a repository of what belongs to the project, once", async () =
     "dist/new.js": "1",
     "dist/out/built.js": "1",
     "build/built.js": "1",
+    "now a folder/a": "1",
+    "dist/empty.js": "",
   });
+  await symlink("dist", join(folder, "now a link"));
   expect(integrationRepoPresent(folder)).toBe(false);
-  expect(await ensure("dist/kept.js", "gone.txt", "shoes.txt")).toBe("created");
-  expect(tracked()).toEqual(["dist/kept.js", "dist/new.js", "shoes.txt"]);
+  const start = [
+    "dist/empty.js",
+    "dist/gone.js",
+    "dist/kept.js",
+    "gone.txt",
+    "now a folder",
+    "now a link/a",
+    "shoes.txt",
+  ];
+  expect(await ensure(...start)).toBe("created");
+  const kept = ["dist/empty.js", "dist/kept.js", "dist/new.js", "now a folder/a", "now a link", "shoes.txt"];
+  expect(tracked()).toEqual(kept);
+  expect(runGit(folder, "status", "--short")).toBe("");
   expect(integrationRepoPresent(folder)).toBe(true);
 
   const rules = () => readFile(join(folder, ".git/info/exclude"), "utf8");
@@ -50,7 +64,10 @@ test("a copy gets a repository of what belongs to the project, once", async () =
   // A run that was stopped in between left the repository without its commit.
   await rm(join(folder, ".git/refs/heads"), { recursive: true });
   await mkdir(join(folder, ".git/refs/heads"));
-  expect(await ensure()).toBe("created");
+  expect(await ensure(...start)).toBe("created");
+  expect(tracked()).toEqual(kept);
+  expect(runGit(folder, "show", "HEAD:dist/kept.js")).toBe("1");
+  runGit(folder, "fsck", "--strict");
 });
 
 test("a repository of the project's own keeps its history, and one without any is refused", async () => {

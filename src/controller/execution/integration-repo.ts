@@ -11,9 +11,13 @@ const ERROR_LINES = 3;
 const INTEGRATION_MARKER = "tarn-integration";
 const INTEGRATION_EXCLUDES_HEADER = "# tarn-sandbox: global ignore rules";
 
+/** The id that Git gives to an empty file. */
+const EMPTY_BLOB = "e69de29bb2d1d6434b8b29ae775ad8c2e48c5391";
+
 /**
- * Gets the copy's root, each line of the ignore rules, and on its standard input the paths to track although a rule
- * ignores them. The last line that it writes says whether the repository was made.
+ * Gets the copy's root, each line of the ignore rules, and on its standard input index entries for the files to track
+ * although a rule ignores them. `git add` then brings them up to date, also where a folder or a link has taken the place
+ * of one. The last line that it writes says whether the repository was made.
  */
 const INTEGRATION_REPO_SCRIPT = `set -eu
 cd "$1"
@@ -30,8 +34,8 @@ mkdir -p .git/info
 grep -qsxF '${INTEGRATION_EXCLUDES_HEADER}' .git/info/exclude ||
   printf '%s\\n' '${INTEGRATION_EXCLUDES_HEADER}' "$@" >>.git/info/exclude
 if git rev-parse -q --verify HEAD >/dev/null; then echo present; exit; fi
+git update-index -z --index-info
 git add -A
-git update-index --add --remove -z --stdin
 git -c user.name=tarn -c user.email=tarn@localhost -c commit.gpgSign=false commit -q --no-verify --allow-empty \\
   -m 'tarn-sandbox: the copy when implementer workers started'
 echo created`;
@@ -46,7 +50,7 @@ export async function ensureIntegrationRepo(
   const rules = globalGitignore(globalExceptions(tracked));
   const script = ["sh", "-c", INTEGRATION_REPO_SCRIPT, "sh", root, ...rules.trimEnd().split("\n")];
   const { code, stdout, stderr } = await docker(["--host", endpoint, "exec", "-i", container, ...script], {
-    input: tracked.map((path) => `${path}\0`).join(""),
+    input: tracked.map((path) => `100644 ${EMPTY_BLOB}\t${path}\0`).join(""),
     timeoutMs: INTEGRATION_REPO_TIMEOUT_MS,
     maxBytes: OUTPUT_BYTES,
   });

@@ -3,6 +3,7 @@ import { spawnSync } from "node:child_process";
 import type { Benchmark } from "./benchmark.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
+import { listThreads } from "./list-threads.ts";
 import { openThread } from "./open-thread.ts";
 import { longRun, reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
@@ -18,6 +19,7 @@ const benchmarks: Benchmark[] = [
   reducer,
   longRun,
   openThread,
+  listThreads,
   windowOperation,
   startUp,
   firstWordOfClaudeCode,

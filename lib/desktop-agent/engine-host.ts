@@ -169,6 +169,11 @@ export class EngineHost {
     return this.#server.runs.get(runId)?.record.done === false;
   }
 
+  /** Completes once no engine works any more. */
+  async whenIdle(): Promise<void> {
+    for (const run of this.#server.runs.values()) while (!run.record.done) await run.waitForChange(WAIT_FOR_UNKNOWN_MS);
+  }
+
   pid(runId: string): number | undefined {
     return this.#server.runs.get(runId)?.record.pid || undefined;
   }

@@ -1,6 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { onMac } from "../shell/base/key-names.ts";
-import { isTextEditing } from "../shell/base/key-targets.ts";
+import { isTextEditing, keepsItsKeys } from "../shell/base/key-targets.ts";
 
 type Undo = {
   run(): unknown;
@@ -37,6 +37,8 @@ export function isUndoPress({ key, metaKey, ctrlKey, altKey, shiftKey }: KeyPres
 
 /** Whether a text field has words of its own to take back, which come before the newest change. */
 function hasWords(field: EventTarget | null): boolean {
+  // What is typed into a terminal never stands in its field.
+  if (keepsItsKeys(field)) return true;
   if (!isTextEditing(field)) return false;
   const isEmpty = !(field as HTMLInputElement).value && !(field as HTMLElement).textContent;
   return !isEmpty || undos.at(-1)!.writtenIn.has(field!);

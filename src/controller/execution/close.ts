@@ -27,9 +27,10 @@ export async function closeExecution(execution: Execution): Promise<void> {
     attempt("the asides", () => execution.asides.close()),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),
-    // What runs in terminals is first told to end, and agents finish what they do to the files of their threads.
+    // What runs in terminals is first told to end, and agents finish what they do to the files of their threads. A run
+    // that is only being prepared may wait for Docker itself.
     quits &&
-      Promise.all([terminalsEnd, runsEnd]).then(() =>
+      Promise.all([terminalsEnd, Promise.race([runsEnd, engine.whenIdle()])]).then(() =>
         attempt("the containers", () => runtime.quit({ untilEnded: execution.closesForBackup })),
       ),
   ]);

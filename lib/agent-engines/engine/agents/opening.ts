@@ -14,7 +14,7 @@ export function openingText({ history, prompt, resume }: Pick<Turn, "history" | 
 }
 
 /** A file that was read, or an answer, must not be able to end its message and speak for the person. */
-const framed = (text: string): string => text.replaceAll(/<(?=\/?message\b)/gi, "&lt;");
+const framed = (text: string): string => text.replaceAll(/<(?=\/message\s*>|message\s+from\b)/gi, "&lt;");
 
 /** With what an agent goes on that was stopped while the person thought about its question. */
 export function answerText({ messages, toolResult }: NonNullable<Turn["resume"]>): string {

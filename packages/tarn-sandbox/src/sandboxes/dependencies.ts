@@ -279,6 +279,8 @@ export type LoadedPlan = {
   workspace: SandboxWorkspace;
   /** The apps files, as messages name them. */
   path: string;
+  /** A file of one of the repositories can't be used, so what it declares is missing. */
+  isPartial: boolean;
   plan: EnvironmentPlan;
 };
 

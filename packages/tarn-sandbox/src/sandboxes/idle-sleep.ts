@@ -73,12 +73,17 @@ export class IdleSleep {
     return asleep;
   }
 
-  /** An apps file can change while nobody works in the sandbox. Then no run's end brings the new ports. */
+  /**
+   * An apps file can change while nobody works in the sandbox. Then no run's end brings the new ports. That restarts the
+   * apps, so it waits while somebody looks at them.
+   */
   async #publishPorts(sandboxId: string): Promise<void> {
     const { context, reads, workflows } = this.#parts;
-    if (context.deps.activity.busy(sandboxId) || this.#isInUse(sandboxId) || !reads.takeLackOfPorts(sandboxId)) return;
+    const { activity } = context.deps;
+    if (activity.busy(sandboxId) || answerOf(activity.viewing, sandboxId) || this.#isInUse(sandboxId)) return;
+    if (!reads.takeLackOfPorts(sandboxId)) return;
     await workflows.run(sandboxId, () => this.#hooks.sandboxIdle(sandboxId));
-    context.deps.activity.changed?.(sandboxId);
+    activity.changed?.(sandboxId);
   }
 
   #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {

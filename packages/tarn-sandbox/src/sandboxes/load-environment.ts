@@ -31,6 +31,7 @@ export async function loadEnvironment(
     kind: "ok",
     workspace,
     path: read.path,
+    isPartial: read.problems.length > 0,
     plan: { ...plan, warnings: [...warnings, ...plan.warnings] },
   };
 }

@@ -59,9 +59,13 @@ test("a container whose ports change while nothing was asked to run starts nothi
   expect(news()).toEqual(["created container 1", "created container 2"]);
 });
 
-test.each(["worker: {startup: work}", "worker: {}", null])(
-  "apps that are no longer declared end with the run, beside terminals too (left: %s)",
-  async (left) => {
+test.each([
+  ["worker: {startup: work}", ["ended job"]],
+  ["worker: {}", ["ended worker,job"]],
+  [null, []],
+])(
+  "apps that are no longer declared end with the run, beside terminals too, but not when the file is gone (left: %s)",
+  async (left, ended) => {
     const { engine, news, world } = scriptedSandbox("apps: {worker: {startup: work}, job: {startup: count}}");
     await engine.start(THREAD);
     news();
@@ -72,7 +76,7 @@ test.each(["worker: {startup: work}", "worker: {}", null])(
     expect(news()).toEqual([]);
     world.busy = false;
     await engine.sandboxIdle(THREAD);
-    expect(news()).toEqual([left?.includes("work}") ? "ended job" : "ended worker,job"]);
+    expect(news()).toEqual(ended);
   },
 );
 

@@ -266,7 +266,8 @@ export class RunHooks {
       if (entry?.phase !== "running") return;
       const loaded = await reads.load(workspace);
       if (loaded.kind === "invalid" || loaded.kind === "not-prepared") return;
-      await this.#endUndeclared(workspace.id, loaded.kind === "ok" ? loaded.plan : null);
+      // A file that is missing or broken for the moment, amid a rebase for one, says nothing of its apps.
+      if (loaded.kind === "ok" && !loaded.isPartial) await this.#endUndeclared(workspace.id, loaded.plan);
       // The rest may take another container, which would end the person's terminals.
       if (steps.terminalsOpen(sandboxId)) return;
       if (loaded.kind === "none") {
@@ -295,9 +296,9 @@ export class RunHooks {
   }
 
   /** Nobody could see or stop what goes on after it was taken out of the apps file. */
-  async #endUndeclared(workspaceId: string, plan: EnvironmentPlan | null): Promise<void> {
+  async #endUndeclared(workspaceId: string, { apps, setupOnly }: EnvironmentPlan): Promise<void> {
     const { context } = this.#parts;
-    const declared = plan ? [...plan.apps, ...plan.setupOnly].map(({ name }) => name) : [];
+    const declared = [...apps, ...setupOnly].map(({ name }) => name);
     try {
       const running = await context.runningTarget(workspaceId);
       if (typeof running !== "string") await context.deps.containers.apps.endOthers(running.target, declared);

@@ -6,7 +6,7 @@ import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { Database } from "../database.ts";
 import { decisionsReader } from "../response-decisions.ts";
 import { RECAP } from "../run-artifacts.ts";
-import { IS_LIVE, IS_MAIN_RUN } from "../runs/run-kinds.ts";
+import { IS_ENDED, IS_LIVE, IS_MAIN_RUN } from "../runs/run-kinds.ts";
 import type { Thread } from "./thread.ts";
 import { THREAD_COLUMNS, toThread } from "./thread.ts";
 
@@ -38,17 +38,19 @@ const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
   SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status <> 'queued'
     AND (turn.ended_at IS NULL OR turn.ended_at > runs.ended_at))`;
-/** It never got its turn, which an earlier run still has: so the thread works, and has not failed. */
-const IS_LOST_BEHIND_WORK = `status = 'error' AND EXISTS (
-  SELECT 1 FROM runs turn WHERE turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
+// A plus keeps SQLite from the index of its column: there are few runs at work, but very many that are done.
+
+/** Whatever became of a later prompt, the thread works as long as an earlier run does. */
+const IS_OVER_BESIDE_WORK = `${IS_ENDED} AND EXISTS (
+  SELECT 1 FROM runs turn WHERE +turn.thread_id = runs.thread_id AND ${IS_MAIN_RUN}
     AND (turn.submitted_at, turn.rowid) < (runs.submitted_at, runs.rowid) AND turn.status IN ('preparing', 'running'))`;
 const NEWEST_MAIN_RUN = `
   SELECT rowid FROM runs WHERE thread_id = threads.id AND ${IS_MAIN_RUN}
-    AND NOT (${IS_WITHDRAWN}) AND NOT (${IS_LOST_BEHIND_WORK})
+    AND NOT (${IS_WITHDRAWN}) AND NOT (${IS_OVER_BESIDE_WORK})
   ORDER BY submitted_at DESC, rowid DESC LIMIT 1`;
 const HAS_RECAP = `
   EXISTS (SELECT 1 FROM runs JOIN run_artifacts ON run_id = runs.id
-          WHERE thread_id = threads.id AND runs.status = 'done' AND kind = '${RECAP}')`;
+          WHERE thread_id = threads.id AND +runs.status = 'done' AND kind = '${RECAP}')`;
 
 type LiveRun = { threadId: string; id: string; ask: LatestRun["pendingAsk"] };
 

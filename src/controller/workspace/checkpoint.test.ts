@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { hash } from "node:crypto";
-import { chmod, lstat, mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, readdir, readFile, readlink, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
@@ -259,9 +259,10 @@ test("each repository of a folder is copied from where it stands", async () => {
 test("what the repositories of a plain folder track is known apart from its other files", async () => {
   const root = await temporaryFolder();
   await createRepository(join(root, "web"), { "build/a.js": "", "changed.txt": "1" });
+  await rename(join(root, "web/build/a.js"), join(root, "web/build/b.js"));
   await write(root, { "notes.txt": "", "web/changed.txt": "2", "web/new.txt": "" });
   const { checkpoint } = await copy(root);
-  expect(Object.keys(checkpoint.files)).toContain("web/new.txt");
+  expect(checkpoint.untracked).toEqual(["web/build/b.js", "web/new.txt"]);
   expect(checkpointTrackedPaths(checkpoint)).toEqual(["web/build/a.js", "web/changed.txt"]);
 });
 

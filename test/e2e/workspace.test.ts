@@ -73,6 +73,8 @@ describeWith("Chromium", "a thread's tools", () => {
     await page.keyboard.press("ControlOrMeta+Home");
     await page.keyboard.type("mine ");
     await page.getByTestId("workspace-rail-changes").click();
+    // At once: what was just opened and typed is there again.
+    await page.reload();
 
     const tab = page.getByTestId("workspace-tab-files");
     const pane = page.locator("[data-workspace-pane]");

@@ -1,5 +1,6 @@
 import { defineStore } from "pinia";
 import { getCurrentInstance, type Ref, shallowRef } from "vue";
+import { STORE_EVENT } from "#ipc/store-event.ts";
 import { parseStoredWorkspaceGrid, storedForm } from "./stored-grid.ts";
 import { defaultWorkspaceGrid, type WorkspaceGrid } from "./workspace-grid.ts";
 
@@ -11,7 +12,12 @@ const keyOf = (threadId: string) => `tarn-local:workspace-grid:${threadId}`;
 /** The grid of each thread that this window has shown. */
 const useCellStore = defineStore("workspace-grid", () => {
   const cells = new Map<string, Ref<WorkspaceGrid>>();
-  const saving = new Set<string>();
+  const unsaved = new Set<string>();
+  const save = (): void => {
+    for (const threadId of unsaved) store(threadId, cells.get(threadId)!.value);
+    unsaved.clear();
+  };
+  for (const end of ["pagehide", STORE_EVENT]) window.addEventListener(end, save);
 
   function cellOf(threadId: string, anchored: boolean): Ref<WorkspaceGrid> {
     let cell = cells.get(threadId);
@@ -28,12 +34,8 @@ const useCellStore = defineStore("workspace-grid", () => {
       const cell = cellOf(threadId, grid.anchored);
       if (cell.value === grid) return;
       cell.value = grid;
-      if (saving.has(threadId)) return;
-      saving.add(threadId);
-      setTimeout(() => {
-        saving.delete(threadId);
-        store(threadId, cell.value);
-      }, SAVE_MS);
+      if (unsaved.size === 0) setTimeout(save, SAVE_MS);
+      unsaved.add(threadId);
     },
   };
 });

@@ -68,7 +68,8 @@ export class FolderPlace implements Place {
       const env = { ...environment, TMPDIR: limit === "bwrap" ? "/tmp" : scratch };
       return await runProcess({ program: program!, args, env, cwd: folder, stop: endGroup }, options);
     } finally {
-      await rm(scratch, { recursive: true, force: true });
+      // What the command left running may still write there, which does not undo the command.
+      await rm(scratch, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
     }
   }
 

@@ -31,6 +31,7 @@ export async function removeAbandonedScratch(): Promise<void> {
     const found = await lstatIfPresent(path);
     // On a shared machine the folder is for everybody's temporary files.
     if (found?.isDirectory() && found.uid === process.getuid!() && !(await stillRuns(pid, found.mtimeMs)))
-      await rm(path, { recursive: true, force: true });
+      // An agent may outlive its controller for a moment, and write on. The next start tries again.
+      await rm(path, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { DISK_FULL } from "#shared/disk-full.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -84,6 +85,20 @@ test("a copy that the close cut off is made again after the next start", async (
   } finally {
     await next.close();
   }
+});
+
+test("a copy that a full disk cut off gives its room back", async () => {
+  const { controller, start } = await withProject({
+    hooks: {
+      onPlanned() {
+        throw Object.assign(new Error("write"), { code: "ENOSPC" });
+      },
+    },
+  });
+  const threadId = await start();
+  await expect(controller.prepareWorkspace(threadId)).rejects.toThrow("write");
+  expect(controller.workspaces.forThread(threadId)).toMatchObject({ status: "error", error: DISK_FULL });
+  expect(await readdir(join(controller.database.dataDir, "workspaces"))).toEqual([]);
 });
 
 test("local files come into a copy again before each run, and a failure of that stops no run", async () => {

@@ -1,5 +1,7 @@
+import { rm } from "node:fs/promises";
 import { dirname, relative } from "node:path";
 import type { Log } from "#lib/log.ts";
+import { DISK_FULL } from "#shared/disk-full.ts";
 import { sentenceOf } from "../sentence-of.ts";
 import type { Database } from "../storage/database.ts";
 import type { FolderGrant } from "../storage/folder-grants.ts";
@@ -83,7 +85,11 @@ export class WorkspacesFacade {
     try {
       return await this.#copy(thread, workspace, grant);
     } catch (error) {
-      workspaces.markError(id, sentenceOf(error, "Workspace preparation failed."));
+      const sentence = sentenceOf(error, "Workspace preparation failed.");
+      // It holds nothing but copies, and would take the room that the person frees for the next attempt.
+      if (sentence === DISK_FULL)
+        await rm(dirname(workspace.hostPath), { recursive: true, force: true, maxRetries: 5 });
+      workspaces.markError(id, sentence);
       throw error;
     }
   }

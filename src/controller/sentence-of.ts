@@ -15,12 +15,21 @@ const DISK_PROBLEMS: Record<string | number, string> = {
   4874: DISK_FULL,
 };
 
-/** What the person reads of a failure: its own message, and for a disk that takes nothing what they can do. */
+/** Says for the person what a failure of the system means here. Callers get the failure as it is. */
+export function explained(failure: unknown, sentence: string): unknown {
+  return failure instanceof Error ? Object.assign(failure, { sentence }) : failure;
+}
+
+/**
+ * What the person reads of a failure: its own message unless it was explained, and for a disk that takes nothing what
+ * they can do.
+ */
 export function sentenceOf(error: unknown, otherwise: string): string {
   // Its own message is JSON for developers.
   if (error instanceof z.ZodError) return error.issues.map((issue) => issue.message).join(" ");
   if (!(error instanceof Error)) return otherwise;
-  const { code = "", errcode = 0 } = error as { code?: string; errcode?: number };
+  const { code = "", errcode = 0, sentence } = error as { code?: string; errcode?: number; sentence?: string };
+  if (sentence) return sentence;
   const problem = DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff];
   if (problem) return problem;
   // Docker keeps its data on a disk of its own, and tells of it only in words.

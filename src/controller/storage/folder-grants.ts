@@ -1,5 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { lstat } from "node:fs/promises";
+import { explained } from "../sentence-of.ts";
 import { sourceRoot } from "../workspace/git.ts";
 
 /** The person's permission to read one folder: the one that stood at the path when they chose it, and no other. */
@@ -48,7 +49,10 @@ export async function folderState(grant: FolderGrant): Promise<FolderState> {
 
 /** Gives the granted folder's identity of now. Fails unless it may be read as a project's source. */
 export async function assertFolderGranted(grant: FolderGrant): Promise<FolderIdentity> {
-  const { root } = await sourceRoot(grant.hostPath);
+  const { root } = await sourceRoot(grant.hostPath).catch(async (error) => {
+    const found = await folderState(grant);
+    throw found.state === "missing" || found.state === "unreadable" ? explained(error, found.message) : error;
+  });
   const found = root === grant.hostPath && (await findSameFolder(root, grant, grant.grantedAt));
   if (!found)
     throw new Error(

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { temporaryDatabase } from "#test/database.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { sentenceOf } from "../sentence-of.ts";
 import { sourceRoot } from "../workspace/git.ts";
 import type { Project } from "./projects.ts";
 import { PROJECT_REMOVED, ProjectRefused, Projects } from "./projects.ts";
@@ -166,7 +167,9 @@ test("a grant holds for the folder that was chosen and no other", async () => {
 
   await rename(join(home, "a/app"), join(home, "moved"));
   expect(await state()).toBe("missing");
-  await expect(held()).rejects.toThrow("ENOENT");
+  const missing = await held().catch((error) => error);
+  expect(missing).toMatchObject({ code: "ENOENT" });
+  expect(sentenceOf(missing, "")).toContain("This folder is no longer on this Mac.");
   await symlink("../moved", join(home, "a/app"));
   expect(await state()).toBe("replaced");
   await expect(held()).rejects.toThrow("Choose an ordinary folder without symbolic-link parents.");

@@ -7,8 +7,9 @@ import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
+import { sentenceOf } from "../sentence-of.ts";
 import type { MaterializeOptions } from "./materialize.ts";
-import { materializeTemplate } from "./materialize.ts";
+import { claimFolder, materializeTemplate } from "./materialize.ts";
 
 const CLOSED = "Tarnwick closed while making the project from the template. Nothing was kept; use the template again.";
 const APPS = "apps:\n  web:\n    startup: npm run dev\n";
@@ -107,6 +108,9 @@ test("a project is put into folders only, and apart from the app's own data", as
     "Choose a folder to put the project in.",
   );
   expect(existsSync(join(parent, "todo"))).toBe(false);
+
+  const failure = await claimFolder(join(parent, "gone"), "todo").catch((error) => error);
+  expect(sentenceOf(failure, "")).toBe("Tarnwick can’t create a folder there. Choose another place.");
 });
 
 test.each(["maker/..", "maker/.git", "../maker/todo"])("a repository named %s cannot leave its folder", (name) => {

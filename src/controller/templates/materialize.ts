@@ -7,12 +7,14 @@ import type { SeedRepo, SeedTemplate } from "#lib/templates/seed.ts";
 import { APPS_YAML_CANDIDATES } from "#sandbox/definition/workspace-apps-yaml.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
+import { explained } from "../sentence-of.ts";
 import { ProjectRefused } from "../storage/projects.ts";
-import { isMissing, lstatIfPresent } from "../workspace/paths.ts";
+import { isClosed, isMissing, lstatIfPresent } from "../workspace/paths.ts";
 import { AS_TARN } from "./as-tarn.ts";
 import { templateAppsYaml } from "./template-apps-files.ts";
 
 const CLOSED = "Tarnwick closed while making the project from the template. Nothing was kept; use the template again.";
+const NO_PLACE = "Tarnwick can’t create a folder there. Choose another place.";
 const FOLDER_NAMES = 199;
 
 export type MaterializeOptions = {
@@ -69,7 +71,8 @@ export async function claimFolder(parent: string, name: string): Promise<string>
       await mkdir(folder);
       return folder;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
+      if ((error as NodeJS.ErrnoException).code === "EEXIST") continue;
+      throw isClosed(error) || isMissing(error) ? explained(error, NO_PLACE) : error;
     }
   }
   throw new ProjectRefused(`There are already too many folders named ${name} here. Choose another place.`);

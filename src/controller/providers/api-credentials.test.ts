@@ -64,6 +64,7 @@ test("a key is opened for one use, when the person's budget allows it", async ()
   const { credentials, add, spend, unlock } = await withCredentials();
   expect(await credentials.unlock("openai")).toMatchObject({ ok: false });
   const { id } = add("openai");
+  unlock.mockResolvedValueOnce({ ok: true, apiKey: ` ${KEY}\n` });
   expect(await credentials.unlock("openai")).toEqual({ ok: true, provider: "openai", apiKey: KEY, baseUrl: null });
   unlock.mockResolvedValue({ ok: false, reason: "The keychain is locked." });
   expect(await credentials.test(id)).toEqual({

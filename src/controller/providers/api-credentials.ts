@@ -70,7 +70,8 @@ export class ApiCredentials implements ApiKeys {
         reason: "The keychain is not reachable from this process, so API keys cannot be unlocked.",
       };
     const key = await unlock(provider);
-    return key.ok ? { ok: true, provider, apiKey: key.apiKey, baseUrl: credential.baseUrl } : key;
+    // Keys are often pasted with a blank or a line break around them, which no provider takes for a part of the key.
+    return key.ok ? { ok: true, provider, apiKey: key.apiKey.trim(), baseUrl: credential.baseUrl } : key;
   }
 
   /** Tries a key with one small request, which its provider may bill. */

@@ -21,7 +21,7 @@ export function createNewKey(provider: Provider, { create, saving, onSaved }: Ne
   /** What keeps the key from being saved. */
   const missing = computed(() => {
     if (label.value.trim() === "") return "Enter a label first.";
-    if (value.value === "") return "Enter the key first.";
+    if (value.value.trim() === "") return "Enter the key first.";
     return value.value.length > CREDENTIAL_INPUT_LIMITS.value ? "This is too long for a key." : null;
   });
   const baseUrlError = computed(() => {
@@ -37,7 +37,7 @@ export function createNewKey(provider: Provider, { create, saving, onSaved }: Ne
     saving.value = true;
     error.value = null;
     try {
-      // White space can belong to a key, but not to its label.
+      // White space around the key is left out where the key is used.
       await create({
         provider,
         label: label.value.trim(),

@@ -93,6 +93,16 @@ test("a provider that never begins to answer is given up, and the caller's own s
   await expect(withHeadersTimeout(fetch)(url, { signal: AbortSignal.timeout(20) })).rejects.toThrow("timeout");
 });
 
+test("a web page that answers in a model's place is told as such", async () => {
+  const site = createServer((_, response) => response.setHeader("content-type", "text/html").end("<h1>Hello</h1>"));
+  site.listen(0, "127.0.0.1");
+  onTestFinished(() => void site.close());
+  await expect.poll(() => site.listening).toBe(true);
+  const baseUrl = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  const model = await buildModel({ provider: "custom-openai", modelId: "scripted", credential: { baseUrl }, env: {} });
+  await expect(model.doStream({ prompt })).rejects.toThrow(`A web page answers at ${baseUrl}/chat/completions`);
+});
+
 test("developers can read the calls of models, without their keys", async () => {
   const server = await modelServer([{ text: `You are ${KEY}.` }]);
   const file = join(await temporaryFolder(), "logs/calls.jsonl");
@@ -114,6 +124,13 @@ test("developers can read the calls of models, without their keys", async () => 
     });
     expect(line).toContain("You are [redacted key].");
   });
+});
+
+test("a key without its server's address is not tried, and says so", async () => {
+  vi.stubEnv("TARN_CUSTOM_OPENAI_BASE_URL", undefined);
+  const outcome = await verifyApiKey({ provider: "custom-openai", value: KEY }, new AbortController().signal);
+  const message = expect.stringContaining("has no base URL");
+  expect(outcome).toEqual({ kind: "skipped", result: { ok: false, modelTried: "(none)", message } });
 });
 
 test("trying a key costs one small request, and no outcome repeats the key", async () => {

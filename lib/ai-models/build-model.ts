@@ -3,9 +3,9 @@ import type { LanguageModel } from "ai";
 import type { Log } from "#lib/log.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
 import type { Environment, ModelCredential } from "./endpoints.ts";
-import { baseUrlOf, decodeBedrockCredential, settledCredential } from "./endpoints.ts";
+import { baseUrlOf, decodeBedrockCredential, NoServerAddress, settledCredential } from "./endpoints.ts";
 import { devModelFetch } from "./model-call-log.ts";
-import { cerebrasQwenFetch, withHeadersTimeout, withoutKeyInErrors } from "./model-fetch.ts";
+import { cerebrasQwenFetch, withHeadersTimeout, withoutKeyInErrors, withoutWebPages } from "./model-fetch.ts";
 
 /** A model that can be called, alone or through the functions of `ai`. */
 export type ModelClient = Extract<LanguageModel, { specificationVersion: "v4" }>;
@@ -56,7 +56,7 @@ export async function buildModel(options: ModelOptions): Promise<ModelClient> {
     case "vercel":
       return (await import("ai")).createGateway(settings)(modelId);
     case "custom-openai":
-      if (!baseURL) throw new Error("The key for an OpenAI-compatible server needs the server’s base URL.");
+      if (!baseURL) throw new NoServerAddress();
   }
   const { createOpenAICompatible } = await import("@ai-sdk/openai-compatible");
   return createOpenAICompatible({ ...settings, name: provider, includeUsage: true }).chatModel(modelId);
@@ -67,7 +67,7 @@ async function modelFetch({ provider, runId, log, env }: ModelOptions, apiKey: s
   const dispatcher = new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS });
   const patient = ((input: string, init: object) => fetch(input, { ...init, dispatcher })) as unknown as FetchFunction;
   const logged = devModelFetch(patient, { label: provider, apiKey, ...(runId && { runId }), ...(env && { env }) });
-  const safe = withoutKeyInErrors(logged, apiKey);
+  const safe = withoutKeyInErrors(withoutWebPages(logged), apiKey);
   if (provider === "custom-openai") return safe;
   const inTime = withHeadersTimeout(safe, { log });
   return provider === "cerebras" ? cerebrasQwenFetch(inTime) : inTime;

@@ -1,4 +1,5 @@
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
+import { Refusal } from "#shared/refusal.ts";
 
 /** Where each provider answers. Bedrock's address follows from its region. */
 const BASE_URLS: Partial<Record<ChatProvider, string>> = {
@@ -41,6 +42,13 @@ export function settledCredential(
 /** The address of a provider's interface; undefined where it has none of its own. */
 export function baseUrlOf(provider: ChatProvider, { baseUrl }: Pick<ModelCredential, "baseUrl">): string | undefined {
   return baseUrl?.replace(/\/+$/, "") ?? BASE_URLS[provider];
+}
+
+/** Declines to ask the person's own server while nobody has told where it answers. */
+export class NoServerAddress extends Refusal {
+  constructor() {
+    super("The key for your own server has no base URL. Delete the key and add it again with one.");
+  }
 }
 
 const REGION_AND_KEY = /^([a-z]{2,3}(?:-[a-z]+)+-\d+):(.+)$/s;

@@ -37,6 +37,16 @@ export function withHeadersTimeout(
   };
 }
 
+/** Fails when a web page answers, as at a wrong address: read as a model's answer it would be one that says nothing. */
+export function withoutWebPages(inner: FetchFunction): FetchFunction {
+  return async (input, init) => {
+    const response = await inner(input, init);
+    if (!response.ok || !response.headers.get("content-type")?.startsWith("text/html")) return response;
+    await response.body?.cancel();
+    throw new Error(`A web page answers at ${input}, not a model server. Check the server’s address.`);
+  };
+}
+
 /** Takes the key out of what a provider answers to a request that it refuses, before anybody can show or keep it. */
 export function withoutKeyInErrors(inner: FetchFunction, apiKey: string): FetchFunction {
   return async (input, init) => {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { baseUrlOf, type ModelCredential } from "./endpoints.ts";
+import { baseUrlOf, type ModelCredential, NoServerAddress } from "./endpoints.ts";
 
 const listSchema = z.object({ data: z.array(z.unknown()) });
 const tokens = z.int().positive().optional().catch(undefined);
@@ -13,10 +13,10 @@ const modelSchema = z.object({
 
 export type ServerModel = { modelId: string; contextWindow: number | undefined; vision: boolean };
 
-/** The models that a compatible server lists. Without an address there are none. */
+/** The models that a compatible server lists. */
 export async function listServerModels(credential: ModelCredential, signal: AbortSignal): Promise<ServerModel[]> {
   const base = baseUrlOf("custom-openai", credential);
-  if (!base) return [];
+  if (!base) throw new NoServerAddress();
   const response = await fetch(`${base}/models`, {
     headers: { authorization: `Bearer ${credential.apiKey}` },
     signal,

@@ -3,7 +3,7 @@ import { CHAT_PROVIDERS, PROVIDER_LABELS } from "#shared/engines/provider-catalo
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { ModelClient } from "./build-model.ts";
 import { buildModel } from "./build-model.ts";
-import { decodeBedrockCredential, settledCredential } from "./endpoints.ts";
+import { decodeBedrockCredential, NoServerAddress, settledCredential } from "./endpoints.ts";
 import { redactKeyEcho } from "./redact-key.ts";
 import { listServerModels } from "./server-models.ts";
 
@@ -71,6 +71,7 @@ async function tryKey({ provider, value, baseUrl }: UnlockedCredential, signal: 
       result: { ok: true, modelTried: modelId },
     };
   } catch (error) {
+    if (error instanceof NoServerAddress) return skipped(error.message);
     return {
       kind: "error",
       modelId,

@@ -73,6 +73,7 @@ test("a key for the person's own server reaches what the server lists, and tells
       { value: "api:custom/b", order: 1_001, contextWindow: null },
     ],
   });
+  expect((await look("")).message).toContain("The key for your own server has no base URL.");
   const problem = "Your own server does not tell its models. Test its key in Settings.";
   expect(await look(server.url)).toMatchObject({ state: "not-installed", message: problem, models: [] });
   expect(await look(server.url, "openai")).toMatchObject({

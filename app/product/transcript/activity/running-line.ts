@@ -28,7 +28,8 @@ export function runningLine(state: TranscriptState | undefined): RunningLine {
   const { rateLimit, summarizing, statusLabel, statusNote, tools, setupSteps, parts, timeline, waitingOnWorkers } =
     state;
   if (rateLimit) {
-    return { key: "rate-limit", text: "The provider is busy", note: rateLimit.message, retryAt: rateLimit.retryAt };
+    // A busy provider, one that failed, or a connection that broke: the note tells which.
+    return { key: "rate-limit", text: "No answer yet", note: rateLimit.message, retryAt: rateLimit.retryAt };
   }
   if (summarizing) return { key: "summarizing", text: "Summarizing the conversation" };
   // The calls that started them are still open.

@@ -1,13 +1,24 @@
 import { expect, test } from "vitest";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
+import { conversationOf, conversationRun } from "#test/conversation-snapshot.ts";
+import { listedThread } from "#test/listed-threads.ts";
 import { describeWith } from "#test/machine.ts";
 import { model, providerStatus } from "#test/provider-records.ts";
-import { fail, scriptedBridge } from "#test/scripted-bridge.ts";
+import { fail, type ScriptedAnswers, scriptedBridge } from "#test/scripted-bridge.ts";
 import { keepSubmission } from "../../shell/services/prompt-storage/fixtures/kept-submission.ts";
 
 const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const SHOT = { filename: "shot.png", mediaType: "image/png", byteSize: 1, url: "data:image/png;base64,AA==" };
+const ANSWERS: ScriptedAnswers = {
+  "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+  "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+  "runQueue.status": () => ({ active: [], waiting: [] }),
+  "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
+  "runtime.status": () => ({ state: "ready", message: "" }),
+  "threads.list": () => [],
+  "projects.list": () => [],
+};
 
 describeWith("Chromium", "a thread's composer", () => {
   const app = builtPage("index.html");
@@ -19,13 +30,7 @@ describeWith("Chromium", "a thread's composer", () => {
     "sends a prompt whose thread did not start with its files and settings after a restart, %s",
     async (_, typed, sent) => {
       const bridge = scriptedBridge({
-        "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
-        "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
-        "runQueue.status": () => ({ active: [], waiting: [] }),
-        "provider.status": () => providerStatus({ codex: { state: "ready", models: [model("codex:one")] } }),
-        "runtime.status": () => ({ state: "ready", message: "" }),
-        "threads.list": () => [],
-        "projects.list": () => [],
+        ...ANSWERS,
         "threads.findStart": () => null,
         "threads.start": () => fail("rejected", "The folder is gone.", "rejected"),
         "conversation.load": () => ({ ok: false, error: { kind: "not-found", message: "There is no such thread." } }),
@@ -58,4 +63,27 @@ describeWith("Chromium", "a thread's composer", () => {
       });
     },
   );
+
+  test("says at once that an archived thread takes no prompt, until it is restored", async () => {
+    let archivedAt: string | null = new Date().toISOString();
+    const thread = { id: THREAD, archivedAt: new Date(archivedAt) };
+    const bridge = scriptedBridge({
+      ...ANSWERS,
+      "conversation.load": () => ({ ok: true, snapshot: conversationOf(thread, [conversationRun({ id: THREAD })]) }),
+      "threads.get": () => listedThread(1, { id: THREAD, archivedAt }),
+      "runs.submit": ({ runId }) => ({ runId, status: "preparing" }),
+    });
+    const page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+    await page.evaluate((thread) => (location.hash = `/thread/${thread}`), THREAD);
+    const box = page.getByRole("textbox", { name: "Message" });
+    await page.getByText("This thread is archived.").waitFor();
+    await box.fill("Go on");
+    await box.press("Enter");
+    await page.getByRole("alert").getByText("Restore it to continue.").waitFor();
+    expect(bridge.requests("runs.submit")).toEqual([]);
+
+    archivedAt = null;
+    await box.press("Enter");
+    await expect.poll(() => bridge.requests("runs.submit")).toMatchObject([{ intent: { prompt: "Go on" } }]);
+  });
 });

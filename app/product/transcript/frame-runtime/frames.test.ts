@@ -146,6 +146,23 @@ describeWith("Chromium", "the documents of agents", () => {
     expect(await button("Next step").isDisabled()).toBe(true);
   });
 
+  test("only what failed is told, not that a size changed while it was told of", async () => {
+    const { page, told } = await open(
+      buildVisualReplyDocument(`<p id="a">Words</p><script>
+        loops = [];
+        addEventListener("error", (event) => { event.preventDefault(); loops.push(event.message); });
+        new ResizeObserver(([{ target }]) => {
+          if (target.offsetHeight < 200) target.style.height = target.offsetHeight + 90 + "px";
+        }).observe(a);
+      </script>`),
+    );
+    await expect.poll(() => page.evaluate("loops.length")).toBeGreaterThan(0);
+    await page.evaluate("void setTimeout(() => missing())");
+    const failures = async () =>
+      (await told()).filter((message) => (message as { type: string }).type.endsWith("error"));
+    await expect.poll(failures).toHaveLength(1);
+  });
+
   test("a theme can't end its script, and only what it may set is set", async () => {
     const theme = {
       appearance: "dark",

@@ -15,7 +15,10 @@ addEventListener("message", ({ source, data }) => {
   if (source === top && data?.type === "tarn:visual-theme") applyTheme(data.theme);
 });
 addEventListener("keydown", ({ key }) => key === "Escape" && tell({ type: "tarn:visual-escape" }));
-addEventListener("error", () => tell({ type: "tarn:visual-error" }));
+addEventListener("error", ({ message }) => {
+  // The browser says this when a size changes again while it is told of; it tells the rest in the next frame.
+  if (!message.startsWith("ResizeObserver loop")) tell({ type: "tarn:visual-error" });
+});
 addEventListener("unhandledrejection", () => tell({ type: "tarn:visual-error" }));
 
 Object.assign(window, { Tarn: { diagram, chart, tabs, load, reducedMotion, version: 1 } });

@@ -76,6 +76,29 @@ describeWith("Chromium", "comments on a thread", () => {
     await expect.poll(painted).toEqual(["It is"]);
   });
 
+  test("a comment on the last words has room for its form, and their formula is quoted and copied as it was written", async () => {
+    const lines = Array.from({ length: 60 }, (_, index) => `Hat ${index + 1} is warm.`);
+    const answer = [...lines, "So $a^2 + b^2 = c^2$ for all."].join("\n\n");
+    ({ page } = await openCommentedThread(app, { stored, answer }));
+    await page.locator(".katex").waitFor();
+    await page.getByText("for all.").evaluate((words) => {
+      // As high as the composer, above which they come to stand.
+      words.style.scrollMarginBottom = "150px";
+      words.scrollIntoView({ block: "end" });
+    });
+    await select("So ", "for all.");
+    await actions().waitFor();
+    await page.keyboard.press("ControlOrMeta+c");
+    await actions().getByRole("button", { name: "Comment" }).click();
+    const card = page.getByRole("dialog", { name: "New comment" });
+    await card.getByText("So a^2 + b^2 = c^2 for all.").waitFor();
+    await page.keyboard.press("ControlOrMeta+v");
+    const field = page.getByRole("textbox", { name: "Comment" });
+    await expect.poll(() => field.inputValue()).toBe("So a^2 + b^2 = c^2 for all.");
+    await field.fill("Is it?\n".repeat(9));
+    await expect.poll(() => card.evaluate((form) => form.scrollHeight - form.clientHeight)).toBe(0);
+  });
+
   test("who is to answer a comment is chosen from a list, and a comment that nobody answers says so", async () => {
     await open();
     await select("Silk", "says so");

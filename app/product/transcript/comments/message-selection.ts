@@ -1,4 +1,5 @@
 import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import { textWithFormulas } from "../markdown/typesetter.ts";
 
 export type MessageLocation = Extract<CommentLocation, { kind: "message" }>;
 
@@ -59,7 +60,7 @@ export function captureMessageSelection(
   }
   matchText = matchText.slice(0, LONGEST);
 
-  let selectedText = selection.toString();
+  let selectedText = textWithFormulas(selection) ?? selection.toString();
   const whole = document.createRange();
   whole.selectNodeContents(message);
   if (range.compareBoundaryPoints(Range.START_TO_START, whole) < 0) selectedText = selectedText.trimStart();

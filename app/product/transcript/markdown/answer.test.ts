@@ -108,6 +108,16 @@ describeWith("Chromium", "an answer in a window", () => {
     }
   });
 
+  test("a long address in a table leaves the other columns their room", async () => {
+    const page = await open();
+    const address = `https://example.com/${"orders/".repeat(20)}`;
+    const words = "Sums of all countries | Internationalization of taxes | Before the first of April";
+    await call(page, "open", `| A | B | C | D |\n|---|---|---|---|\n| ${words} | ${address} |`);
+    await page.getByRole("link").waitFor();
+    const table = page.locator("[data-stream-markdown=table]");
+    expect(await table.evaluate((frame) => frame.scrollWidth - frame.clientWidth)).toBe(0);
+  });
+
   test("a model has as many views as its author can give it", async () => {
     const page = await open();
     const model = (count: number) => {

@@ -27,7 +27,12 @@ export function useRunHeights({ latestRunId, streamingRunIds, runElement }: RunH
     styleOf({ id }: Pick<ConversationRun, "id">): CSSProperties | undefined {
       if (id === latestRunId.value || streamingRunIds.value.has(id)) return undefined;
       const height = heights.get(id) ?? UNKNOWN;
-      const style = styles.get(height) ?? { contentVisibility: "auto", containIntrinsicSize: `auto ${height}px` };
+      const style = styles.get(height) ?? {
+        contentVisibility: "auto",
+        containIntrinsicSize: `auto ${height}px`,
+        // Buttons at the end of a line reach past it, so that their words end where it does.
+        overflowClipMargin: "12px",
+      };
       styles.set(height, style);
       return style;
     },

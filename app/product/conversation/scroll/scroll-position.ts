@@ -1,5 +1,6 @@
 import { useDebounceFn, useEventListener } from "@vueuse/core";
 import { nextTick, type Ref, watch } from "vue";
+import { STORE_EVENT } from "#ipc/store-event.ts";
 import { storedPositions } from "./stored-positions.ts";
 import type { TranscriptScroll } from "./transcript-scroll.ts";
 
@@ -34,6 +35,7 @@ export function useScrollPosition(options: ScrollPositionOptions): void {
     { maxWait: MAX_WAIT },
   );
   useEventListener(scroller, "scroll", save, { passive: true });
+  useEventListener(window, ["pagehide", STORE_EVENT], () => save.flush());
 
   async function open(): Promise<void> {
     const stored = isStreaming() ? "bottom" : storedPositions.get(threadId);

@@ -21,12 +21,20 @@ const END_PX = 24;
 
 const RUNS = '[data-testid^="run-"]';
 
+/** What stands so far below the header. */
+type Held = { anchor: ScrollAnchor; offset: number };
+
 export function useTranscriptScroll({ scroller, content, footer, headerHeight }: TranscriptScrollOptions) {
   const followsOutput = ref(true);
   const lastTurnReserve = ref(0);
   const heightFloor = ref(0);
-  /** What stays where it is on screen while more is drawn above it, until the reader moves. */
-  const held = shallowRef<{ anchor: ScrollAnchor; top: number } | null>(null);
+  /** What stays there while the page around it changes, until the reader moves. */
+  const held = shallowRef<Held | null>(null);
+  /** The text that the reader has at the top of the view. */
+  let read: Held | null = null;
+  /** When this changes, the text takes another height or begins further down. */
+  const shapeNow = () => `${content.value?.offsetWidth} ${headerHeight()}`;
+  let shape = "";
   /** Where the page itself has scrolled to. */
   let placed = 0;
   /** Counts the moves of the reader. */
@@ -49,12 +57,16 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     scroller,
     "scroll",
     () => {
+      // Not the reader has moved, but the text.
+      if (shapeNow() !== shape) return void keepPlace();
       const { scrollTop, clientHeight, scrollHeight } = scroller.value!;
-      if (Math.abs(scrollTop - placed) < 1 || isCutShort()) return;
-      placed = scrollTop;
-      moves.value++;
-      held.value = null;
-      followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
+      if (Math.abs(scrollTop - placed) >= 1 && !isCutShort()) {
+        placed = scrollTop;
+        moves.value++;
+        held.value = null;
+        followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
+      }
+      read = textAtTop();
     },
     { passive: true },
   );
@@ -82,7 +94,9 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   watchEffect(() => {
     scroller.value?.style.setProperty("overflow-anchor", followsOutput.value || held.value ? "none" : "auto");
   });
-  useResizeObserver([content, scroller, footer], async () => {
+  useResizeObserver([content, scroller, footer], () => keepPlace());
+
+  async function keepPlace(): Promise<void> {
     const wasCutShort = scroller.value !== null && isCutShort();
     if (lastTurnReserve.value > 0) {
       measureLastTurnReserve();
@@ -90,15 +104,18 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       await nextTick();
     }
     keepInView(document.activeElement);
+    // The browser holds no place when the layout of the page changes, and knows of no header that grows over the text.
+    const holdsText = held.value && !(held.value.anchor instanceof Element && held.value.anchor.matches(RUNS));
+    if (shapeNow() !== shape && !followsOutput.value && !holdsText) held.value = read ?? held.value;
+    shape = shapeNow();
     if (followsOutput.value) toEnd();
     else if (held.value) {
-      const { anchor, top } = held.value;
-      const box = anchor.getBoundingClientRect();
       // Text that is drawn anew leaves its range behind.
-      if (box.height === 0) held.value = null;
-      else if (scroller.value) scrollTo(scroller.value.scrollTop + box.top - top);
+      if (held.value.anchor.getBoundingClientRect().height === 0) held.value = null;
+      else place(held.value);
     } else if (wasCutShort) scrollTo(placed);
-  });
+    read = textAtTop();
+  }
 
   function measureLastTurnReserve(): void {
     const height = scroller.value?.clientHeight ?? 0;
@@ -112,23 +129,46 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
   /** The line below the header, where what is read begins. */
   const topLine = () => (scroller.value?.getBoundingClientRect().top ?? 0) + headerHeight();
 
+  /** Never beyond its end: a run that is out of view does not grow to its height. */
+  function place({ anchor, offset }: Held): void {
+    const { top, height } = anchor.getBoundingClientRect();
+    scrollTo((scroller.value?.scrollTop ?? 0) + top - topLine() - Math.max(offset, -height));
+  }
+
   /** Puts the element so far below the header. Held, it stays there while the page around it settles. */
   function anchorTo(anchor: ScrollAnchor | null, { offset = 0, hold = false } = {}): void {
     held.value = null;
     if (!anchor || !scroller.value) return;
-    scrollTo(scroller.value.scrollTop + anchor.getBoundingClientRect().top - topLine() - offset);
+    place({ anchor, offset });
     // Not where it stands now: what is above it may still have to grow for it to get there.
-    if (hold) held.value = { anchor, top: topLine() + offset };
+    if (hold) held.value = { anchor, offset };
   }
 
   /** The first run in view, with how far below the header it begins. */
   function topRun(): Exclude<ScrollTarget, "bottom"> | null {
     const line = topLine();
     const runs = [...(content.value?.querySelectorAll<HTMLElement>(RUNS) ?? [])];
-    const run = runs.find((element) => element.getBoundingClientRect().bottom > line);
-    return run
-      ? { runId: run.dataset["testid"]!.slice("run-".length), offset: run.getBoundingClientRect().top - line }
-      : null;
+    // One that is held there may still have to grow into the view.
+    const { anchor, offset } = held.value ?? {};
+    const run = runs.find((element) => element === anchor || element.getBoundingClientRect().bottom > line);
+    if (!run) return null;
+    return {
+      runId: run.dataset["testid"]!.slice("run-".length),
+      offset: run === anchor ? offset! : run.getBoundingClientRect().top - line,
+    };
+  }
+
+  /** The smallest piece of the first run in view that reaches into it. */
+  function textAtTop(): Held | null {
+    const line = topLine();
+    const top = topRun();
+    let anchor = top && runElement(top.runId);
+    for (let inner = anchor; inner; ) {
+      anchor = inner;
+      inner =
+        ([...inner.children] as HTMLElement[]).find((child) => child.getBoundingClientRect().bottom > line) ?? null;
+    }
+    return anchor && { anchor, offset: anchor.getBoundingClientRect().top - line };
   }
 
   return {
@@ -165,7 +205,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     addAbove(add: () => void): void {
       const element = content.value?.querySelector<HTMLElement>(RUNS);
       followsOutput.value = false;
-      held.value = element ? { anchor: element, top: element.getBoundingClientRect().top } : null;
+      held.value = element ? { anchor: element, offset: element.getBoundingClientRect().top - topLine() } : null;
       // Word of how the reader came here may still be on its way.
       placed = scroller.value?.scrollTop ?? 0;
       add();

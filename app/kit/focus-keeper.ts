@@ -30,7 +30,8 @@ export function useFocusKeeper(): void {
       const isPageLeft = target.closest("[inert]") !== null;
       if (target.isConnected && !isPageLeft) return;
       const next = isPageLeft ? null : nearby.find((element) => element.isConnected && element.checkVisibility());
-      if (next) next.focus();
+      // The nearest one may still be far from what is in view: whoever reads there has not asked to leave.
+      if (next) next.focus({ preventScroll: true });
       else focusPageName();
     };
     setTimeout(() => {

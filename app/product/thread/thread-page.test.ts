@@ -207,6 +207,28 @@ describeWith("Chromium", "a thread's page", () => {
     expect(await top()).toBe(before);
   });
 
+  test("a reader keeps their place when the thread is opened again and again, and in a narrower window", async () => {
+    const answer = Array.from({ length: 40 }, (_, n) => `Line ${n}. ${"It is long. ".repeat(30)}`).join("\n\n");
+    const replayBoth = async () => {
+      for (const n of [2, 1]) await replay(runId(n), answeredRun(answer, 6_000));
+    };
+    await open();
+    await replayBoth();
+    const text = turn(runId(1)).getByText("Line 20.");
+    const top = () => text.evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    await text.hover();
+    await page.mouse.wheel(0, (await top()) - 90);
+    await expect.poll(top).toBe(90);
+    for (const _ of ["at once", "untouched"]) {
+      await page.reload();
+      await replayBoth();
+      await expect.poll(top).toBe(90);
+    }
+    await page.setViewportSize({ width: 800, height: 700 });
+    await page.getByRole("button", { name: "Conversation" }).waitFor();
+    await expect.poll(() => isSeen(text)).toBe(true);
+  });
+
   test("sends a prompt, and keeps one that did not arrive", async () => {
     await open();
     await replayAll();
@@ -531,9 +553,11 @@ describeWith("Chromium", "a thread's page", () => {
       { kind: "tool.result", data: { id: "ask", ok: true, result: "At the northern pier", elapsedMs: 9 } },
       { kind: "advisor.note", data: { severity: "nit", text: "Mind the **gangway**.", ts: 0 } },
     ];
+    const diagrams = ["bow", "stern"].map((word) => `\`\`\`mermaid\ngraph TD\n  A --> ${word}\n\`\`\``).join("\n\n");
     for (const n of later.slice(0, 12)) {
       const work = n === 16 ? [step("lead", "harbour"), ...steps, ended, ...asked] : [];
-      await replay(runId(n), [...work, ...answeredRun(`Answer ${n}`, 6_000)]);
+      const drawn = n === 15 ? `\n\n\`\`\`ts\n${"wide ".repeat(200)}keelson\n\`\`\`\n\n${diagrams}` : "";
+      await replay(runId(n), [...work, ...answeredRun(`Answer ${n}${drawn}`, 6_000)]);
     }
     await page.getByText("Answer 16").waitFor();
 
@@ -561,9 +585,27 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.type("lighthouse");
     const painted = () => page.evaluate(() => [...(CSS.highlights.get("find-active") ?? [])].map(String));
     await expect.poll(painted).toEqual(["lighthouse"]);
+
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("stern");
+    const diagram = turn(runId(15)).getByTestId("mermaid").last();
+    await expect.poll(() => diagram.getAttribute("data-thread-find-current")).toBe("");
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("keelson");
+    const place = () =>
+      page.evaluate(() => {
+        const [range] = [...(CSS.highlights.get("find-active") ?? [])] as Range[];
+        const { left = 0, top = 0 } = range?.getBoundingClientRect() ?? {};
+        return range && document.elementFromPoint(left + 2, top + 2)?.textContent?.includes("keelson");
+      });
+    await expect.poll(place).toBe(true);
+    const top = () => diagram.evaluate((element) => Math.round(element.getBoundingClientRect().top));
+    const before = await top();
     await page.keyboard.press("Escape");
     await bar.waitFor({ state: "detached" });
     expect(await painted()).toEqual([]);
+    await expect.poll(() => composer().evaluate((box) => box.contains(document.activeElement))).toBe(true);
+    expect(await top()).toBe(before);
   });
 
   test("a link leads to its prompt, and the search and the map to prompts that wait", async () => {

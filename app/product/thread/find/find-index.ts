@@ -36,6 +36,8 @@ export type SearchDocument = {
   /** The element around it, and within that the first of these that is there; an empty one is the scope itself. */
   readonly scope: string;
   readonly selectors: readonly string[];
+  /** Which of the diagrams within that element shows it. */
+  readonly diagram?: number;
   /** The folded parts that hold it, and those to open on the way. */
   readonly reveal: readonly string[];
   readonly open: readonly string[];
@@ -79,9 +81,12 @@ export type SearchEntry =
 type Owner = { entryId: string; runId: string; stageId: string | null; scope: string };
 
 type Draft = Pick<SearchDocument, "key" | "kind" | "text" | "selectors"> &
-  Partial<Pick<SearchDocument, "reveal" | "open" | "callId">>;
+  Partial<Pick<SearchDocument, "reveal" | "open" | "callId" | "diagram">>;
 
 const MAX_TOOL_TEXT = 40_000;
+
+/** What is shown as a picture: its words stand in no text of the page. */
+const DIAGRAM = /^[ \t]*(`{3,}|~{3,})mermaid\b.*\n((?:.*\n)*?)^[ \t]*\1.*$/gim;
 
 /** Turns the transcript into texts to search. What has not changed since the last time is taken from there. */
 export function createThreadFindIndex() {
@@ -175,7 +180,7 @@ export function createThreadFindIndex() {
       yield* thoughtsSoFar();
       const invocation = entry.kind === "tool" ? tools.get(entry.id) : undefined;
       const injected = entry.kind === "injected-prompt" ? injectedPrompts[Number(entry.id)] : undefined;
-      if (part) yield partDraft(part);
+      if (part) yield* partDrafts(part);
       else if (invocation) yield* callDrafts(invocation, []);
       else if (injected) {
         yield {
@@ -194,12 +199,16 @@ export function createThreadFindIndex() {
     }
     yield* thoughtsSoFar();
 
-    function partDraft(part: TranscriptPart): Draft {
+    function* partDrafts(part: TranscriptPart): Generator<Draft> {
       const { id } = part;
       const place = { key: id, selectors: [marked(partMark(id))], reveal: [`part:${id}`] };
-      return part.type === "question-answered"
-        ? { ...place, kind: "answer", text: `${part.prompt}\n${part.answer}` }
-        : { ...place, kind: "text", text: plainText(`${ownerId}:${id}`, part.text) };
+      if (part.type === "question-answered") {
+        yield { ...place, kind: "answer", text: `${part.prompt}\n${part.answer}` };
+        return;
+      }
+      yield { ...place, kind: "text", text: plainText(`${ownerId}:${id}`, part.text.replace(DIAGRAM, "")) };
+      for (const [diagram, [, , source]] of [...part.text.matchAll(DIAGRAM)].entries())
+        yield { ...place, key: `${id}:diagram-${diagram}`, kind: "text", text: source!, diagram };
     }
   }
 

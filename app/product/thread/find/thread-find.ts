@@ -26,6 +26,8 @@ type ThreadFindOptions = {
   footer: Readonly<Ref<HTMLElement | null>>;
   showStage: StageReveal;
   comments: Pick<ThreadCollaboration, "entries" | "repliesOf">;
+  /** Gives the focus to where one goes on in the thread. */
+  goOn(): void;
 };
 
 const WORK: ReadonlySet<SearchKind> = new Set(["reasoning", "tool-name", "tool-args", "tool-result"]);
@@ -41,7 +43,8 @@ const FLAG = "data-thread-find-current";
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** The search through the whole thread, also through what is folded away or not drawn. */
-export function useThreadFind({ open, scroll, pane, content, footer, showStage, comments }: ThreadFindOptions) {
+export function useThreadFind(options: ThreadFindOptions) {
+  const { open, scroll, pane, content, footer, showStage, comments, goOn } = options;
   const isOpen = ref(false);
   const query = ref("");
   const scope = ref<FindScope>("conversation");
@@ -211,12 +214,22 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
   function show(place: Element | Range): void {
     const holder = place instanceof Range ? place.commonAncestorContainer : place;
     if (footer.value?.contains(holder)) return;
+    showSideways(place, holder instanceof Element ? holder : holder.parentElement);
     const top = scroll.topLine();
     const bottom = footer.value?.getBoundingClientRect().top ?? window.innerHeight;
     const box = place.getBoundingClientRect();
     const isInView = box.top >= top && box.bottom <= bottom;
     scroll.detach();
     scroll.anchorTo(place, { offset: isInView ? box.top - top : (bottom - top) / 3, hold: true });
+  }
+
+  /** Long lines of code and wide tables scroll by themselves. */
+  function showSideways(place: Element | Range, holder: Element | null): void {
+    for (let around = holder; around && around !== content.value; around = around.parentElement) {
+      if (around.scrollWidth <= around.clientWidth || getComputedStyle(around).overflowX !== "auto") continue;
+      const [box, view] = [place.getBoundingClientRect(), around.getBoundingClientRect()];
+      if (box.left < view.left || box.right > view.right) around.scrollLeft += box.left - view.left - view.width / 3;
+    }
   }
 
   let flagged: Element | null = null;
@@ -312,7 +325,10 @@ export function useThreadFind({ open, scroll, pane, content, footer, showStage, 
     start,
     next: (): void => step(1),
     previous: (): void => step(-1),
-    close,
+    close(): void {
+      close();
+      goOn();
+    },
   };
 }
 

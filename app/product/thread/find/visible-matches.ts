@@ -4,12 +4,14 @@ import type { SearchDocument } from "./find-index.ts";
 const ENTRY = '[data-testid^="run-"], [data-testid^="thread-message-"]';
 
 /** Where a document is drawn, if it is. */
-export function elementOf(root: ParentNode, { scope, selectors }: SearchDocument): HTMLElement | null {
+export function elementOf(root: ParentNode, { scope, selectors, diagram }: SearchDocument): HTMLElement | null {
   const around = root.querySelector<HTMLElement>(scope);
   if (!around) return null;
   for (const selector of selectors) {
     const element = selector === "" ? around : around.querySelector<HTMLElement>(selector);
-    if (element) return element;
+    if (!element) continue;
+    const diagrams = diagram === undefined ? [] : element.querySelectorAll<HTMLElement>("[data-testid=mermaid]");
+    return diagrams[diagram!] ?? element;
   }
   return null;
 }

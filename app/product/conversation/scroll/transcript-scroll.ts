@@ -66,7 +66,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
         held.value = null;
         followsOutput.value = scrollHeight - clientHeight - scrollTop < END_PX;
       }
-      read = textAtTop();
+      read = textToKeep();
     },
     { passive: true },
   );
@@ -114,7 +114,7 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
       if (held.value.anchor.getBoundingClientRect().height === 0) held.value = null;
       else place(held.value);
     } else if (wasCutShort) scrollTo(placed);
-    read = textAtTop();
+    read = textToKeep();
   }
 
   function measureLastTurnReserve(): void {
@@ -158,8 +158,9 @@ export function useTranscriptScroll({ scroller, content, footer, headerHeight }:
     };
   }
 
-  /** The smallest piece of the first run in view that reaches into it. */
-  function textAtTop(): Held | null {
+  /** The smallest piece of the first run in view that reaches into it. Whoever follows the output keeps no place. */
+  function textToKeep(): Held | null {
+    if (followsOutput.value) return null;
     const line = topLine();
     const top = topRun();
     let anchor = top && runElement(top.runId);

@@ -39,6 +39,11 @@ describeWith(["Chromium", "a Docker engine"], "a terminal", () => {
     await page.locator(".xterm-screen").click(link);
     const look = () => application.desktop<{ openedLinks: string[] }>({ do: "look" });
     await expect.poll(async () => (await look()).openedLinks).toEqual(["https://example.com/"]);
+    // The shell has a use of its own for the keys that close a tab and open the palette.
+    await page.keyboard.type("echo lost");
+    for (const key of ["Control+k", "Control+w"]) await page.keyboard.press(key);
+    await page.keyboard.type("kept\n");
+    await expect.poll(() => screen.textContent()).toContain("echo kept");
     await page.keyboard.type("exit 3\n");
     await page.getByText("The shell has ended.").waitFor();
     await page.getByRole("button", { name: "Start again" }).click();

@@ -70,7 +70,7 @@ export class WorkspacesFacade {
   }
 
   async #prepareUnderClaim(thread: Thread, expected: FolderGrant, { onCopy }: PrepareHooks): Promise<Workspace> {
-    const { admission, database, projects, workspaces } = this.#options;
+    const { admission, database, log, projects, workspaces } = this.#options;
     const grant = await projects.assertGrant(thread.projectId);
     if (!isSameGrant(grant, expected)) throw new Error("The source grant changed. Try again.");
     const workspace = workspaces.begin(thread.id, thread.projectId, grant);
@@ -87,8 +87,10 @@ export class WorkspacesFacade {
     } catch (error) {
       const sentence = sentenceOf(error, "Workspace preparation failed.");
       // It holds nothing but copies, and would take the room that the person frees for the next attempt.
-      if (sentence === DISK_FULL)
-        await rm(dirname(workspace.hostPath), { recursive: true, force: true, maxRetries: 5 });
+      if (sentence === DISK_FULL) {
+        const removed = rm(dirname(workspace.hostPath), { recursive: true, force: true, maxRetries: 5 });
+        await removed.catch((reason) => log("Could not remove a copy that a full disk cut off.", reason));
+      }
       workspaces.markError(id, sentence);
       throw error;
     }

@@ -109,8 +109,11 @@ test("a project is put into folders only, and apart from the app's own data", as
   );
   expect(existsSync(join(parent, "todo"))).toBe(false);
 
-  const failure = await claimFolder(join(parent, "gone"), "todo").catch((error) => error);
-  expect(sentenceOf(failure, "")).toBe("Tarnwick can’t create a folder there. Choose another place.");
+  const gone = join(parent, "gone");
+  for (const attempt of [claimFolder(gone, "todo"), materializeTemplate(file, gone, options)]) {
+    const failure = await attempt.catch((error) => error);
+    expect(sentenceOf(failure, "")).toBe("Tarnwick can’t create a folder there. Choose another place.");
+  }
 });
 
 test.each(["maker/..", "maker/.git", "../maker/todo"])("a repository named %s cannot leave its folder", (name) => {

@@ -40,7 +40,9 @@ export async function materializeTemplate(
 ): Promise<MadeFolder> {
   const { signal, isInAppStorage } = options;
   if (signal.aborted) throw new ProjectRefused(CLOSED);
-  const place = await realpath(parent);
+  const place = await realpath(parent).catch((error) => {
+    throw withNoPlace(error);
+  });
   if (!(await stat(place)).isDirectory()) throw new ProjectRefused("Choose a folder to put the project in.");
   const name = folderName(template.name);
   if (isInAppStorage(join(place, name)))
@@ -72,11 +74,14 @@ export async function claimFolder(parent: string, name: string): Promise<string>
       return folder;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === "EEXIST") continue;
-      throw isClosed(error) || isMissing(error) ? explained(error, NO_PLACE) : error;
+      throw withNoPlace(error);
     }
   }
   throw new ProjectRefused(`There are already too many folders named ${name} here. Choose another place.`);
 }
+
+/** A folder that is gone or closed takes no project. */
+const withNoPlace = (error: unknown) => (isClosed(error) || isMissing(error) ? explained(error, NO_PLACE) : error);
 
 /** Letters, digits and hyphens only, so that the folder lies in the parent whatever the template is called. */
 function folderName(templateName: string): string {

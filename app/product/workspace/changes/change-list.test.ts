@@ -68,6 +68,11 @@ test("what is shown stays until what is new was read", async () => {
   answer.resolve({ kind: "text", status: "modified", path: "a.ts", oldContent: "\n", newContent: "1\n2\n3\n" });
   await vi.advanceTimersByTimeAsync(100);
   expect(shown()).toEqual(["a.ts 3", "b.ts 0"]);
+
+  expect(changes.lines.value.additions).toBe(0);
+  changes.loadAll();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(changes.lines.value.additions).toBe(4);
 });
 
 test("an answer about an older list is dropped, and the file read again", async () => {

@@ -226,12 +226,15 @@ export function useChangeList(options: ChangeListOptions) {
     contents,
     contentGeneration,
     files,
-    lines: computed((before?: { additions: number; deletions: number }) =>
-      keepSame(before, {
-        additions: files.value.reduce((sum, { additions }) => sum + additions, 0),
-        deletions: files.value.reduce((sum, { deletions }) => sum + deletions, 0),
-      }),
-    ),
+    /** None until all files are read: a part of them would pass for the whole. */
+    lines: computed((before?: { additions: number; deletions: number }) => {
+      const isWhole = sorted.value.every(({ path }) => contents.get(path)?.state === "done");
+      const counted = isWhole ? files.value : [];
+      return keepSame(before, {
+        additions: counted.reduce((sum, { additions }) => sum + additions, 0),
+        deletions: counted.reduce((sum, { deletions }) => sum + deletions, 0),
+      });
+    }),
     refresh: follower.refresh,
     load,
     loadAll,

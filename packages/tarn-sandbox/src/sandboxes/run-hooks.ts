@@ -266,7 +266,7 @@ export class RunHooks {
       if (entry?.phase !== "running") return;
       const loaded = await reads.load(workspace);
       if (loaded.kind === "invalid" || loaded.kind === "not-prepared") return;
-      // A file that is missing or broken for the moment, amid a rebase for one, says nothing of its apps.
+      // Without any file, or with a broken one, as amid a rebase, nobody knows which apps are declared.
       if (loaded.kind === "ok" && !loaded.isPartial) await this.#endUndeclared(workspace.id, loaded.plan);
       // The rest may take another container, which would end the person's terminals.
       if (steps.terminalsOpen(sandboxId)) return;

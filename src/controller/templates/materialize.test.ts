@@ -110,8 +110,8 @@ test("a project is put into folders only, and apart from the app's own data", as
   expect(existsSync(join(parent, "todo"))).toBe(false);
 
   const gone = join(parent, "gone");
-  for (const attempt of [claimFolder(gone, "todo"), materializeTemplate(file, gone, options)]) {
-    const failure = await attempt.catch((error) => error);
+  for (const attempt of [() => claimFolder(gone, "todo"), () => materializeTemplate(file, gone, options)]) {
+    const failure = await attempt().catch((error) => error);
     expect(sentenceOf(failure, "")).toBe("Tarnwick can’t create a folder there. Choose another place.");
   }
 });

@@ -3,9 +3,9 @@ import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
-import { createSqliteRunBus } from "../src/controller/execution/run-bus.ts";
 import { Database } from "../src/controller/storage/database.ts";
 import { Runs } from "../src/controller/storage/runs/runs.ts";
+import { createSqliteRunBus } from "../src/controller/streams/run-bus.ts";
 import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const ROUNDS = 20;

@@ -4,8 +4,8 @@ import { mkdirSync, readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import type { CheckpointOptions } from "../src/controller/workspace/checkpoint.ts";
-import { createCheckpoint } from "../src/controller/workspace/checkpoint.ts";
+import type { CheckpointOptions } from "../src/controller/workspace/copies/checkpoint.ts";
+import { createCheckpoint } from "../src/controller/workspace/copies/checkpoint.ts";
 import { type Benchmark, byTurns, timeOf } from "./benchmark.ts";
 
 const FILES = 20_000;

@@ -1,4 +1,4 @@
-// Format, lint, floors, circles of pages and types, side by side. `--fix` formats and repairs what can be repaired.
+// Format, lint, floors, circles of folders and types, side by side. `--fix` formats and repairs what can be repaired.
 import { spawn } from "node:child_process";
 
 const fix = process.argv.includes("--fix");
@@ -7,7 +7,7 @@ const native = "node_modules/typescript-native/bin/tsc";
 
 const checks: Record<string, string[]> = {
   "format, lint and floors": [`${bin}/biome`, "check", ...(fix ? ["--write"] : []), "--max-diagnostics=40", "."],
-  "pages apart": [process.execPath, "scripts/page-circles.ts"],
+  "folders apart": [process.execPath, "scripts/folder-circles.ts"],
   "types of the programs": [native, "-p", "tsconfig.json"],
   "types of what every process shares": [native, "-p", "shared"],
   "types of the window": [`${bin}/vue-tsc`, "-p", "app"],

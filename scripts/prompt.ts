@@ -6,8 +6,8 @@ import { join } from "node:path";
 import { parseArgs } from "node:util";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
-import { Controller } from "../src/controller/controller.ts";
 import { Execution } from "../src/controller/execution/execution.ts";
+import { Controller } from "../src/controller/facade/controller.ts";
 
 const { values } = parseArgs({
   options: {

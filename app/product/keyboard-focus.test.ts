@@ -20,12 +20,23 @@ describeWith("Chromium", "whoever works by keyboard goes on where they are", () 
     );
     const stored = (id: string) => threads.find((thread) => thread.id === id)!;
     const shop = {
-      ...{ id: projectId(1), name: "shop", slug: "shop", path: "/ada/shop" },
-      ...{ kind: "git" as const, remoteHost: null, isDefault: true },
+      id: projectId(1),
+      name: "shop",
+      slug: "shop",
+      path: "/ada/shop",
+      kind: "git" as const,
+      remoteHost: null,
+      isDefault: true,
     };
     const details = {
-      ...{ ...shop, displayPath: "~/shop", includeUntracked: true, untrackedApplicable: true },
-      ...{ addedAt: "2026-05-01T00:00:00Z", lastUsedAt: null, threadCount: 2, liveRunCount: 0 },
+      ...shop,
+      displayPath: "~/shop",
+      includeUntracked: true,
+      untrackedApplicable: true,
+      addedAt: "2026-05-01T00:00:00Z",
+      lastUsedAt: null,
+      threadCount: 2,
+      liveRunCount: 0,
       folder: { state: "available" as const },
     };
     bridge = scriptedBridge({

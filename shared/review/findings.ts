@@ -105,7 +105,13 @@ export function fencedToStructured(dimensionLabel: string, findings: readonly Fi
       repair && formatRepairCriteria(repair),
     ];
     return {
-      ...{ dimensionLabel, foundBy: [dimensionLabel], title, file, line, severity, category: null },
+      dimensionLabel,
+      foundBy: [dimensionLabel],
+      title,
+      file,
+      line,
+      severity,
+      category: null,
       block: block.filter(Boolean).join("\n"),
       ...(repair && { repair }),
     };
@@ -141,7 +147,11 @@ function toStructured(dimensionLabel: string, block: string): StructuredFinding 
   const category = /Category:\s*([a-z]+)/i.exec(block)?.[1]?.toLowerCase() ?? null;
   const { repair } = splitRepairCriteria(block);
   return {
-    ...{ dimensionLabel, foundBy: [dimensionLabel], file, category, block },
+    dimensionLabel,
+    foundBy: [dimensionLabel],
+    file,
+    category,
+    block,
     title: heading.replace(/^F\d+:\s*/i, "").trim() || heading.trim() || "finding",
     line: line ? Number(line) : null,
     severity: severity as FindingSeverity,

@@ -1,13 +1,17 @@
 import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { parentChannel } from "#platform/child.ts";
-import { runController } from "./controller-process.ts";
 import { defaultExecutionOptions } from "./execution/options.ts";
 import { startExecution } from "./execution/start.ts";
+import { runController } from "./process/controller-process.ts";
+import { startersDirOf } from "./templates/starter-repositories.ts";
 
 const channel = parentChannel();
 const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
   const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDirFromArgv(args));
-  void runController(channel, dataDir, (controller, host) => startExecution(controller, { ...options, ...host }));
+  void runController(channel, dataDir, {
+    startersDir: startersDirOf(import.meta.filename),
+    startExecution: (controller, host) => startExecution(controller, { ...options, ...host }),
+  });
 }

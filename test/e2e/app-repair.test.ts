@@ -35,7 +35,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a project whose apps
     const { threadId } = conversation;
     const intent = { prompt: "Open the shop", engineId, mode: "implementing" };
     const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", {
-      ...{ threadId, projectId, place: "sandbox", intent },
+      threadId,
+      projectId,
+      place: "sandbox",
+      intent,
     });
     conversation.follow(firstRun.id);
     await conversation.ended(firstRun.id);

@@ -6,13 +6,13 @@ import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
 import { answeredRun } from "#test/recorded-runs.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
 
 /** Leaves a thread behind that ran its first prompt in an earlier session; answers its id. */
 async function storeThread(dataDir: string, prompt: string, answer: string): Promise<string> {

@@ -2,10 +2,10 @@
 // tells how far it is.
 import { randomUUID } from "node:crypto";
 import { setImmediate as sent } from "node:timers/promises";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
 
 export type Progress = { runId: string; newestSeq: number; hasEnded: boolean; settingsWritten: number };
 

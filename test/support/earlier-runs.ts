@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
 
 type EarlierRuns = {
   count: number;

@@ -3,10 +3,8 @@ import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
-import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
 import { RunCoordinator } from "../../src/controller/execution/coordinator/coordinator.ts";
 import type { CoordinatorOptions } from "../../src/controller/execution/coordinator/services.ts";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import type { ModelServices } from "../../src/controller/execution/services.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
@@ -14,6 +12,8 @@ import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
+import { ActivityHub } from "../../src/controller/streams/activity-hub.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
 import type { EngineStep } from "./scripted-engine.ts";
 
 /** What each engine of a run does: the first one, and the one that goes on after a question. */

@@ -73,8 +73,15 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
     world.units.clear();
     const generation = (receipt?.generation ?? 0) + 1;
     const made = {
-      ...{ version: 1 as const, installationId: "i", workspaceId: "copy", hostPath: "/copy", image: "base" },
-      ...{ name: "container", endpoint: LOCATION.endpoint, daemonId: LOCATION.daemonId, generation },
+      version: 1 as const,
+      installationId: "i",
+      workspaceId: "copy",
+      hostPath: "/copy",
+      image: "base",
+      name: "container",
+      endpoint: LOCATION.endpoint,
+      daemonId: LOCATION.daemonId,
+      generation,
       ports: (ports ?? published).map((containerPort) => ({ containerPort, hostPort: containerPort + 40_000 })),
     };
     const choice = await tier?.(LOCATION);
@@ -82,8 +89,15 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
   }
 
   const standingOf = ({ name, image }: RunService): EnvironmentService => ({
-    ...{ name, image, kind: "container", exitCode: null, port: null, host: null, note: null },
-    ...{ status: world.services.has(name) ? "up" : "stopped", startedAt: null },
+    name,
+    image,
+    kind: "container",
+    exitCode: null,
+    port: null,
+    host: null,
+    note: null,
+    status: world.services.has(name) ? "up" : "stopped",
+    startedAt: null,
   });
 
   const deps: EngineDependencies = {

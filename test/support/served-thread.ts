@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { onTestFinished } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { INITIAL_STATE } from "#shared/events/transcript-state.ts";
-import type { Controller } from "../../src/controller/controller.ts";
+import type { Controller } from "../../src/controller/facade/controller.ts";
 import { ThreadHistory } from "../../src/controller/storage/history/thread-history.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { LocalWorkerControls } from "../../src/controller/storage/worker-controls.ts";

@@ -1,6 +1,6 @@
 import { onTestFinished } from "vitest";
-import { ActivityHub } from "../../src/controller/execution/activity-hub.ts";
 import { StageEngine, type StageEngineOptions } from "../../src/controller/execution/stage-engine.ts";
+import { ActivityHub } from "../../src/controller/streams/activity-hub.ts";
 
 type Stores = Pick<StageEngineOptions, "bus" | "database" | "engine" | "runs">;
 

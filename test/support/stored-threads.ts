@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
-import { createSqliteRunBus } from "../../src/controller/execution/run-bus.ts";
 import { insertAttachmentRows } from "../../src/controller/storage/attachments.ts";
 import { Database } from "../../src/controller/storage/database.ts";
 import { Projects } from "../../src/controller/storage/projects.ts";
 import { Runs } from "../../src/controller/storage/runs/runs.ts";
 import { Settings } from "../../src/controller/storage/settings.ts";
 import { Threads } from "../../src/controller/storage/threads/threads.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
 import { addProject } from "./projects.ts";
 import { answeredRun } from "./recorded-runs.ts";
 

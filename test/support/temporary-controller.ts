@@ -1,6 +1,6 @@
 import { onTestFinished } from "vitest";
-import type { ControllerOptions } from "../../src/controller/controller.ts";
-import { Controller } from "../../src/controller/controller.ts";
+import type { ControllerOptions } from "../../src/controller/facade/controller.ts";
+import { Controller } from "../../src/controller/facade/controller.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** The controller's state side inside the running test, over an empty data directory. */

@@ -334,7 +334,8 @@ A type such as Promise<Order> stays, and <span style="color: #b45309">so do colo
     { botSlug: "pull_request" },
   ]),
   recorded("Make the header look like [Image 1: shot.png], but in green.", [said("It does now."), done(4_000)], {
-    ...{ engineId: "codex:gpt", costBasis: "subscription" },
+    engineId: "codex:gpt",
+    costBasis: "subscription",
     attachments: [
       { id: "a1", filename: "shot.png", mediaType: "image/png", byteSize: 9 },
       { id: "a2", filename: "notes.md", mediaType: "text/markdown", byteSize: 9 },
@@ -359,7 +360,11 @@ A type such as Promise<Order> stays, and <span style="color: #b45309">so do colo
     startedAt: new Date(at),
     contextMessages: [
       {
-        ...{ id: "c1", ordinal: 0, role: "user", source: "compaction-summary", metadata: null },
+        id: "c1",
+        ordinal: 0,
+        role: "user",
+        source: "compaction-summary",
+        metadata: null,
         text: "## Goal\n\nSell hats.\n\n## Done\n\n- The cart",
       },
       { id: "c2", ordinal: 1, role: "user", source: "slack", metadata: null, text: "Ada: the hats are late" },

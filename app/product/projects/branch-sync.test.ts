@@ -5,8 +5,16 @@ import { repositoriesToDecide, useBranchSyncStatus } from "./branch-sync.ts";
 import { folderSourceText, syncText } from "./folder-source-texts.ts";
 
 const repo = (fields: Partial<FolderSyncRepo> = {}): FolderSyncRepo => ({
-  ...{ dir: "", name: "shop", branch: "main", checkedOut: true, upstream: "origin/main", finished: null },
-  ...{ ahead: 0, behind: 2, state: "behind", uncommitted: null },
+  dir: "",
+  name: "shop",
+  branch: "main",
+  checkedOut: true,
+  upstream: "origin/main",
+  finished: null,
+  ahead: 0,
+  behind: 2,
+  state: "behind",
+  uncommitted: null,
   ...fields,
 });
 const status = (fields: Partial<FolderSyncRepo> = {}): FolderSync => ({ repos: [repo(fields)], fetchError: null });

@@ -169,9 +169,20 @@ describeWith("Chromium", "the settings", () => {
 
   test("a project is removed once nothing runs there, and one without its folder can be reconnected", async () => {
     const project = (name: string, more: Partial<ProjectDetails> = {}): ProjectDetails => ({
-      ...{ id: crypto.randomUUID(), name, slug: name, path: `/ada/${name}`, displayPath: `~/${name}`, kind: "git" },
-      ...{ remoteHost: null, isDefault: false, includeUntracked: true, untrackedApplicable: true },
-      ...{ addedAt: "2026-05-01T00:00:00Z", lastUsedAt: null, threadCount: 2, liveRunCount: 0 },
+      id: crypto.randomUUID(),
+      name,
+      slug: name,
+      path: `/ada/${name}`,
+      displayPath: `~/${name}`,
+      kind: "git",
+      remoteHost: null,
+      isDefault: false,
+      includeUntracked: true,
+      untrackedApplicable: true,
+      addedAt: "2026-05-01T00:00:00Z",
+      lastUsedAt: null,
+      threadCount: 2,
+      liveRunCount: 0,
       folder: { state: "available" },
       ...more,
     });

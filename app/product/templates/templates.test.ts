@@ -7,11 +7,20 @@ import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge
 
 const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
 const project = {
-  ...{ id: id(1), name: "shop", slug: "shop", path: "/shop", kind: "folder" as const },
-  ...{ remoteHost: null, isDefault: true },
+  id: id(1),
+  name: "shop",
+  slug: "shop",
+  path: "/shop",
+  kind: "folder" as const,
+  remoteHost: null,
+  isDefault: true,
 };
 const template = (slug: string, repos: number) => ({
-  ...{ id: slug, slug, name: `The ${slug}`, description: `A ${slug} to begin with.`, examplePrompts: [] },
+  id: slug,
+  slug,
+  name: `The ${slug}`,
+  description: `A ${slug} to begin with.`,
+  examplePrompts: [],
   repos: Array.from({ length: repos }, (_, index) => ({ fullName: `tarn/${slug}-${index}`, isContext: index === 0 })),
 });
 

@@ -24,8 +24,13 @@ const THREAD = "3f2504e0-4f89-41d3-9a0c-0305e82c3301";
 const runId = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, "0")}`;
 const live = runId(3);
 const project = {
-  ...{ id: runId(8), name: "shop", slug: "shop", path: "/shop", kind: "folder" as const },
-  ...{ remoteHost: null, isDefault: true },
+  id: runId(8),
+  name: "shop",
+  slug: "shop",
+  path: "/shop",
+  kind: "folder" as const,
+  remoteHost: null,
+  isDefault: true,
 };
 
 describeWith("Chromium", "a thread's page", () => {
@@ -692,12 +697,24 @@ describeWith("Chromium", "a thread's page", () => {
     const told = conversationRun({ id: runId(40), parentRunId: runId(1), prompt: "Mind the cart" });
     runs.push(told);
     const commentOn = (about: string, id: string, selectedText: string): LocalThreadComment => ({
-      ...{ id, threadId: THREAD, source: "comment", authorExternalId: null, authorName: "Ada", authorAvatarUrl: null },
-      ...{ body: "Why?", occurredAt: at(0).toISOString(), attachments: [] },
+      id,
+      threadId: THREAD,
+      source: "comment",
+      authorExternalId: null,
+      authorName: "Ada",
+      authorAvatarUrl: null,
+      body: "Why?",
+      occurredAt: at(0).toISOString(),
+      attachments: [],
       metadata: {
         location: {
-          ...{ kind: "message", capturedAt: at(0).toISOString(), runId: about, role: "prompt", selectedText },
-          ...{ startOffset: 0, endOffset: selectedText.length },
+          kind: "message",
+          capturedAt: at(0).toISOString(),
+          runId: about,
+          role: "prompt",
+          selectedText,
+          startOffset: 0,
+          endOffset: selectedText.length,
         },
       },
     });
@@ -718,12 +735,25 @@ describeWith("Chromium", "a thread's page", () => {
     const review = conversationRun({ id: runId(30), parentRunId: runId(2), botSlug: "reviewer", submittedAt: at(19) });
     runs.unshift(review);
     const commentOn = (about: string, id: string, partId: string, selectedText: string): LocalThreadComment => ({
-      ...{ id, threadId: THREAD, source: "comment", authorExternalId: null, authorName: "Ada", authorAvatarUrl: null },
-      ...{ body: "Why?", occurredAt: at(0).toISOString(), attachments: [] },
+      id,
+      threadId: THREAD,
+      source: "comment",
+      authorExternalId: null,
+      authorName: "Ada",
+      authorAvatarUrl: null,
+      body: "Why?",
+      occurredAt: at(0).toISOString(),
+      attachments: [],
       metadata: {
         location: {
-          ...{ kind: "message", capturedAt: at(0).toISOString(), runId: about, role: "response", partId, selectedText },
-          ...{ startOffset: 0, endOffset: selectedText.length },
+          kind: "message",
+          capturedAt: at(0).toISOString(),
+          runId: about,
+          role: "response",
+          partId,
+          selectedText,
+          startOffset: 0,
+          endOffset: selectedText.length,
         },
       },
     });
@@ -799,8 +829,14 @@ describeWith("Chromium", "a thread's page", () => {
     expect(bridge.requests("runs.contextualAsk").at(-1)).toMatchObject({ engineId: "codex:two" });
 
     const comment = {
-      ...{ threadId: THREAD, source: "comment" as const, authorExternalId: null, authorName: "Ada" },
-      ...{ authorAvatarUrl: null, occurredAt: new Date().toISOString(), attachments: [] as [], metadata: {} },
+      threadId: THREAD,
+      source: "comment" as const,
+      authorExternalId: null,
+      authorName: "Ada",
+      authorAvatarUrl: null,
+      occurredAt: new Date().toISOString(),
+      attachments: [] as [],
+      metadata: {},
     };
     bridge.answers["threads.comment"] = ({ submissionId, body }) => ({
       comment: { ...comment, id: submissionId, body },

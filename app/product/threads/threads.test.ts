@@ -102,8 +102,11 @@ test("threads that were archived before are not archived again with others, nor 
     { ...toThreadSummary(listedThread(2)), archivedAt: new Date() },
   ]);
   const archiveMany = vi.fn(async (ids: readonly string[]) => ({
-    ...{ archivedIds: [...ids], requiresConfirmation: false, liveRunCount: 1 },
-    ...{ openPullRequestCount: 0, closedPullRequestCount: 0 },
+    archivedIds: [...ids],
+    requiresConfirmation: false,
+    liveRunCount: 1,
+    openPullRequestCount: 0,
+    closedPullRequestCount: 0,
   }));
   const service = { archiveMany } as unknown as ArchiveService;
   const selection = effectScope().run(() => useThreadSelection(rows, service, async () => {}))!;

@@ -14,7 +14,11 @@ test.each([
   ["commands, which hold nobody up", [{ prompt: "/goal Sell hats" }, { prompt: "/deep-test" }, {}], [END, END, STEP]],
 ])("%s", (_, waiting, expected) => {
   const items = pendingSteeringForRun({
-    ...{ runId: "run", activeRunId: "run", injectedPrompts: [], cancellingRunIds: new Set(), followup: null },
+    runId: "run",
+    activeRunId: "run",
+    injectedPrompts: [],
+    cancellingRunIds: new Set(),
+    followup: null,
     queuedRuns: waiting.map((run, index) => conversationRun({ id: `${index}`, queueIntent: "current_work", ...run })),
   });
   expect(steeringNotes(items)).toEqual(expected);

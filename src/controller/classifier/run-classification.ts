@@ -3,12 +3,12 @@ import type { PriorMode } from "#lib/agent-runs/classification/prompt-question.t
 import type { Log } from "#lib/log.ts";
 import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
 import { inTime } from "#shared/waiting.ts";
-import type { ActivityHub } from "../execution/activity-hub.ts";
 import type { Database } from "../storage/database.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN, IS_NO_ASIDE } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
+import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { LocalClassifier } from "./service.ts";
 
 const MAX_RECOVERED = 20;

@@ -1,8 +1,8 @@
 import { basename, dirname, resolve } from "node:path";
-import { gitDataOf, guardedEnvironment } from "../workspace/guarded-repository.ts";
-import { lstatIfPresent } from "../workspace/paths.ts";
+import { lstatIfPresent } from "../base/paths.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
+import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { gitOk } from "./git-writer.ts";
 
 const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBASE_HEAD"];
 /** What a stopped rebase keeps while it has no ref. */

@@ -6,7 +6,8 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { createGitWriter, gitOk } from "./git-writer.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
+import { createGitWriter } from "./git-writer.ts";
 
 /** Arguments with which git runs a shell script. */
 const script = (text: string) => ["-c", `alias.script=!${text}`, "script"];

@@ -1,38 +1,10 @@
 import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
-import { isSecret } from "#lib/agent-engines/key-variables.ts";
-import { NETWORK_VARIABLES } from "#lib/agent-engines/network-environment.ts";
-import { KeptOutput, ToolProcess } from "./tool-process.ts";
-
-export type GitCall = {
-  argv: readonly string[];
-  cwd: string;
-  /** Laid over the writer's environment. */
-  env?: Record<string, string>;
-  signal?: AbortSignal;
-  /** Keep all of the output. What is parsed as a list must not end early without anyone noticing. */
-  whole?: boolean;
-  /** What git reads from its standard input, which is closed otherwise. */
-  input?: string | Uint8Array;
-  /** In place of the writer's own. */
-  timeoutMs?: number;
-  /**
-   * The application does this by itself, and nothing of the person's hangs on it: git gets only what it needs of the
-   * environment, and ends when this process does.
-   */
-  unasked?: boolean;
-};
+import { KeptOutput } from "../base/tool-process.ts";
+import type { GitCall, GitRunner, GitRunnerOptions } from "../workspace/git/git-runner.ts";
+import { createGitRunner, GIT_LIMITS, gitOk, gitStarter } from "../workspace/git/git-runner.ts";
 
 export type GitFileCall = Pick<GitCall, "argv" | "cwd" | "env">;
-
-export type GitResult = {
-  /** Null when git took too long and was stopped. */
-  exitCode: number | null;
-  stdout: string;
-  stderr: string;
-  /** The output was longer than what was kept. */
-  cut: boolean;
-};
 
 export type GitFile = {
   /** The SHA-256 of what was written. */
@@ -40,95 +12,15 @@ export type GitFile = {
   size: number;
 };
 
-/**
- * Runs the person's own git, with their settings and hooks, for what delivery writes into their repositories. It never
- * asks for anything, and it answers in English, whatever the exit code.
- */
-export type GitWriter = ((call: GitCall) => Promise<GitResult>) & {
+/** Runs the person's own git, with their settings and hooks, for what delivery writes into their repositories. */
+export type GitWriter = GitRunner & {
   /** Writes the output of a command into a new file; `what` names the step in the sentence of a failure. */
   toFile(call: GitFileCall, destination: string, what: string): Promise<GitFile>;
 };
 
-export type GitWriterOptions = {
-  /** How long one command may take, with all that its hooks start. */
-  timeoutMs?: number;
-  /** How much is kept of each of the two outputs. */
-  outputBytes?: number;
-  env?: NodeJS.ProcessEnv;
-};
-
-export const GIT_WRITER_LIMITS = { timeoutMs: 300_000, outputBytes: 4_194_304 };
-
-const DETAIL_LENGTH = 600;
-
-/** What git and the hooks that it starts see: no secret, no leftover of another git, and nobody to answer a question. */
-export function baseEnv(source: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  return {
-    ...pick(source, (name) => !name.startsWith("GIT_") && name !== "SSH_ASKPASS" && !isSecret(name)),
-    GIT_TERMINAL_PROMPT: "0",
-    GIT_EDITOR: ":",
-    GIT_SEQUENCE_EDITOR: ":",
-    GIT_MERGE_AUTOEDIT: "no",
-    GCM_INTERACTIVE: "never",
-    LANGUAGE: "en",
-  };
-}
-
-/** What git needs to find its programs and the person's settings, to reach a remote and to sign in there. */
-const NEEDED = new RegExp(
-  `^(?:${[
-    "PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LC_.+|__CF_USER_TEXT_ENCODING|DEVELOPER_DIR|XDG_.+",
-    "SSH_AUTH_SOCK|GNUPGHOME|KRB5CCNAME|DISPLAY|WAYLAND_DISPLAY|DBUS_SESSION_BUS_ADDRESS",
-    ...NETWORK_VARIABLES,
-  ].join("|")})$`,
-);
-
-function pick(source: NodeJS.ProcessEnv, isPicked: (name: string) => boolean): NodeJS.ProcessEnv {
-  return Object.fromEntries(Object.entries(source).filter(([name]) => isPicked(name)));
-}
-
-/** The output of a command that ended well; otherwise fails with what git said about it. */
-export function gitOk(
-  { exitCode, stdout, stderr }: Pick<GitResult, "exitCode" | "stdout" | "stderr">,
-  what: string,
-): string {
-  if (exitCode === 0) return stdout;
-  const detail = (stderr || stdout).trim().slice(0, DETAIL_LENGTH);
-  throw new Error(detail ? `${what} failed: ${detail}` : `${what} failed.`);
-}
-
-export function createGitWriter({
-  timeoutMs = GIT_WRITER_LIMITS.timeoutMs,
-  outputBytes = GIT_WRITER_LIMITS.outputBytes,
-  env = process.env,
-}: GitWriterOptions = {}): GitWriter {
-  const start = ({ unasked = false, ...call }: GitCall) =>
-    new ToolProcess({
-      program: "git",
-      timeoutMs,
-      ...call,
-      argv: ["--no-pager", ...call.argv],
-      env: { ...baseEnv(unasked ? pick(env, (name) => NEEDED.test(name)) : env), ...call.env },
-      endsWithThisProcess: unasked,
-    });
-
-  async function run(call: GitCall): Promise<GitResult> {
-    const { signal } = call;
-    if (signal?.aborted) throw abortError(signal);
-    const git = start(call);
-    const stop = () => git.stop();
-    signal?.addEventListener("abort", stop);
-    try {
-      const limit = call.whole ? Number.POSITIVE_INFINITY : outputBytes;
-      const stdout = new KeptOutput(git.stdout, limit);
-      const stderr = new KeptOutput(git.stderr, limit);
-      const exitCode = await git.ended;
-      if (signal?.aborted) throw abortError(signal);
-      return { exitCode, stdout: stdout.text, stderr: git.errorText(stderr), cut: stdout.cut || stderr.cut };
-    } finally {
-      signal?.removeEventListener("abort", stop);
-    }
-  }
+export function createGitWriter(options: GitRunnerOptions = {}): GitWriter {
+  const start = gitStarter(options);
+  const { outputBytes = GIT_LIMITS.outputBytes } = options;
 
   async function toFile(call: GitFileCall, destination: string, what: string): Promise<GitFile> {
     // An existing file is a failure, and so is a link.
@@ -166,9 +58,5 @@ export function createGitWriter({
     }
   }
 
-  return Object.assign(run, { toFile });
-}
-
-function abortError({ reason }: AbortSignal): Error {
-  return reason instanceof Error ? reason : new DOMException("The operation was aborted.", "AbortError");
+  return Object.assign(createGitRunner(options), { toFile });
 }

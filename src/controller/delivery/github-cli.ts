@@ -1,7 +1,7 @@
 import type { GithubCliStatus } from "#ipc/github.ts";
 import { SYSTEM_FOLDERS } from "#lib/agent-engines/environment.ts";
 import { isModelKey } from "#lib/agent-engines/key-variables.ts";
-import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "./tool-process.ts";
+import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "../base/tool-process.ts";
 
 export const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
 const MAX_LOGIN = 200;

@@ -9,7 +9,7 @@ import { endGroup, scriptedEngines } from "#test/scripted-engine.ts";
 import { asks, working, worksOn, yes } from "#test/temporary-run-side.ts";
 import { Database } from "../storage/database.ts";
 import { Runs } from "../storage/runs/runs.ts";
-import { createSqliteRunBus } from "./run-bus.ts";
+import { createSqliteRunBus } from "../streams/run-bus.ts";
 
 /** The processes that work for a run. */
 function enginesOf(runId: string): number[] {

@@ -145,7 +145,13 @@ export function goalOperations({ activity, controller, coordinator }: Execution)
 function goalView(goal: Goal & { criteria?: readonly Criterion[] }): GoalView {
   const { id, objective, state, stopReason, budgetUsd, maxTurns, turnsUsed, criteria = [] } = goal;
   return {
-    ...{ id, objective, state, stopReason, budgetUsd, maxTurns, turnsUsed },
+    id,
+    objective,
+    state,
+    stopReason,
+    budgetUsd,
+    maxTurns,
+    turnsUsed,
     criteria: criteria.map(({ goalId: _, lastCheckedRunId: __, evidence, ...criterion }) => ({
       ...criterion,
       evidence: [evidence?.["text"], evidence?.["error"]].find((words) => typeof words === "string") ?? null,

@@ -7,9 +7,9 @@ import type { ModelTarget } from "../classifier/model-target.ts";
 import { Usage } from "../pricing/usage.ts";
 import { RunAttachments } from "../storage/attachments.ts";
 import { Settings } from "../storage/settings.ts";
+import { createSqliteRunBus } from "../streams/run-bus.ts";
 import { LocalHistoryFold } from "./history-fold.ts";
-import { loadLocalHistory } from "./load-history.ts";
-import { createSqliteRunBus } from "./run-bus.ts";
+import { loadLocalHistory } from "./preparation/load-history.ts";
 
 const target: ModelTarget = {
   provider: "ollama",

@@ -22,7 +22,7 @@ import type { Usage } from "../pricing/usage.ts";
 import { latestFinishedRuns } from "../storage/history/stored-context.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Settings } from "../storage/settings.ts";
-import { type HistoryDeps, loadLocalHistory } from "./load-history.ts";
+import { type HistoryDeps, loadLocalHistory } from "./preparation/load-history.ts";
 
 /** The most runs that one fold reads. */
 const FOLD_FETCH_CAP = 200;

@@ -4,14 +4,14 @@ import type { ModelTransport } from "../classifier/endpoint.ts";
 import { decideRunMode, RunClassification } from "../classifier/run-classification.ts";
 import { ClassifierSelection } from "../classifier/selection.ts";
 import { LocalClassifier } from "../classifier/service.ts";
-import type { Controller } from "../controller.ts";
-import type { ApiKeys } from "../providers/api-keys.ts";
+import type { Controller } from "../facade/controller.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
-import type { ActivityHub } from "./activity-hub.ts";
+import type { ApiKeys } from "../secrets/api-keys.ts";
+import type { ActivityHub } from "../streams/activity-hub.ts";
+import type { RunBus } from "../streams/run-bus.ts";
+import { finalMessage } from "../streams/run-reads.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 import { LocalHistoryFold } from "./history-fold.ts";
-import type { RunBus } from "./run-bus.ts";
-import { finalMessage } from "./run-reads.ts";
 import { ShellCommands } from "./shell-command.ts";
 
 type ModelHelpersOptions = {

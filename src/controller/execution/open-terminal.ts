@@ -1,7 +1,7 @@
 import type { OperationReply, OperationRequest } from "#ipc/operations.ts";
 import { ShellUnavailable } from "../runtime/terminals/shell-service.ts";
-import { DIRECTORY_THREAD } from "../workspace/directory.ts";
-import { recordedPlace } from "../workspace/places.ts";
+import { DIRECTORY_THREAD } from "../workspace/folders/directory.ts";
+import { recordedPlace } from "../workspace/folders/places.ts";
 import type { Execution } from "./execution.ts";
 
 /** Opens a shell in the container of a thread that has one. */

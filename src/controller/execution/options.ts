@@ -5,7 +5,7 @@ import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.t
 import { agentFileDirs } from "#lib/agent-runs/agent-files.ts";
 import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
-import { logToStandardError } from "../log.ts";
+import { logToStandardError } from "../base/log.ts";
 import type { FetchCatalog } from "../pricing/catalog.ts";
 import { fetchModelsDevCatalog } from "../pricing/catalog.ts";
 import type { ProviderModule } from "../providers/provider-module.ts";

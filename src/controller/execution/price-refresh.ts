@@ -1,4 +1,4 @@
-import type { Controller } from "../controller.ts";
+import type { Controller } from "../facade/controller.ts";
 import type { FetchCatalog } from "../pricing/catalog.ts";
 import { PRICE_REFRESH_MS } from "../pricing/catalog.ts";
 

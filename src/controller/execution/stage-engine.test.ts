@@ -7,10 +7,10 @@ import { scriptedEngines } from "#test/scripted-engine.ts";
 import { stageEngineFor } from "#test/stage-engine.ts";
 import { working } from "#test/temporary-run-side.ts";
 import type { Run } from "../storage/runs/run.ts";
+import { createSqliteRunBus } from "../streams/run-bus.ts";
 import type { ReadyModel } from "./coordinator/services.ts";
-import { createSqliteRunBus } from "./run-bus.ts";
+import { LocalWorkQueue, WorkQueueStopped } from "./coordinator/work-queue.ts";
 import type { StageEngineOptions } from "./stage-engine.ts";
-import { LocalWorkQueue, WorkQueueStopped } from "./work-queue.ts";
 
 const gate: ReadyModel = { ok: true, provider: "codex", option: { modelId: "gpt-5.5" }, runtime: {} };
 const engineId = "codex:gpt-5.5";

@@ -7,8 +7,8 @@ import { sleep } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { runError, type TerminalEvent } from "./coordinator/run-events.ts";
 import type { CoordinatorOptions, ReadyModel, RunTarget } from "./coordinator/services.ts";
+import { type Release, WorkQueueStopped } from "./coordinator/work-queue.ts";
 import { StageFrames, type StageFramesOptions } from "./stage-frames.ts";
-import { type Release, WorkQueueStopped } from "./work-queue.ts";
 
 const DEFAULT_TIMEOUT_MS = 30 * 60_000;
 /** How long the log of a stage is read that the last controller left. */

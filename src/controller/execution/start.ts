@@ -1,12 +1,12 @@
-import type { Controller } from "../controller.ts";
+import type { Controller } from "../facade/controller.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
-import { startStarter } from "../templates/start-starter.ts";
-import { removeAbandonedScratch } from "../workspace/git-scratch.ts";
+import { removeAbandonedScratch } from "../workspace/git/git-scratch.ts";
 import { closeExecution } from "./close.ts";
 import { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { keepPricesFresh } from "./price-refresh.ts";
+import { startStarter } from "./sandboxes/start-starter.ts";
 
 const IDLE_SWEEP_MS = 60_000;
 

@@ -8,7 +8,7 @@ import { threadCopy } from "#test/thread-copy.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import { Settings } from "../storage/settings.ts";
-import { Workspaces } from "../workspace/workspaces.ts";
+import { Workspaces } from "../storage/workspaces.ts";
 import { Admission } from "./admission.ts";
 import { EnvironmentConfigs } from "./environment-configs.ts";
 import { SourceClaims } from "./source-claims.ts";

@@ -6,10 +6,10 @@ import { cutText } from "#shared/cut-text.ts";
 import type { EnvironmentConfigResolution, ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Settings } from "../storage/settings.ts";
-import { readRepoAppsYaml } from "../workspace/apps-files.ts";
-import { checkpointRepoDirs } from "../workspace/layout.ts";
+import type { Workspaces } from "../storage/workspaces.ts";
+import { readRepoAppsYaml } from "../workspace/folders/apps-files.ts";
+import { checkpointRepoDirs } from "../workspace/folders/layout.ts";
 import type { Workspace } from "../workspace/records.ts";
-import type { Workspaces } from "../workspace/workspaces.ts";
 import type { Admission } from "./admission.ts";
 import type { SourceClaims } from "./source-claims.ts";
 

@@ -1,11 +1,11 @@
 import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
-import { findSameFolder } from "../storage/folder-grants.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Threads } from "../storage/threads/threads.ts";
-import type { ApplyPlanRequest, FolderAccess } from "../workspace/apply-plan.ts";
-import { planApply } from "../workspace/apply-plan.ts";
-import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/directory.ts";
-import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files.ts";
+import type { ApplyPlanRequest, FolderAccess } from "../workspace/copies/apply-plan.ts";
+import { planApply } from "../workspace/copies/apply-plan.ts";
+import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files/files.ts";
+import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
+import { findSameFolder } from "../workspace/folders/folder-grants.ts";
 import type { Workspace } from "../workspace/records.ts";
 import { PLAIN_FOLDER } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";

@@ -1,7 +1,7 @@
 import type { FolderPreflightRaw, FolderRepo } from "#ipc/projects.ts";
-import { listEnvSources } from "../workspace/env-sources.ts";
-import { inspectRepository } from "../workspace/inspect.ts";
-import { mapRepositories } from "../workspace/layout.ts";
+import { listEnvSources } from "../workspace/folders/env-sources.ts";
+import { inspectRepository } from "../workspace/folders/inspect.ts";
+import { mapRepositories } from "../workspace/folders/layout.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
 
 const MAX_LISTED_UNTRACKED = 200;

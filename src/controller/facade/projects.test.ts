@@ -8,10 +8,10 @@ import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { ProjectRefused } from "../storage/projects.ts";
+import type { ProjectTemplates } from "../templates/project-templates.ts";
 import { Admission } from "./admission.ts";
 import { Listeners } from "./listeners.ts";
 import { ProjectFolders } from "./project-folders.ts";
-import type { ProjectTemplates } from "./project-templates.ts";
 import { ProjectsFacade } from "./projects.ts";
 import { SourceClaims } from "./source-claims.ts";
 

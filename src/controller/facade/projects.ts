@@ -1,20 +1,20 @@
 import { randomUUID } from "node:crypto";
 import type { ProjectBranches } from "#ipc/projects.ts";
 import type { Log } from "#lib/log.ts";
-import type { FolderState } from "../storage/folder-grants.ts";
 import type { Project, Projects, ProjectUsage } from "../storage/projects.ts";
 import { DEFAULT_PROJECT_REMOVE_REFUSED, ProjectRefused } from "../storage/projects.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
-import { listProjectBranches } from "../workspace/branches.ts";
-import type { FolderInspection } from "../workspace/inspect.ts";
-import { inspectRepository } from "../workspace/inspect.ts";
-import { detectFolderLayout } from "../workspace/layout.ts";
+import type { ProjectTemplates } from "../templates/project-templates.ts";
+import { listProjectBranches } from "../workspace/folders/branches.ts";
+import type { FolderState } from "../workspace/folders/folder-grants.ts";
+import type { FolderInspection } from "../workspace/folders/inspect.ts";
+import { inspectRepository } from "../workspace/folders/inspect.ts";
+import { detectFolderLayout } from "../workspace/folders/layout.ts";
 import type { FolderLayout } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
 import type { Listeners } from "./listeners.ts";
 import type { FolderChoices, ProjectFolders, ReviewedFolder } from "./project-folders.ts";
-import type { ProjectTemplates } from "./project-templates.ts";
 import type { SourceClaims } from "./source-claims.ts";
 
 export type ProjectDetails = Project & ProjectUsage & { folder: FolderState };

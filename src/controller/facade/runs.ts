@@ -1,7 +1,7 @@
 import type { RunIntent } from "#ipc/runs.ts";
 import { runIntentSchema, runSettingsSchema } from "#ipc/runs.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
-import { checked } from "../checked.ts";
+import { checked } from "../base/checked.ts";
 import type { AttachmentFile, RunAttachments } from "../storage/attachments.ts";
 import type { Database } from "../storage/database.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";

@@ -1,7 +1,7 @@
-import type { FolderGrant } from "../storage/folder-grants.ts";
 import type { Projects } from "../storage/projects.ts";
 import { ProjectRefused } from "../storage/projects.ts";
-import { SourceOwnership } from "../workspace/source-ownership.ts";
+import type { FolderGrant } from "../workspace/folders/folder-grants.ts";
+import { SourceOwnership } from "../workspace/folders/source-ownership.ts";
 
 const FOLDER_CHANGED = "The project folder changed while this operation was waiting. Try again.";
 

@@ -1,12 +1,12 @@
 import { relative } from "node:path";
+import { contains, ensureOwnedDirectory } from "../base/paths.ts";
 import type { Database } from "../storage/database.ts";
 import type { Projects } from "../storage/projects.ts";
-import type { CopyHooks } from "../workspace/checkpoint.ts";
-import { checkpointDigest, createCheckpoint } from "../workspace/checkpoint.ts";
-import { projectSourceHead, readProjectSourceHead } from "../workspace/copy-source.ts";
-import { checkpointRepoDirs, detectedRepoDirs, detectFolderLayout } from "../workspace/layout.ts";
-import { contains, ensureOwnedDirectory } from "../workspace/paths.ts";
-import type { PrebuiltSource, PrebuiltSources } from "../workspace/prebuilt-sources.ts";
+import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
+import { checkpointDigest, createCheckpoint } from "../workspace/copies/checkpoint.ts";
+import { projectSourceHead, readProjectSourceHead } from "../workspace/copies/copy-source.ts";
+import type { PrebuiltSource, PrebuiltSources } from "../workspace/copies/prebuilt-sources.ts";
+import { checkpointRepoDirs, detectedRepoDirs, detectFolderLayout } from "../workspace/folders/layout.ts";
 import type { Admission } from "./admission.ts";
 import type { ProjectFolders } from "./project-folders.ts";
 import type { SourceClaims } from "./source-claims.ts";

@@ -1,11 +1,10 @@
 import type { Log } from "#lib/log.ts";
-import { CostWrites } from "../pricing/cost-writes.ts";
-import type { Stores } from "../stores.ts";
 import { PublishedTemplates } from "../templates/published-templates.ts";
-import type { ApplyPlanRequest } from "../workspace/apply-plan.ts";
-import type { CopyHooks } from "../workspace/checkpoint.ts";
+import type { ApplyPlanRequest } from "../workspace/copies/apply-plan.ts";
+import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { Admission } from "./admission.ts";
 import { AutomationRuns } from "./automation-runs.ts";
+import { CostWrites } from "./cost-writes.ts";
 import { noDelivery } from "./delivery-availability.ts";
 import { EnvironmentConfigs } from "./environment-configs.ts";
 import { FolderDelivery } from "./folder-delivery.ts";
@@ -16,6 +15,7 @@ import { ProjectsFacade } from "./projects.ts";
 import { RunsFacade } from "./runs.ts";
 import { SourceClaims } from "./source-claims.ts";
 import { SourcesFacade } from "./sources.ts";
+import type { Stores } from "./stores.ts";
 import { ThreadArchive } from "./thread-archive.ts";
 import { ThreadsFacade } from "./threads.ts";
 import { WorkspacesFacade } from "./workspaces.ts";
@@ -27,7 +27,7 @@ type ThemesOptions = {
   log: Log;
   copyHooks: CopyHooks | undefined;
   planHooks: ApplyPlanRequest["hooks"];
-  startersDir: string;
+  startersDir: string | null;
 };
 
 /**

@@ -8,9 +8,9 @@ import { startController } from "#test/controller.ts";
 import { PATIENCE_MS } from "#test/patience.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import type { Controller } from "../controller.ts";
-import type { ConversationView } from "../conversation-view.ts";
 import { Database } from "../storage/database.ts";
+import type { Controller } from "./controller.ts";
+import type { ConversationView } from "./conversation-view.ts";
 
 type Started = Awaited<ReturnType<Controller["startThread"]>>;
 

@@ -7,9 +7,7 @@ import type {
 } from "#shared/product/delivery-settings.ts";
 import { DEFAULT_LOCAL_THREAD_SETTINGS } from "#shared/product/delivery-settings.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
-import { checked } from "../checked.ts";
-import type { ConversationSources } from "../load-conversation.ts";
-import { loadConversation } from "../load-conversation.ts";
+import { checked } from "../base/checked.ts";
 import type { RunAttachments } from "../storage/attachments.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { Projects } from "../storage/projects.ts";
@@ -18,12 +16,14 @@ import { threadStartRequest } from "../storage/threads/start-requests.ts";
 import { commitThreadFork, planThreadFork } from "../storage/threads/thread-fork.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import { forkTitle, onOneLine } from "../storage/threads/titles.ts";
-import { checkedStartDir } from "../workspace/directory.ts";
+import { checkedStartDir } from "../workspace/folders/directory.ts";
 import type { Admission } from "./admission.ts";
 import type { DeliverySources } from "./delivery-availability.ts";
 import { deliveryAvailability } from "./delivery-availability.ts";
 import { acceptGoalPrompt } from "./goal-prompts.ts";
 import type { Listeners } from "./listeners.ts";
+import type { ConversationSources } from "./load-conversation.ts";
+import { loadConversation } from "./load-conversation.ts";
 import type { CancelRun, ThreadArchive } from "./thread-archive.ts";
 import { withAttachments } from "./with-attachments.ts";
 

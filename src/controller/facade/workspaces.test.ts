@@ -6,8 +6,8 @@ import { DISK_FULL } from "#shared/disk-full.ts";
 import { createRepository } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import type { ControllerOptions } from "../controller.ts";
-import { Controller } from "../controller.ts";
+import type { ControllerOptions } from "./controller.ts";
+import { Controller } from "./controller.ts";
 
 const REPLACED =
   "The granted source folder was replaced. Use Locate folder in Settings → Projects before preparing a workspace.";

@@ -108,7 +108,10 @@ test("a wireframe has one id in its thread, to which its comments are pinned wit
   const consultation = { runId: randomUUID(), threadId: firstRun.threadId, parentCommentId: first.id };
   controller.consultationReplies.insertConsultation({
     ...consultation,
-    ...{ triggerCommentId: second.id, engineId: "bot:reviewer", handle: "review", label: "Reviewer" },
+    triggerCommentId: second.id,
+    engineId: "bot:reviewer",
+    handle: "review",
+    label: "Reviewer",
   });
   const read = async (id: string) =>
     wireframes["wireframes.annotations"].reply.parse(await ask("wireframeAnnotations", { id })).annotations;

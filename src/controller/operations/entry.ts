@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
-import type { Controller } from "../controller.ts";
 import type { Execution } from "../execution/execution.ts";
+import type { Controller } from "../facade/controller.ts";
 
 /** What an operation takes, and who answers it. */
 export type OperationEntry = {

@@ -9,9 +9,9 @@ import { addProject } from "#test/projects.ts";
 import { scriptedModels } from "#test/run-side.ts";
 import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { Controller } from "../controller.ts";
 import { startExecution } from "../execution/start.ts";
-import { failureReply } from "../failure-reply.ts";
+import { Controller } from "../facade/controller.ts";
+import { failureReply } from "../process/failure-reply.ts";
 import { run } from "./run.ts";
 
 async function newFolder(name: string): Promise<string> {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { temporaryController } from "#test/temporary-controller.ts";
-import { ActivityHub } from "../execution/activity-hub.ts";
 import type { Execution } from "../execution/execution.ts";
+import { ActivityHub } from "../streams/activity-hub.ts";
 import { run } from "./run.ts";
 
 test("every window hears that notifications were read, and only then", async () => {

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX, projects as requests } from "#ipc/projects.ts";
 import { templates } from "#ipc/templates.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { startStarter } from "../templates/start-starter.ts";
+import { startStarter } from "../execution/sandboxes/start-starter.ts";
 import type { OperationEntries } from "./entry.ts";
 import { entry, noInput, storeEntry } from "./entry.ts";
 

@@ -8,12 +8,13 @@ import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import { githubCliStatus } from "../delivery/github-cli.ts";
+import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
 import type { Execution } from "../execution/execution.ts";
-import { threadFolderDiff, threadFolderStatus } from "../execution/folder-reads.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
 import { openTerminal } from "../execution/open-terminal.ts";
 import { prepareRuntimeImage } from "../execution/prepare-runtime-image.ts";
-import { runQueueStatus, toolResult, transcriptProbes } from "../execution/run-reads.ts";
+import { toolResult, transcriptProbes } from "../streams/run-reads.ts";
+import { threadFolderDiff, threadFolderStatus } from "../workspace/folders/folder-reads.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, noInput } from "./entry.ts";
 

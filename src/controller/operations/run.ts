@@ -1,8 +1,8 @@
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import { UnavailableOperation } from "#ipc/envelope.ts";
-import { checked } from "../checked.ts";
-import type { Controller } from "../controller.ts";
+import { checked } from "../base/checked.ts";
 import type { Execution } from "../execution/execution.ts";
+import type { Controller } from "../facade/controller.ts";
 import { operations } from "./table.ts";
 
 /** Checks the input of one operation and gives what its handler answers, or its error, unchanged. */

@@ -7,9 +7,9 @@ import { addProject } from "#test/projects.ts";
 import { scriptedSandbox } from "#test/scripted-sandbox.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import type { Controller } from "../controller.ts";
-import { BackgroundWork } from "../execution/background-work.ts";
+import { BackgroundWork } from "../base/background-work.ts";
 import type { Execution } from "../execution/execution.ts";
+import type { Controller } from "../facade/controller.ts";
 import { run } from "./run.ts";
 
 const APPS = "apps: {web: {startup: serve, secrets: [API_KEY]}}";

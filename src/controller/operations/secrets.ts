@@ -5,8 +5,8 @@ import { operations as windowOperations } from "#ipc/operations.ts";
 import { savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { saveSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { threadDeclaredSecrets } from "../secrets/declared-by-thread.ts";
-import { refreshSandboxes } from "../secrets/refresh-sandboxes.ts";
+import { threadDeclaredSecrets } from "../execution/sandboxes/declared-by-thread.ts";
+import { refreshSandboxes } from "../execution/sandboxes/refresh-sandboxes.ts";
 import type { OperationEntries } from "./entry.ts";
 import { entry, storeEntry } from "./entry.ts";
 

@@ -14,7 +14,7 @@ import type { Log } from "#lib/log.ts";
 import { parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
 import { parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts";
-import { quietLog } from "../log.ts";
+import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
 
 /** How often the catalog is looked at. */

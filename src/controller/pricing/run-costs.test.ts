@@ -3,7 +3,7 @@ import type { RunIntent, RunStatus } from "#ipc/runs.ts";
 import type { ModelRates } from "#lib/ai-models/catalog-rules.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { temporaryRuns } from "#test/runs.ts";
-import { createSqliteRunBus } from "../execution/run-bus.ts";
+import { createSqliteRunBus } from "../streams/run-bus.ts";
 import { pricedUsageEvent, RunPricing } from "./run-costs.ts";
 import { Usage } from "./usage.ts";
 import { UsageLedger } from "./usage-ledger.ts";

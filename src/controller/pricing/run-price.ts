@@ -1,11 +1,25 @@
 import type { TokenUsage, UsageAccounting } from "#shared/events/run-result.ts";
+import type { ConversationRun } from "#shared/product/conversation.ts";
 import { conversationRunSchema } from "#shared/product/conversation.ts";
 import type { CostBasis, CostPart } from "#shared/product/run-costs.ts";
-import type { RunCosts } from "../conversation-view.ts";
 import type { FindRates, PricedModel } from "./call-cost.ts";
 import { billable, callCost } from "./call-cost.ts";
 import type { RecordedCall, RunModel } from "./recorded-call.ts";
 import { eachOnce, recordedCall } from "./recorded-call.ts";
+
+/** What a run cost, as far as its conversation shows it. */
+export type RunCosts = Pick<
+  ConversationRun,
+  | "cost"
+  | "costBreakdown"
+  | "usageAccounting"
+  | "contextTokens"
+  | "contextWindow"
+  | "billableCost"
+  | "providerCost"
+  | "costBasis"
+  | "credentialKind"
+>;
 
 /** What a part of a run costs at its maker's prices, and what the person pays of it; null where that is not known. */
 type Part = { cost: number | null; billable: number | null };

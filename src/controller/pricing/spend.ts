@@ -2,9 +2,9 @@ import type { SpendBudgets, SpendGroup, SpendOverview, SpendTotals } from "#ipc/
 import { spendBudgetsSchema } from "#ipc/usage.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
+import { TimeSlices } from "../base/time-slices.ts";
 import type { Database } from "../storage/database.ts";
 import type { Settings } from "../storage/settings.ts";
-import { TimeSlices } from "../workspace/time-slices.ts";
 import { callCost } from "./call-cost.ts";
 import type { PriceCatalog } from "./catalog.ts";
 import { isUnderWay, PaidCalls } from "./paid-calls.ts";

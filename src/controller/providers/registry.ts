@@ -4,7 +4,7 @@ import type { Log } from "#lib/log.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { PROVIDER_IDS, providerOfEngine } from "#shared/engines/engine-id.ts";
 import { inTime } from "#shared/waiting.ts";
-import { quietLog } from "../log.ts";
+import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
 import { ModelCache } from "./model-cache.ts";
 import type { ModelNames } from "./model-names.ts";

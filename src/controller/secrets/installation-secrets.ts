@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { InstallationSecretName } from "#ipc/host-messages.ts";
-import type { KeychainFunctions } from "../host-channel.ts";
+import type { KeychainFunctions } from "../base/host-channel.ts";
 import type { Connection } from "../storage/connection.ts";
 import type { Database } from "../storage/database.ts";
 

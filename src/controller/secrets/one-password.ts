@@ -4,7 +4,7 @@ import { resolveSecretBindings, secretSourcesOf } from "#sandbox/secrets/bound-s
 import { matchOnePasswordItem, namesNoItem, onePasswordPayload } from "#sandbox/secrets/one-password-items.ts";
 import { Refusal } from "#shared/refusal.ts";
 import { inTime } from "#shared/waiting.ts";
-import type { KeychainFunctions } from "../host-channel.ts";
+import type { KeychainFunctions } from "../base/host-channel.ts";
 import type { OnePasswordClient } from "./one-password-client.ts";
 import { connectOnePassword } from "./one-password-client.ts";
 import type { OnePasswordSettingsStore } from "./one-password-store.ts";

@@ -1,7 +1,7 @@
 import type { SandboxSecret, SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { DeclaredSecrets, SecretReceiver } from "#sandbox/secrets/declared-secrets.ts";
 import { layerSandboxSecrets, receivedSecrets, secretOwner } from "#sandbox/secrets/declared-secrets.ts";
-import type { KeychainFunctions } from "../host-channel.ts";
+import type { KeychainFunctions } from "../base/host-channel.ts";
 import { isSameSecret, type SandboxSecretStore, type SecretKey } from "./sandbox-secret-store.ts";
 
 const NO_KEYCHAIN = "The keychain is not reachable from this process, so saved secrets could not be given to the apps.";
@@ -67,7 +67,11 @@ export class SandboxSecrets {
         const has = (scope: SandboxSecret["scope"]) => values.some((value) => value.scope === scope);
         return {
           ...(repo !== "." && { repo }),
-          ...{ app, name, hint: null, projectValue: has("project"), threadValue: has("thread") },
+          app,
+          name,
+          hint: null,
+          projectValue: has("project"),
+          threadValue: has("thread"),
           ...(receivedSecrets(apps, values, declared).length === 0 && { unused: true }),
         };
       });

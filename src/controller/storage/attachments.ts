@@ -16,7 +16,7 @@ import { preprocessImageForModel } from "#lib/attachments/model-image.ts";
 import type { Log } from "#lib/log.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
-import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../workspace/paths.ts";
+import { durableWrite, ensureOwnedDirectory, isMissing, syncDirectory } from "../base/paths.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 import type { InsertAttachmentRows, StagedAttachment } from "./runs/staged-attachment.ts";

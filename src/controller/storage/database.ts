@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { chmod, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
-import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../workspace/paths.ts";
+import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../base/paths.ts";
 import { Connection } from "./connection.ts";
 import { backUpBeforeMigration } from "./migration-backup.ts";
 import { migrations } from "./migrations/list.ts";

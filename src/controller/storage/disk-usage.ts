@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import { z } from "zod";
 import type { StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { isMissing, lstatIfPresent, safePath } from "../workspace/paths.ts";
+import { isMissing, lstatIfPresent, safePath } from "../base/paths.ts";
 import type { Database } from "./database.ts";
 import { IS_LIVE } from "./runs/run-kinds.ts";
 

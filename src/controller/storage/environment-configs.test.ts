@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
-import { Workspaces } from "../workspace/workspaces.ts";
 import { ProjectEnvironmentConfigs } from "./environment-configs.ts";
+import { Workspaces } from "./workspaces.ts";
 
 /** A project whose folder has an apps file, and a copy of it. */
 async function stored() {

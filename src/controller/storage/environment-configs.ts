@@ -3,8 +3,8 @@ import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { appsYamlPath, parseAppsYamlDocument, readWorkspaceAppsYaml } from "#sandbox/definition/workspace-apps-yaml.ts";
-import { readFolderBaseline } from "../workspace/apps-files.ts";
-import { mapRepositories } from "../workspace/layout.ts";
+import { readFolderBaseline } from "../workspace/folders/apps-files.ts";
+import { mapRepositories } from "../workspace/folders/layout.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 

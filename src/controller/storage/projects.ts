@@ -5,11 +5,11 @@ import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX } from "#ipc/projects.ts";
 import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
-import type { SourceRoot } from "../workspace/git.ts";
+import type { FolderGrant, FolderIdentity, FolderState } from "../workspace/folders/folder-grants.ts";
+import { assertFolderGranted, folderState } from "../workspace/folders/folder-grants.ts";
+import type { SourceRoot } from "../workspace/git/git.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
-import type { FolderGrant, FolderIdentity, FolderState } from "./folder-grants.ts";
-import { assertFolderGranted, folderState } from "./folder-grants.ts";
 import { IS_LIVE } from "./runs/run-kinds.ts";
 import { Settings } from "./settings.ts";
 

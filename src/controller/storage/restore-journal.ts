@@ -1,7 +1,7 @@
 import { lstat, readFile, realpath, rename, unlink } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 import { z } from "zod";
-import { lstatIfPresent, syncDirectory } from "../workspace/paths.ts";
+import { lstatIfPresent, syncDirectory } from "../base/paths.ts";
 
 const journalSchema = z.object({
   version: z.literal(1),

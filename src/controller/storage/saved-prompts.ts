@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { LocalSavedPrompt } from "#ipc/saved-prompts.ts";
 import { SAVED_PROMPT_LIMIT, SAVED_PROMPT_TEXT_MAX, savedPromptName } from "#ipc/saved-prompts.ts";
-import { checked } from "../checked.ts";
+import { checked } from "../base/checked.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
 

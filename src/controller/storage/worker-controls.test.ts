@@ -15,7 +15,11 @@ async function leadRun(engineId = "codex:gpt") {
 const pause = () => ({ id: randomUUID(), workerId: "w1", action: "pause" });
 
 const receiptFor = (id: string, change: Partial<WorkerControlReceipt> = {}): WorkerControlReceipt => ({
-  ...{ id, workerId: "w1", action: "pause", status: "pause-requested", updatedAt: 1 },
+  id,
+  workerId: "w1",
+  action: "pause",
+  status: "pause-requested",
+  updatedAt: 1,
   ...change,
 });
 

@@ -6,8 +6,8 @@ import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
 import { WakeUp } from "#shared/wake-up.ts";
 import { temporaryRuns } from "#test/runs.ts";
 import { createChannel } from "../../platform/loopback/ports.ts";
-import { ActivityHub } from "../execution/activity-hub.ts";
-import { createSqliteRunBus } from "../execution/run-bus.ts";
+import { ActivityHub } from "./activity-hub.ts";
+import { createSqliteRunBus } from "./run-bus.ts";
 import { serveStream } from "./stream-host.ts";
 import { createStreamProducer } from "./stream-producer.ts";
 

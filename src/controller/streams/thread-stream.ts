@@ -1,7 +1,7 @@
 import type { ThreadStreamItem } from "#ipc/streams.ts";
 import { EPHEMERAL_EVENT_KINDS } from "#shared/events/tarn-event.ts";
-import type { RunBus } from "../execution/run-bus.ts";
 import { ItemBuffer } from "./item-buffer.ts";
+import type { RunBus } from "./run-bus.ts";
 
 /** The most items that wait for the reader. */
 const DEFAULT_MAX_BUFFERED = 512;

@@ -5,9 +5,9 @@ import { expect, test, vi } from "vitest";
 import { normalizeSeedTemplate } from "#lib/templates/seed.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
 import type { GitWriter } from "../delivery/git-writer.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
-import { sentenceOf } from "../sentence-of.ts";
 import type { MaterializeOptions } from "./materialize.ts";
 import { claimFolder, materializeTemplate } from "./materialize.ts";
 

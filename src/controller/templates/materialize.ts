@@ -5,11 +5,11 @@ import type { Log } from "#lib/log.ts";
 import { BLANK_PROJECT_COMMIT, BLANK_PROJECT_FILES, BLANK_TEMPLATE } from "#lib/templates/blank-project.ts";
 import type { SeedRepo, SeedTemplate } from "#lib/templates/seed.ts";
 import { APPS_YAML_CANDIDATES } from "#sandbox/definition/workspace-apps-yaml.ts";
-import type { GitWriter } from "../delivery/git-writer.ts";
-import { createGitWriter, gitOk } from "../delivery/git-writer.ts";
-import { explained } from "../sentence-of.ts";
+import { isClosed, isMissing, lstatIfPresent } from "../base/paths.ts";
+import { explained } from "../base/sentence-of.ts";
 import { ProjectRefused } from "../storage/projects.ts";
-import { isClosed, isMissing, lstatIfPresent } from "../workspace/paths.ts";
+import type { GitRunner } from "../workspace/git/git-runner.ts";
+import { createGitRunner, gitOk } from "../workspace/git/git-runner.ts";
 import { AS_TARN } from "./as-tarn.ts";
 import { templateAppsYaml } from "./template-apps-files.ts";
 
@@ -21,7 +21,7 @@ export type MaterializeOptions = {
   log: Log;
   signal: AbortSignal;
   isInAppStorage(folder: string): boolean;
-  git?: GitWriter;
+  git?: GitRunner;
   /** Where a repository is cloned from: an address or a path that git can read. */
   cloneAddress?(fullName: string): string | Promise<string>;
 };
@@ -122,7 +122,7 @@ async function fill(root: string, template: SeedTemplate, options: MaterializeOp
 type GitSteps = (what: string, argv: readonly string[]) => Promise<string>;
 
 /** Runs git in the folder, one step after the other, until the signal says that no more is wanted. */
-function gitSteps(cwd: string, { signal, git = createGitWriter() }: MaterializeOptions): GitSteps {
+function gitSteps(cwd: string, { signal, git = createGitRunner() }: MaterializeOptions): GitSteps {
   return async (what, argv) => {
     signal.throwIfAborted();
     return gitOk(await git({ argv, cwd, signal, env: AS_TARN }), what).trim();

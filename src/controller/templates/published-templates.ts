@@ -3,11 +3,11 @@ import { developmentValues, fillIn } from "#lib/templates/development-values.ts"
 import type { SeedTemplate } from "#lib/templates/seed.ts";
 import { publishedSeedTemplates } from "#lib/templates/seed.ts";
 import { SEED_TEMPLATE_FILES } from "#lib/templates/seed-files.ts";
-import { createGitWriter } from "../delivery/git-writer.ts";
-import type { ProjectTemplates } from "../facade/project-templates.ts";
 import { ProjectRefused } from "../storage/projects.ts";
 import type { Settings } from "../storage/settings.ts";
+import { createGitRunner } from "../workspace/git/git-runner.ts";
 import { materializeTemplate } from "./materialize.ts";
+import type { ProjectTemplates } from "./project-templates.ts";
 import { StarterRepositories } from "./starter-repositories.ts";
 
 /** The setting with other values than the usual ones for the apps files of new projects. */
@@ -17,9 +17,9 @@ const DEVELOPMENT_VALUES = "templates.development-values";
 export class PublishedTemplates implements ProjectTemplates {
   readonly #templates = publishedSeedTemplates(SEED_TEMPLATE_FILES);
   readonly #settings: Settings;
-  readonly #starters: string;
+  readonly #starters: string | null;
 
-  constructor({ settings, starters }: { settings: Settings; starters: string }) {
+  constructor({ settings, starters }: { settings: Settings; starters: string | null }) {
     this.#settings = settings;
     this.#starters = starters;
   }
@@ -37,9 +37,11 @@ export class PublishedTemplates implements ProjectTemplates {
 
   async makeFolder(templateId: string, parentPath: string, options: Parameters<ProjectTemplates["makeFolder"]>[2]) {
     const template = this.#find(templateId);
+    const starters = this.#starters;
+    if (starters === null) throw new Error("The code of the starter projects is missing.");
     const values = this.#developmentValues();
-    const git = createGitWriter();
-    await using repositories = new StarterRepositories({ starters: this.#starters, git, signal: options.signal });
+    const git = createGitRunner();
+    await using repositories = new StarterRepositories({ starters, git, signal: options.signal });
     const appsYaml = new Map(template.repos.map((repo) => [repo.ghRepoFullName, repo.appsYmlOverride ?? ""]));
     const made = await materializeTemplate(template, parentPath, {
       ...options,

@@ -1,16 +1,19 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { devNull, tmpdir } from "node:os";
-import { basename, join } from "node:path";
-import type { GitWriter } from "../delivery/git-writer.ts";
-import { gitOk } from "../delivery/git-writer.ts";
+import { basename, dirname, join } from "node:path";
+import type { GitRunner } from "../workspace/git/git-runner.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
 import { AS_TARN } from "./as-tarn.ts";
 
 const MADE_AT = "2026-01-01T00:00:00Z";
 
+/** Where the starter projects lie. The controller's program lies as deep when it is built as its source does. */
+export const startersDirOf = (controllerFile: string) => join(dirname(controllerFile), "../../lib/templates/starters");
+
 type StarterRepositoriesOptions = {
   /** Holds a folder for each starter project, named like its repository. */
   starters: string;
-  git: GitWriter;
+  git: GitRunner;
   signal: AbortSignal;
 };
 

@@ -1,10 +1,10 @@
 import { z } from "zod";
 import { workerControlExchangeSchema } from "#shared/worker-management/worker-controls.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
-import { assertRunning } from "./callers.ts";
 import type { ClaimPrompt } from "./claim-prompt.ts";
-import type { Route } from "./routes.ts";
-import { engineRoute, toolRoute } from "./routes.ts";
+import { assertRunning } from "./host/callers.ts";
+import type { Route } from "./host/routes.ts";
+import { engineRoute, toolRoute } from "./host/routes.ts";
 
 type EngineRoutesOptions = {
   workerControls: Pick<LocalWorkerControls, "exchange">;

@@ -1,10 +1,10 @@
 import { loadGuidance } from "#lib/agent-runs/guidance/registry.ts";
 import { wireframeVocabulary } from "#lib/agent-runs/guidance/wireframes.ts";
 import { guidanceTools, loadGuidanceBody } from "#lib/mcp/tools/guidance.ts";
-import { assertRunning } from "./callers.ts";
-import { parseBody } from "./http-error.ts";
-import type { Route } from "./routes.ts";
-import { toolRoute } from "./routes.ts";
+import { assertRunning } from "./host/callers.ts";
+import { parseBody } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
 
 const INACTIVE = "Run is inactive or current permission was revoked";
 

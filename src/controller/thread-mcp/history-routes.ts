@@ -1,10 +1,10 @@
 import type { ContextWindows } from "../storage/history/context-windows.ts";
 import { HistoryNotFound, HistoryOffsetSplit } from "../storage/history/history-records.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
-import type { Caller } from "./callers.ts";
-import { HttpError, withOwnBodyCheck } from "./http-error.ts";
-import type { Route } from "./routes.ts";
-import { toolRoute } from "./routes.ts";
+import type { Caller } from "./host/callers.ts";
+import { HttpError, withOwnBodyCheck } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
 
 type HistoryRoutesOptions = { history: ThreadHistory; contextWindows: ContextWindows };
 

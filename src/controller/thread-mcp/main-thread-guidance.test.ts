@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import type { Caller } from "./callers.ts";
+import type { Caller } from "./host/callers.ts";
 import { mainThreadGuidanceRoute } from "./main-thread-guidance.ts";
 
 /** A thread with a run and an open side conversation, whose agent sends guidance. */

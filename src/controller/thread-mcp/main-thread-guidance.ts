@@ -1,11 +1,11 @@
 import { sendToMainThreadBody } from "#lib/mcp/tools/thread.ts";
-import type { Controller } from "../controller.ts";
-import { latestEngine } from "../execution/thread-engine.ts";
+import type { Controller } from "../facade/controller.ts";
 import { hashId } from "../storage/hash-id.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG, IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
-import { HttpError, parseBody } from "./http-error.ts";
-import { type Route, toolRoute } from "./routes.ts";
+import { latestEngine } from "../storage/runs/thread-engine.ts";
+import { HttpError, parseBody } from "./host/http-error.ts";
+import { type Route, toolRoute } from "./host/routes.ts";
 
 const CONTEXTUAL_MESSAGE_PREFIX = "Guidance sent from a By the way conversation at the user's request:\n\n";
 

@@ -3,11 +3,11 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
 import { expect, onTestFinished, test } from "vitest";
 import { busyThread } from "#test/runs.ts";
-import { Callers } from "./callers.ts";
-import { ThreadMcpHost } from "./host.ts";
+import { Callers } from "./host/callers.ts";
+import { ThreadMcpHost } from "./host/host.ts";
+import { ThreadMcpRoutes } from "./host/routes.ts";
+import { ThreadMcpTokens } from "./host/tokens.ts";
 import { relayRoutes } from "./relay-routes.ts";
-import { ThreadMcpRoutes } from "./routes.ts";
-import { ThreadMcpTokens } from "./tokens.ts";
 
 const RELAY = join(import.meta.dirname, "../../../lib/mcp/servers/local-mcp-relay.ts");
 

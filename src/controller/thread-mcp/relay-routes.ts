@@ -1,9 +1,9 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
-import type { Caller } from "./callers.ts";
-import { HttpError, parseBody } from "./http-error.ts";
-import type { Route } from "./routes.ts";
-import { toolRoute } from "./routes.ts";
+import type { Caller } from "./host/callers.ts";
+import { HttpError, parseBody } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
 
 const MAX_FAILURE = 1_000;
 

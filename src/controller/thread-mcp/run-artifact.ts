@@ -2,10 +2,10 @@ import { z } from "zod";
 import { isRunMediaFilename, RUN_MEDIA_KINDS, runMediaType } from "#ipc/run-media.ts";
 import type { Log } from "#lib/log.ts";
 import type { MediaMeta, RunMedia } from "../storage/media/run-media.ts";
-import { assertRunning } from "./callers.ts";
-import { HttpError } from "./http-error.ts";
-import type { ThreadMcpRequest } from "./request.ts";
-import type { Route } from "./routes.ts";
+import { assertRunning } from "./host/callers.ts";
+import { HttpError } from "./host/http-error.ts";
+import type { ThreadMcpRequest } from "./host/request.ts";
+import type { Route } from "./host/routes.ts";
 
 /** Takes the pictures and recordings of browser tools. Who sends them is known before anything of them is read. */
 export function runArtifactRoute(media: RunMedia, log: Log): Route {

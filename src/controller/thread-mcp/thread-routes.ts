@@ -1,9 +1,9 @@
 import { saveRecapBody, setTitleBody } from "#lib/mcp/tools/thread.ts";
-import type { Controller } from "../controller.ts";
-import { assertRunning, isMainRun } from "./callers.ts";
-import { HttpError, parseBody } from "./http-error.ts";
-import type { Route } from "./routes.ts";
-import { toolRoute } from "./routes.ts";
+import type { Controller } from "../facade/controller.ts";
+import { assertRunning, isMainRun } from "./host/callers.ts";
+import { HttpError, parseBody } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
 
 const RECAP_FORBIDDEN = "Only an active main thread run may save a recap.";
 const RECAP_STALE = "Stale recap revision. Reserve a new revision before saving.";

@@ -2,10 +2,10 @@ import { isEmbeddableImageMediaType } from "#lib/agent-engines/history/attachmen
 import { viewAttachmentBody } from "#lib/mcp/tools/thread.ts";
 import { isPicture } from "#shared/product/is-picture.ts";
 import type { AttachmentFile, AttachmentSummary, RunAttachments } from "../storage/attachments.ts";
-import type { Caller } from "./callers.ts";
-import { parseBody } from "./http-error.ts";
-import type { Route } from "./routes.ts";
-import { toolRoute } from "./routes.ts";
+import type { Caller } from "./host/callers.ts";
+import { parseBody } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
 
 const THREAD_URL = /\/thread\/[\da-f-]{36}(?:[/?#]|$)/i;
 const IS_THREAD =

@@ -2,7 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { threadCopy } from "#test/thread-copy.ts";
-import { WorkspaceFileService } from "./files.ts";
+import { WorkspaceFileService } from "./files/files.ts";
 
 /** One more than a scan lists. */
 const FILES = 50_001;

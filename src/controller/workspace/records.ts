@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { FolderGrant } from "../storage/folder-grants.ts";
+import type { FolderGrant } from "./folders/folder-grants.ts";
 
 /** One repository of a project's folder, or the plain folder that holds them. */
 export type RepoEntry = {

@@ -1,6 +1,6 @@
 import { AMBIGUOUS_FOLDER_NAMES, isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
-import { relativePath } from "./paths.ts";
+import { relativePath } from "../base/paths.ts";
 import type { Skipped } from "./records.ts";
 
 export type RuleExclusion = "artifacts" | "tarn-scaffolding" | "dependencies-or-git" | "ignored" | "nested-repository";

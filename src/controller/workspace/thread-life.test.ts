@@ -4,12 +4,12 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { planApply } from "./apply-plan.ts";
-import { createCheckpoint } from "./checkpoint.ts";
-import { syncEnvFiles } from "./env-sync.ts";
-import type { WorkspaceFileService as Files } from "./files.ts";
-import { WorkspaceFileService } from "./files.ts";
-import { detectFolderLayout } from "./layout.ts";
+import { planApply } from "./copies/apply-plan.ts";
+import { createCheckpoint } from "./copies/checkpoint.ts";
+import type { WorkspaceFileService as Files } from "./files/files.ts";
+import { WorkspaceFileService } from "./files/files.ts";
+import { syncEnvFiles } from "./folders/env-sync.ts";
+import { detectFolderLayout } from "./folders/layout.ts";
 
 /** Everything in a folder: names, kinds, permissions and contents. */
 async function stateOf(folder: string) {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startController } from "#test/controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { Controller } from "../../controller/controller.ts";
+import { Controller } from "../../controller/facade/controller.ts";
 import { createControllerApi } from "./controller-api.ts";
 
 const ABOUT = { viewerName: "Ada", platform: "darwin", appVersion: "1.2.3" };

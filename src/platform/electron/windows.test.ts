@@ -24,8 +24,13 @@ vi.mock("electron", () => ({
 }));
 
 const options: WindowOptions = {
-  ...{ width: 800, height: 600, minWidth: 100, minHeight: 100 },
-  ...{ title: "", bridge: true, firstClick: true },
+  width: 800,
+  height: 600,
+  minWidth: 100,
+  minHeight: 100,
+  title: "",
+  bridge: true,
+  firstClick: true,
 };
 
 let page: ShellPage;

@@ -59,8 +59,13 @@ describeWith("Chromium", "the desktop of a test", () => {
 
   test("Playwright attaches to the very windows", async () => {
     const window = fixture.platform.createWindow({
-      ...{ width: 500, height: 400, minWidth: 1, minHeight: 1 },
-      ...{ title: "Test", bridge: true, firstClick: true },
+      width: 500,
+      height: 400,
+      minWidth: 1,
+      minHeight: 1,
+      title: "Test",
+      bridge: true,
+      firstClick: true,
     });
     await window.load("tarn-local://app/index.html");
     const [listed] = await ask<{ target: string; title: string }[]>({ do: "windows" });

@@ -106,8 +106,13 @@ describeWith("Chromium", "the loopback platform", () => {
 
     // The worst case: a page of another origin in our own Chromium, where the host resolves.
     const stranger = fixture.platform.createWindow({
-      ...{ width: 400, height: 300, minWidth: 1, minHeight: 1 },
-      ...{ title: "", bridge: true, firstClick: false },
+      width: 400,
+      height: 300,
+      minWidth: 1,
+      minHeight: 1,
+      title: "",
+      bridge: true,
+      firstClick: false,
     });
     await stranger.load(otherPage);
     const got = await stranger.run(`(async () => {

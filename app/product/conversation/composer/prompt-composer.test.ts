@@ -452,14 +452,16 @@ describeWith("Chromium", "a composer", () => {
   test("words of a comment go where the caret is, also after the larger editor was open", async () => {
     runs = [conversationRun({ id: id(4), prompt: "Hello" })];
     const comment = {
-      ...{ id: id(8), threadId: THREAD, source: "comment" as const, authorExternalId: null, authorName: "Ada" },
-      ...{
-        authorAvatarUrl: null,
-        body: "kind ",
-        occurredAt: new Date().toISOString(),
-        attachments: [] as [],
-        metadata: {},
-      },
+      id: id(8),
+      threadId: THREAD,
+      source: "comment" as const,
+      authorExternalId: null,
+      authorName: "Ada",
+      authorAvatarUrl: null,
+      body: "kind ",
+      occurredAt: new Date().toISOString(),
+      attachments: [] as [],
+      metadata: {},
     };
     bridge.answers["threads.comments"] = () => ({ comments: [comment] });
     await openThread();

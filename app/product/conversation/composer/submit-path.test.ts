@@ -4,13 +4,21 @@ import type { PromptFile } from "./input/prompt-files.ts";
 import { submitWritten } from "./submit-path.ts";
 
 const ada: ChosenMention = {
-  ...{ kind: "specialist", key: "ada", name: "Ada", handle: "ada", submissionId: "s" },
+  kind: "specialist",
+  key: "ada",
+  name: "Ada",
+  handle: "ada",
+  submissionId: "s",
   specialist: { slug: "ada", handle: "ada", name: "Ada" },
 };
 const file = new File(["a"], "a.png", { type: "image/png" });
 const picture: PromptFile = {
-  ...{ id: "a", type: "file", url: "data:image/png;base64,YQ==", mediaType: "image/png" },
-  ...{ filename: "a.png", file },
+  id: "a",
+  type: "file",
+  url: "data:image/png;base64,YQ==",
+  mediaType: "image/png",
+  filename: "a.png",
+  file,
 };
 
 function submit(text: string, files: PromptFile[] = []) {

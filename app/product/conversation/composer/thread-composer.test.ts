@@ -37,9 +37,12 @@ describeWith("Chromium", "a thread's composer", () => {
       });
       const page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
       await page.evaluate(keepSubmission, {
-        ...{ threadId: THREAD, projectId: "3f2504e0-4f89-41d3-9a0c-0305e82c3302" },
+        threadId: THREAD,
+        projectId: "3f2504e0-4f89-41d3-9a0c-0305e82c3302",
         prompt: { text: "Look at [Image 1: shot.png] again", attachments: [SHOT] },
-        ...{ modelSelection: { kind: "auto" }, modeSetting: "auto", runSettings: { brevity: "terse" } },
+        modelSelection: { kind: "auto" },
+        modeSetting: "auto",
+        runSettings: { brevity: "terse" },
       });
       const box = page.getByRole("textbox", { name: "Message" });
       const file = box.getByRole("group", { name: "Image 1: shot.png" });

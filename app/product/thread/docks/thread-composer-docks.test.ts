@@ -65,8 +65,13 @@ describeWith("Chromium", "above a thread's composer", () => {
       {
         kind: "worker.message",
         data: {
-          ...{ id: "m", workerId: "t", author: "lead", text: "Leave the caps", sequence: 1 },
-          ...{ delivery: "included", updatedAt: 1 },
+          id: "m",
+          workerId: "t",
+          author: "lead",
+          text: "Leave the caps",
+          sequence: 1,
+          delivery: "included",
+          updatedAt: 1,
         },
       },
     ]);
@@ -182,9 +187,17 @@ describeWith("Chromium", "above a thread's composer", () => {
 
   test("the schedule ends that the person was asked about, whatever is due by then", async () => {
     const schedule = (id: string, minutes: number): WakeupView => ({
-      ...{ id, threadId: THREAD, kind: "schedule", reason: `Schedule ${id.at(-1)}`, prompt: null, summary: "" },
+      id,
+      threadId: THREAD,
+      kind: "schedule",
+      reason: `Schedule ${id.at(-1)}`,
+      prompt: null,
+      summary: "",
       nextRunAt: new Date(Date.now() + minutes * 60_000).toISOString(),
-      ...{ recurrence: "every hour", runsDone: 0, maxRuns: 9, until: null },
+      recurrence: "every hour",
+      runsDone: 0,
+      maxRuns: 9,
+      until: null,
     });
     const [asked, sooner] = [schedule(RUN, 9), schedule(THREAD.replace(/1$/, "2"), 1)];
     wakeups = [asked];

@@ -83,8 +83,11 @@ export function useThreadFind(options: ThreadFindOptions) {
     (commentsByRun.value.get(runId) ?? []).flatMap(({ id, value: { body } }) => [
       { kind: "message", id, body, runId },
       ...comments.repliesOf(id).map((reply) => ({
-        ...{ kind: "message" as const, id: reply.id, body: reply.body },
-        ...{ runId, replyTo: id },
+        kind: "message" as const,
+        id: reply.id,
+        body: reply.body,
+        runId,
+        replyTo: id,
       })),
     ]);
   const entries = computed(() => searchedRuns.value.flatMap((run) => [run, ...searchedComments(run.id)]));

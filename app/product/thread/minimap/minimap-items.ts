@@ -169,8 +169,15 @@ function piecesOf(drawn: DrawnRun, isPlan: boolean, excerpts: Excerpts): Minimap
 /** The prompts that wait, behind everything that has a place. */
 export const queuedItems = (runs: readonly Pick<DrawnRun, "run" | "runNumber">[], excerpts: Excerpts): MinimapItem[] =>
   runs.map(({ run, runNumber }) => ({
-    ...{ id: `queued:${run.id}`, kind: "prompt", runId: run.id, runNumber, label: "Queued prompt", queued: true },
-    ...{ excerpt: excerpts.prompt(run), targetSelector: "", promptOrigin: run.promptOrigin },
+    id: `queued:${run.id}`,
+    kind: "prompt",
+    runId: run.id,
+    runNumber,
+    label: "Queued prompt",
+    queued: true,
+    excerpt: excerpts.prompt(run),
+    targetSelector: "",
+    promptOrigin: run.promptOrigin,
   }));
 
 /** Stages that stand behind one line are one piece, which leads to the first of them. */

@@ -48,7 +48,8 @@ export function useNewThreadChoices(projectId: () => string | null) {
         autoCommit === DEFAULT_LOCAL_THREAD_SETTINGS.autoCommit &&
         prAutoCreate === DEFAULT_LOCAL_THREAD_SETTINGS.prAutoCreate;
       return {
-        ...{ modelSelection, modeSetting: modeSetting.value },
+        modelSelection,
+        modeSetting: modeSetting.value,
         ...(!isUsual && { deliverySettings: { autoCommit, prAutoCreate } }),
       };
     },

@@ -211,8 +211,16 @@ describeWith("Chromium", "the new-thread page", () => {
 
   test("starts one thread with everything that was chosen, though the window reloads amid the start", async () => {
     const diverged: FolderSyncRepo = {
-      ...{ dir: "", name: "ledger", branch: "main", checkedOut: true, upstream: "origin/main", finished: null },
-      ...{ ahead: 1, behind: 2, state: "diverged", uncommitted: { count: 3, paths: ["a.ts", "b.ts"] } },
+      dir: "",
+      name: "ledger",
+      branch: "main",
+      checkedOut: true,
+      upstream: "origin/main",
+      finished: null,
+      ahead: 1,
+      behind: 2,
+      state: "diverged",
+      uncommitted: { count: 3, paths: ["a.ts", "b.ts"] },
     };
     bridge.answers["projects.syncStatus"] = () => ({ repos: [diverged], fetchError: null });
     bridge.answers["projects.branches"] = () => ({

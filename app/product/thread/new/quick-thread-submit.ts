@@ -68,7 +68,9 @@ export function useQuickThreadSubmit(options: QuickThreadOptions) {
   function record({ text, attachments = [], runSettings }: ComposerPrompt, projectId: string) {
     const prompt = { text, attachments: [...attachments] };
     return {
-      ...{ projectId, prompt, creationAttempted: false },
+      projectId,
+      prompt,
+      creationAttempted: false,
       runSettings: parseThreadRunSettings(runSettings),
       ...choices(),
     };

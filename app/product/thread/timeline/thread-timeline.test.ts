@@ -18,7 +18,8 @@ describeWith("Chromium", "the turns of a thread", () => {
   test("a long answer keeps its reader's place while they go through other threads", async () => {
     const answer = "Hats.\n\n".repeat(120);
     const { bridge, page } = await openCommentedThread(app, {
-      ...{ stored: [], answer },
+      stored: [],
+      answer,
       answers: {
         "conversation.load": ({ threadId }) => ({
           ok: true,
@@ -65,7 +66,8 @@ describeWith("Chromium", "the turns of a thread", () => {
   test("a prompt that waited comes to the top with its turn, whose answer the map follows, but not to a reader who has moved", async () => {
     const runs = [conversationRun({ id: RUN, submittedAt: new Date(Date.now() - 60_000) })];
     const { bridge, page } = await openCommentedThread(app, {
-      ...{ stored: [], answer: "Hats.\n\n".repeat(40) },
+      stored: [],
+      answer: "Hats.\n\n".repeat(40),
       answers: {
         "conversation.load": () => ({ ok: true, snapshot: conversationOf({ id: THREAD }, [...runs]) }),
         "runs.submit": ({ runId, intent: { prompt } }) => {
@@ -142,7 +144,8 @@ describeWith("Chromium", "the turns of a thread", () => {
     const url =
       "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
     const { bridge, page } = await openCommentedThread(app, {
-      ...{ stored: [], answer: "Hats." },
+      stored: [],
+      answer: "Hats.",
       answers: {
         "conversation.load": ({ threadId }) => ({
           ok: true,
@@ -151,7 +154,7 @@ describeWith("Chromium", "the turns of a thread", () => {
             conversationRun({ id: RUN, submittedAt: new Date(Date.now() - 60_000) }),
           ]),
         }),
-        "runs.attachment": () => ({ ...{ filename: file.filename, mediaType: file.mediaType }, url }),
+        "runs.attachment": () => ({ filename: file.filename, mediaType: file.mediaType, url }),
       },
     });
     const turn = page.getByTestId(`run-${live.id}`);

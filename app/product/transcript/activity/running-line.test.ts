@@ -7,8 +7,16 @@ test("a run that only waits for its background agents says for which", () => {
   const worker = (workerId: string, description: string, phase: WorkerSnapshot["phase"]): [string, WorkerSnapshot] => [
     workerId,
     {
-      ...{ workerId, description, phase, background: true, revision: 1, updatedAt: 0 },
-      ...{ canMessage: true, canPause: true, canCancel: true, humanControls: true },
+      workerId,
+      description,
+      phase,
+      background: true,
+      revision: 1,
+      updatedAt: 0,
+      canMessage: true,
+      canPause: true,
+      canCancel: true,
+      humanControls: true,
     },
   ];
   const workers = new Map([

@@ -6,10 +6,25 @@ import { documentKind } from "./document-kind.ts";
 let made = 0;
 function item(fields: Partial<RunAttachmentItem> = {}): RunAttachmentItem {
   return {
-    ...{ id: `${++made}`, kind: "screenshot", url: "/api/artifacts/1", contentType: null, sizeBytes: null },
-    ...{ segment: "Sign in", durationMs: null, posterUrl: null, title: null, summary: null, checks: [] },
-    ...{ failed: false, error: null, narrated: false, captions: [], provider: null, model: null, costUsd: null },
-    ...{ createdAt: "2026-01-01T00:00:00Z" },
+    id: `${++made}`,
+    kind: "screenshot",
+    url: "/api/artifacts/1",
+    contentType: null,
+    sizeBytes: null,
+    segment: "Sign in",
+    durationMs: null,
+    posterUrl: null,
+    title: null,
+    summary: null,
+    checks: [],
+    failed: false,
+    error: null,
+    narrated: false,
+    captions: [],
+    provider: null,
+    model: null,
+    costUsd: null,
+    createdAt: "2026-01-01T00:00:00Z",
     ...fields,
   };
 }

@@ -22,12 +22,14 @@ test("what is pointed at stays under the pointer", () => {
 
 test("a picture leaves no gap beside it, and one that is smaller than the frame stays in the middle", () => {
   expect(clampTransform({ x: 50, y: -900, scale: 2 }, frame, { width: 800, height: 600 })).toEqual({
-    ...{ x: 0, y: -300 },
+    x: 0,
+    y: -300,
     scale: 2,
   });
   // 400 by 100 in the middle of the frame, and 800 by 200 when it is twice as large.
   expect(clampTransform({ x: 0, y: 0, scale: 2 }, frame, { width: 800, height: 200 })).toEqual({
-    ...{ x: 0, y: -150 },
+    x: 0,
+    y: -150,
     scale: 2,
   });
 });

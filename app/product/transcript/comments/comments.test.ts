@@ -53,8 +53,13 @@ describeWith("Chromium", "comments on a thread", () => {
     const comment = page.getByTestId(`thread-message-${changed!.submissionId}`);
     await comment.getByText("Is it so?").waitFor();
     expect(second!.location).toMatchObject({
-      ...{ kind: "message", runId: RUN, role: "response", partId: "answer" },
-      ...{ selectedText: "Silk is light, and src/hats.ts says so", startOffset: 14, endOffset: 52 },
+      kind: "message",
+      runId: RUN,
+      role: "response",
+      partId: "answer",
+      selectedText: "Silk is light, and src/hats.ts says so",
+      startOffset: 14,
+      endOffset: 52,
     });
 
     await comment.getByRole("link", { name: "Go to response" }).click();
@@ -150,12 +155,24 @@ describeWith("Chromium", "comments on a thread", () => {
 
   test("a quote that stands in two places of a changed answer is shown in neither", async () => {
     const location = {
-      ...{ kind: "message", capturedAt: new Date().toISOString(), runId: RUN, role: "response" },
-      ...{ selectedText: "Wool", startOffset: 3, endOffset: 7 },
+      kind: "message",
+      capturedAt: new Date().toISOString(),
+      runId: RUN,
+      role: "response",
+      selectedText: "Wool",
+      startOffset: 3,
+      endOffset: 7,
     };
     stored.push({
-      ...{ id: crypto.randomUUID(), threadId: THREAD, source: "comment", authorExternalId: null, authorName: "Ada" },
-      ...{ authorAvatarUrl: null, body: "Which?", occurredAt: new Date().toISOString(), attachments: [] },
+      id: crypto.randomUUID(),
+      threadId: THREAD,
+      source: "comment",
+      authorExternalId: null,
+      authorName: "Ada",
+      authorAvatarUrl: null,
+      body: "Which?",
+      occurredAt: new Date().toISOString(),
+      attachments: [],
       metadata: { location },
     });
     await open();

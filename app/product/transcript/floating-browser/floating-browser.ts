@@ -18,7 +18,9 @@ export function useFloatingBrowser(frame: () => LiveBrowserFrame) {
   const size = pane ? paneSize : windowSize;
   const room = computed(
     (): Room => ({
-      ...{ width: size.width.value, height: size.height.value, left: 0 },
+      width: size.width.value,
+      height: size.height.value,
+      left: 0,
       right: page?.coveredAtRight?.value ?? 0,
       bottom: Number.parseFloat(pane?.root.value?.style.getPropertyValue("--composer-h") ?? "") || 0,
     }),

@@ -28,7 +28,8 @@ export function heldBox(box: Box, room: Room): Box {
   const width = clamp(box.width, LEAST.width, limits.width);
   const height = clamp(box.height, LEAST.height, limits.height);
   return {
-    ...{ width, height },
+    width,
+    height,
     x: held(box.x, limits.left, limits.right - width),
     y: held(box.y, MARGIN, room.height - height - MARGIN),
   };
@@ -56,7 +57,8 @@ export function resizedBox(start: Box, corner: Corner, { dx, dy }: { dx: number;
   const highest = Math.max(LEAST.height, movesTop ? Math.min(limits.height, bottom - MARGIN) : limits.height);
   const height = clamp(start.height + (movesTop ? -dy : dy), LEAST.height, highest);
   return {
-    ...{ width, height },
+    width,
+    height,
     x: held(movesLeft ? fixed - width : fixed, limits.left, limits.right - width),
     y: movesTop ? bottom - height : start.y,
   };

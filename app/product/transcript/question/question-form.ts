@@ -23,14 +23,19 @@ export const NO_REPLY: QuestionReply = { chosen: [], note: "" };
 export function questionForm({ prompt, intro = "", options = [], questions = [] }: QuestionAsk): QuestionForm {
   if (questions.length > 0) {
     const laidOut = questions.map(({ question, header, options: choices = [], multiSelect = false }) => ({
-      ...{ text: question, header, choices, multiple: multiSelect },
+      text: question,
+      header,
+      choices,
+      multiple: multiSelect,
     }));
     return { before: intro, questions: laidOut, after: "" };
   }
   const numbered = options.length === 0 ? splitNumberedQuestions(prompt) : null;
   if (numbered) {
     const asked = numbered.questions.map((text) => ({
-      ...{ text: text.replace(/^\s*\d+[.)]\s+/, ""), choices: [], multiple: false },
+      text: text.replace(/^\s*\d+[.)]\s+/, ""),
+      choices: [],
+      multiple: false,
     }));
     return { before: intro || numbered.before, questions: asked, after: numbered.after };
   }

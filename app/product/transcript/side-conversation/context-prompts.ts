@@ -70,7 +70,9 @@ export function useContextPrompts(options: ContextPromptsOptions) {
   async function take(request: ContextPrompt, modelSelection: ModelSelection): Promise<string | null> {
     const read = await Promise.all(
       (request.files ?? []).map(async (file) => ({
-        ...{ filename: file.name, mediaType: file.type, byteSize: file.size },
+        filename: file.name,
+        mediaType: file.type,
+        byteSize: file.size,
         url: await dataUrlOf(file),
       })),
     );
@@ -86,7 +88,10 @@ export function useContextPrompts(options: ContextPromptsOptions) {
     if (!contextualFollowupOfRunId) reset();
     if (!service) throw new Error(UNAVAILABLE);
     const asked = await service.ask({
-      ...{ threadId, prompt: text, modelSelection, attachments },
+      threadId,
+      prompt: text,
+      modelSelection,
+      attachments,
       ...(contextualFollowupOfRunId && { contextualFollowupOfRunId }),
     });
     if (!contextualFollowupOfRunId) {

@@ -3,7 +3,10 @@ import { readPromptModelRequest } from "./prompt-model-request.ts";
 import { mergeabilityBadge, type PullRequestReading, pullRequestDisplay } from "./pull-request-display.ts";
 
 const reading: PullRequestReading = {
-  ...{ prStatus: "open", needsUpdate: false, loading: false, error: false },
+  prStatus: "open",
+  needsUpdate: false,
+  loading: false,
+  error: false,
   status: { canMerge: false, mergeable: true, checks: { failed: 0, pending: 0 }, mergeBlockReason: "" },
 };
 const checked = (status: Partial<NonNullable<PullRequestReading["status"]>>) => ({
@@ -26,7 +29,9 @@ test.each<[Partial<PullRequestReading>, string, string]>([
 
 test("what is in the way of a merge is told", () => {
   expect(mergeabilityBadge({ ...reading.status!, mergeBlockReason: "Two reviews are missing." })).toEqual({
-    ...{ label: "Not ready", variant: "attention", title: "Two reviews are missing." },
+    label: "Not ready",
+    variant: "attention",
+    title: "Two reviews are missing.",
   });
 });
 
@@ -40,7 +45,9 @@ test("the model that a prompt asks for is read as far as it can be used", () => 
   });
   expect(readPromptModelRequest({ modelRequest: { phrase: "x", status: "unmatched", suggestions: ["a", 1] } })).toEqual(
     {
-      ...{ phrase: "x", status: "unmatched", suggestions: ["a"] },
+      phrase: "x",
+      status: "unmatched",
+      suggestions: ["a"],
     },
   );
   expect(readPromptModelRequest({ modelRequest: { status: "matched" } })).toBeNull();

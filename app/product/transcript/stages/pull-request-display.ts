@@ -39,7 +39,10 @@ const REVIEWS: Record<string, string> = {
 };
 
 const shown = (label: string, shortLabel: string, icon: Component, tone: Tone): PullRequestDisplay => ({
-  ...{ label, shortLabel, icon, tone },
+  label,
+  shortLabel,
+  icon,
+  tone,
   spinning: icon === PhCircleNotch,
 });
 

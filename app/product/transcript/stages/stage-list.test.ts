@@ -12,7 +12,8 @@ describeWith("Chromium", "the stages of a turn", () => {
 
   test("one whose transcript failed says so, and one that was left while it loaded loads again", async () => {
     const { bridge, page } = await openCommentedThread(app, {
-      ...{ stored: [], answer: "Hats." },
+      stored: [],
+      answer: "Hats.",
       answers: {
         "conversation.load": () => ({
           ok: true,

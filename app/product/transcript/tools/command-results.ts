@@ -58,7 +58,10 @@ export function commandToolDisplay({ rawName, args, result, error: given }: Comm
     headline,
     payload,
     rows: commandResultRows(rawName, payload, cwd),
-    ...{ command, cwd, output, error },
+    command,
+    cwd,
+    output,
+    error,
     copyText: [headline, command, output, error].filter(Boolean).join("\n\n"),
   };
 }

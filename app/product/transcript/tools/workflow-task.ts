@@ -43,7 +43,11 @@ export function workflowTaskDisplay({ call, result }: Pick<ToolInvocation, "call
   return {
     kind,
     label: kind === "workflow" ? "Claude workflow" : "Claude sub-agent",
-    ...{ description, script, prompt, error, rawResult },
+    description,
+    script,
+    prompt,
+    error,
+    rawResult,
     phase: textArgument(fields, "phase") ?? textArgument(args, "phase"),
     model: model && (engineLabel(model) ?? model),
     tokens: number("tokens"),

@@ -39,7 +39,13 @@ export function chartLayout({ series, points }: Pick<WidgetChart, "series" | "po
   }));
   const zero = yOf(0);
   return {
-    ...{ left: LEFT, right, top: TOP, bottom: BOTTOM, zero, columnWidth, points: placed },
+    left: LEFT,
+    right,
+    top: TOP,
+    bottom: BOTTOM,
+    zero,
+    columnWidth,
+    points: placed,
     ticks: [0, 1, 2, 3, 4].map((quarter) => {
       const scaled = low + ((high - low) * quarter) / 4;
       return { value: scaled * largest, y: yOf(scaled) };

@@ -55,10 +55,16 @@ export function codeLocation(
   const nearby = lines[side].slice(Math.max(0, line - NEARBY_LINES), line + count + NEARBY_LINES).join("\n");
   const selectedText = text.slice(0, TEXT_MAX);
   return {
-    ...{ kind: "code", capturedAt: new Date().toISOString(), file, group, revision: "" },
+    kind: "code",
+    capturedAt: new Date().toISOString(),
+    file,
+    group,
+    revision: "",
     // A thread works in one folder, whatever repositories that holds.
     repoId: threadId,
-    ...{ selectedText, matchText: selectedText, nearbyText: nearby.slice(0, NEARBY_MAX) },
+    selectedText,
+    matchText: selectedText,
+    nearbyText: nearby.slice(0, NEARBY_MAX),
   };
 }
 

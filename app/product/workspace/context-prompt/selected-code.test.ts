@@ -13,14 +13,22 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
   test("it goes with a question, or with a comment that leads back to it", async () => {
     const stored: LocalThreadComment[] = [];
     const { bridge, page } = await openCommentedThread(app, {
-      ...{ stored, answer: "Hats are counted now." },
+      stored,
+      answer: "Hats are counted now.",
       answers: {
         "workspace.changes": () => ({
-          ...{ status: "ok", files: [{ path: "src/hats.ts", status: "added" }], truncated: false, unverified: 0 },
+          status: "ok",
+          files: [{ path: "src/hats.ts", status: "added" }],
+          truncated: false,
+          unverified: 0,
           counts: { added: 1, modified: 0, deleted: 0, total: 1 },
         }),
         "workspace.diffFile": ({ path }) => ({
-          ...{ kind: "text", status: "added", path, oldContent: null, newContent: `${LINES.join("\n")}\n` },
+          kind: "text",
+          status: "added",
+          path,
+          oldContent: null,
+          newContent: `${LINES.join("\n")}\n`,
         }),
         "runs.contextualAsk": () => ({ runId: RUN, status: "streaming" }),
       },
@@ -71,7 +79,10 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
     const comment = page.getByTestId(/^thread-message-/);
     await comment.getByText("Too many.").waitFor();
     expect(bridge.requests("threads.comment")[0]!.location).toMatchObject({
-      ...{ kind: "code", repoId: THREAD, file: "src/hats.ts", group: "uncommitted" },
+      kind: "code",
+      repoId: THREAD,
+      file: "src/hats.ts",
+      group: "uncommitted",
     });
 
     await diffs.evaluate((element) => (element.scrollTop = 5_000));

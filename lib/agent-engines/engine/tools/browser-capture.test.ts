@@ -65,7 +65,10 @@ describeWith("Chromium", "the browser of a run", () => {
     expect(events.some(({ kind }) => kind === "tool.frame")).toBe(true);
     const media = events.findLast((event) => event.kind === "tool.media")!.data.result;
     expect(media).toMatchObject({
-      ...{ ok: true, segment: "Greeting", summary: "It greets by name.", recordingFormat: "webm" },
+      ok: true,
+      segment: "Greeting",
+      summary: "It greets by name.",
+      recordingFormat: "webm",
       screenshotJpegB64: expect.stringMatching(/^\/9j\//),
       steps: expect.arrayContaining([{ kind: "assert", ok: true, detail: '"Hello Ann" is shown' }]),
     });

@@ -91,7 +91,12 @@ function readyAgent({ payload, environment: env }: Toolkit): Searcher | null {
     model,
     async search(input, signal) {
       const { text, usage: tokens } = await runCliOneShotTurn({
-        ...{ cliEngine, binary: env[variable]!, env, model, input, signal },
+        cliEngine,
+        binary: env[variable]!,
+        env,
+        model,
+        input,
+        signal,
         systemPrompt: INSTRUCTIONS,
         webSearch: true,
         limits: LIMITS,

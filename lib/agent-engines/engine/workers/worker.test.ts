@@ -77,8 +77,15 @@ test.for<[string, () => Pick<Driver, "lead">, object]>([
   const { signal } = new AbortController();
   const fullDisk = { kind: "container", write: () => Promise.reject(new Error("No space left on device")) };
   const run = {
-    ...{ payload, place: fullDisk, environment: {}, channel: null, signal, callIds: new Set() },
-    ...{ emit() {}, record() {}, log() {} },
+    payload,
+    place: fullDisk,
+    environment: {},
+    channel: null,
+    signal,
+    callIds: new Set(),
+    emit() {},
+    record() {},
+    log() {},
   };
   const worker = new Worker(
     {

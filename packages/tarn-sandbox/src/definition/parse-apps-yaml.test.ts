@@ -21,8 +21,18 @@ const plainService = (name: string, image: string) => ({
   options: null,
 });
 const plainApp = (name: string) => ({
-  ...{ name, dirPath: null, whenExists: null, port: null, hmrPort: null, routes: [], env: {} },
-  ...{ setup: [], startup: [], health: [], secretsFrom: [], secrets: {} },
+  name,
+  dirPath: null,
+  whenExists: null,
+  port: null,
+  hmrPort: null,
+  routes: [],
+  env: {},
+  setup: [],
+  startup: [],
+  health: [],
+  secretsFrom: [],
+  secrets: {},
 });
 
 function refusalOf(text: string): string {

@@ -45,7 +45,12 @@ export class AppControl {
       .catch(() => []); // The status tells of it.
     let hasWaited = false;
     await launcher.launch({
-      ...{ sandboxId, workspace, target, plan, apps, tools: plan.tools },
+      sandboxId,
+      workspace,
+      target,
+      plan,
+      apps,
+      tools: plan.tools,
       ...resetOf(plan, app),
       async servicesReady(names) {
         hasWaited = true;
@@ -90,7 +95,12 @@ export class AppControl {
     const apps = withOwed(plan, picked, recreation.takeRelaunch(workspace.id));
     await steps.ensureServices(target, workspace.id, plan, "with-sandbox");
     await launcher.launch({
-      ...{ sandboxId, workspace, target, plan, apps, tools: plan.tools },
+      sandboxId,
+      workspace,
+      target,
+      plan,
+      apps,
+      tools: plan.tools,
       ...resetOf(plan, app),
     });
     reads.watch(sandboxId);
@@ -112,7 +122,11 @@ export class AppControl {
     recreation.forget(workspace.id);
     await launcher.installTools(target, plan.tools);
     await launcher.launch({
-      ...{ sandboxId, workspace, target, plan, apps: plan.apps },
+      sandboxId,
+      workspace,
+      target,
+      plan,
+      apps: plan.apps,
       setupOnly: plan.setupOnly,
       reset: apps,
     });

@@ -142,7 +142,10 @@ export class EnvironmentReads {
     const setups = setupNames.flatMap((name) => state?.apps.get(name) ?? []).filter(({ known }) => known);
     const setupUnits = await Promise.all(
       setups.map(async ({ name, phase, alive, exitCodes }) => ({
-        ...{ name, phase, running: alive, exitCode: exitCodes.at(-1) ?? null },
+        name,
+        phase,
+        running: alive,
+        exitCode: exitCodes.at(-1) ?? null,
         ...(await logOf(name)),
       })),
     );

@@ -18,8 +18,11 @@ async function fork({ generation = 1, choice = {}, tiers = {} }: Case) {
     sandboxes: { sandboxOfWorkspace: () => "thread", projectOf: () => "project" },
     tiers: {
       images: { forkTier: async () => ({ ...CHOICE, ...choice }), prepare: async () => true },
-      ...{ clearSetup, keepSetup, hydrate: async () => {} },
-      ...{ envFingerprint: async () => "env", setupDigest: async () => "files" },
+      clearSetup,
+      keepSetup,
+      hydrate: async () => {},
+      envFingerprint: async () => "env",
+      setupDigest: async () => "files",
       ...tiers,
     },
     log: (line: string) => log.push(line),

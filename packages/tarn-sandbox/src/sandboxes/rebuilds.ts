@@ -114,7 +114,11 @@ export class Rebuilds {
         await steps.ensureServices(target, workspace.id, plan, "all");
         await launcher.installTools(target, plan.tools);
         await launcher.launch({
-          ...{ sandboxId, workspace, target, plan, apps: plan.apps },
+          sandboxId,
+          workspace,
+          target,
+          plan,
+          apps: plan.apps,
           setupOnly: plan.setupOnly,
         });
       }),

@@ -23,7 +23,10 @@ test("a run that wakes a sandbox leaves its services and apps asleep, and a term
   await engine.ensureForRun(COPY);
   expect(await engine.servicesForRun(RUN)).toBeNull();
   expect(await engine.forRun(RUN)).toMatchObject({
-    ...{ runtime: "workspace", path: "apps.yml", idle: ["docs"], launched: [] },
+    runtime: "workspace",
+    path: "apps.yml",
+    idle: ["docs"],
+    launched: [],
     apps: [{ name: "web", status: "stopped", startup: ["serve"] }],
   });
   expect(news()).toEqual(["stopped container", "started container 1"]);

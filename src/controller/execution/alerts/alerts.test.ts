@@ -10,7 +10,7 @@ import type { Run } from "../../storage/runs/run.ts";
 import { CONTEXTUAL_ASK_BOT_SLUG } from "../../storage/runs/run-kinds.ts";
 import { Settings } from "../../storage/settings.ts";
 import { commitThreadFork, planThreadFork } from "../../storage/threads/thread-fork.ts";
-import { ActivityHub } from "../activity-hub.ts";
+import { ActivityHub } from "../../streams/activity-hub.ts";
 import { AlertSender } from "./alert-sender.ts";
 import { RunNotifier } from "./run-notifier.ts";
 

@@ -12,7 +12,7 @@ import type { Notifications } from "../../storage/notifications.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_LIVE, IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
-import type { ActivityHub } from "../activity-hub.ts";
+import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { Alert, AlertSender } from "./alert-sender.ts";
 import { runBlockedCopy, runOutcomeAlert } from "./run-alert-copy.ts";
 

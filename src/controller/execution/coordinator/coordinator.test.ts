@@ -4,8 +4,8 @@ import type { Script } from "#test/run-side.ts";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
 import { asks, atWork, endOf, paused, temporaryRunSide, working, worksOn, yes } from "#test/temporary-run-side.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import { LocalWorkQueue } from "../work-queue.ts";
 import type { CoordinatorOptions } from "./services.ts";
+import { LocalWorkQueue } from "./work-queue.ts";
 
 type End = ReturnType<typeof endOf>;
 type Act = (side: TemporaryRunSide, run: Run) => Promise<unknown>;

@@ -2,10 +2,9 @@ import { QUIT_ENGINE_DRAIN_MS, QUIT_KILL_SETTLE_MS, QUIT_RECORD_SETTLE_MS } from
 import type { RunAnswer, RunStatus } from "#ipc/runs.ts";
 import type { Log } from "#lib/log.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
-import { quietLog } from "../../log.ts";
+import { quietLog } from "../../base/log.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { IS_LIVE, IS_WORKER } from "../../storage/runs/run-kinds.ts";
-import { LocalWorkQueue } from "../work-queue.ts";
 import type { AnswerSource } from "./answers.ts";
 import { Answers } from "./answers.ts";
 import { RunDrive, STOPPED_BEFORE_START } from "./drive.ts";
@@ -18,6 +17,7 @@ import { RunEvents } from "./run-events.ts";
 import { RunSchedule } from "./schedule.ts";
 import type { CoordinatorOptions } from "./services.ts";
 import { TurnChanges } from "./turn-changes.ts";
+import { LocalWorkQueue } from "./work-queue.ts";
 import { WorkingRuns } from "./working-runs.ts";
 
 const UPDATE_SETTLE_MS = 1_000;

@@ -3,7 +3,7 @@ import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
-import { sentenceOf } from "../../sentence-of.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CopySetup } from "./copy-setup.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";

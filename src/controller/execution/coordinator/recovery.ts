@@ -1,12 +1,12 @@
 import type { Log } from "#lib/log.ts";
 import { IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
-import type { LocalWorkQueue, Release } from "../work-queue.ts";
 import type { OwnEnd, RunEnds } from "./end.ts";
 import { ENGINE_LOST, STOPPED } from "./end.ts";
 import type { FramePump } from "./pump.ts";
 import type { RunEvents } from "./run-events.ts";
 import { runError } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
+import type { LocalWorkQueue, Release } from "./work-queue.ts";
 import { RunControl, type WorkingRuns } from "./working-runs.ts";
 
 /** What became of the runs that the last controller left with an engine. */

@@ -1,7 +1,7 @@
 import type { Log } from "#lib/log.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import type { RunBus } from "../run-bus.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
 
 export type TerminalEvent = Extract<TarnEvent, { kind: "done" | "error" }>;
 

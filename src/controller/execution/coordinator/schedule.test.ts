@@ -2,7 +2,7 @@ import { setImmediate as otherWork } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { atWork, endOf, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import { LocalWorkQueue } from "../work-queue.ts";
+import { LocalWorkQueue } from "./work-queue.ts";
 
 test("guidance for the work at hand overtakes a prompt that already waits for its place", async () => {
   const workQueue = new LocalWorkQueue();

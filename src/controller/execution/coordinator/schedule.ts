@@ -1,12 +1,12 @@
 import type { Log } from "#lib/log.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
-import { sentenceOf } from "../../sentence-of.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
-import type { LocalWorkQueue, Release } from "../work-queue.ts";
-import { WorkQueueStopped } from "../work-queue.ts";
 import type { RunDrive } from "./drive.ts";
 import type { RunEnds } from "./end.ts";
 import type { CoordinatorOptions } from "./services.ts";
+import type { LocalWorkQueue, Release } from "./work-queue.ts";
+import { WorkQueueStopped } from "./work-queue.ts";
 import type { WorkingRuns } from "./working-runs.ts";
 
 /** A hold that ends at this very moment still counts. */

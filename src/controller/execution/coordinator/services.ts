@@ -10,10 +10,10 @@ import type { Database } from "../../storage/database.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 import type { Threads } from "../../storage/threads/threads.ts";
-import type { PlaceTarget } from "../../workspace/places.ts";
-import type { ActivityHub } from "../activity-hub.ts";
-import type { RunBus } from "../run-bus.ts";
-import type { LocalWorkQueue } from "../work-queue.ts";
+import type { ActivityHub } from "../../streams/activity-hub.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
+import type { PlaceTarget } from "../../workspace/folders/places.ts";
+import type { LocalWorkQueue } from "./work-queue.ts";
 
 type DirectoryTarget = Extract<PlaceTarget, { place: "directory" }>;
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import type { RunBus } from "../run-bus.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
 import { TurnChanges } from "./turn-changes.ts";
 
 test("a run can end while Git hangs over its folder", async () => {

@@ -1,5 +1,5 @@
 import type { Log } from "#lib/log.ts";
-import type { RunBus } from "../run-bus.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
 import { TimedLanes } from "./timed-lanes.ts";
 import type { FileChange, WorkTreeSnapshot } from "./work-tree-snapshot.ts";

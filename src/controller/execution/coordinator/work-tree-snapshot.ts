@@ -1,12 +1,12 @@
 import { cp, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { TarnEventData } from "#shared/events/tarn-event.ts";
-import { prefixInCheckout } from "../../workspace/directory-status.ts";
-import { git } from "../../workspace/git.ts";
-import { findGitData } from "../../workspace/git-data.ts";
-import { gitDataOf } from "../../workspace/guarded-repository.ts";
-import { isMissing } from "../../workspace/paths.ts";
-import { throwawayRepository } from "../../workspace/throwaway-repository.ts";
+import { isMissing } from "../../base/paths.ts";
+import { prefixInCheckout } from "../../workspace/folders/directory-status.ts";
+import { git } from "../../workspace/git/git.ts";
+import { findGitData } from "../../workspace/git/git-data.ts";
+import { gitDataOf } from "../../workspace/git/guarded-repository.ts";
+import { throwawayRepository } from "../../workspace/git/throwaway-repository.ts";
 
 export type FileChange = TarnEventData<"file.changes">["files"][number];
 

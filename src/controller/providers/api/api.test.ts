@@ -4,7 +4,7 @@ import { parseCatalogDocument } from "#lib/ai-models/catalog-rules.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { MODEL_CATALOG } from "#test/model-catalog.ts";
 import { modelServer } from "#test/model-server.ts";
-import type { ApiKeys } from "../api-keys.ts";
+import type { ApiKeys } from "../../secrets/api-keys.ts";
 import { readOwnServer } from "./own-server.ts";
 import { prepareApiRun } from "./prepare-run.ts";
 import { createApiProvider } from "./provider.ts";

@@ -3,7 +3,7 @@ import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import { listServerModels, type ServerModel } from "#lib/ai-models/server-models.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
-import type { ApiKeys } from "../api-keys.ts";
+import type { ApiKeys } from "../../secrets/api-keys.ts";
 
 const TIMEOUT_MS = 5_000;
 

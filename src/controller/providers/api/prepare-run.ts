@@ -7,7 +7,7 @@ import { buildModelRow } from "#lib/ai-models/model-row.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
-import type { ApiKeys } from "../api-keys.ts";
+import type { ApiKeys } from "../../secrets/api-keys.ts";
 import { notInCatalog } from "./provider.ts";
 
 /** What the engine of a run on an API key is given. The key is in it. */

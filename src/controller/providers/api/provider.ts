@@ -4,8 +4,8 @@ import type { CatalogProvider } from "#shared/engines/provider-catalog.ts";
 import { CATALOG_PROVIDERS, PROVIDER_LABELS } from "#shared/engines/provider-catalog.ts";
 import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { ChatModel } from "../../pricing/catalog.ts";
-import { noKeySaved } from "../api-credential-store.ts";
-import type { ApiKeys } from "../api-keys.ts";
+import { noKeySaved } from "../../secrets/api-credential-store.ts";
+import type { ApiKeys } from "../../secrets/api-keys.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
 import type { OwnServer } from "./own-server.ts";
 

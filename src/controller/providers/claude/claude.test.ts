@@ -110,7 +110,10 @@ test("only what can be asked for is taken from the account's models", () => {
 });
 
 const answer = (result: string, more?: object) => ({
-  ...{ type: "result", is_error: false, num_turns: 0, total_cost_usd: 0 },
+  type: "result",
+  is_error: false,
+  num_turns: 0,
+  total_cost_usd: 0,
   result,
   ...more,
 });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { SYSTEM_FOLDERS } from "#lib/agent-engines/environment.ts";
 import { OLLAMA_BASE_URL } from "#lib/ai-models/ollama-address.ts";
-import { replaceFile } from "../../workspace/replace-file.ts";
+import { replaceFile } from "../../base/replace-file.ts";
 import { localModels } from "../local-models.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
 import { effectiveContext, ollamaModelOption } from "./model-option.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { CommentLocation } from "#shared/comments/comment-location.ts";
-import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../workspace/paths.ts";
+import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../base/paths.ts";
 import type { Database } from "../database.ts";
 import { hashId } from "../hash-id.ts";
 import { CommentRefused } from "./comment-record.ts";

@@ -79,7 +79,11 @@ export class WireframeShares {
 }
 
 const noteOf = ({ id, body, authorName, createdAt }: CommentRow) => ({
-  ...{ id, body, authorName, authorAvatarUrl: null, occurredAt: createdAt },
+  id,
+  body,
+  authorName,
+  authorAvatarUrl: null,
+  occurredAt: createdAt,
   mentionedUser: null,
   mentionedUsers: [] as [],
 });

@@ -25,8 +25,11 @@ async function open() {
     judge({ id: goalId, criteria: judged }: WholeGoal, ...statuses: WholeGoal["criteria"][number]["status"][]) {
       return statuses.map((status, index) =>
         goals.recordVerification({
-          ...{ goalId, criterionId: judged[index]!.id, status },
-          ...{ evidence: { text: "Seen." }, checkedByRunId: "check" },
+          goalId,
+          criterionId: judged[index]!.id,
+          status,
+          evidence: { text: "Seen." },
+          checkedByRunId: "check",
         }),
       );
     },
@@ -178,7 +181,8 @@ test("the person accepts what no check could judge, and ends the goal with the l
   accept(0);
   expect(() => accept(0)).toThrow("This criterion no longer needs human review.");
   expect(goals.live(threadId)?.criteria[0]).toMatchObject({
-    ...{ status: "proven", agentDone: true },
+    status: "proven",
+    agentDone: true,
     evidence: { text: "Accepted by a person after reviewing the evidence.", acceptedBy: "local" },
   });
 
@@ -202,7 +206,13 @@ test("a stopped goal is edited while nothing works on its thread", async () => {
   judge(goal, "proven", "proven");
   const edit = (change: object = {}) =>
     goals.update({
-      ...{ threadId, goalId: goal.id, objective: "Ship it", criteria, maxTurns: 30, budgetUsd: null, busy: false },
+      threadId,
+      goalId: goal.id,
+      objective: "Ship it",
+      criteria,
+      maxTurns: 30,
+      budgetUsd: null,
+      busy: false,
       ...change,
     });
   expect(edit).toThrow("Pause this goal before editing it.");

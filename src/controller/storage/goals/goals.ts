@@ -1,5 +1,5 @@
-import type { MethodsOf } from "../../parts.ts";
-import { offerMethods } from "../../parts.ts";
+import type { MethodsOf } from "../../base/parts.ts";
+import { offerMethods } from "../../base/parts.ts";
 import type { Database } from "../database.ts";
 import { GoalCriteria } from "./goal-criteria.ts";
 import { GoalFinder } from "./goal-finder.ts";

@@ -6,7 +6,7 @@ import type { RunMediaPath } from "#ipc/run-media.ts";
 import { isRunMediaFilename, RUN_MEDIA_DIR, runMediaType } from "#ipc/run-media.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
-import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../workspace/paths.ts";
+import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../base/paths.ts";
 import type { Database } from "../database.ts";
 
 /** What is told of a picture or recording beside its bytes. */

@@ -1,5 +1,5 @@
-import type { MethodsOf } from "../../parts.ts";
-import { offerMethods } from "../../parts.ts";
+import type { MethodsOf } from "../../base/parts.ts";
+import { offerMethods } from "../../base/parts.ts";
 import type { Database } from "../database.ts";
 import { Asides } from "./asides.ts";
 import { ChildRuns } from "./child-runs.ts";

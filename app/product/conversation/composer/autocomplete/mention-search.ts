@@ -91,10 +91,16 @@ function ranked(query: string, models: readonly ModelMention[]): ModelMention[] 
 }
 
 const toSpecialist = (specialist: BotMention): MentionItem => ({
-  ...{ key: `bot:${specialist.slug}`, kind: "specialist", specialist },
-  ...{ name: specialist.name, handle: specialist.handle },
+  key: `bot:${specialist.slug}`,
+  kind: "specialist",
+  specialist,
+  name: specialist.name,
+  handle: specialist.handle,
 });
 const toModel = (model: ModelMention): MentionItem => ({
-  ...{ key: `model:${model.engineId}`, kind: "model", model },
-  ...{ name: model.name, handle: model.handle },
+  key: `model:${model.engineId}`,
+  kind: "model",
+  model,
+  name: model.name,
+  handle: model.handle,
 });

@@ -20,7 +20,9 @@ test.each([
 test("another model takes over the effort and speed that its runs get", () => {
   const model = (value: string, provider: string) =>
     ({
-      ...{ value, provider, modelId: "claude-opus-5" },
+      value,
+      provider,
+      modelId: "claude-opus-5",
       reasoningCapability: { status: "supported", control: "effort", levels: ["auto", "high"], source: "curated" },
     }) as unknown as ModelOption;
   const before: ModelSelection = { kind: "model", engineId: "y", reasoningLevel: "high", speed: "fast" };

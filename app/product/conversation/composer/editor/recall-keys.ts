@@ -21,7 +21,12 @@ export function recallOnKey(
   if (key !== "Escape" && !key.startsWith("Arrow")) return false;
   const text = prompt.textInput.value;
   const answer = recall.keydown({
-    ...{ key, altKey, ctrlKey, metaKey, shiftKey, text },
+    key,
+    altKey,
+    ctrlKey,
+    metaKey,
+    shiftKey,
+    text,
     composing: isComposing(event),
     handled: defaultPrevented,
     menuOpen: editor.hasAttribute("aria-controls"),

@@ -22,9 +22,18 @@ function composer(source: RecallSource) {
     },
     press(key: string, fields: Partial<RecallKey> = {}) {
       const answer = prompts.recall.keydown({
-        ...{ key, altKey: false, ctrlKey: false, metaKey: false, shiftKey: false },
-        ...{ composing: false, handled: false, menuOpen: false, attachmentCount: 0 },
-        ...{ text, selection: { start: caret, end: caret }, visualLine: {} },
+        key,
+        altKey: false,
+        ctrlKey: false,
+        metaKey: false,
+        shiftKey: false,
+        composing: false,
+        handled: false,
+        menuOpen: false,
+        attachmentCount: 0,
+        text,
+        selection: { start: caret, end: caret },
+        visualLine: {},
         ...fields,
       });
       if (answer) [text, caret] = [answer.text, answer.caret];

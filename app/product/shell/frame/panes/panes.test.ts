@@ -50,7 +50,10 @@ describe("where a dragged tab can go", () => {
   };
   const zone = (x: number, selection: TabSelection, dragged: string, threadShown = true) =>
     dropZoneAt(x, {
-      ...{ area: { left: 100, width: 800 }, selection, threadShown, dragged },
+      area: { left: 100, width: 800 },
+      selection,
+      threadShown,
+      dragged,
       paneBox: (id) => boxes[id] ?? null,
     });
 

@@ -20,13 +20,20 @@ afterAll(() => vi.unstubAllGlobals());
 function press(keys: string, active: string | null = "b") {
   const tabs = {
     selection: shallowRef({ tabs: ["a", "b", "c"], active, split: null }),
-    ...{ select: vi.fn(), close: vi.fn(), move: vi.fn(), newThread: vi.fn() },
+    select: vi.fn(),
+    close: vi.fn(),
+    move: vi.fn(),
+    newThread: vi.fn(),
   };
   const [key = "", ...held] = keys.split(" ");
   const event = Object.assign(new Event("keydown", { cancelable: true }), {
-    ...{ key, metaKey: held.includes("cmd"), ctrlKey: held.includes("ctrl") },
-    ...{ altKey: held.includes("alt"), shiftKey: held.includes("shift") },
-    ...{ repeat: held.includes("again"), isComposing: held.includes("composing") },
+    key,
+    metaKey: held.includes("cmd"),
+    ctrlKey: held.includes("ctrl"),
+    altKey: held.includes("alt"),
+    shiftKey: held.includes("shift"),
+    repeat: held.includes("again"),
+    isComposing: held.includes("composing"),
   });
   let handled = false;
   const target = new Element(held.includes("terminal"));

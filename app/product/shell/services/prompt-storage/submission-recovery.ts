@@ -231,7 +231,11 @@ export function useSubmissionRecovery<Conversation extends StartedThread>({
 export function startRequest(record: SavedSubmission): StartRequest {
   const { threadId, projectId, prompt, modelSelection, modeSetting, runSettings, deliverySettings } = record;
   return {
-    ...{ threadId, projectId, prompt, modelSelection, modeSetting },
+    threadId,
+    projectId,
+    prompt,
+    modelSelection,
+    modeSetting,
     ...(runSettings && { runSettings }),
     ...(deliverySettings && { deliverySettings }),
   };

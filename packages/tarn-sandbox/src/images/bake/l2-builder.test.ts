@@ -114,8 +114,20 @@ async function withProject(files: Files, env: Files = {}, setupOrder?: "parallel
 
   const projectId = randomUUID();
   return {
-    ...{ apps, builder, files, folder, location, log, outputs, progress, projectId, runner, scratchDir },
-    ...{ removed, services, tiers },
+    apps,
+    builder,
+    files,
+    folder,
+    location,
+    log,
+    outputs,
+    progress,
+    projectId,
+    runner,
+    scratchDir,
+    removed,
+    services,
+    tiers,
     owned: ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`],
     /** From here on nothing of what runs reaches Docker, and another controller takes over. */
     async die() {

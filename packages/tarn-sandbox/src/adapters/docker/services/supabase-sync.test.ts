@@ -65,12 +65,11 @@ async function withPreset() {
     .replace(/^CMD .*/m, "");
   part.managed = {
     dockerfile: recipe,
-    ...{
-      caTarget: of("base-gateway").caTarget!,
-      envSource: of("base-auth").envSource!,
-      envTarget: "/data/runtime.env",
-    },
-    ...{ source: of("base-functions").source!, sourceTarget: "/data/functions" },
+    caTarget: of("base-gateway").caTarget!,
+    envSource: of("base-auth").envSource!,
+    envTarget: "/data/runtime.env",
+    source: of("base-functions").source!,
+    sourceTarget: "/data/functions",
   };
   const plan = { ...planned, services: { ...planned.services, run: [db, part] } };
   await services.ensure(target, plan.services, "all");

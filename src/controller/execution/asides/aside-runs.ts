@@ -1,0 +1,270 @@
+import type { ContextMessage } from "#lib/agent-engines/run-payload.ts";
+import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import type { Log } from "#lib/log.ts";
+import { ASIDE_WITHHELD_TOOLS } from "#lib/mcp/thread-tools.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { BackgroundWork } from "../../base/background-work.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import type { Runs } from "../../storage/runs/runs.ts";
+import type { RunBus } from "../../streams/run-bus.ts";
+import type { ThreadPlaces } from "../../workspace/folders/places.ts";
+import type { PreparationInput, RunTarget } from "../coordinator/services.ts";
+import type { ModelServices } from "../services.ts";
+import type { StageEnd, StageEngine, StageOutcome } from "../stage-engine.ts";
+import type { StageFramesOptions } from "../stage-frames.ts";
+
+const QUIT_DRAIN_MS = 2_000;
+const MAX_MESSAGE = 2_000;
+
+/** What asides of every kind need of the run side. */
+export type AsideServices = {
+  runs: Runs;
+  places: Pick<ThreadPlaces, "ensure" | "target">;
+  models: Pick<ModelServices, "gate" | "prepare" | "priorRuns">;
+  /** Fails while the engine's program is missing. */
+  assertEngine(): void;
+  background: Pick<BackgroundWork, "track">;
+  /** The run's access to its thread's tools. */
+  threadMcp(runId: string): Promise<ThreadMcp | null>;
+  releaseThreadMcp(runId: string): void;
+  installationId: string;
+  log: Log;
+};
+
+type AsideRunsOptions = AsideServices & {
+  stages: StageEngine;
+  botSlug: string;
+  /** Without it an answer may take as long as it needs. */
+  timeoutMs?: number;
+  /** Whether an end without a word is a failure. */
+  needsWords?: boolean;
+  /** What the person reads of answers that did not come. */
+  texts: { interrupted: string; engineExited: string; failed: string; timedOut?: string };
+};
+
+/** A question beside a thread's work, and what its model is told besides the thread's history. */
+export type AsideQuestion = {
+  run: Run;
+  /** The first thing that the run says of itself. */
+  opening?: string;
+  /** What was said before in the same side conversation. */
+  conversation?: readonly ContextMessage[];
+  /** Gives the files that came with the question. */
+  attachments?(): Promise<PreparationInput["attachments"]>;
+};
+
+export type AsideEnd = { status: "done" | "error" | "cancelled"; event: StageEnd; finalMessage: string };
+
+class AsideStopped extends Error {}
+
+/** Answers questions of one kind beside threads' work: reading only, at once, and never again after a restart. */
+export class AsideRuns {
+  readonly #options: AsideRunsOptions;
+  readonly #live = new Map<string, Promise<AsideEnd>>();
+  /** Those that the person stopped. */
+  readonly #stopping = new Set<string>();
+  #closed = false;
+
+  constructor(options: AsideRunsOptions) {
+    this.#options = options;
+  }
+
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  owns(runId: string): boolean {
+    return this.#live.has(runId);
+  }
+
+  /** Starts answering. `ended` hears how that went just before the run's end is stored. Never fails. */
+  start(question: AsideQuestion, ended: (end: AsideEnd) => void = () => {}): void {
+    const { background, stages } = this.#options;
+    const { id } = question.run;
+    const drive = this.#answer(question)
+      .then((outcome) => this.#endOf(id, outcome))
+      .catch((error) => this.#failure(id, error))
+      .then(async (end) => {
+        this.#releaseThreadMcp(id);
+        ended(end);
+        await stages.finish(id, end.status, end.event, "answered");
+        return end;
+      })
+      .finally(() => {
+        this.#live.delete(id);
+        this.#stopping.delete(id);
+      });
+    this.#live.set(id, drive);
+    background.track(drive);
+  }
+
+  async #answer({ run, opening, conversation = [], attachments }: AsideQuestion): Promise<StageOutcome> {
+    const { assertEngine, installationId, models, places, runs, stages } = this.#options;
+    const { timeoutMs = Number.POSITIVE_INFINITY } = this.#options;
+    const { id, threadId, botSlug, intent } = run;
+    const { engineId = "" } = intent;
+    await stages.reserve(run);
+    if (opening) await stages.publish(id, { kind: "status", data: { label: opening } });
+    const place = await this.#unlessStopped(id, places.ensure(threadId));
+    const gate = await this.#unlessStopped(id, models.gate(engineId));
+    if (!gate.ok) throw new Error(gate.message);
+    assertEngine();
+    const { target, endpoint } = await this.#unlessStopped(id, places.target(place));
+    const localModel = gate.runtime.localModels?.[gate.option.modelId];
+    const files = await attachments?.();
+    const threadMcp = await this.#threadMcp(id);
+    const input: PreparationInput = {
+      runId: id,
+      threadId,
+      installationId,
+      intent,
+      target: withShellEnv(target, runs.latestShellEnv(threadId)),
+      unattended: true,
+      mode: "asking",
+      modeSource: "user_picked",
+      botSlug: botSlug!,
+      ...(await models.priorRuns(run)),
+      ...(localModel && { localModel }),
+      ...(files && { attachments: files }),
+      ...(threadMcp && { threadMcp }),
+    };
+    const { payload, workers } = await this.#unlessStopped(id, models.prepare(input, null));
+    await stages.start(run, withConversation(payload, conversation), gate, {
+      ...(endpoint && { dockerHost: endpoint }),
+      workers,
+    });
+    // Whoever stopped it meanwhile found no engine.
+    if (this.#closed || this.#stopping.has(id)) await stages.cancelEngine(id);
+    const outcome = await stages.pump(run, { timeoutMs });
+    stages.ack(id, outcome);
+    return outcome;
+  }
+
+  async #threadMcp(runId: string): Promise<ThreadMcp | null> {
+    const { log, stages, threadMcp } = this.#options;
+    try {
+      const access = await threadMcp(runId);
+      if (!access) return null;
+      const { serverUrl, token, scriptsDir, tools } = access;
+      // The thread's recap and goal are no concern of a question beside its work.
+      return { serverUrl, token, scriptsDir, tools: tools.filter((tool) => !ASIDE_WITHHELD_TOOLS.includes(tool)) };
+    } catch (error) {
+      log(`The ${stages.label} starts without Thread MCP tools.`, error);
+      return null;
+    }
+  }
+
+  #releaseThreadMcp(runId: string): void {
+    const { log, releaseThreadMcp, stages } = this.#options;
+    try {
+      releaseThreadMcp(runId);
+    } catch (error) {
+      log(`Could not release ${stages.label} ${runId}'s Thread MCP token.`, error);
+    }
+  }
+
+  async #unlessStopped<Result>(runId: string, step: Promise<Result>): Promise<Result> {
+    const result = await step;
+    if (this.#closed || this.#stopping.has(runId)) throw new AsideStopped();
+    return result;
+  }
+
+  #endOf(runId: string, { terminal, timedOut }: StageOutcome): AsideEnd {
+    const { needsWords, texts } = this.#options;
+    const { engineExited, timedOut: tooLong } = texts;
+    const result = terminal?.kind === "done" ? terminal.data.result : null;
+    const finalMessage = result?.finalMessage ?? "";
+    if (result?.outcome === "done" && (finalMessage.trim() || !needsWords))
+      return { status: "done", event: terminal, finalMessage };
+    const cut = this.#cutOff(runId);
+    if (cut) return cut;
+    if (timedOut && tooLong) return failed("STAGE_TIMEOUT", tooLong);
+    if (!terminal) return failed("LOCAL_ENGINE_EXITED", engineExited);
+    return { status: result?.outcome === "cancelled" ? "cancelled" : "error", event: terminal, finalMessage };
+  }
+
+  #failure(runId: string, error: unknown): AsideEnd {
+    const { log, stages, texts } = this.#options;
+    const cut = this.#cutOff(runId);
+    if (cut) return cut;
+    log(`${stages.label} ${runId} failed.`, error);
+    return failed("LOCAL_RUN_FAILED", cutText(sentenceOf(error, texts.failed), MAX_MESSAGE));
+  }
+
+  /** How an answer ends that the person or a quit cut off. */
+  #cutOff(runId: string): AsideEnd | null {
+    if (this.#stopping.has(runId))
+      return { status: "cancelled", event: { code: "CANCELLED", message: "Stopped." }, finalMessage: "" };
+    return this.#closed ? failed("LOCAL_INTERRUPTED", this.#options.texts.interrupted) : null;
+  }
+
+  /** Stops an answer for the person. It ends once its engine has. */
+  async cancel(runId: string): Promise<{ ok: true }> {
+    this.#stopping.add(runId);
+    await this.#options.stages.cancelEngine(runId);
+    return { ok: true };
+  }
+
+  /** Ends what the last controller left. */
+  async recover(): Promise<void> {
+    await this.#endLeft((run) => this.#options.stages.endInterrupted(run, this.#options.texts.interrupted));
+  }
+
+  /** Stops every answer, and waits a while for their ends. Those that do not come are stored all the same. */
+  async close(drainMs: number = QUIT_DRAIN_MS): Promise<void> {
+    const { stages, texts } = this.#options;
+    this.#closed = true;
+    await inTime(
+      Promise.all([...this.#live].map(([runId, drive]) => stages.cancelEngine(runId).then(() => drive))),
+      drainMs,
+      () => {},
+    );
+    await this.#endLeft((run) => stages.abandon(run.id, texts.interrupted));
+    stages.stop();
+  }
+
+  async #endLeft(end: (run: Run) => Promise<void>): Promise<void> {
+    const { botSlug, log, runs, stages } = this.#options;
+    try {
+      const left = runs.liveAsideIds(botSlug).map((id) => runs.get(id));
+      await Promise.all(left.map(end));
+    } catch (error) {
+      log(`Could not read each ${stages.label} in progress.`, error);
+    }
+  }
+}
+
+const failed = (code: string, message: string): AsideEnd => ({
+  status: "error",
+  event: { code, message },
+  finalMessage: "",
+});
+
+function withShellEnv(target: RunTarget, shellEnv: ReturnType<Runs["latestShellEnv"]>): RunTarget {
+  return target.place === "directory" && shellEnv ? { ...target, shellEnv } : target;
+}
+
+/** The side conversation comes after the thread's history, just before the question. */
+function withConversation<Payload extends { engineId: string }>(
+  payload: Payload,
+  conversation: readonly ContextMessage[],
+): Payload {
+  const { input } = payload as unknown as { input?: { contextMessages?: readonly ContextMessage[] } };
+  if (conversation.length === 0 || !input) return payload;
+  return { ...payload, input: { ...input, contextMessages: [...(input.contextMessages ?? []), ...conversation] } };
+}
+
+/** Answers for the person what an aside's model asks, since nobody looks at it. */
+export function answerUnattended(
+  { engine, bus }: { engine: EngineHost; bus: RunBus },
+  { text, answered, declined }: { text: string; answered: string; declined: string },
+): NonNullable<StageFramesOptions["onAsk"]> {
+  return async (runId, ask) => {
+    const isQuestion = ask.kind === "question.ask";
+    await engine.answer(runId, 1, ask.data.token, isQuestion ? { decision: "answer", text } : { decision: "deny" });
+    await bus.publish(runId, { kind: "status", data: { label: isQuestion ? answered : declined } });
+  };
+}

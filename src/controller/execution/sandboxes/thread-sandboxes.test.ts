@@ -1,0 +1,114 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import type { EnvironmentStatus } from "#ipc/environment.ts";
+import { environmentStatusSchema } from "#ipc/environment.ts";
+import { testDocker } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
+import { addProject } from "#test/projects.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ProjectEnvironmentConfigs } from "../../storage/environment-configs.ts";
+import { ContainerRuntime } from "./container-runtime.ts";
+
+const SERVER = `
+require("node:http").createServer((request, response) => response.end(process.env.GREETING + " " + process.env.PORT))
+  .listen(process.env.PORT);
+`;
+const APPS = `
+setup: ["echo repository >> setups.txt"]
+services:
+  cache: { image: "test/redis:7", ports: ["6379"] }
+apps:
+  web:
+    port: 3000
+    env: { GREETING: hello }
+    setup: ["echo web >> setups.txt"]
+    startup: ["node server.js"]
+  crashing: { startup: ["echo 'No such table.'; exit 3"] }
+  tasks: { setup: ["echo tasks >> setups.txt"] }
+`;
+
+type Ready = Extract<EnvironmentStatus, { state: "ready" }>;
+
+/** A thread of a project with these files, and the engine that runs its sandbox. */
+async function sandboxOf(files: Record<string, string>) {
+  const controller = await temporaryController();
+  const { database, threads } = controller;
+  const { docker } = testDocker(database.runtimeInstallationId);
+  const folder = join(await temporaryFolder(), "shop");
+  await mkdir(folder);
+  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text);
+  const { id: projectId } = await addProject(database, folder);
+  const threadId = randomUUID();
+  threads.start({ threadId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
+  const { containers, sandboxes } = new ContainerRuntime({
+    controller,
+    env: process.env,
+    // This process can't look up a preview's address.
+    caddyBinary: null,
+    engineBundle: () => ({ state: "ready", message: "" }),
+    changed() {},
+    terminalsClosed() {},
+    log() {},
+  });
+  onTestFinished(() => sandboxes.close());
+  const copy = () => controller.workspaces.forThread(threadId)!.id;
+  const receipt = () => containers.receipt(copy())!.receipt;
+  const read = async () => environmentStatusSchema.parse(await sandboxes.read(threadId)) as Ready;
+  return {
+    docker,
+    read,
+    receipt,
+    sandboxes,
+    threadId,
+    /** How apps and services stand, by name. */
+    standing: async () => {
+      const { apps, services } = await read();
+      return Object.fromEntries([...apps, ...services].map(({ name, status }) => [name, status]));
+    },
+    answer: async () => (await fetch(`http://127.0.0.1:${receipt().ports![0]!.hostPort}`)).text(),
+    runIs: (status: "running" | "done") => database.sqlite.prepare("UPDATE runs SET status = ?").run(status),
+    declare: (text: string) => new ProjectEnvironmentConfigs(database).save(projectId, copy(), null, text),
+    running: () => docker("ps", "-q", "--filter", `label=com.tarn.local.workspace=${copy()}`),
+  };
+}
+
+describeWith("a Docker engine", "a thread's sandbox", () => {
+  test("runs its services and apps on request, through changed ports, a sleep and a crash", async () => {
+    const sandbox = await sandboxOf({ "server.js": SERVER, "apps.yml": APPS });
+    const { answer, declare, docker, read, receipt, runIs, running, sandboxes, standing, threadId } = sandbox;
+    runIs("done");
+    expect(await read()).toMatchObject({ state: "not-prepared" });
+    expect(sandboxes.requestStart(threadId)).toBe("none");
+
+    await sandboxes.start(threadId);
+    await expect.poll(answer).toBe("hello 3000");
+    const shell = docker("exec", receipt().name, "bash", "-lc", "sort setups.txt; tarn-run web env | grep GREETING");
+    expect(shell.split("\n")).toEqual(["repository", "tasks", "web", "GREETING=hello"]);
+
+    // Other ports need another container, which has to wait for the run that works in this one.
+    runIs("running");
+    declare(APPS.replace("3000", "4000"));
+    await sandboxes.sandboxIdle(threadId);
+    expect(receipt().generation).toBe(1);
+    runIs("done");
+    await sandboxes.sandboxIdle(threadId);
+    expect(receipt().generation).toBe(2);
+    await expect.poll(answer).toBe("hello 4000");
+
+    // What the person stopped, and what had crashed, did not end with the sandbox, and so does not wake with it.
+    await sandboxes.controlService(threadId, "cache", "stop");
+    expect(await sandboxes.sleepSandbox(threadId, "idle")).toBe(true);
+    expect(await read()).toMatchObject({ workspaceContainer: "stopped", asleep: { reason: "idle" } });
+    expect(running()).toBe("");
+    expect(sandboxes.requestStart(threadId)).toBe("starting");
+    await sandboxes.sandboxIdle(threadId); // Its turn comes once everything has started.
+    await expect.poll(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
+
+    docker("kill", receipt().name);
+    // A look in the moment of its end finds it running and then not.
+    await expect.poll(read).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
+  });
+});

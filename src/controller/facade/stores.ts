@@ -1,0 +1,103 @@
+import { join } from "node:path";
+import type { Log } from "#lib/log.ts";
+import type { KeychainFunctions } from "../base/host-channel.ts";
+import { PriceCatalog } from "../pricing/catalog.ts";
+import { RunPricing } from "../pricing/run-costs.ts";
+import { DeviceSpend } from "../pricing/spend.ts";
+import { DeviceUsage, Usage } from "../pricing/usage.ts";
+import { ApiCredentialStore } from "../secrets/api-credential-store.ts";
+import { ApiCredentials } from "../secrets/api-credentials.ts";
+import { InstallationSecrets } from "../secrets/installation-secrets.ts";
+import { LocalOnePassword } from "../secrets/one-password.ts";
+import { OnePasswordSettingsStore } from "../secrets/one-password-store.ts";
+import { SandboxSecretStore } from "../secrets/sandbox-secret-store.ts";
+import { SandboxSecrets } from "../secrets/sandbox-secrets.ts";
+import { insertAttachmentRows, RunAttachments } from "../storage/attachments.ts";
+import { ConsultationReplies } from "../storage/comments/consultation-replies.ts";
+import { ThreadComments } from "../storage/comments/thread-comments.ts";
+import { WireframeShares } from "../storage/comments/wireframe-shares.ts";
+import type { Database } from "../storage/database.ts";
+import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
+import { LocalGoals } from "../storage/goals/goals.ts";
+import { ProducedAttachments } from "../storage/media/produced-attachments.ts";
+import { RunMedia } from "../storage/media/run-media.ts";
+import { Notifications } from "../storage/notifications.ts";
+import { Projects } from "../storage/projects.ts";
+import { RunArtifacts } from "../storage/run-artifacts.ts";
+import { Runs } from "../storage/runs/runs.ts";
+import { SavedPrompts } from "../storage/saved-prompts.ts";
+import { Settings } from "../storage/settings.ts";
+import { Threads } from "../storage/threads/threads.ts";
+import { LocalTodos } from "../storage/todos.ts";
+import { Workspaces } from "../storage/workspaces.ts";
+import { PrebuiltSources } from "../workspace/copies/prebuilt-sources.ts";
+import { ArtifactPages } from "../workspace/files/artifact-pages.ts";
+import { WorkspaceFileService } from "../workspace/files/files.ts";
+import { recordedPlace } from "../workspace/folders/places.ts";
+import { placeSources as placeSourcesOf } from "./place-sources.ts";
+
+/** Everything that keeps state over the one database, in the order in which the stores need each other. */
+export function openStores(database: Database, log: Log, keychain: Partial<KeychainFunctions>) {
+  const settings = new Settings(database);
+  const projects = new Projects(database);
+  const runs = new Runs(database, insertAttachmentRows);
+  const threads = new Threads({ database, settings, projects, runs });
+  const workspaces = new Workspaces(database);
+  /** What is on record about where threads work. */
+  const placeSources = placeSourcesOf({ threads, projects, workspaces, settings });
+  const prices = new PriceCatalog({ settings, log });
+  const spend = new DeviceSpend({ database, settings, catalog: prices });
+  const deviceUsage = new DeviceUsage(database);
+  const files = new WorkspaceFileService(
+    (threadId) => workspaces.forThread(threadId),
+    (threadId) => recordedPlace(placeSources, threadId),
+  );
+  return {
+    database,
+    settings,
+    projects,
+    runs,
+    threads,
+    workspaces,
+    placeSources,
+    prices,
+    environmentConfigs: new ProjectEnvironmentConfigs(database),
+    prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
+    files,
+    artifactPages: new ArtifactPages((threadId) => files.prepared(threadId)?.hostPath ?? null),
+    usage: new Usage(database),
+    deviceUsage,
+    pricing: new RunPricing({ database, catalog: prices }),
+    spend,
+    apiCredentials: new ApiCredentials({
+      store: new ApiCredentialStore(database),
+      beforeUse: (provider) => spend.assertCanStart(`api:${provider}/budget-check`),
+      ...(keychain.unlockApiCredential && { unlock: keychain.unlockApiCredential }),
+      usage: deviceUsage,
+      installationId: database.installationId,
+      log,
+    }),
+    sandboxSecrets: new SandboxSecrets({
+      store: new SandboxSecretStore(database),
+      ...(keychain.unlockSandboxSecrets && { unlock: keychain.unlockSandboxSecrets }),
+    }),
+    onePassword: new LocalOnePassword({
+      store: new OnePasswordSettingsStore(database),
+      ...(keychain.unlockOnePasswordToken && { unlock: keychain.unlockOnePasswordToken }),
+    }),
+    installationSecrets: new InstallationSecrets({ database, keychain }),
+    artifacts: new RunArtifacts(database),
+    attachments: new RunAttachments(database, log),
+    runMedia: new RunMedia(database),
+    produced: new ProducedAttachments(database),
+    goals: new LocalGoals(database),
+    savedPrompts: new SavedPrompts(database),
+    todos: new LocalTodos(database, log),
+    comments: new ThreadComments(database),
+    wireframes: new WireframeShares(database),
+    consultationReplies: new ConsultationReplies(database),
+    notifications: new Notifications(database),
+  };
+}
+
+export type Stores = ReturnType<typeof openStores>;

@@ -1,0 +1,23 @@
+import type { EnvConfigDivergence } from "#ipc/environment.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
+import type { Controller } from "../../facade/controller.ts";
+import { repositoryLabel } from "./environment-config.ts";
+
+type Sources = Pick<Controller, "projects" | "workspaces" | "workspaceEnvironmentConfig" | "workspaceRepoDirs">;
+
+/** Names the repositories for which the thread has an apps file of its own that says something else than the project's. */
+export async function localEnvironmentDivergence(controller: Sources, threadId: string): Promise<EnvConfigDivergence> {
+  const workspace = controller.workspaces.forThread(threadId);
+  if (workspace?.status !== "prepared") return [];
+  const { name } = controller.projects.get(workspace.projectId);
+  const project = { name, repoDirs: controller.workspaceRepoDirs(workspace) };
+  const { configs } = await controller.workspaceEnvironmentConfig(workspace.id);
+  return configs
+    .filter(({ divergesFromProject }) => divergesFromProject)
+    .slice(0, LIMITS.divergences)
+    .map(({ dir, projectAppsYaml }) => ({
+      repo: cutText(repositoryLabel(project, dir), LIMITS.repository),
+      status: projectAppsYaml?.trim() ? "diverged" : "project_unset",
+    }));
+}

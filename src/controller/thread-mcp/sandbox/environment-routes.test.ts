@@ -1,0 +1,139 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { servedThread } from "#test/served-thread.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { localEnvironmentDivergence } from "./environment-divergence.ts";
+import type { ThreadSandbox } from "./thread-sandbox.ts";
+
+const web = (name: string, more = "") => `apps: {${name}: {startup: npm start${more}}}`;
+
+/** Two repositories of a project, and what the agents of its threads do with their apps files. */
+async function shop(files: Record<string, string> = {}) {
+  const folder = await temporaryFolder();
+  for (const [path, text] of Object.entries({ "api/a": "", "web/a": "", ...files })) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), text);
+  }
+  const changed = vi.fn();
+  const rebuild = vi.fn(async () => true);
+  const warnings = ["web: No tools.", "api: No health check.", "Everything else."];
+  const served = await servedThread({
+    folder,
+    changed,
+    sandbox: {
+      read: async () => ({ state: "ready", portsPending: true }),
+      load: async () => ({ kind: "ok", plan: { warnings, unsupported: ["services"] } }),
+    } as unknown as ThreadSandbox,
+    images: { latestBuild: () => null, rebuild },
+  });
+  const { controller, project, agentOf, startRun, run } = served;
+  controller.projects.setRepoDirs(project.id, ["api", "web"], "template");
+  const agent = async (of = run) => {
+    await controller.prepareWorkspace(of.threadId);
+    const { call, send } = await agentOf(of);
+    return {
+      save: (repo: string, yaml: string) => call("environment-config-save", { repo, yaml }),
+      promote: (repo: string, confirmed = true) => call("environment-config-promote", { repo, confirmed }),
+      discard: (repo: string) => call("environment-config-discard", { repo }),
+      read: (repo = "") => send(`/api/thread-mcp/environment-config?repo=${repo}`),
+      promoteSecret: (secret: object) => call("sandbox-secret-promote", secret),
+    };
+  };
+  return { ...served, ...(await agent()), changed, rebuild, another: () => agent(startRun()) };
+}
+
+test("an agent saves an apps file for its thread, makes it the project's, and takes one back", async () => {
+  const { another, changed, controller, discard, promote, read, rebuild, run, save } = await shop({
+    "web/apps.yml": web("shop"),
+  });
+  expect(await save("WEB", web("site"))).toMatchObject({
+    ok: true,
+    repo: "web",
+    apps: ["site"],
+    scope: "workspace",
+    warnings: ["No tools."],
+    note: expect.stringContaining("`sandbox_rebuild`"),
+  });
+  expect(changed).toHaveBeenCalledWith(run.threadId);
+  expect(await read("web")).toMatchObject({
+    repos: [{ repo: "web", scope: "workspace", divergesFromProject: true, projectAppsYaml: web("shop") }],
+    reference: expect.stringContaining("tarn.apps.yml"),
+  });
+  expect(await localEnvironmentDivergence(controller, run.threadId)).toEqual([{ repo: "web", status: "diverged" }]);
+  const other = await another();
+  expect(await other.read()).toMatchObject({
+    repos: [
+      { repo: "api", appsYaml: null, apps: [], validationError: null },
+      { repo: "web", apps: ["shop"], scope: "project", divergesFromProject: false },
+    ],
+  });
+
+  expect(await promote("web", false)).toEqual([400, expect.stringContaining("explicit OK")]);
+  expect(await promote("api")).toMatchObject({ promoted: false });
+  expect(rebuild).not.toHaveBeenCalled();
+  expect(await promote("web")).toMatchObject({
+    promoted: true,
+    replacedExistingConfig: true,
+    apps: ["site"],
+    baseRebuild: [{ nodeId: "local", action: "building" }],
+  });
+  expect(await other.read("web")).toMatchObject({ repos: [{ apps: ["site"] }] });
+
+  await other.save("web", web("kiosk"));
+  expect(await other.discard("web")).toMatchObject({ discarded: true, appsYaml: expect.stringContaining("site") });
+  changed.mockClear();
+  expect(await discard("web")).toMatchObject({ discarded: false });
+  expect(changed).not.toHaveBeenCalled();
+});
+
+test("an apps file that would break the project is refused, and nothing changes", async () => {
+  const { another, discard, promote, read, save } = await shop({ "web/apps.yml": "apps: [" });
+  expect(await save("hats", "")).toEqual([404, 'repo "hats" is not part of this project — repos: api, web']);
+  expect(await save("api", "apps: 1")).toEqual([400, expect.stringMatching(/^invalid tarn\.apps\.yml — /)]);
+  expect(await save("api", `# ${"鞋".repeat(90_000)}`)).toEqual([400, expect.stringContaining("larger than 256 KiB")]);
+  expect(await save("api", "apps: {a: {startup: a, port: 1}, b: {startup: b, port: 2}}")).toEqual([
+    400,
+    expect.stringContaining("No app serves the preview URL"),
+  ]);
+  await save("web", web("shop"));
+  expect(await save("api", web("shop"))).toEqual([409, expect.stringContaining('"shop" is already defined in web.')]);
+  expect(await discard("web")).toEqual([409, expect.stringMatching(/^Kept this thread's config: web\/apps\.yml/)]);
+  expect(await read()).toMatchObject({ repos: [{ scope: "project" }, { scope: "workspace", apps: ["shop"] }] });
+
+  // Each thread may have its own, but the project only one of them.
+  const other = await another();
+  await other.save("api", web("shop"));
+  const answers = await Promise.all([promote("web"), other.promote("api")]);
+  expect(answers.filter((answer) => Array.isArray(answer))).toEqual([[409, expect.stringContaining('"shop"')]]);
+});
+
+test("long apps files come one by one", async () => {
+  const { read, save } = await shop();
+  for (const repo of ["api", "web"]) await save(repo, `${web(repo)} # ${"x".repeat(21_000)}`);
+  expect(await read()).toMatchObject({
+    repos: [{ apps: ["api"], appsYamlOmitted: true }, { apps: ["web"] }],
+    documentsNote: expect.stringMatching(/\(42,\d{3} characters\)/),
+  });
+  expect(await read("web")).toMatchObject({ repos: [{ appsYaml: expect.stringContaining("xxx") }] });
+});
+
+test("a thread's secret becomes the project's, and its value is never told", async () => {
+  const { controller, project, promoteSecret, read, run, save } = await shop();
+  await save("api", "secrets: {KEY: Ask Ann}\napps: {api: {startup: a, secrets: [TOKEN]}}");
+  const key = { projectId: project.id, threadId: run.threadId, repo: "api", app: "api", name: "TOKEN" };
+  controller.sandboxSecrets.store.upsert(key, "c2VhbGVk");
+  const secrets = async () => ((await read("api")) as { repos: { secrets: object[] }[] }).repos[0]!.secrets;
+  expect(await secrets()).toEqual([
+    { app: null, name: "KEY", hint: "Ask Ann", projectValue: false, threadValue: false },
+    { app: "api", name: "TOKEN", hint: null, projectValue: false, threadValue: true },
+  ]);
+  const secret = { repo: "api", app: "api", name: "TOKEN" };
+  expect(await promoteSecret({ ...secret, confirmed: false })).toEqual([400, expect.stringContaining("explicit OK")]);
+  expect(await promoteSecret({ ...secret, confirmed: true })).toMatchObject({ ok: true, promoted: true, ...secret });
+  expect(await promoteSecret({ ...secret, confirmed: true })).toEqual([
+    404,
+    "This thread has no value for that secret.",
+  ]);
+  expect((await secrets())[1]).toMatchObject({ projectValue: true, threadValue: false });
+});

@@ -1,0 +1,164 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, readFile, readlink, rm, symlink } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { z } from "zod";
+import { uuidSchema } from "#shared/ids.ts";
+import { excludedFromImage } from "#shared/sandbox/excluded-from-image.ts";
+import { ensureOwnedDirectory } from "../../base/paths.ts";
+import { replaceFile } from "../../base/replace-file.ts";
+import { objectRoot } from "../files/object-root.ts";
+import type { Checkpoint } from "../records.ts";
+import { checkpointSchema, SYMLINK_MODE } from "../records.ts";
+import { checkpointDigest } from "./checkpoint.ts";
+import { projectSourceHead } from "./copy-source.ts";
+import { CopyThreads } from "./copy-threads.ts";
+
+/** A copy of a project's folder that was made before any thread needed it. */
+export type PrebuiltSource = {
+  filesPath: string;
+  /** Holds `source/`, the files that an image may carry. */
+  contextDir: string;
+  checkpoint: Checkpoint;
+  /** Tells one set of files from another. */
+  digest: string;
+};
+
+const currentSchema = z.object({ generation: uuidSchema, checkpoint: checkpointSchema, digest: z.string() });
+
+/** Copies the project into an empty folder. What is still as in `base` can be taken from there. */
+export type TakeSnapshot = (filesPath: string, base: PrebuiltSource | null) => Promise<Checkpoint>;
+
+/** Keeps a prebuilt source for each project. Each change makes a new generation of it, in a folder of its own. */
+export class PrebuiltSources {
+  readonly #root: string;
+  readonly #current = new Map<string, Promise<PrebuiltSource | null>>();
+  readonly #preparations = new Map<string, Promise<PrebuiltSource>>();
+  /** The sources that someone copies from now, once for each of them. */
+  #uses: PrebuiltSource[] = [];
+
+  constructor(root: string) {
+    this.#root = root;
+  }
+
+  /** Runs the action with the project's source, if there is one, and keeps its files in place meanwhile. */
+  async use<Result>(projectId: string, action: (source: PrebuiltSource | null) => Promise<Result>): Promise<Result> {
+    let current = this.#current.get(projectId);
+    if (!current) {
+      current = this.#readCurrent(projectId);
+      this.#current.set(projectId, current);
+    }
+    const source = await current;
+    if (!source) return action(null);
+    this.#uses.push(source);
+    try {
+      return await action(source);
+    } finally {
+      this.#uses.splice(this.#uses.indexOf(source), 1);
+    }
+  }
+
+  /** Brings the project's source up to date. Whoever asks meanwhile gets the same one. */
+  prepare(projectId: string, takeSnapshot: TakeSnapshot): Promise<PrebuiltSource> {
+    let preparation = this.#preparations.get(projectId);
+    if (!preparation) {
+      preparation = this.use(projectId, (base) => this.#prepare(projectId, base, takeSnapshot)).finally(() =>
+        this.#preparations.delete(projectId),
+      );
+      this.#preparations.set(projectId, preparation);
+    }
+    return preparation;
+  }
+
+  async #prepare(projectId: string, base: PrebuiltSource | null, takeSnapshot: TakeSnapshot): Promise<PrebuiltSource> {
+    await this.#removeOld(projectId);
+    const generation = randomUUID();
+    const source = this.#at(projectId, generation);
+    const path = join(basename(this.#root), projectId, generation, basename(source.filesPath));
+    await ensureOwnedDirectory(dirname(this.#root), path, { sync: false });
+    let isNeeded = false;
+    try {
+      const checkpoint = await takeSnapshot(source.filesPath, base);
+      const digest = checkpointDigest(checkpoint);
+      if (base && digest === base.digest && isSameSource(checkpoint, base.checkpoint)) return base;
+      const prepared = { ...source, checkpoint, digest };
+      await fillContext(prepared);
+      await replaceFile(this.#currentPath(projectId), JSON.stringify({ generation, checkpoint, digest }));
+      isNeeded = true;
+      this.#current.set(projectId, Promise.resolve(prepared));
+      return prepared;
+    } finally {
+      if (!isNeeded) await rm(dirname(source.filesPath), { recursive: true, force: true });
+    }
+  }
+
+  /**
+   * Removes what an unfinished preparation left, and the generations before the current one: no sooner than at the next
+   * preparation, since an image may still be built from the last of them.
+   */
+  async #removeOld(projectId: string): Promise<void> {
+    const kept = [await this.#current.get(projectId), ...this.#uses].map(
+      (source) => source && dirname(source.filesPath),
+    );
+    const folder = join(this.#root, projectId);
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const generation = join(folder, entry.name);
+      if (entry.isDirectory() && !kept.includes(generation)) await rm(generation, { recursive: true, force: true });
+    }
+  }
+
+  /** Null also when the record can't be read: without a source, copies only take longer. */
+  async #readCurrent(projectId: string): Promise<PrebuiltSource | null> {
+    try {
+      const stored = currentSchema.parse(JSON.parse(await readFile(this.#currentPath(projectId), "utf8")));
+      const { generation, checkpoint, digest } = stored;
+      return { ...this.#at(projectId, generation), checkpoint, digest };
+    } catch {
+      return null;
+    }
+  }
+
+  #currentPath(projectId: string): string {
+    return join(this.#root, projectId, "current.json");
+  }
+
+  #at(projectId: string, generation: string): Pick<PrebuiltSource, "filesPath" | "contextDir"> {
+    const folder = join(this.#root, projectId, generation);
+    return { filesPath: join(folder, "files"), contextDir: join(folder, "context") };
+  }
+}
+
+function isSameSource(one: Checkpoint, other: Checkpoint): boolean {
+  return projectSourceHead(one) === projectSourceHead(other) && isDeepStrictEqual(one.gitBlobs, other.gitBlobs);
+}
+
+/** Puts the files that an image may carry into the build context. */
+async function fillContext({ filesPath, contextDir, checkpoint }: PrebuiltSource): Promise<void> {
+  const target = join(contextDir, "source");
+  await mkdir(target, { recursive: true });
+  for (const path of checkpoint.directories ?? [])
+    if (!isLeftOut(path)) await mkdir(join(target, path), { recursive: true });
+
+  const files = Object.entries(checkpoint.files).filter(([path]) => !isLeftOut(path));
+  const isLink = ([, version]: (typeof files)[number]) => version?.mode === SYMLINK_MODE;
+  await using threads = new CopyThreads({
+    filesPath: target,
+    objectsPath: null,
+    knownObjectsPath: objectRoot(filesPath),
+  });
+  const tasks = files
+    .filter((file) => file[1] && !isLink(file))
+    .map(([path, known]) => ({ path, source: null, known, blob: null }));
+  const results = await threads.copy(tasks, undefined);
+  const lost = tasks.find((_, index) => results[index]!.kind !== "file");
+  if (lost) throw new Error(`The prebuilt source lost ${lost.path}.`);
+  for (const [path] of files.filter(isLink)) {
+    await mkdir(dirname(join(target, path)), { recursive: true });
+    await symlink(await readlink(join(filesPath, path)), join(target, path));
+  }
+}
+
+/** The rule names the scaffolding's folder alone, and leaves out with it what lies inside. */
+function isLeftOut(path: string): boolean {
+  return excludedFromImage(path) || excludedFromImage(path.split("/")[0]!);
+}

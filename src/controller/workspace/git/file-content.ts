@@ -1,0 +1,115 @@
+import { isUtf8 } from "node:buffer";
+import { createHash, hash } from "node:crypto";
+import type { Stats } from "node:fs";
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import type { FileHandle } from "node:fs/promises";
+import { open } from "node:fs/promises";
+import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
+import { lstatIfPresent, READ_ORDINARY, safePath } from "../../base/paths.ts";
+import { contentHashes } from "./content-hashes.ts";
+
+/** The largest file whose content is hashed to compare it, in bytes. */
+export const HASHED_FILE_LIMIT = 33_554_432;
+/** How many bytes are read for one answer. */
+export const READ_BUDGET = 536_870_912;
+
+/** Null in place of a path that the rules refuse, above all because a link is on the way. */
+export async function unlessRefused(path: Promise<string>): Promise<string | null> {
+  try {
+    return await path;
+  } catch (error) {
+    // The file system's own failures have a code.
+    if ((error as NodeJS.ErrnoException).code) throw error;
+    return null;
+  }
+}
+
+/**
+ * Opens an ordinary file of a workspace; null when there is none. An agent may put a link in a folder's place between
+ * the look at the path and the opening, so a file is given out only when the path still leads to it.
+ */
+export async function openInside(root: string, path: string): Promise<{ file: FileHandle; stat: Stats } | null> {
+  const full = await unlessRefused(safePath(root, path));
+  const file = full && (await openOrdinary(full));
+  if (!file) return null;
+  let isInside = false;
+  try {
+    const stat = await file.stat();
+    const found = (await unlessRefused(safePath(root, path))) ? await lstatIfPresent(full) : null;
+    isInside = stat.isFile() && found?.ino === stat.ino && found.dev === stat.dev;
+    return isInside ? { file, stat } : null;
+  } finally {
+    if (!isInside) await file.close();
+  }
+}
+
+async function openOrdinary(path: string): Promise<FileHandle | null> {
+  try {
+    return await open(path, READ_ORDINARY);
+  } catch (error) {
+    // Nothing is there, or a link or a socket.
+    if (["ENOENT", "ENOTDIR", "ELOOP", "ENXIO"].includes((error as NodeJS.ErrnoException).code!)) return null;
+    throw error;
+  }
+}
+
+const buffer = Buffer.allocUnsafeSlow(WORKSPACE_TEXT_FILE_LIMIT + 1);
+
+/**
+ * The bytes of an ordinary file at an absolute path, valid until the next call; null when it is larger than a text may
+ * be. It does not wait: for one small file after another, that takes a tenth of the time.
+ */
+export function readSmallFile(path: string): Buffer | null {
+  const file = openSync(path, READ_ORDINARY);
+  try {
+    assertOrdinary(fstatSync(file), path);
+    const length = readSync(file, buffer, 0, buffer.length, null);
+    return length < buffer.length ? buffer.subarray(0, length) : null;
+  } finally {
+    closeSync(file);
+  }
+}
+
+/**
+ * The SHA-256 of an ordinary file whose status was `stat`, taken at `statAt` or later. The file is read only when it
+ * changed since the last time.
+ */
+export async function contentHash(path: string, stat: Stats, statAt: number): Promise<string> {
+  const known = contentHashes.get(path, stat);
+  if (known) return known;
+  const small = stat.size < buffer.length ? readSmallFile(path) : null;
+  const found = small ? hash("sha256", small) : await hashFile(path);
+  contentHashes.set(path, stat, found, statAt);
+  return found;
+}
+
+/** How much may still be read for one answer. */
+export class ReadBudget {
+  #left = READ_BUDGET;
+
+  /** Whether the file's hash is known or may be had by reading the file, which then counts as read. */
+  covers(path: string, stat: Stats): boolean {
+    if (contentHashes.get(path, stat)) return true;
+    if (stat.size > this.#left) return false;
+    this.#left -= stat.size;
+    return true;
+  }
+}
+
+async function hashFile(path: string): Promise<string> {
+  await using file = await open(path, READ_ORDINARY);
+  assertOrdinary(await file.stat(), path);
+  const digest = createHash("sha256");
+  for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: buffer.length }))
+    digest.update(piece);
+  return digest.digest("hex");
+}
+
+function assertOrdinary(stat: Stats, path: string): void {
+  if (!stat.isFile()) throw new Error(`Not an ordinary file: ${path}`);
+}
+
+/** The text that bytes hold; null when they are no valid UTF-8 or hold a NUL. */
+export function asText(bytes: Buffer): string | null {
+  return isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null;
+}

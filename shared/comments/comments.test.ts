@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { CommentLocationSchema } from "../comment-location.ts";
 import { compactSearchText } from "./comment-input.ts";
-import { CommentLocationSchema } from "./comment-location.ts";
 import { modelConsultationMetadata, modelConsultationSchema } from "./model-consultation.ts";
 
 const id = "11111111-2222-3333-4444-555555555555";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { forumEmbedMarkdown, forumMediaKind, parseForumEmbed, safeForumMediaUrl } from "./forum-media.ts";
+import { forumEmbedMarkdown, forumMediaKind, parseForumEmbed, safeForumMediaUrl } from "../forum-media.ts";
 import { forumContainsPattern, forumEditedBody } from "./inputs.ts";
 
 const id = "9b2f6a10-0000-4000-8000-00000000000a";

@@ -1,7 +1,7 @@
 import { type HistoryMessage, SUMMARY_PREFIX, SUMMARY_SOURCE } from "#lib/ai-models/history-compression.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
-import { resolveSummaryBudget } from "./reflect-summary.ts";
+import { resolveSummaryBudget } from "../api/summary-reflect.ts";
 import { SUMMARIZER_INSTRUCTIONS, type SummaryRequest, summaryPrompt } from "./summary-prompt.ts";
 
 /** Of a model whose provider tells no context: each of those takes more than this. */

@@ -1,5 +1,5 @@
 import { promptText } from "#lib/prompt-text.ts";
-import { CommentLocationSchema } from "#shared/comments/comment-location.ts";
+import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { cutText } from "#shared/cut-text.ts";
 
 const RUN_PROMPT_MAX_CHARS = 32_000;

@@ -1,4 +1,4 @@
-import type { WireframeLocation } from "#shared/comments/comment-location.ts";
+import type { WireframeLocation } from "#shared/comment-location.ts";
 import { cutText } from "#shared/cut-text.ts";
 
 type Note = { authorName: string; createdAt: string; body: string };

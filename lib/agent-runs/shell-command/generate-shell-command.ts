@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { promptText } from "#lib/prompt-text.ts";
-import type { ModelEndpoint } from "../classification/endpoint.ts";
+import type { ModelEndpoint } from "../classifier-http/endpoint.ts";
 
 const MAX_OUTPUT_TOKENS = 1_024;
 const INVALID = "The model did not return a valid shell command.";

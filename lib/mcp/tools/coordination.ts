@@ -8,8 +8,6 @@ const text = (max: number) => z.string().trim().min(1).max(max);
 const requestKey = text(200).describe("A name of your choice for this request. The same key never does it twice.");
 const seen = { threadId: uuidSchema, expectedLatestRunId: uuidSchema.describe("The latest run that you have read.") };
 
-export const tarnToolBody = z.strictObject({ tool: z.string().max(100), args: z.unknown() });
-
 /** What each of the tools takes. */
 export const tarnToolArgs = {
   tarn_overview: z.strictObject({}),

@@ -1,6 +1,6 @@
 import type { SourceEnvironment } from "#lib/agent-engines/account-environment.ts";
-import type { ModelEndpoint, ModelRequest } from "#lib/agent-runs/classification/endpoint.ts";
-import { classificationTokens } from "#lib/agent-runs/classification/token-counts.ts";
+import type { ModelEndpoint, ModelRequest } from "#lib/agent-runs/classifier-http/endpoint.ts";
+import { classificationTokens } from "#lib/agent-runs/classifier-http/token-counts.ts";
 import type { ModelCredential } from "#lib/ai-models/endpoints.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
@@ -8,11 +8,11 @@ import type { CatalogProvider } from "#shared/engines/provider-catalog.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { SpendBudgetExceeded } from "../pricing/spend.ts";
-import { agentCompletion, stopMessage } from "./agent-answer.ts";
-import type { Completion } from "./answer-over-http.ts";
-import { apiCompletion } from "./api-models.ts";
-import { type AnswerFormat, marlowCompletion, ollamaCompletion } from "./local-servers.ts";
 import { type ModelTarget, makerOfTarget, reasoningFor } from "./model-target.ts";
+import { agentCompletion, stopMessage } from "./transports/agent-answer.ts";
+import type { Completion } from "./transports/answer-over-http.ts";
+import { apiCompletion } from "./transports/api-models.ts";
+import { type AnswerFormat, marlowCompletion, ollamaCompletion } from "./transports/local-servers.ts";
 
 const LOCAL_CLASSIFIER_TIMEOUT_MS: Record<ProviderId, number> = {
   codex: 30_000,

@@ -1,11 +1,12 @@
 import { expect, test, vi } from "vitest";
+import { decideRunMode } from "#lib/agent-runs/mode-resolution.ts";
 import type { ModelStep } from "#test/model-server.ts";
 import { modelServer } from "#test/model-server.ts";
 import { model } from "#test/provider-records.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { Usage } from "../pricing/usage.ts";
 import type { ModelTarget } from "./model-target.ts";
-import { decideRunMode, RunClassification } from "./run-classification.ts";
+import { RunClassification } from "./run-classification.ts";
 import { LocalClassifier } from "./service.ts";
 
 const target: ModelTarget = {

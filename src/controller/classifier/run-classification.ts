@@ -1,7 +1,7 @@
-import type { PromptClassification } from "#lib/agent-runs/classification/prompt-classification.ts";
-import type { PriorMode } from "#lib/agent-runs/classification/prompt-question.ts";
+import type { PromptClassification } from "#lib/agent-runs/prompt-classifier/prompt-classification.ts";
+import type { PriorMode } from "#lib/agent-runs/prompt-classifier/prompt-question.ts";
 import type { Log } from "#lib/log.ts";
-import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
+import { runModeSchema } from "#shared/product/conversation.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Database } from "../storage/database.ts";
 import type { Run } from "../storage/runs/run.ts";
@@ -147,13 +147,4 @@ export class RunClassification {
   async settle(timeoutMs: number = SETTLE_MS): Promise<void> {
     await inTime(Promise.allSettled(this.#tasks), timeoutMs, () => {});
   }
-}
-
-/** How a run works: as its prompt asked, else as its thread is set. Nothing else holds back a run from changing files. */
-export function decideRunMode(
-  intentMode: string | undefined,
-  threadMode: string | null,
-): { mode: RunMode; modeSource: "classifier" | "user_picked" } {
-  const mode = runModeSchema.safeParse(intentMode ?? threadMode).data;
-  return mode ? { mode, modeSource: "user_picked" } : { mode: "implementing", modeSource: "classifier" };
 }

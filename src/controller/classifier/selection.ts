@@ -5,8 +5,8 @@ import { PROVIDER_IDS, type ProviderId, providerOfEngine } from "#shared/engines
 import { Refusal } from "#shared/refusal.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";
 import type { Settings } from "../storage/settings.ts";
-import { classifierCanCall } from "./api-models.ts";
 import { type ModelTarget, type ReasoningChoice, reasoningLevelFor } from "./model-target.ts";
+import { classifierCanCall } from "./transports/api-models.ts";
 
 const CLASSIFICATION_POOL_KEY = "model-pools.classification";
 

@@ -1,13 +1,13 @@
-import { classifyPrompt, safeDefaultClassification } from "#lib/agent-runs/classification/classify-prompt.ts";
+import type { ModelEndpoint } from "#lib/agent-runs/classifier-http/endpoint.ts";
+import { classifyPrompt, safeDefaultClassification } from "#lib/agent-runs/prompt-classifier/classify-prompt.ts";
+import type { PromptClassification } from "#lib/agent-runs/prompt-classifier/prompt-classification.ts";
+import type { PriorMode } from "#lib/agent-runs/prompt-classifier/prompt-question.ts";
 import {
   classifyResponse,
   failedResponseClassification,
   type ResponseQuestion,
-} from "#lib/agent-runs/classification/classify-response.ts";
-import type { ModelEndpoint } from "#lib/agent-runs/classification/endpoint.ts";
-import type { PromptClassification } from "#lib/agent-runs/classification/prompt-classification.ts";
-import type { PriorMode } from "#lib/agent-runs/classification/prompt-question.ts";
-import type { ResponseClassification } from "#lib/agent-runs/classification/response-classification.ts";
+} from "#lib/agent-runs/response-classifier-core/classify-response.ts";
+import type { ResponseClassification } from "#lib/agent-runs/response-classifier-core/response-classification.ts";
 import type { Log } from "#lib/log.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Usage } from "../pricing/usage.ts";

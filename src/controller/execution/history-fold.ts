@@ -11,7 +11,7 @@ import {
 } from "#lib/agent-engines/summary/summarize-in-parts.ts";
 import { SUMMARIZER_INSTRUCTIONS } from "#lib/agent-engines/summary/summary-prompt.ts";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
-import { type FoldResult, foldHistory, type HistorySummarizer } from "#lib/agent-runs/history/fold-history.ts";
+import { type FoldResult, foldHistory, type HistorySummarizer } from "#lib/agent-runs/history-fold-core.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
 import { inTime } from "#shared/waiting.ts";
 import { localModelEndpoint, type ModelCallReport, type ModelTransport } from "../classifier/endpoint.ts";

@@ -1,7 +1,8 @@
+import { decideRunMode } from "#lib/agent-runs/mode-resolution.ts";
 import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import type { Log } from "#lib/log.ts";
 import type { ModelTransport } from "../classifier/endpoint.ts";
-import { decideRunMode, RunClassification } from "../classifier/run-classification.ts";
+import { RunClassification } from "../classifier/run-classification.ts";
 import { ClassifierSelection } from "../classifier/selection.ts";
 import { LocalClassifier } from "../classifier/service.ts";
 import type { Controller } from "../facade/controller.ts";

@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { generateShellCommand } from "#lib/agent-runs/shell-command/generate-shell-command.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
-import { classifierCanCall } from "../classifier/api-models.ts";
 import {
   classifierTimeoutMs,
   localModelEndpoint,
@@ -10,6 +9,7 @@ import {
   type ModelTransport,
 } from "../classifier/endpoint.ts";
 import { type ModelTarget, reasoningLevelFor } from "../classifier/model-target.ts";
+import { classifierCanCall } from "../classifier/transports/api-models.ts";
 import { payerOfTarget } from "../classifier/usage-receipts.ts";
 import type { DeviceUsage } from "../pricing/usage.ts";
 import type { ProviderRegistry } from "../providers/registry.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { INSTALLATION_SECRET_NAMES } from "#ipc/host-messages.ts";
-import { updateOnePasswordInput } from "#ipc/one-password.ts";
+import { updateOnePasswordInput } from "#ipc/onepassword.ts";
 import { operations as windowOperations } from "#ipc/operations.ts";
 import { savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";
 import { saveSandboxSecretInput } from "#ipc/sandbox-secrets.ts";

@@ -1,4 +1,4 @@
-import type { OnePasswordSettings, OnePasswordVault } from "#ipc/one-password.ts";
+import type { OnePasswordSettings, OnePasswordVault } from "#ipc/onepassword.ts";
 import type { BoundRepository, BoundSecrets } from "#sandbox/secrets/bound-secrets.ts";
 import { resolveSecretBindings, secretSourcesOf } from "#sandbox/secrets/bound-secrets.ts";
 import { matchOnePasswordItem, namesNoItem, onePasswordPayload } from "#sandbox/secrets/one-password-items.ts";

@@ -4,7 +4,7 @@ import { apiCredentialSummarySchema } from "#ipc/ai-credentials.ts";
 import { UnavailableOperation } from "#ipc/envelope.ts";
 import { HOST_MAX_SANDBOX_SECRETS, type InstallationSecretName } from "#ipc/host-messages.ts";
 import { mcpConnectResultSchema } from "#ipc/mcp.ts";
-import { onePasswordSettingsSchema } from "#ipc/one-password.ts";
+import { onePasswordSettingsSchema } from "#ipc/onepassword.ts";
 import { type CheckedRequest, operations } from "#ipc/operations.ts";
 import { type ChosenProject, folderPreflightRawSchema } from "#ipc/projects.ts";
 import { type SavedSecret, savedSecretSchema } from "#ipc/sandbox-secret-fields.ts";

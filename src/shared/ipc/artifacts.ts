@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { uuidSchema } from "#shared/ids.ts";
 import { runAttachmentItemSchema, runAttachmentKindSchema } from "#shared/product/run-attachment.ts";
-import { WORKSPACE_ARTIFACT_PREFIX } from "#shared/workspace/workspace-artifacts.ts";
+import { WORKSPACE_ARTIFACT_PREFIX } from "#shared/workspace-artifacts.ts";
 import { noRequest, operation } from "./envelope.ts";
 
 const WORKSPACE_ARTIFACTS_ROUTE = "/api/workspace/artifacts/";

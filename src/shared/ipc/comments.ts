@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { CommentLocationSchema } from "#shared/comment-location.ts";
 import {
   COMMENT_BODY_MAX,
   commentBodySchema,
@@ -7,7 +8,6 @@ import {
   ONE_CONSULTANT,
   specialistSlugSchema,
 } from "#shared/comments/comment-input.ts";
-import { CommentLocationSchema } from "#shared/comments/comment-location.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { operation } from "./envelope.ts";
 

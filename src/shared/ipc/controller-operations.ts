@@ -290,7 +290,3 @@ export const operationNames = Object.keys(table) as ControllerOperation[];
 export const mutations: ReadonlySet<ControllerOperation> = new Set(
   operationNames.filter((name) => table[name] === "mutation"),
 );
-
-export function isExecutionOperation(name: ControllerOperation): name is ExecutionOperation {
-  return Object.hasOwn(runSideOperations, name);
-}

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { MAX_FORUM_MEDIA_BYTES } from "#shared/forum/forum-media.ts";
 import {
   forumCreateTopicInputSchema,
   forumEditPostInputSchema,
@@ -12,6 +11,7 @@ import {
   forumSetStateInputSchema,
 } from "#shared/forum/inputs.ts";
 import { FORUM_BODY_MAX, FORUM_TITLE_MAX, forumPostKindSchema } from "#shared/forum/vocab.ts";
+import { MAX_FORUM_MEDIA_BYTES } from "#shared/forum-media.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { noReply, noRequest, operation } from "./envelope.ts";
 

@@ -13,7 +13,7 @@ import { github } from "./github.ts";
 import { goals } from "./goals.ts";
 import { mcp } from "./mcp.ts";
 import { notifications } from "./notifications.ts";
-import { onePassword } from "./one-password.ts";
+import { onePassword } from "./onepassword.ts";
 import { previewCapture } from "./preview-capture.ts";
 import { projects } from "./projects.ts";
 import { provider } from "./provider.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { received, refused } from "#test/contract.ts";
 import { aiCredentials, createApiCredentialInput } from "./ai-credentials.ts";
-import { onePassword, updateOnePasswordInput } from "./one-password.ts";
+import { onePassword, updateOnePasswordInput } from "./onepassword.ts";
 import {
   sandboxSecrets,
   saveRunSandboxSecretInput,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { wireframeLocationSchema } from "#shared/comments/comment-location.ts";
+import { wireframeLocationSchema } from "#shared/comment-location.ts";
 import { consultationStatusSchema } from "#shared/comments/model-consultation.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { operation } from "./envelope.ts";

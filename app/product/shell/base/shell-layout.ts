@@ -1,17 +1,4 @@
-import { useResizeObserver } from "@vueuse/core";
-import {
-  type App,
-  type InjectionKey,
-  inject,
-  onActivated,
-  onDeactivated,
-  onMounted,
-  onScopeDispose,
-  onUnmounted,
-  type Ref,
-  readonly,
-  ref,
-} from "vue";
+import { type App, type InjectionKey, inject, onScopeDispose } from "vue";
 import { type AppChrome, createAppChrome, type PaletteCommandProvider, type ThreadActivity } from "./app-chrome.ts";
 
 export const shellLayoutKey: InjectionKey<AppChrome> = Symbol("tarn.shell-layout");
@@ -36,39 +23,6 @@ export function useShellLayout(): AppChrome {
 
 /** The project that the person saw last. */
 export const useThreadProjectContext = () => useShellLayout().threadProjectContext;
-
-/** Tells the frame how wide the scroll bar of the page's scroller is, for as long as the page is there. */
-export function useScrollbarWidth(scroller: Readonly<Ref<HTMLElement | null | undefined>>): void {
-  const { scrollbarWidth } = useShellLayout();
-  useResizeObserver(scroller, () => {
-    const element = scroller.value;
-    scrollbarWidth.value = element ? Math.max(0, element.offsetWidth - element.clientWidth) : 0;
-  });
-  onScopeDispose(() => {
-    scrollbarWidth.value = 0;
-  });
-}
-
-/** Keeps the mobile top bar for the calling component while it is on screen; tells whether it holds it. */
-export function useMobileTopBarClaim(): Readonly<Ref<boolean>> {
-  const layout = useShellLayout();
-  const held = ref(false);
-  let release = () => {};
-  const claim = () => {
-    if (held.value) return;
-    release = layout.claimMobileTopBar();
-    held.value = true;
-  };
-  const leave = () => {
-    release();
-    held.value = false;
-  };
-  onMounted(claim);
-  onActivated(claim);
-  onDeactivated(leave);
-  onUnmounted(leave);
-  return readonly(held);
-}
 
 export function usePalette() {
   const { paletteOpen, paletteCommands, registerPaletteCommands } = useShellLayout();

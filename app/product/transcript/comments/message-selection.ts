@@ -1,4 +1,4 @@
-import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { textWithFormulas } from "../markdown/typesetter.ts";
 
 export type MessageLocation = Extract<CommentLocation, { kind: "message" }>;

@@ -1,6 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { type InjectionKey, inject, provide, type ShallowRef, shallowRef, watch } from "vue";
-import { CommentLocationSchema } from "#shared/comments/comment-location.ts";
+import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { useProductServices } from "../../shell/services/host/product-services.ts";
 import { useTranscriptPage } from "../../transcript/provide-transcript.ts";
 import type { ThreadWorkspace } from "../thread-workspace.ts";

@@ -1,4 +1,4 @@
-import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { fenced } from "../fenced.ts";
 
 export type CodeLocation = Extract<CommentLocation, { kind: "code" }>;

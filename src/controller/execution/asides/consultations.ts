@@ -7,7 +7,7 @@ import {
 } from "#lib/agent-runs/consultation/consultation-prompt.ts";
 import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
 import { MENTIONABLE_SPECIALISTS } from "#lib/bots/bot-seeds.ts";
-import { CommentLocationSchema } from "#shared/comments/comment-location.ts";
+import { CommentLocationSchema } from "#shared/comment-location.ts";
 import { modelMentionHandle, parseMentionHandles } from "#shared/comments/mentions.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";

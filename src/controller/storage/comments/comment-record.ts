@@ -1,7 +1,7 @@
 import type { z } from "zod";
 import type { LocalThreadComment } from "#ipc/comments.ts";
 import { commentMentionSchema } from "#ipc/comments.ts";
-import { type CommentLocation, CommentLocationSchema } from "#shared/comments/comment-location.ts";
+import { type CommentLocation, CommentLocationSchema } from "#shared/comment-location.ts";
 import { type ModelConsultation, modelConsultationSchema } from "#shared/comments/model-consultation.ts";
 import { Refusal } from "#shared/refusal.ts";
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
-import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../base/paths.ts";
 import type { Database } from "../database.ts";
 import { hashId } from "../hash-id.ts";

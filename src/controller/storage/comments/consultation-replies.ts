@@ -1,6 +1,6 @@
 import type { LocalThreadComment } from "#ipc/comments.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { COMMENT_BODY_MAX } from "#shared/comments/comment-input.ts";
-import type { CommentLocation } from "#shared/comments/comment-location.ts";
 import {
   type ConsultationStatus,
   type ModelConsultation,

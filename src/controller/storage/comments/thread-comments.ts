@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { commentMentionSchema, type LocalThreadComment } from "#ipc/comments.ts";
+import { type CommentLocation, CommentLocationSchema } from "#shared/comment-location.ts";
 import { commentBodySchema } from "#shared/comments/comment-input.ts";
-import { type CommentLocation, CommentLocationSchema } from "#shared/comments/comment-location.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { Database } from "../database.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { WireframeAnnotation } from "#ipc/wireframes.ts";
-import type { WireframeLocation } from "#shared/comments/comment-location.ts";
+import type { WireframeLocation } from "#shared/comment-location.ts";
 import type { Database } from "../database.ts";
 import { COMMENT_COLUMNS, CommentRefused, type CommentRow, consultationOf, locationOf } from "./comment-record.ts";
 

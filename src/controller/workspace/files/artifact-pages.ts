@@ -11,7 +11,7 @@ import {
   isWorkspaceArtifactEntry,
   WORKSPACE_ARTIFACT_PREFIX,
   workspaceArtifactPath,
-} from "#shared/workspace/workspace-artifacts.ts";
+} from "#shared/workspace-artifacts.ts";
 import { readBounded } from "../../base/paths.ts";
 import { openInside } from "../git/file-content.ts";
 

@@ -1,10 +1,9 @@
 import type { DirectoryDiffReply, DirectoryThreadStatus } from "#ipc/workspace.ts";
+import { DIRECTORY_DIFF_MAX_CHARS } from "#ipc/workspace.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "./directory.ts";
 import { directoryDiff, NoDirectoryDiff } from "./directory-diff.ts";
 import { directoryStatus } from "./directory-status.ts";
 import type { ThreadPlaces } from "./places.ts";
-
-const MAX_DIFF = 400_000;
 
 type Places = Pick<ThreadPlaces, "directory">;
 
@@ -19,7 +18,7 @@ export async function threadFolderStatus(places: Places, threadId: string): Prom
 export async function threadFolderDiff(
   places: Places,
   threadId: string,
-  { path, maxChars = MAX_DIFF }: { path?: string | undefined; maxChars?: number | undefined },
+  { path, maxChars = DIRECTORY_DIFF_MAX_CHARS }: { path?: string | undefined; maxChars?: number | undefined },
 ): Promise<DirectoryDiffReply> {
   const place = await places.directory(threadId);
   if (!place) throw new DirectoryThreadRefused(COPY_THREAD.diff);

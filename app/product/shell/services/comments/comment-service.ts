@@ -1,5 +1,5 @@
 import type { WindowBridge } from "#ipc/window-bridge.ts";
-import type { CommentLocation } from "#shared/comments/comment-location.ts";
+import type { CommentLocation } from "#shared/comment-location.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import { type ThreadMessage, toThreadMessage } from "./thread-message.ts";
 

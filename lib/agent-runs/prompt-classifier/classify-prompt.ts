@@ -1,6 +1,7 @@
 import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { type ModelEndpoint, nameOfEndpoint } from "./endpoint.ts";
+import { type ModelEndpoint, nameOfEndpoint } from "../classifier-http/endpoint.ts";
+import type { TokenCounts } from "../classifier-http/token-counts.ts";
 import { classificationFromMode, readPromptAnswer } from "./prompt-answer.ts";
 import type {
   ClassifiedPrompt,
@@ -9,7 +10,6 @@ import type {
   PromptClassification,
 } from "./prompt-classification.ts";
 import { classifiedPart, type PriorMode, promptClassifierMessages } from "./prompt-question.ts";
-import type { TokenCounts } from "./token-counts.ts";
 
 const DEFAULT_CLASSIFIER_MAX_OUTPUT_TOKENS = 400;
 const MAX_ERROR = 500;

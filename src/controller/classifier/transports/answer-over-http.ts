@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, recordsOf, textOf } from "#lib/agent-engines/loose-json.ts";
-import type { ModelRequest } from "#lib/agent-runs/classification/endpoint.ts";
-import { parseUsageTokens, type TokenCounts } from "#lib/agent-runs/classification/token-counts.ts";
+import type { ModelRequest } from "#lib/agent-runs/classifier-http/endpoint.ts";
+import { parseUsageTokens, type TokenCounts } from "#lib/agent-runs/classifier-http/token-counts.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 
 /** What a model said, and what it used as far as that is known. */

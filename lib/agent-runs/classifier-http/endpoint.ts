@@ -1,4 +1,4 @@
-import type { ChatMessage } from "./prompt-question.ts";
+import type { ChatMessage } from "../prompt-classifier/prompt-question.ts";
 import type { TokenCounts } from "./token-counts.ts";
 
 export type ModelRequest = { messages: ChatMessage[]; maxOutputTokens: number; signal: AbortSignal };

@@ -7,11 +7,11 @@ import {
   parseFileSections,
   renderFileSections,
   stripFileSections,
-} from "./file-operations.ts";
-import { reflectSummary, resolveSummaryBudget } from "./reflect-summary.ts";
-import type { RewriteRequest } from "./rewrite-prompt.ts";
-import { rewritePrompt } from "./rewrite-prompt.ts";
-import { extractAnchors, repairAnchors } from "./summary-anchors.ts";
+} from "../summary/file-operations.ts";
+import type { RewriteRequest } from "../summary/rewrite-prompt.ts";
+import { rewritePrompt } from "../summary/rewrite-prompt.ts";
+import { extractAnchors, repairAnchors } from "../summary/summary-anchors.ts";
+import { reflectSummary, resolveSummaryBudget } from "./summary-reflect.ts";
 
 const long = (constraints: string) =>
   `## Constraints\n${constraints}\n## Progress\n### Done\n- ${"x".repeat(10_000)}\n`;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { cutText } from "../cut-text.ts";
+import { cutText } from "./cut-text.ts";
 
 export const MAX_FORUM_MEDIA_BYTES = 50 * 1_024 * 1_024;
 

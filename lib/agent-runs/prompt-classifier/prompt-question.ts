@@ -11,7 +11,7 @@ export type ChatMessage = { role: "system" | "user"; content: string };
 export type PriorMode = Exclude<ClassifiedMode, "research">;
 
 const text = (name: string, values?: Readonly<Record<string, string>>) =>
-  promptText(`agent-runs/classification/texts/${name}.md`, values);
+  promptText(`agent-runs/prompt-classifier/texts/${name}.md`, values);
 
 /** The part of a prompt that is classified. */
 export function classifiedPart(prompt: string): string {

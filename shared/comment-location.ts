@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { uuidSchema } from "../ids.ts";
-import { isWorkspaceArtifactEntry } from "../workspace/workspace-artifacts.ts";
+import { uuidSchema } from "./ids.ts";
+import { isWorkspaceArtifactEntry } from "./workspace-artifacts.ts";
 
 const ARTIFACT_ADDRESS_PREFIX = "/workspace/";
 

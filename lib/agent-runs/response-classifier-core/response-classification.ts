@@ -1,5 +1,5 @@
-import type { ClassifierFailure } from "./prompt-classification.ts";
-import type { TokenCounts } from "./token-counts.ts";
+import type { TokenCounts } from "../classifier-http/token-counts.ts";
+import type { ClassifierFailure } from "../prompt-classifier/prompt-classification.ts";
 
 export const DISPOSITIONS = [
   "complete",

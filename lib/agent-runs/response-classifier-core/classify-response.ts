@@ -2,9 +2,9 @@ import type { Log } from "#lib/log.ts";
 import { promptText } from "#lib/prompt-text.ts";
 import { cutText, textEnd } from "#shared/cut-text.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
-import { type ModelEndpoint, nameOfEndpoint } from "./endpoint.ts";
-import type { ClassifierFailure } from "./prompt-classification.ts";
-import type { ChatMessage } from "./prompt-question.ts";
+import { type ModelEndpoint, nameOfEndpoint } from "../classifier-http/endpoint.ts";
+import type { ClassifierFailure } from "../prompt-classifier/prompt-classification.ts";
+import type { ChatMessage } from "../prompt-classifier/prompt-question.ts";
 import { readResponseAnswer } from "./response-answer.ts";
 import type { ResponseClassification } from "./response-classification.ts";
 
@@ -77,7 +77,7 @@ function responseClassifierMessages({
     finalAssistantResponse: classifierExcerpt(response, RESPONSE_TRUNCATE_CHARS),
   };
   return [
-    { role: "system", content: promptText("agent-runs/classification/texts/response-classifier.md") },
+    { role: "system", content: promptText("agent-runs/response-classifier-core/texts/response-classifier.md") },
     { role: "user", content: JSON.stringify(told) },
   ];
 }

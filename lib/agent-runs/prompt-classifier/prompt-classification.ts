@@ -1,4 +1,4 @@
-import type { TokenCounts } from "./token-counts.ts";
+import type { TokenCounts } from "../classifier-http/token-counts.ts";
 
 export const CLASSIFIED_MODES = ["asking", "implementing", "research"] as const;
 export type ClassifiedMode = (typeof CLASSIFIED_MODES)[number];

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { commitIdentityEnv, resolveCommitIdentityFromUser } from "../auth/commit-identity.ts";
 import { derivePromptSlug, slugifyPromptForBranch } from "./branch-name.ts";
-import { commitIdentityEnv, resolveCommitIdentityFromUser } from "./commit-identity.ts";
 import { buildPrConflictResolutionPrompt } from "./conflict-resolution-prompt.ts";
 import { type MergePorts, mergeWithRecovery } from "./merge-recovery.ts";
 

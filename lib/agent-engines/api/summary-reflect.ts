@@ -1,6 +1,6 @@
 import { estimateTokens } from "#shared/product/token-estimate.ts";
-import type { RewriteLevel, RewriteRequest } from "./rewrite-prompt.ts";
-import { extractAnchors, missingAnchors, repairAnchors } from "./summary-anchors.ts";
+import type { RewriteLevel, RewriteRequest } from "../summary/rewrite-prompt.ts";
+import { extractAnchors, missingAnchors, repairAnchors } from "../summary/summary-anchors.ts";
 
 /** How long a summary may become, and how long it is after a rewrite, in estimated tokens. */
 export type SummaryBudget = { maxTokens: number; targetTokens: number };

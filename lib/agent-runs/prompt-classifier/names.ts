@@ -1,5 +1,5 @@
 import { cutText } from "#shared/cut-text.ts";
-import { derivePromptSlug } from "../delivery/branch-name.ts";
+import { derivePromptSlug } from "../branch-name.ts";
 
 const TITLE_LENGTHS = { min: 3, max: 80 };
 const PROMPT_TITLE = { words: 7, max: 60 };

@@ -1,5 +1,5 @@
 import { fieldsOf, isFields, recordsOf, textOf } from "#lib/agent-engines/loose-json.ts";
-import type { ModelRequest } from "#lib/agent-runs/classification/endpoint.ts";
+import type { ModelRequest } from "#lib/agent-runs/classifier-http/endpoint.ts";
 import { baseUrlOf, type ModelCredential } from "#lib/ai-models/endpoints.ts";
 import type { ResolvedReasoning } from "#lib/reasoning/resolve-reasoning.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";

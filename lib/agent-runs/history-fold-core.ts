@@ -1,3 +1,4 @@
+import { reflectSummary, type SummaryBudget } from "#lib/agent-engines/api/summary-reflect.ts";
 import type { HistoryMessage } from "#lib/agent-engines/history/history-messages.ts";
 import {
   type FileOperations,
@@ -7,7 +8,6 @@ import {
   stripFileSections,
 } from "#lib/agent-engines/summary/file-operations.ts";
 import { parseSummary } from "#lib/agent-engines/summary/parse-summary.ts";
-import { reflectSummary, type SummaryBudget } from "#lib/agent-engines/summary/reflect-summary.ts";
 import type { RewriteRequest } from "#lib/agent-engines/summary/rewrite-prompt.ts";
 import type { SummaryRequest } from "#lib/agent-engines/summary/summary-prompt.ts";
 import {

@@ -1,9 +1,9 @@
 import type { SourceEnvironment } from "#lib/agent-engines/account-environment.ts";
 import { providerAccountEnvironment } from "#lib/agent-engines/account-environment.ts";
 import { runCliOneShotTurn } from "#lib/agent-engines/one-shot/run-one-shot.ts";
-import type { ModelRequest } from "#lib/agent-runs/classification/endpoint.ts";
+import type { ModelRequest } from "#lib/agent-runs/classifier-http/endpoint.ts";
+import { type ModelTarget, reasoningFor } from "../model-target.ts";
 import type { Completion } from "./answer-over-http.ts";
-import { type ModelTarget, reasoningFor } from "./model-target.ts";
 
 type AgentQuestion = ModelRequest & {
   /** The person's environment, out of which the agent gets its own. */

@@ -1,5 +1,5 @@
 import { countOf, fieldsOf, textOf } from "#lib/agent-engines/loose-json.ts";
-import type { ModelRequest } from "#lib/agent-runs/classification/endpoint.ts";
+import type { ModelRequest } from "#lib/agent-runs/classifier-http/endpoint.ts";
 import { ollamaNativeBaseUrl } from "#lib/ai-models/ollama-address.ts";
 import { MARLOW_BASE_URL } from "#shared/engines/marlow-model.ts";
 import { askServer, type Completion, chatCompletion } from "./answer-over-http.ts";

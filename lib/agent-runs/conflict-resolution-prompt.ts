@@ -3,5 +3,5 @@ import { promptText } from "#lib/prompt-text.ts";
 /** Asks the agent to resolve the conflicts that an update from the base left in the thread's copy. */
 export function buildPrConflictResolutionPrompt(conflictMessage: string, target: string): string {
   const output = conflictMessage.trim().replace(/^/gm, "> ");
-  return promptText("agent-runs/delivery/texts/conflict-resolution.md", { target, output });
+  return promptText("agent-runs/texts/conflict-resolution.md", { target, output });
 }

@@ -1,4 +1,4 @@
-import { isRelativePath } from "./relative-path.ts";
+import { isRelativePath } from "./workspace/relative-path.ts";
 
 /** The folder of a thread's workspace that holds the sources of its web artifacts. */
 export const WORKSPACE_ARTIFACT_PREFIX = ".artifacts/";

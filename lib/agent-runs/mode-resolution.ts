@@ -1,0 +1,10 @@
+import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
+
+/** How a run works: as its prompt asked, else as its thread is set. Nothing else holds back a run from changing files. */
+export function decideRunMode(
+  intentMode: string | undefined,
+  threadMode: string | null,
+): { mode: RunMode; modeSource: "classifier" | "user_picked" } {
+  const mode = runModeSchema.safeParse(intentMode ?? threadMode).data;
+  return mode ? { mode, modeSource: "user_picked" } : { mode: "implementing", modeSource: "classifier" };
+}

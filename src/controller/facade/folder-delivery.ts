@@ -1,14 +1,15 @@
 import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
 import type { Projects } from "../storage/projects.ts";
 import type { Threads } from "../storage/threads/threads.ts";
+import type { Workspaces } from "../storage/workspaces.ts";
 import type { ApplyPlanRequest, FolderAccess } from "../workspace/copies/apply-plan.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import type { PreparedWorkspace, WorkspaceFileService } from "../workspace/files/files.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
-import { findSameFolder } from "../workspace/folders/folder-grants.ts";
 import type { Workspace } from "../workspace/records.ts";
 import { PLAIN_FOLDER } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
+import { isCopiedFrom } from "./copied-from.ts";
 import type { SourceClaims } from "./source-claims.ts";
 
 /** Tells that an action needs a thread's copy and there is none, or none that is complete. */
@@ -35,6 +36,7 @@ type FolderDeliveryOptions = {
   admission: Admission;
   projects: Projects;
   threads: Threads;
+  workspaces: Workspaces;
   files: WorkspaceFileService;
   claims: SourceClaims;
   planHooks: ApplyPlanRequest["hooks"];
@@ -89,8 +91,9 @@ export class FolderDelivery {
   }
 
   /** Whether the folder that a copy was made from can be reached. Its callers hold the claim. */
-  async applyFolder({ projectId, sourceGrant }: Pick<Workspace, "projectId" | "sourceGrant">): Promise<FolderAccess> {
-    const { projects } = this.#options;
+  async applyFolder(workspace: Workspace): Promise<FolderAccess> {
+    const { projects, workspaces } = this.#options;
+    const { projectId } = workspace;
     const { grant, removedAt } = projects.get(projectId);
     if (removedAt)
       return {
@@ -101,8 +104,8 @@ export class FolderDelivery {
     if (found.state !== "available") return found;
     const isSource = await projects
       .assertGrant(projectId)
-      .then(({ hostPath, grantedAt }) => findSameFolder(hostPath, sourceGrant, grantedAt))
-      .catch(() => null);
+      .then((current) => isCopiedFrom(current, workspace, workspaces))
+      .catch(() => false);
     return isSource
       ? { state: "available", root: grant.hostPath }
       : { state: "replaced", message: "The folder at this path is not the one this thread was copied from." };

@@ -103,14 +103,27 @@ test("a copy that a full disk cut off gives its room back", async () => {
 
 test("local files come into a copy again before each run, and a failure of that stops no run", async () => {
   const log = vi.fn();
-  const { controller, folder, start } = await withProject({ log });
+  const { controller, folder, project, start } = await withProject({ log });
   const threadId = await start();
   await controller.refreshEnvFiles(threadId);
   const { hostPath } = await controller.prepareWorkspace(threadId);
   await writeFile(join(folder, ".env"), "KEY=2");
   await controller.refreshEnvFiles(threadId);
-  expect(await readFile(join(hostPath, ".env"), "utf8")).toBe("KEY=2");
+  const copied = () => readFile(join(hostPath, ".env"), "utf8");
+  expect(await copied()).toBe("KEY=2");
   expect(log).not.toHaveBeenCalled();
+
+  // Somebody else needs the folder for long.
+  const other = Promise.withResolvers<void>();
+  const work = controller.projectFolderOperation(project.id, () => other.promise);
+  await writeFile(join(folder, ".env"), "KEY=3");
+  await controller.refreshEnvFiles(threadId);
+  other.resolve();
+  await work;
+  await controller.projectFolderOperation(project.id, () => {});
+  expect(await copied()).toBe("KEY=2");
+  await controller.refreshEnvFiles(threadId);
+  expect(await copied()).toBe("KEY=3");
 
   await writeFile(join(dirname(hostPath), "env-sync.json"), "KEY=2");
   await controller.refreshEnvFiles(threadId);
@@ -141,6 +154,17 @@ test("a copy goes to its project's folder, also when that was located anew, and 
   const { identity } = await controller.inspectFolder(folder);
   for (const id of controller.runs.liveIds(threadId)) controller.runs.transition(id, "cancelled");
   await controller.reconnectProject(project.id, folder, identity!);
+  const another = "The folder at this path is not the one this thread was copied from.";
+  await expect(deliver()).rejects.toThrow(another);
+  expect(await controller.applyPlan(threadId)).toMatchObject({ folder: { state: "replaced", message: another } });
+  await writeFile(join(folder, ".env"), "KEY=another project's");
+  await controller.refreshEnvFiles(threadId);
+  expect(await readFile(join(hostPath, ".env"), "utf8")).toBe("KEY=1");
+
+  // A restored copy of the folder, which the person then works on.
+  await writeFile(join(folder, "main.ts"), "");
+  expect(await deliver()).toEqual({ root: folder, source: "folder" });
+  await writeFile(join(folder, "main.ts"), "theirs");
   expect(await deliver()).toEqual({ root: folder, source: "folder" });
   expect(await controller.applyPlan(threadId)).toMatchObject({
     folder: { state: "available" },
@@ -164,6 +188,7 @@ test("a folder stays granted when its disk was attached again, and one made sinc
   const deliver = () => controller.deliveryOperation(threadId, ({ root }) => root);
   expect(await deliver()).toBe(folder);
 
+  await writeFile(join(folder, "main.ts"), "another project's");
   sqlite.exec("UPDATE workspaces SET source_grant_json = json_set(source_grant_json, '$.inode', '1')");
   await expect(deliver()).rejects.toThrow("The folder at this path is not the one this thread was copied from.");
   sqlite.exec("UPDATE folder_grants SET device = '1', granted_at = '2020-01-01T00:00:00.000Z'");

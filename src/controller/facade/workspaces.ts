@@ -1,7 +1,8 @@
 import { rm } from "node:fs/promises";
-import { dirname, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { Log } from "#lib/log.ts";
 import { DISK_FULL } from "#shared/disk-full.ts";
+import { inTime } from "#shared/waiting.ts";
 import { ensureOwnedDirectory } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Database } from "../storage/database.ts";
@@ -15,14 +16,18 @@ import { createCheckpoint } from "../workspace/copies/checkpoint.ts";
 import type { PrebuiltSources } from "../workspace/copies/prebuilt-sources.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
 import type { EnvSyncOptions } from "../workspace/folders/env-sync.ts";
-import { syncEnvFiles } from "../workspace/folders/env-sync.ts";
+import { SET_ASIDE, syncEnvFiles } from "../workspace/folders/env-sync.ts";
 import type { FolderGrant } from "../workspace/folders/folder-grants.ts";
 import { checkpointRepoDirs, detectFolderLayout } from "../workspace/folders/layout.ts";
 import type { Workspace } from "../workspace/records.ts";
 import type { Admission } from "./admission.ts";
+import { isCopiedFrom } from "./copied-from.ts";
 import type { Listeners } from "./listeners.ts";
 import type { ProjectFolders } from "./project-folders.ts";
 import type { SourceClaims } from "./source-claims.ts";
+
+/** How long a prompt waits for other work on the folder, only to get newer local files. */
+const LONGEST_WAIT_MS = 1_000;
 
 export type PrepareHooks = {
   /** Called before a copy is made, and not for one that is there. */
@@ -109,7 +114,7 @@ export class WorkspacesFacade {
       }),
     );
     const failure = "Copying the env files into a new thread copy failed.";
-    await this.#copyEnvFiles(grant.hostPath, { copyRoot: hostPath, checkpoint }, failure);
+    await this.#copyEnvFiles(grant, { copyRoot: hostPath, checkpoint }, failure);
     await projects.assertGrant(thread.projectId);
     folders.recordDetectedRepoDirs(thread.projectId, checkpointRepoDirs(checkpoint));
     return workspaces.markPrepared(id, checkpoint);
@@ -117,7 +122,7 @@ export class WorkspacesFacade {
 
   /**
    * Brings the env files and other local files of a complete copy up to date with the person's folder. Call it before
-   * each run; the run goes on with those of the last time when it fails.
+   * each run; the run goes on with those of the last time when it fails, or when the folder stays taken for a second.
    */
   refreshEnvFiles(threadId: string): Promise<void> {
     const { admission, claims, log, threads, workspaces } = this.#options;
@@ -127,24 +132,31 @@ export class WorkspacesFacade {
       if (workspace?.status !== "prepared" || !workspace.checkpoint) return;
       const { hostPath: copyRoot, checkpoint } = workspace;
       const failure = "Copying the env files into a thread copy before a run failed.";
-      try {
-        await claims.runGranted(projectId, ({ hostPath }) =>
-          this.#copyEnvFiles(hostPath, { copyRoot, checkpoint }, failure),
-        );
-      } catch (error) {
-        log(failure, error);
-      }
+      const turn = Promise.withResolvers<boolean>();
+      const refreshed = claims.runGranted(projectId, async (grant) => {
+        turn.resolve(true);
+        // A run that began without them must not see them change.
+        if (!(await hasTurn) || !(await isCopiedFrom(grant, workspace, workspaces))) return;
+        await this.#copyEnvFiles(grant, { copyRoot, checkpoint }, failure);
+      });
+      const ended = refreshed.catch((error) => log(failure, error)).then(() => true);
+      const hasTurn = inTime(Promise.race([turn.promise, ended]), LONGEST_WAIT_MS, () => false);
+      if (await hasTurn) await ended;
     });
   }
 
   async #copyEnvFiles(
-    source: string,
+    { hostPath: source, revision: grantRevision }: FolderGrant,
     copy: Pick<EnvSyncOptions, "copyRoot" | "checkpoint">,
     failure: string,
   ): Promise<void> {
     try {
-      const layout = await detectFolderLayout(source);
-      await syncEnvFiles({ source, ...copy, stateDir: dirname(copy.copyRoot), layout });
+      const [stateDir, layout] = [dirname(copy.copyRoot), await detectFolderLayout(source)];
+      const { setAside } = await syncEnvFiles({ source, ...copy, stateDir, layout, grantRevision });
+      if (setAside.length > 0)
+        this.#options.log(
+          `Local files of a thread copy are kept in ${join(stateDir, SET_ASIDE)}: ${setAside.join(", ")}`,
+        );
     } catch (error) {
       // Its message could tell what the files hold.
       this.#options.log(failure, error instanceof Error ? error.name : undefined);

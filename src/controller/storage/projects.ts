@@ -276,7 +276,7 @@ export class Projects {
     return this.get(id);
   }
 
-  /** Makes this the project's folder, also for the copies that its threads made of an earlier one. */
+  /** Makes this the project's folder. Copies of an earlier one keep the identity of that. */
   #regrant(id: string, found: FoundGrant, revision: number): void {
     this.#sqlite
       .prepare(
@@ -286,12 +286,6 @@ export class Projects {
          WHERE project_id = :id`,
       )
       .run({ ...found, id, revision });
-    this.#sqlite
-      .prepare(
-        `UPDATE workspaces SET source_grant_json = json_set(source_grant_json, '$.device', ?, '$.inode', ?)
-         WHERE project_id = ?`,
-      )
-      .run(found.device, found.inode, id);
   }
 
   #writeRepoDirs(id: string, dirs: readonly string[] | null, source: RepoDirsSource): void {

@@ -81,6 +81,11 @@ export class Workspaces {
     );
   }
 
+  /** Remembers that the granted folder was recognised as the one that the copy was made from. */
+  recordSource(id: string, grant: SourceGrant): void {
+    this.#update(id, "source_grant_json = ?", sourceGrantJson(grant));
+  }
+
   /** Remembers the folder that an unfinished copy is about to be set aside in. */
   recordBackup(id: string, backupId: string): void {
     this.#update(id, "recovery_json = json_insert(recovery_json, '$[#]', ?)", backupId);

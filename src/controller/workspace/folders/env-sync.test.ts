@@ -5,7 +5,7 @@ import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { listEnvSources } from "./env-sources.ts";
 import type { EnvSyncOptions } from "./env-sync.ts";
-import { syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
+import { SET_ASIDE, syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
 import { detectFolderLayout } from "./layout.ts";
 
 async function write(root: string, files: Record<string, string | Buffer>): Promise<void> {
@@ -82,41 +82,64 @@ async function sourceAndCopy() {
   await mkdir(copyRoot, { recursive: true });
   const stateDir = dirname(copyRoot);
   const checkpoint: EnvSyncOptions["checkpoint"] = { files: {} };
+  const setAside = async () => {
+    const entries = await readdir(join(stateDir, SET_ASIDE), { recursive: true, withFileTypes: true }).catch(() => []);
+    const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+    return (await Promise.all(files.map((file) => readFile(file, "utf8")))).sort();
+  };
   return {
     source,
     copyRoot,
     checkpoint,
     stateDir,
-    sync: async () =>
-      syncEnvFiles({ source, copyRoot, checkpoint, stateDir, layout: await detectFolderLayout(source) }),
+    setAside,
+    sync: async (grantRevision = 1) =>
+      syncEnvFiles({ source, copyRoot, checkpoint, stateDir, layout: await detectFolderLayout(source), grantRevision }),
     copied: (path: string) => readFile(join(copyRoot, path), "utf8"),
   };
 }
 
-test("the person's version of a local file wins, and goes when theirs does", async () => {
-  const { source, copyRoot, stateDir, sync, copied } = await sourceAndCopy();
+test("the person's version of a local file wins when they change it, and goes when theirs does", async () => {
+  const { source, copyRoot, stateDir, sync, copied, setAside } = await sourceAndCopy();
   expect(await syncedEnvFingerprint(stateDir)).toBeNull();
   await chmod(join(source, "local/key"), 0o600);
   const first = await sync();
-  expect(first).toEqual({ files: [".env", "local/key"], fingerprint: expect.any(String), problems: [] });
+  const unchanged = { problems: [], setAside: [] };
+  expect(first).toEqual({ files: [".env", "local/key"], fingerprint: expect.any(String), ...unchanged });
   expect([await copied(".env"), await copied("local/key")]).toEqual(["A=1", "1"]);
   expect((await stat(join(copyRoot, "local/key"))).mode & 0o777).toBe(0o600);
   expect(await syncedEnvFingerprint(stateDir)).toBe(first.fingerprint);
 
   const { ino } = await stat(join(copyRoot, "local/key"));
   await write(copyRoot, { ".env": "the thread's" });
-  expect((await sync()).fingerprint).toBe(first.fingerprint);
-  expect(await copied(".env")).toBe("A=1");
+  expect(await sync()).toEqual(first);
+  expect(await copied(".env")).toBe("the thread's");
   expect((await stat(join(copyRoot, "local/key"))).ino).toBe(ino);
 
   await rm(join(source, "local"), { recursive: true });
   await write(source, { ".env": "A=2" });
   const last = await sync();
-  expect(last.files).toEqual([".env"]);
+  expect(last).toMatchObject({ files: [".env"], setAside: ["local/key", ".env"] });
+  expect(await copied(".env")).toBe("A=2");
+  expect(await setAside()).toEqual(["1", "the thread's"]);
   expect(last.fingerprint).not.toBe(first.fingerprint);
   expect(await readdir(join(copyRoot, "local"))).toEqual([]);
   expect([...(await syncedEnvFiles(stateDir))]).toEqual([".env"]);
-  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files"]);
+  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files", SET_ASIDE]);
+});
+
+test("a fresh clone without local files takes none from the copy, and brings its own later", async () => {
+  const { source, sync, copied, setAside } = await sourceAndCopy();
+  await sync();
+  await rm(join(source, ".env"));
+  await rm(join(source, "local"), { recursive: true });
+  for (const revision of [2, 2]) {
+    expect(await sync(revision)).toMatchObject({ files: [".env", "local/key"], setAside: [] });
+    expect([await copied(".env"), await copied("local/key")]).toEqual(["A=1", "1"]);
+  }
+  await write(source, { ".env": "A=2" });
+  expect(await sync(2)).toMatchObject({ files: [".env", "local/key"], setAside: [".env"] });
+  expect([await copied(".env"), await setAside()]).toEqual(["A=2", ["A=1"]]);
 });
 
 test("a file that is the copy's own stays", async () => {

@@ -1,11 +1,11 @@
 import { hash, randomUUID } from "node:crypto";
-import { renameSync, unlinkSync } from "node:fs";
+import { linkSync, lstatSync, renameSync, unlinkSync } from "node:fs";
 import { chmod, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
-import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
+import { ensureOwnedDirectory, isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "../records.ts";
@@ -15,9 +15,12 @@ import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
 const manifestSchema = z.object({
   version: z.literal(1),
   fingerprint: z.string(),
-  /** By path, the SHA-256 of what the last sync put there. */
-  files: z.record(z.string(), z.string()),
+  /** Of the folder's grant at the last sync. */
+  grantRevision: z.int().exactOptional(),
+  /** By path, the SHA-256 of the folder's version as last copied; null when only the copy still has the file. */
+  files: z.record(z.string(), z.string().nullable()),
 });
+type Manifest = z.infer<typeof manifestSchema>;
 
 export type EnvSync = {
   /** The local files that the copy has now, sorted. */
@@ -26,6 +29,8 @@ export type EnvSync = {
   fingerprint: string;
   /** The files that could not be copied. */
   problems: Skipped[];
+  /** The files that were taken out of the copy and are kept beside it. */
+  setAside: string[];
 };
 
 export type EnvSyncOptions = {
@@ -37,45 +42,64 @@ export type EnvSyncOptions = {
   /** Where the record of what was copied is kept. */
   stateDir: string;
   layout: FolderLayout;
+  /** Of the folder's grant; a copy that gets its files only once needs none. */
+  grantRevision?: number;
 };
 
+/** In place of the version of a file that is about to be copied. */
+const NOT_THERE_YET = "";
+
+/** Holds, beside a copy, the local files that a sync took out of it. */
+export const SET_ASIDE = "set-aside";
+
 /**
- * Brings the local files of a copy up to date with the person's folder. What a thread did to them is replaced, but a
- * file that is the copy's own stays. Log none of its failures: they can tell what the files hold.
+ * Brings the local files of a copy up to date with the person's folder. What a thread did to one stays until that file
+ * changes in the folder, and a file that is the copy's own stays in any case. Log none of its failures: they can tell
+ * what the files hold.
  */
 export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
-  const { source, copyRoot, stateDir, layout } = options;
+  const { source, copyRoot, stateDir, layout, grantRevision } = options;
   if (source !== layout.root) throw new Error("The local files layout does not match the source folder.");
   const [listed, manifest] = await Promise.all([listEnvSources(layout), readManifest(stateDir)]);
   const placed = new Map(Object.entries(manifest?.files ?? {}));
+  const copy = new LocalFiles(copyRoot, stateDir);
 
-  const incoming = new Map<string, LocalFile>();
+  const incoming = new Map<string, LocalFile & { before: string | null }>();
   const problems: Skipped[] = [];
   for (const { path } of listed.files) {
     const file = await readLocalFile(source, path);
     const reason = file ? await obstacle(options, path, placed.has(path)) : "It could not be read.";
-    if (file && !reason) incoming.set(path, file);
+    if (file && !reason) incoming.set(path, { ...file, before: placed.get(path) ?? null });
     else problems.push({ path, reason: reason! });
   }
 
-  for (const path of placed.keys()) {
-    if (incoming.has(path) || (await findInside(source, path))) continue;
-    const copied = await findInside(copyRoot, path);
-    if (copied?.isFile()) inPinnedFolder(copyRoot, dirname(path), () => unlinkSync(basename(path)));
-    placed.delete(path);
+  // Another folder, such as a fresh clone, has no local files yet, and the copy's may be the last ones.
+  const isSameFolder = manifest?.grantRevision === grantRevision;
+  for (const [path, version] of placed) {
+    if (version === null || incoming.has(path) || (await findInside(source, path))) continue;
+    if (isSameFolder && (await copy.remove(path))) placed.delete(path);
+    else placed.set(path, null);
   }
-  for (const [path, { bytes }] of incoming) placed.set(path, hash("sha256", bytes));
-
-  const entries = [...placed].sort(([first], [second]) => (first < second ? -1 : 1));
+  const record = async (fingerprint: string) => {
+    const files = Object.fromEntries(placed);
+    const written: Manifest = { version: 1, fingerprint, ...(grantRevision !== undefined && { grantRevision }), files };
+    await replaceFile(manifestPath(stateDir), JSON.stringify(written));
+  };
+  const versions = new Map([...placed, ...[...incoming].map(([path, { version }]) => [path, version] as const)]);
+  const entries = [...versions].sort(([first], [second]) => (first < second ? -1 : 1));
   const fingerprint = hash("sha256", JSON.stringify(entries));
-  // Before the files: one that is not on record counts as the thread's work, and would be published with it.
-  if (fingerprint !== manifest?.fingerprint)
-    await replaceFile(
-      manifestPath(stateDir),
-      JSON.stringify({ version: 1, fingerprint, files: Object.fromEntries(entries) }),
-    );
-  for (const [path, file] of incoming) await place(file, copyRoot, path, stateDir);
-  return { files: entries.map(([path]) => path), fingerprint, problems };
+  const isChanged = fingerprint !== manifest?.fingerprint || !isSameFolder;
+  if (isChanged) {
+    // A file that is not on record counts as the thread's work, and would be published with it.
+    for (const [path, { before }] of incoming) placed.set(path, before ?? NOT_THERE_YET);
+    await record("");
+  }
+  for (const [path, file] of incoming) {
+    await copy.place(path, file);
+    placed.set(path, file.version);
+  }
+  if (isChanged) await record(fingerprint);
+  return { files: entries.map(([path]) => path), fingerprint, problems, setAside: copy.setAside };
 }
 
 /** The fingerprint that the last sync of a copy recorded; null before the first. */
@@ -92,7 +116,7 @@ function manifestPath(stateDir: string): string {
   return join(stateDir, "env-sync.json");
 }
 
-async function readManifest(stateDir: string): Promise<z.infer<typeof manifestSchema> | null> {
+async function readManifest(stateDir: string): Promise<Manifest | null> {
   try {
     return manifestSchema.parse(JSON.parse(await readFile(manifestPath(stateDir), "utf8")));
   } catch (error) {
@@ -101,7 +125,7 @@ async function readManifest(stateDir: string): Promise<z.infer<typeof manifestSc
   }
 }
 
-type LocalFile = { bytes: Buffer; mode: number };
+type LocalFile = { bytes: Buffer; mode: number; version: string };
 
 /** Null for what is no ordinary file, too large by now, or closed to us. */
 async function readLocalFile(root: string, path: string): Promise<LocalFile | null> {
@@ -110,7 +134,7 @@ async function readLocalFile(root: string, path: string): Promise<LocalFile | nu
     if (!opened) return null;
     await using file = opened.file;
     const bytes = await readBounded(file, LARGEST_ENV_SOURCE);
-    return bytes && { bytes, mode: opened.stat.mode & 0o777 };
+    return bytes && { bytes, mode: opened.stat.mode & 0o777, version: hash("sha256", bytes) };
   } catch (error) {
     if (isClosed(error)) return null;
     throw error;
@@ -136,17 +160,56 @@ async function findInside(root: string, path: string) {
   return full === null ? null : lstatIfPresent(full);
 }
 
-/** Leaves a file that is up to date alone: programs that watch it would start anew. */
-async function place(file: LocalFile, copyRoot: string, path: string, stateDir: string): Promise<void> {
-  const current = await readLocalFile(copyRoot, path);
-  if (current?.mode === file.mode && current.bytes.equals(file.bytes)) return;
-  // Out of the thread's reach until it is whole.
-  const draft = join(stateDir, `env-${randomUUID()}`);
-  try {
-    await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
-    await chmod(draft, file.mode);
-    inPinnedFolder(copyRoot, dirname(path), () => renameSync(draft, basename(path)), { create: true });
-  } finally {
-    await rm(draft, { force: true });
+/** The local files in a copy, which a thread may be at work on. */
+class LocalFiles {
+  readonly setAside: string[] = [];
+  readonly #copyRoot: string;
+  readonly #stateDir: string;
+
+  constructor(copyRoot: string, stateDir: string) {
+    this.#copyRoot = copyRoot;
+    this.#stateDir = stateDir;
+  }
+
+  /** Leaves a file alone while the folder's is the one of `before`: programs that watch it would start anew. */
+  async place(path: string, file: LocalFile & { before: string | null }): Promise<void> {
+    const found = await findInside(this.#copyRoot, path);
+    const current = found && (await readLocalFile(this.#copyRoot, path));
+    const isSame = current?.version === file.version;
+    if (isSame ? current.mode === file.mode : found && file.before === file.version) return;
+    if (found && !isSame && current?.version !== file.before) await this.#keep(path);
+    // Out of the thread's reach until it is whole.
+    const draft = join(this.#stateDir, `env-${randomUUID()}`);
+    try {
+      await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
+      await chmod(draft, file.mode);
+      this.#at(path, (name) => renameSync(draft, name), { create: true });
+    } finally {
+      await rm(draft, { force: true });
+    }
+  }
+
+  /** Takes a file out of the copy. It may be the last one of its kind. */
+  async remove(path: string): Promise<boolean> {
+    const found = await findInside(this.#copyRoot, path);
+    if (!found) return true;
+    if (!found.isFile()) return false;
+    await this.#keep(path);
+    this.#at(path, unlinkSync);
+    return true;
+  }
+
+  async #keep(path: string): Promise<void> {
+    const folder = await ensureOwnedDirectory(this.#stateDir, join(SET_ASIDE, dirname(path)));
+    const kept = join(folder, `${basename(path)}.${randomUUID().slice(0, 8)}`);
+    this.#at(path, (name) => {
+      // A Mac links what a link leads to.
+      if (lstatSync(name).isFile()) linkSync(name, kept);
+    });
+    this.setAside.push(path);
+  }
+
+  #at(path: string, change: (name: string) => void, options?: { create: boolean }): void {
+    inPinnedFolder(this.#copyRoot, dirname(path), () => change(basename(path)), options);
   }
 }

@@ -23,7 +23,9 @@ test.each([
 });
 
 test("what JSON cannot hold is no value", () => {
-  for (const value of [undefined, Number.NaN, new Date(), 1n, { a: undefined }, () => {}]) {
-    expect(settingValue.safeParse(value).success).toBe(false);
+  const circular: unknown[] = [];
+  circular.push({ circular });
+  for (const value of [undefined, Number.NaN, new Date(), 1n, { a: undefined }, () => {}, circular]) {
+    expect(settingValue.safeParse(value).error?.issues[0]?.message).toBe("Setting value is not plain data.");
   }
 });

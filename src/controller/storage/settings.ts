@@ -8,8 +8,9 @@ export const settingKey = z.string().regex(/^[A-Za-z0-9_.:-]{1,200}$/);
 
 /** The values that requests from outside the controller may store. */
 export const settingValue = z
-  .json()
-  .refine((value) => JSON.stringify(value).length <= MAX_VALUE_LENGTH, "Setting value is too large.");
+  .unknown()
+  .refine(isJson, "Setting value is not plain data.")
+  .pipe(z.json().refine((value) => JSON.stringify(value).length <= MAX_VALUE_LENGTH, "Setting value is too large."));
 
 /** Small lasting values that need no table of their own, one JSON value for each key. */
 export class Settings {
@@ -32,5 +33,13 @@ export class Settings {
 
   set(key: string, value: unknown): void {
     this.#write.run(key, JSON.stringify(value), new Date().toISOString());
+  }
+}
+
+function isJson(value: unknown): boolean {
+  try {
+    return JSON.stringify(value) !== undefined && z.json().safeParse(value).success;
+  } catch {
+    return false; // It holds itself, or goes too deep.
   }
 }

@@ -46,6 +46,8 @@ test("an engine is known by what it sends, once that is complete", async () => {
     "invalid request body — receipts: Invalid input: expected array, received number",
   ]);
   expect(await post({}, { origin: "" })).toEqual([403, "browser requests are not accepted"]);
+  // Only who is known may send much.
+  expect(await post({ padding: "x".repeat(200_000) })).toEqual([413, "request body too large"]);
 });
 
 test("a picture is taken from a run at work, and refused to all others before it is read", async () => {

@@ -9,6 +9,10 @@ import { ThreadMcpRequest } from "./request.ts";
 
 const HOST = "127.0.0.1";
 
+/** Any program of this machine can connect, and must not hold more than this, or for longer. */
+const LIMITS = { headersTimeout: 10_000, requestTimeout: 60_000, connectionsCheckingInterval: 5_000 };
+const MAX_CONNECTIONS = 512;
+
 export type Routes = (request: ThreadMcpRequest) => Promise<unknown>;
 
 type HostOptions = {
@@ -37,7 +41,8 @@ export class ThreadMcpHost {
     routes: Routes,
     { log, port = 0, retryWindowMs = 3_000, retryIntervalMs = 100 }: HostOptions,
   ): Promise<ThreadMcpHost> {
-    const server = createServer((message, response) => void answer(routes, message, response, log));
+    const server = createServer(LIMITS, (message, response) => void answer(routes, message, response, log));
+    server.maxConnections = MAX_CONNECTIONS;
     server.unref();
     const hasPort = port !== 0 && (await listenPatiently(server, port, { retryWindowMs, retryIntervalMs }));
     if (!hasPort) await listen(server, 0);

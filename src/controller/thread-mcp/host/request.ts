@@ -2,6 +2,8 @@ import type { IncomingMessage } from "node:http";
 import { HttpError } from "./http-error.ts";
 
 export const MAX_BODY_BYTES = 10 * 1_024 * 1_024;
+/** For what somebody sends who is not known yet. */
+const MAX_STRANGER_BODY_BYTES = 128 * 1_024;
 export const MAX_RUN_ARTIFACT_BYTES = 128 * 1_024 * 1_024;
 
 /** A request to the tools of threads. Its body is read only when somebody asks for it. */
@@ -26,9 +28,11 @@ export class ThreadMcpRequest {
     return this.#message.headersDistinct[name]?.[0];
   }
 
-  async json(): Promise<unknown> {
+  /** Without a known caller only a short body is read, since any program of this machine may send one. */
+  async json({ isKnown }: { isKnown: boolean }): Promise<unknown> {
     if (this.#message.method !== "POST") return null;
-    const text = (await readRaw(this.#message, MAX_BODY_BYTES, "request body too large")).toString();
+    const limit = isKnown ? MAX_BODY_BYTES : MAX_STRANGER_BODY_BYTES;
+    const text = (await readRaw(this.#message, limit, "request body too large")).toString();
     if (!text) return null;
     try {
       return JSON.parse(text);

@@ -24,7 +24,7 @@ export function toolRoute(
     async answer(request, callers) {
       const token = bearerToken(request.header("authorization"));
       const caller = callers.identify({ queryId: request.query.get("queryId"), token });
-      return answer(caller, await request.json(), request);
+      return answer(caller, await request.json({ isKnown: true }), request);
     },
   };
 }
@@ -40,7 +40,7 @@ export function engineRoute<Fields extends z.ZodRawShape>(
   return {
     key,
     async answer(request, callers) {
-      const body = await request.json();
+      const body = await request.json({ isKnown: false });
       const given = parseBody(z.object(fields), body);
       return answer(callers.identify(parseBody(credentialsSchema, body)), given);
     },

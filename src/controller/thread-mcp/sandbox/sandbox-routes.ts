@@ -42,7 +42,7 @@ function askedFromWithin(key: string, answer: (threadId: string) => Promise<obje
   return {
     key,
     async answer(request, callers) {
-      return answer(callers.identify(credentialsSchema.parse(await request.json())).threadId);
+      return answer(callers.identify(credentialsSchema.parse(await request.json({ isKnown: false }))).threadId);
     },
   };
 }

@@ -13,9 +13,17 @@ export const AGENTS = {
     write: "workspace_write",
     ask: "request_user_input",
     shell: "workspace_shell",
+    read: "workspace_read",
     stopped: /The person sent a message/,
   },
-  "claude-code": { model: "sonnet", write: "Write", ask: "AskUser", shell: "Bash", stopped: /interrupted/ },
+  "claude-code": {
+    model: "sonnet",
+    write: "Write",
+    ask: "AskUser",
+    shell: "Bash",
+    read: "Read",
+    stopped: /interrupted/,
+  },
 } as const;
 export type RealAgent = keyof typeof AGENTS;
 

@@ -8,6 +8,7 @@ import type { StartedAgent } from "./agents/start-agent.ts";
 import type { PromptImage } from "./prompt-image.ts";
 import type { Steering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
+import type { LongResults } from "./tools/long-results.ts";
 import type { TurnStart } from "./turn-start.ts";
 
 /** One turn of an agent or model: the run's own, or a worker's. */
@@ -21,6 +22,8 @@ export type Turn = TurnStart & {
   prompt: { text: string; images: PromptImage[] };
   /** Questions are one of them, where they can be answered. */
   tools: EngineTool[];
+  /** Fits what tools give to what a model gets. */
+  results: Pick<LongResults, "fit" | "shorten">;
   steering: Steering;
   emit(event: TarnEvent): void;
   /** Called at every sign of life that the agent or model gives, also when there is nothing to tell. */

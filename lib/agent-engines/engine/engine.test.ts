@@ -1,15 +1,13 @@
 import { spawnSync } from "node:child_process";
-import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { builtEngine, engineRuns, resumeAfter } from "#test/engine-runs.ts";
 import { modelServer } from "#test/model-server.ts";
+import { withShop } from "#test/shop-server.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
 
 const said = (events: TarnEvent[]) =>
@@ -253,24 +251,9 @@ test("turns that no longer fit into the history are summarized first, and withou
 });
 
 test("the tools of the run's MCP servers are the model's as well", async () => {
-  const application = createServer((_, response) => response.end('{"content":[{"type":"text","text":"A bowler"}]}'));
-  await once(application.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => void application.close());
-  const environment = {
-    TARN_QUERY_ID: "run",
-    TARN_SERVER_URL: `http://127.0.0.1:${(application.address() as AddressInfo).port}`,
-    TARN_LOCAL_MCP_TOKEN: "token",
-    TARN_MCP_SERVER_NAME: "shop",
-  };
-  const shop = {
-    type: "local" as const,
-    command: ["node", "/engine/local-mcp-relay.cjs"],
-    environment,
-    toolCatalog: [{ name: "find_hats", inputSchema: { type: "object" } }],
-  };
   const model = await modelServer([{ tools: [{ tool: "find_hats", input: { size: 58 } }] }, { text: "Done." }]);
   const { start } = await engineRuns(model);
-  const { events } = await (await start({ input: { mcp: { api: { servers: { shop }, names: [] } } } })).end();
+  const { events } = await (await start({ input: await withShop("A bowler") })).end();
   expect(events.find(({ kind }) => kind === "tool.call")!.data).toMatchObject({ originalName: "shop__find_hats" });
   expect(events.find(({ kind }) => kind === "tool.result")!.data).toMatchObject({ result: "A bowler" });
 });

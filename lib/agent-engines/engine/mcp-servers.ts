@@ -3,6 +3,8 @@ import { relayServer } from "#lib/mcp/servers/relay-server.ts";
 import { threadServer } from "#lib/mcp/servers/thread-server.ts";
 import { type ServedTools, ToolProtocol } from "#lib/mcp/servers/tool-protocol.ts";
 import type { McpServerEntry } from "../run-payload.ts";
+import type { Turn } from "./driver.ts";
+import { fromMcpResult, toMcpResult } from "./mcp-content.ts";
 
 /** The programs that MCP servers of runs are. Served in this process, they keep no agent waiting while they start. */
 const PROGRAMS: Record<string, typeof threadServer> = { "thread-mcp": threadServer, "local-mcp-relay": relayServer };
@@ -17,7 +19,15 @@ export function toolsOfServer({ command, environment = {}, toolCatalog }: McpSer
 }
 
 /** The MCP servers of a run as an agent's program speaks with them. */
-export function protocolsOf(servers: Readonly<Record<string, McpServerEntry>>): Record<string, ToolProtocol> {
-  const protocols = Object.entries(servers).map(([name, server]) => [name, new ToolProtocol(toolsOfServer(server))]);
+export function protocolsOf({
+  mcpServers,
+  results,
+}: Pick<Turn, "mcpServers" | "results">): Record<string, ToolProtocol> {
+  const protocols = Object.entries(mcpServers).map(([name, server]) => {
+    const tools = toolsOfServer(server);
+    const call: ServedTools["call"] = async (...asked) =>
+      toMcpResult(await results.fit(fromMcpResult(await tools.call(...asked))));
+    return [name, new ToolProtocol({ ...tools, call })];
+  });
   return Object.fromEntries(protocols);
 }

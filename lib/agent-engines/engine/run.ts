@@ -22,6 +22,7 @@ import { RunningWork } from "./running-work.ts";
 import { reviveSandbox } from "./sandbox-revival.ts";
 import { NO_STEERING, RunSteering } from "./steering.ts";
 import type { EngineTool } from "./tool.ts";
+import { LongResults } from "./tools/long-results.ts";
 import { toolsFor } from "./tools/tools-for.ts";
 import { turnStart } from "./turn-start.ts";
 import type { Team } from "./workers/team.ts";
@@ -142,6 +143,7 @@ export class Run {
       history: input.contextMessages,
       prompt: await promptWithFiles(input, { place, seesImages }),
       tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
+      results: new LongResults(run),
       steering: channel
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })
         : NO_STEERING,

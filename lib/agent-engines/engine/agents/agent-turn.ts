@@ -56,6 +56,7 @@ export class AgentTurn implements Disposable {
     this.#signal = AbortSignal.any([signal, this.#silent.signal]);
     this.#calls = new AgentToolCalls({
       emit: turn.emit,
+      results: turn.results,
       signal: this.#signal,
       onAllDone: () => this.#sendWaiting("between steps"),
     });

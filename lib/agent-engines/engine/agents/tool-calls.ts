@@ -4,8 +4,7 @@ import type { EngineTool, ToolOutcome } from "../tool.ts";
 
 export type AgentToolCall = { id: string; tool: EngineTool | undefined; name: string; args: unknown };
 
-type AgentToolCallsOptions = {
-  emit: Turn["emit"];
+type AgentToolCallsOptions = Pick<Turn, "emit" | "results"> & {
   signal: AbortSignal;
   /** Called when all calls have their results and the agent does not know the last one yet. */
   onAllDone(): Promise<void>;
@@ -26,7 +25,7 @@ export class AgentToolCalls {
   /** Runs a call until it ends or one of the signals aborts. */
   async run(call: AgentToolCall, signal?: AbortSignal): Promise<ToolOutcome> {
     this.#open++;
-    const outcome = await this.#run(call, signal);
+    const outcome = await this.#options.results.fit(await this.#run(call, signal));
     this.#open--;
     if (this.#open === 0) await this.#options.onAllDone();
     this.#results.set(call.id, outcome.result ?? textOfOutcome(outcome));

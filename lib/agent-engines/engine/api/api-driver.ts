@@ -127,7 +127,8 @@ class ApiTurn {
   async #runTools(): Promise<boolean> {
     const signal = AbortSignal.any([this.#signal, this.#newCut()]);
     const { seesImages } = this.#model;
-    const ran = await runOpenCalls(this.#messages, { tools: this.#tools, seesImages, emit: this.#turn.emit, signal });
+    const { emit, results } = this.#turn;
+    const ran = await runOpenCalls(this.#messages, { tools: this.#tools, seesImages, emit, results, signal });
     this.#signal.throwIfAborted();
     return ran;
   }

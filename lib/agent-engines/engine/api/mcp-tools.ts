@@ -1,24 +1,11 @@
-import { z } from "zod";
 import type { Log } from "#lib/log.ts";
-import type { ServedTool, ServedTools, ToolCallResult } from "#lib/mcp/servers/tool-protocol.ts";
+import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
 import { acceptableToolName } from "../../acceptable-tool-name.ts";
 import type { McpServerEntry } from "../../run-payload.ts";
 import { outcomeOf } from "../call-tool.ts";
+import { fromMcpResult } from "../mcp-content.ts";
 import { toolsOfServer } from "../mcp-servers.ts";
-import type { ToolContent, ToolOutcome } from "../tool.ts";
 import type { ModelTool } from "./model-tool.ts";
-
-const resultSchema = z.object({
-  isError: z.boolean().default(false),
-  content: z.array(
-    z.looseObject({
-      type: z.string(),
-      text: z.string().optional(),
-      mimeType: z.string().optional(),
-      data: z.string().optional(),
-    }),
-  ),
-});
 
 /** The tools of a run's MCP servers, each under its server's name. A server that does not tell its tools has none. */
 export async function mcpTools(servers: Record<string, McpServerEntry>, log: Log): Promise<ModelTool[]> {
@@ -46,19 +33,7 @@ function toolOf(server: string, served: ServedTools, tool: ServedTool): ModelToo
     call: (args, { signal }) =>
       outcomeOf(async () => {
         const call = { name, arguments: args as Record<string, unknown>, _meta: {} };
-        return toOutcome(await served.call(call, signal));
+        return fromMcpResult(await served.call(call, signal));
       }),
-  };
-}
-
-function toOutcome(result: ToolCallResult): ToolOutcome {
-  const { isError, content } = resultSchema.parse(result);
-  return {
-    ok: !isError,
-    content: content.map((part): ToolContent => {
-      const { type, text, mimeType: mediaType, data: base64 } = part;
-      if (type === "image" && mediaType && base64) return { type, mediaType, base64 };
-      return { type: "text", text: (type === "text" && text) || JSON.stringify(part) };
-    }),
   };
 }

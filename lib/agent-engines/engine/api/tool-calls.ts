@@ -6,10 +6,9 @@ import type { ToolOutcome } from "../tool.ts";
 import { openCalls, toolResult, userMessage } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
 
-type ToolCalls = {
+type ToolCalls = Pick<Turn, "emit" | "results"> & {
   tools: ReadonlyMap<string, ModelTool>;
   seesImages: boolean;
-  emit: Turn["emit"];
   signal: AbortSignal;
 };
 
@@ -53,7 +52,7 @@ async function runCall({ toolCallId: id, toolName, input }: ToolCallPart, run: T
   let outcome: ToolOutcome;
   if (signal.aborted) outcome = failedCall(messageOf(signal.reason));
   else if (!tool) outcome = failedCall(`There is no tool ${toolName}.`);
-  else outcome = await tool.call(input, { id, signal, emit });
+  else outcome = await run.results.fit(await tool.call(input, { id, signal, emit }));
   emit({ kind: "tool.result", data: { id, elapsedMs: Date.now() - startedAt, ...eventResult(outcome) } });
   return outcome;
 }

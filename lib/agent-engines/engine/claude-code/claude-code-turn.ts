@@ -43,7 +43,7 @@ export class ClaudeCodeTurn implements Disposable {
       end: () => program.end(),
     });
     const workspace = workspaceServer(turn.tools, (call, stopped) => this.#shared.call(call, stopped));
-    program.tools.offer({ ...protocolsOf(turn.mcpServers), [WORKSPACE_MCP_SERVER]: new ToolProtocol(workspace) });
+    program.tools.offer({ ...protocolsOf(turn), [WORKSPACE_MCP_SERVER]: new ToolProtocol(workspace) });
   }
 
   async lead(): Promise<TurnEnd> {

@@ -2,7 +2,8 @@ import { z } from "zod";
 import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
 import type { AgentToolCall } from "../agents/tool-calls.ts";
 import { inputSchemaOf } from "../call-tool.ts";
-import type { EngineTool, ToolContent, ToolOutcome } from "../tool.ts";
+import { toMcpResult } from "../mcp-content.ts";
+import type { EngineTool, ToolOutcome } from "../tool.ts";
 
 /** Claude Code says here under which id its own stream tells of the call. */
 const callMetaSchema = z.object({ "claudecode/toolUseId": z.string() });
@@ -19,8 +20,7 @@ export function workspaceServer(tools: readonly EngineTool[], callTool: CallTool
     async call({ name, arguments: args, _meta }, signal) {
       const tool = tools.find((offered) => offered.name === name);
       const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
-      const { ok, content } = await callTool({ id, tool, name, args }, signal);
-      return { content: content.map(toMcpContent), isError: !ok };
+      return toMcpResult(await callTool({ id, tool, name, args }, signal));
     },
   };
 }
@@ -30,6 +30,3 @@ function listed(tool: EngineTool): ServedTool {
   // Calls of tools that only read run side by side.
   return { name, description, inputSchema: inputSchemaOf(tool), annotations: { readOnlyHint: !changes } };
 }
-
-const toMcpContent = (part: ToolContent): object =>
-  part.type === "text" ? part : { type: "image", mimeType: part.mediaType, data: part.base64 };

@@ -47,7 +47,7 @@ export class CodexTurn implements Disposable {
       send: (prompt, id) => this.#send(prompt, id),
       end: () => program.end(),
     });
-    program.tools.offer(protocolsOf(turn.mcpServers));
+    program.tools.offer(protocolsOf(turn));
   }
 
   async lead(): Promise<TurnEnd> {

@@ -59,7 +59,7 @@ export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "Browse
   });
   const browser = new CaptureBrowser({ environment, addresses, ending });
   const capture = (input: Capture, use: ToolUse) =>
-    browser.use(input.clean_session ?? false, (session, program) => captureIn(session, program, { input, use, kit }));
+    browser.use(input.clean_session ?? false, (session, program) => captureIn(session, program, { input, use }));
 
   return {
     BrowserScreenshot: toolBody({
@@ -80,9 +80,9 @@ export function browserTools(kit: Toolkit): Record<"BrowserScreenshot" | "Browse
   };
 }
 
-type Call = { input: Capture; use: ToolUse; kit: Toolkit };
+type Call = { input: Capture; use: ToolUse };
 
-async function captureIn(session: PageSession, browser: Browser, { input, use, kit }: Call): Promise<ToolOutcome> {
+async function captureIn(session: PageSession, browser: Browser, { input, use }: Call): Promise<ToolOutcome> {
   // It may have waited for the page.
   use.signal.throwIfAborted();
   const { page } = session;
@@ -118,7 +118,7 @@ async function captureIn(session: PageSession, browser: Browser, { input, use, k
   return {
     ok,
     content: [
-      { type: "text", text: await kit.results.shorten(text.filter((line) => line !== null).join("\n")) },
+      { type: "text", text: text.filter((line) => line !== null).join("\n") },
       { type: "image", mediaType: "image/jpeg", base64: picture },
     ],
     media: {

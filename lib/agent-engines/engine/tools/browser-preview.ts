@@ -5,7 +5,7 @@ import { type ToolBody, type Toolkit, toolBody } from "./toolkit.ts";
 /** The controller ends a command that nobody takes or answers before that. */
 const TIMEOUT_MS = 240_000;
 
-export function browserPreviewTool({ channel, results }: Toolkit): ToolBody {
+export function browserPreviewTool({ channel }: Toolkit): ToolBody {
   return toolBody({
     description:
       "Looks at and drives the Live Preview that the person has open beside this thread: their page, with its sign-in and state. " +
@@ -23,7 +23,7 @@ export function browserPreviewTool({ channel, results }: Toolkit): ToolBody {
       return {
         ok: result.ok,
         content: [
-          { type: "text", text: await results.shorten(JSON.stringify(Object.fromEntries(told))) },
+          { type: "text", text: JSON.stringify(Object.fromEntries(told)) },
           ...(base64 ? [{ type: "image" as const, mediaType: "image/jpeg", base64 }] : []),
         ],
         result,

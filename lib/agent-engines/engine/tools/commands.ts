@@ -2,10 +2,12 @@ import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { inTime, unlessAborted } from "#shared/waiting.ts";
 import type { CommandEnd, Place } from "../place.ts";
 import { CommandOutput } from "./command-output.ts";
-import type { LongResults } from "./long-results.ts";
+import { type LongResults, MOST_RESULT_BYTES } from "./long-results.ts";
 
 const LIVE_EVERY_MS = 100;
 const MOST_LIVE_CHARACTERS = 16 * 1_024;
+/** What stays for the output of a command that is long itself. */
+const LEAST_OUTPUT_BYTES = MOST_RESULT_BYTES / 3;
 
 /** What the model reads of a command, and the window shows. */
 export type CommandRecord = {
@@ -86,20 +88,23 @@ export class Command {
     if (this.#failure) throw this.#failure;
     if (this.isRunning) this.#news = Promise.withResolvers();
     const all = this.#output.take();
-    const output = await results.shorten(all);
     const { exitCode = null, timedOut = false, at = Date.now() } = this.#end ?? {};
-    return {
+    const record: CommandRecord = {
       status: this.#status(),
       ...(jobId && { jobId }),
       command: this.#start.command,
       cwd: this.#start.cwd,
-      output,
+      output: "",
       exitCode,
       durationMs: at - this.#startedAt,
       outputBytes: this.#output.bytes,
       timedOut,
-      outputTruncated: output.length < all.length,
+      outputTruncated: false,
     };
+    // In the record a colour or a quote takes more than it does in the output.
+    const most = Math.max(MOST_RESULT_BYTES - sizeInRecord(record), LEAST_OUTPUT_BYTES);
+    const output = await results.shorten(all, { most, sizeOf: sizeInRecord });
+    return { ...record, output, outputTruncated: output !== all };
   }
 
   #status(): CommandRecord["status"] {
@@ -125,6 +130,8 @@ export class Command {
     this.#live = "";
   }
 }
+
+const sizeInRecord = (part: unknown) => Buffer.byteLength(JSON.stringify(part));
 
 export const liveOutput = (id: string, chunk: string): TarnEvent => ({
   kind: "tool.output",

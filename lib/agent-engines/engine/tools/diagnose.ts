@@ -8,7 +8,7 @@ const MOST_FILES = 50;
 const SEVERITIES: Record<number, string> = { 1: "error", 2: "warning" };
 
 export function diagnoseTool(kit: Toolkit): ToolBody {
-  const { place, seen, results, ending, payload } = kit;
+  const { place, seen, ending, payload } = kit;
   const readOnly = payload.input.mode !== "implementing";
   const servers = new Map<LanguageServerKind, LanguageServer>();
   ending.defer(async () => void (await Promise.all([...servers.values()].map((server) => server.end()))));
@@ -46,7 +46,7 @@ export function diagnoseTool(kit: Toolkit): ToolBody {
         else
           for (const [path, found] of await serverOf(kind).check(files, signal)) lines.push(...describe(path, found));
       }
-      return textResult(await results.shorten(lines.join("\n") || `No errors or warnings in ${paths.join(", ")}.`));
+      return textResult(lines.join("\n") || `No errors or warnings in ${paths.join(", ")}.`);
     },
   });
 }

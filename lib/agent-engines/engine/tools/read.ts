@@ -1,10 +1,12 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
+import { MOST_RESULT_BYTES } from "./long-results.ts";
 import { assertText, formOf, toByteText } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
 const MOST_LINES = 2_000;
-const MOST_CHARACTERS = 50 * 1_024;
+/** With room for the first line, which tells where to read on. */
+const MOST_BYTES = MOST_RESULT_BYTES - 500;
 const LONGEST_LINE = 2_000;
 /** The largest picture that every model takes. */
 const MOST_IMAGE_BYTES = 3.75 * 1_024 * 1_024;
@@ -56,8 +58,8 @@ function numberedLines(text: string, { path, offset, limit, isUtf8 }: Part): str
   for (const line of lines.slice(offset - 1, offset - 1 + limit)) {
     const cut = line.length > LONGEST_LINE ? `${cutText(line, LONGEST_LINE)}… [${line.length} characters]` : line;
     const numbered = `${offset + shown.length}\t${cut}`;
-    length += numbered.length + 1;
-    if (length > MOST_CHARACTERS && shown.length > 0) break;
+    length += Buffer.byteLength(numbered) + 1;
+    if (length > MOST_BYTES && shown.length > 0) break;
     shown.push(numbered);
   }
   const last = offset + shown.length - 1;

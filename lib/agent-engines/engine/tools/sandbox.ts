@@ -24,7 +24,6 @@ const noArguments = z.object({});
 /** Tools for the apps and services that the project declares. */
 export function sandboxTools({
   channel,
-  results,
 }: Toolkit): Record<"SandboxStart" | "SandboxPreview" | "SandboxLogs", ToolBody> {
   const SandboxStart = toolBody({
     description:
@@ -62,7 +61,7 @@ export function sandboxTools({
       const { text } = await reach(channel).post("/api/internal/sandbox-logs", {}, z.object({ text: z.string() }), {
         signal,
       });
-      return textResult(await results.shorten(text));
+      return textResult(text);
     },
   });
 

@@ -3,7 +3,7 @@ import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts"
 
 const TIMEOUT_MS = 30_000;
 
-export function webFetchTool({ results, addresses }: Toolkit): ToolBody {
+export function webFetchTool({ addresses }: Toolkit): ToolBody {
   return toolBody({
     description:
       "Reads a page or text file of the web, as Markdown. It sees what the server sends, without a sign-in and without running the page's scripts. " +
@@ -13,7 +13,7 @@ export function webFetchTool({ results, addresses }: Toolkit): ToolBody {
       const signal = AbortSignal.any([use.signal, AbortSignal.timeout(TIMEOUT_MS)]);
       // Most runs read no page, and a client for the web takes long to load.
       const { readPage } = await import("./read-page.ts");
-      return textResult(await results.shorten(await readPage(new URL(url), { addresses, signal })));
+      return textResult(await readPage(new URL(url), { addresses, signal }));
     },
   });
 }

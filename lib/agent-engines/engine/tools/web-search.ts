@@ -44,7 +44,7 @@ export function webSearchTool(kit: Toolkit): ToolBody {
       const { text, tokens } = await searcher.search(asked.join("\n"), signal);
       const call = { callId: randomUUID(), revision: 1, status: "complete", role: "webSearch" };
       kit.record({ kind: "modelCall", writeId: call.callId, payload: { ...call, engineId, model, tokens } });
-      return textResult(await kit.results.shorten(text));
+      return textResult(text);
     },
   });
 }

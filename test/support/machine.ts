@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
+import { canMakeCaselessDisk } from "./caseless-disk.ts";
 import { findDockerEngine } from "./docker-engine.ts";
 import { PATIENCE_MS } from "./patience.ts";
 import { findRealAgent } from "./real-agents.ts";
@@ -19,6 +20,7 @@ const TOOLS = {
   Caddy: () => spawnSync("caddy", ["version"], QUIETLY).status === 0,
   "the right to mount a disk": () =>
     process.platform === "linux" && spawnSync("unshare", ["--mount", "true"], QUIETLY).status === 0,
+  "a disk that ignores letter case": canMakeCaselessDisk,
 };
 type Tool = keyof typeof TOOLS;
 

@@ -1,5 +1,8 @@
 import { basename, dirname, resolve } from "node:path";
+import { foldedName } from "../base/folded-name.ts";
 import { lstatIfPresent } from "../base/paths.ts";
+import { ignoresCase } from "../workspace/git/git.ts";
+import { isSameFolder } from "../workspace/git/git-data.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { GitWriter } from "./git-writer.ts";
@@ -20,7 +23,7 @@ export async function otherWorktree(git: GitWriter, root: string, branch: string
   for (const field of gitOk(await git(call), "Checking worktrees").split("\0")) {
     if (field === `worktree ${env["GIT_COMMON_DIR"]}`) worktree = await mainWorktree(root);
     else if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
-    else if (field === `branch refs/heads/${branch}` && worktree !== root) return worktree;
+    else if (field === `branch refs/heads/${branch}` && !isSameFolder(worktree, root)) return worktree;
   }
   return null;
 }
@@ -52,10 +55,14 @@ export async function operationInProgress(git: GitWriter, root: string): Promise
  * untracked and ignored ones, and what is a file or a folder where the other is to be.
  */
 export async function obstructions(git: GitWriter, root: string, paths: readonly string[]): Promise<string[]> {
-  const asked = new Set(paths.flatMap((path) => [path, ...parentsOf(path)]));
-  const incoming = new Set(paths);
+  if (paths.length === 0) return [];
+  // There a name finds files of other spellings, and Git looks for this one only: it gets asked about all.
+  const isCaseless = await ignoresCase(root);
+  const key = isCaseless ? foldedName : (path: string) => path;
+  const asked = new Set(paths.flatMap((path) => [path, ...parentsOf(path)]).map(key));
+  const incoming = new Set(paths.map(key));
   const found = new Set<string>();
-  const queue = [...asked];
+  const queue = isCaseless ? ["."] : [...asked];
   const env = { ...(await guardedEnvironment(root)), GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" };
   while (queue.length > 0) {
     const argv = [
@@ -72,7 +79,8 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
     const call = { argv: [...argv, ...queue.splice(0, PATHS_A_CALL)], cwd: root, env, whole: true, unasked: true };
     for (const record of gitOk(await git(call), "Checking your folder").split("\0")) {
       const path = record.slice(3).replace(/\/$/, "");
-      if (path !== "" && (asked.has(path) || parentsOf(path).some((parent) => incoming.has(parent)))) found.add(path);
+      if (path === "") continue;
+      if (asked.has(key(path)) || parentsOf(path).some((parent) => incoming.has(key(parent)))) found.add(path);
     }
   }
   return [...found].sort();

@@ -1,6 +1,8 @@
 import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { caselessDisk } from "#test/caseless-disk.ts";
+import { describeWith } from "#test/machine.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { resolveCopySource } from "../workspace/copies/copy-source.ts";
@@ -166,4 +168,31 @@ test("a remote that can't be fetched is told, and one that is missing is no fail
   );
   runGit(clone, "remote", "remove", "origin");
   expect(await fetchRepo(git, repoAt(clone), null, none)).toBeNull();
+});
+
+describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
+  test("no pull takes uncommitted work away that lies there by another spelling", async () => {
+    const disk = await caselessDisk();
+    const shared = await createRepository(join(disk, "origin"), { a: "1\n", "Build/rules": "1\n" });
+    runGit(disk, "clone", "--quiet", "origin", "clone");
+    const root = join(disk, "clone");
+    runGit(shared, "mv", "Build", "moved");
+    await commit(shared, "main", "build");
+    await commit(shared, "main", "README.md");
+    await writeFile(join(root, "Build/rules"), "edited\n");
+    await writeFile(join(root, "Readme.md"), "new\n");
+    runGit(root, "add", "Readme.md");
+    await fetchRepo(git, repoAt(root), null, none);
+
+    expect(await pullRepo(git, repoAt(root), null)).toMatchObject({
+      status: "refused",
+      message: expect.stringContaining("where the new commits go: Build/rules, Readme.md."),
+    });
+    expect(await readFile(join(root, "Build/rules"), "utf8")).toBe("edited\n");
+
+    runGit(root, "commit", "--quiet", "--all", "--message=Ours");
+    runGit(root, "reset", "--quiet", "--hard", "HEAD~1");
+    expect(await pullRepo(git, repoAt(root), null)).toMatchObject({ status: "pulled" });
+    expect(runGit(root, "status", "--porcelain")).toBe("");
+  });
 });

@@ -80,14 +80,10 @@ function pathIn(gitDir: string, name: string): string | null {
   return lookAt(file)?.isFile() ? resolve(gitDir, readFileSync(file, "utf8").trimEnd()) : null;
 }
 
-/** Also when a Mac's disk and Git spell one accented name in two ways. */
+/** Also when the paths spell its name in two ways, which a Mac's disk takes for one. */
 export function isSameFolder(one: string, other: string): boolean {
-  try {
-    return realpathSync(one).normalize() === realpathSync(other).normalize();
-  } catch (error) {
-    if (isMissing(error)) return false;
-    throw error;
-  }
+  const [first, second] = [one, other].map((path) => statSync(path, { bigint: true, throwIfNoEntry: false }));
+  return first !== undefined && first.ino === second?.ino && first.dev === second.dev;
 }
 
 /**

@@ -89,3 +89,8 @@ export async function originHost(root: string): Promise<string | null> {
       /^(?:[^/@]*@)?(\[[^/\]]+\]|[^/:]+):(?!:)/.exec(url)?.[1];
   return host ? host.toLowerCase() : null;
 }
+
+/** Whether the checkout lies on a disk that finds names whatever their letter case. */
+export async function ignoresCase(root: string): Promise<boolean> {
+  return (await git(root, ["config", "--type=bool", "--get", "core.ignorecase"], { codes: [1] })).trim() === "true";
+}

@@ -57,7 +57,7 @@ async function servedTools(): Promise<string[]> {
   const controller = await Controller.open(dataDir);
   try {
     return new Execution(controller, { env: process.env, engineDir: "", repoRoot: null, capturePlaywrightDir: null })
-      .threadMcp.tools;
+      .agentTools.threadMcp.tools;
   } finally {
     await controller.close();
     rmSync(dataDir, { recursive: true });

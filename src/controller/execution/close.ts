@@ -4,7 +4,7 @@ import type { Execution } from "./execution.ts";
 /** Ends the run side, each step also when one before it failed. Fails with the first failure. */
 export async function closeExecution(execution: Execution): Promise<void> {
   if (!execution.stopTaking()) return;
-  const { coordinator, engine, folderRemotes, log, providers, runtime, streams, workQueue } = execution;
+  const { engine, folderRemotes, log, models, runtime, streams, threadRuns, workQueue } = execution;
   const failures: unknown[] = [];
   const attempt = async (what: string, step: () => unknown) => {
     try {
@@ -17,10 +17,10 @@ export async function closeExecution(execution: Execution): Promise<void> {
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.
-  execution.notifier.close();
+  execution.alerts.notifier.close();
   const quits = execution.closeMode === "quit";
   const terminalsEnd = attempt("the terminals", () => runtime.terminals.end());
-  const runsEnd = attempt("the run coordinator", () => coordinator.close(execution.closeMode));
+  const runsEnd = attempt("the run coordinator", () => threadRuns.coordinator.close(execution.closeMode));
   await Promise.all([
     terminalsEnd,
     runsEnd,
@@ -35,9 +35,9 @@ export async function closeExecution(execution: Execution): Promise<void> {
       ),
   ]);
   await Promise.all([
-    attempt("the helper models", () => execution.helpers.close()),
-    attempt("the tools of threads", () => execution.threadMcp.close()),
-    attempt("the providers", () => providers.registry.close()),
+    attempt("the helper models", () => models.helpers.close()),
+    attempt("the tools of threads", () => execution.agentTools.threadMcp.close()),
+    attempt("the providers", () => models.providers.registry.close()),
     quits || attempt("Docker's commands", () => runtime.close()),
   ]);
   await attempt("the engine host", () => engine.stop());

@@ -129,14 +129,14 @@ export class LocalGoalOperations {
   }
 }
 
-export function goalOperations({ activity, controller, coordinator }: Execution): LocalGoalOperations {
+export function goalOperations({ activity, controller, threadRuns }: Execution): LocalGoalOperations {
   const { goals, runs } = controller;
   const stageBusy = (threadId: string) => runs.hasActiveStage(threadId);
   return new LocalGoalOperations({
     goals,
     runs,
     stageBusy,
-    answer: (runId, token, text) => coordinator.answer(runId, { token, decision: "answer", text }),
+    answer: (runId, token, text) => threadRuns.coordinator.answer(runId, { token, decision: "answer", text }),
     resumeRun: (threadId) => controller.resumeGoalRun(threadId, stageBusy(threadId)),
     changed: (threadId) => activity.change(threadId),
   });

@@ -15,8 +15,11 @@ import type { CoordinatorOptions } from "./coordinator/services.ts";
 import { LocalHistoryFold } from "./history-fold.ts";
 import { ShellCommands } from "./shell-command.ts";
 
-type ModelHelpersOptions = {
-  controller: Controller;
+export type ModelHelpersOptions = {
+  controller: Pick<
+    Controller,
+    "attachments" | "database" | "deviceUsage" | "runs" | "settings" | "spend" | "threads" | "usage"
+  >;
   registry: ProviderRegistry;
   apiKeys: ApiKeys;
   env: NodeJS.ProcessEnv;

@@ -72,7 +72,7 @@ test("a thread made ahead of its first prompt gets its copy, though a crash came
   expect(controller.workspaces.forThread(archived)).toBeNull();
 });
 
-test("an answered run keeps its edits of local files, and the next one gets the person's again", async () => {
+test("an answered run keeps its edits of local files, and the next one gets what the person changed", async () => {
   const { controller, start } = await withProject();
   const { runs } = controller;
   const { id: projectId, grant } = controller.projects.list()[0]!;
@@ -83,16 +83,17 @@ test("an answered run keeps its edits of local files, and the next one gets the 
   const { hostPath } = await controller.prepareWorkspace(threadId);
   const copied = join(hostPath, ".env");
   await writeFile(copied, "KEY=edited");
+  await writeFile(join(grant.hostPath, ".env"), "KEY=changed");
   runs.transition(id, "running");
   runs.saveSuspendCheckpoint(id, { ask: { token: "q" }, answer: "Yes" });
 
-  start().coordinator.kick(threadId);
+  start().threadRuns.coordinator.kick(threadId);
   // Both fail for want of Docker, but only once they have their copy.
   await vi.waitFor(() => expect(runs.get(id).status).toBe("error"));
   expect(await readFile(copied, "utf8")).toBe("KEY=edited");
   const { run } = await controller.submitRun({ runId: randomUUID(), threadId, intent });
   await vi.waitFor(() => expect(runs.get(run.id).status).toBe("error"));
-  expect(await readFile(copied, "utf8")).toBe("KEY=theirs");
+  expect(await readFile(copied, "utf8")).toBe("KEY=changed");
 });
 
 test("without the engine's program a run says how to get it", async () => {
@@ -105,7 +106,7 @@ test("without the engine's program a run says how to get it", async () => {
 
 test("an agent that makes its apps file the project's does not wait for the images", async () => {
   const { controller, start } = await withProject();
-  const { runtime, threadMcp } = start();
+  const { agentTools, runtime } = start();
   vi.spyOn(runtime.projectImages, "hasImages").mockResolvedValue(true);
   const prebuild = vi.spyOn(runtime.projectImages, "prebuild").mockReturnValue(new Promise(() => {}));
   const { environmentConfigs, runs, threads } = controller;
@@ -116,7 +117,7 @@ test("an agent that makes its apps file the project's does not wait for the imag
   const copy = await controller.prepareWorkspace(threadId);
   environmentConfigs.save(projectId, copy.id, null, "tools: [jq]");
 
-  const { serverUrl, token } = (await threadMcp.grant(id))!;
+  const { serverUrl, token } = (await agentTools.threadMcp.grant(id))!;
   const response = await fetch(`${serverUrl}/api/thread-mcp/environment-config-promote?queryId=${id}`, {
     method: "POST",
     headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
@@ -134,8 +135,9 @@ test("a step of the close that fails is told, and the others are done", async ()
 
   const port = { post: vi.fn(), start: vi.fn(), close: vi.fn(), onMessage: vi.fn(), onClose: vi.fn() } satisfies Port;
   execution.openStream(port, { kind: "directory" });
-  const close = execution.coordinator.close.bind(execution.coordinator);
-  vi.spyOn(execution.coordinator, "close").mockImplementation(async (mode) => {
+  const { coordinator } = execution.threadRuns;
+  const close = coordinator.close.bind(coordinator);
+  vi.spyOn(coordinator, "close").mockImplementation(async (mode) => {
     await close(mode);
     throw new Error("Stuck.");
   });

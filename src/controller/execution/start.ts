@@ -14,14 +14,15 @@ const IDLE_SWEEP_MS = 60_000;
 export function startExecution(controller: Controller, options: ExecutionOptions): Execution {
   const execution = new Execution(controller, options);
   const { fetchPriceCatalog, idleSweepMs = IDLE_SWEEP_MS, warmSandboxTiers = true } = options;
-  const { activity, background, coordinator, folderRemotes, log, runtime, steering, workQueue } = execution;
+  const { activity, background, folderRemotes, log, runtime, workQueue } = execution;
+  const { coordinator, steering } = execution.threadRuns;
   const { database, runs } = controller;
   // First, so that a start that fails on its way leaves no engine without an end.
   controller.registerCloser("execution", () => closeExecution(execution));
   // Before anything is taken up, so that it hears of what comes of that.
-  execution.notifier.start();
+  execution.alerts.notifier.start();
   background.track(removeAbandonedScratch());
-  execution.threadMcp.start();
+  execution.agentTools.threadMcp.start();
 
   try {
     runs.endOrphanedWorkers();
@@ -38,8 +39,10 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 
   // Not among the background work, which a backup waits for: a quit may cut this off.
-  execution.helpers.recover().catch((error) => log("Could not make up for what small models had no time for.", error));
-  execution.notifier.recover();
+  execution.models.helpers
+    .recover()
+    .catch((error) => log("Could not make up for what small models had no time for.", error));
+  execution.alerts.notifier.recover();
 
   background.track(runtime.reconcile());
   if (idleSweepMs > 0) putIdleToSleep(execution, idleSweepMs);

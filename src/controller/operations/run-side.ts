@@ -59,8 +59,10 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   dbMutate: unbuiltFor("dbBrowser.mutate"),
 
   // New threads, and folders against their remotes
-  starterReady: forWindow("threads.starterReady", ({ starters }, project) => starters.ready(project)),
-  createStarter: whileOpen("threads.createStarter", ({ starters }, request) => starters.create(request)),
+  starterReady: forWindow("threads.starterReady", ({ environments }, project) => environments.starters.ready(project)),
+  createStarter: whileOpen("threads.createStarter", ({ environments }, request) =>
+    environments.starters.create(request),
+  ),
   projectSyncStatus: whileOpen("projects.syncStatus", ({ folderRemotes }, request) => folderRemotes.status(request)),
   projectPull: whileOpen("projects.pull", ({ folderRemotes }, request) => folderRemotes.pull(request)),
 
@@ -73,16 +75,18 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
         `A token has at most ${MAX_TOKEN} characters.`,
       ),
     }),
-    async ({ coordinator }, { runId, answer }) => {
-      await coordinator.answer(runId, answer);
+    async ({ threadRuns }, { runId, answer }) => {
+      await threadRuns.coordinator.answer(runId, answer);
       return null;
     },
   ),
   saveRunSandboxSecret: executionEntry(saveRunSandboxSecretInput, (execution, secret) => {
     execution.assertOpen();
-    return execution.secrets.save(secret);
+    return execution.environments.secrets.save(secret);
   }),
-  sandboxSecretContext: forWindow("runs.sandboxSecretContext", ({ secrets }, question) => secrets.context(question)),
+  sandboxSecretContext: forWindow("runs.sandboxSecretContext", ({ environments }, question) =>
+    environments.secrets.context(question),
+  ),
   previewBrowserAck: unbuiltFor("runs.previewBrowserAck"),
   previewBrowserResult: unbuiltFor("runs.previewBrowserResult"),
   runTranscripts: forWindow("conversation.transcripts", ({ controller }, { threadId, runIds }) =>
@@ -91,7 +95,7 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   toolResult: forWindow("conversation.toolResult", ({ bus }, { runId, toolCallId }) =>
     toolResult(bus, runId, toolCallId),
   ),
-  activeRuns: executionEntry(noInput, ({ coordinator }) => coordinator.activeRuns()),
+  activeRuns: executionEntry(noInput, ({ threadRuns }) => threadRuns.coordinator.activeRuns()),
   runQueueStatus: executionEntry(noInput, ({ controller, workQueue }) =>
     runQueueStatus(controller.database, workQueue),
   ),
@@ -106,46 +110,54 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
       return execution.asides.contextualAsks.ask(question);
     },
   ),
-  sendWorkerControl: whileOpen("runs.workerControl", ({ workerControls }, { queryId, control }) =>
-    workerControls.enqueue(queryId, control),
+  sendWorkerControl: whileOpen("runs.workerControl", ({ agentTools }, { queryId, control }) =>
+    agentTools.workerControls.enqueue(queryId, control),
   ),
-  listWorkerControls: forWindow("runs.workerControls", ({ workerControls }, { queryId }) =>
-    workerControls.list(queryId),
+  listWorkerControls: forWindow("runs.workerControls", ({ agentTools }, { queryId }) =>
+    agentTools.workerControls.list(queryId),
   ),
-  acceptSteeringNow: whileOpen("runs.acceptSteeringNow", ({ steering }, { queryId }) => steering.acceptNow(queryId)),
-  backgroundWaiting: whileOpen("runs.backgroundWaiting", ({ steering }, { runId }) =>
-    steering.backgroundWaiting(runId),
+  acceptSteeringNow: whileOpen("runs.acceptSteeringNow", ({ threadRuns }, { queryId }) =>
+    threadRuns.steering.acceptNow(queryId),
   ),
-  holdQueuedPrompt: whileOpen("runs.holdQueuedPrompt", ({ queuedPrompts }, { queryId }) => queuedPrompts.hold(queryId)),
-  renewQueuedPromptHold: forWindow("runs.renewQueuedPromptHold", ({ queuedPrompts }, { queryId, holdToken }) =>
-    queuedPrompts.renew(queryId, holdToken),
+  backgroundWaiting: whileOpen("runs.backgroundWaiting", ({ threadRuns }, { runId }) =>
+    threadRuns.steering.backgroundWaiting(runId),
   ),
-  releaseQueuedPrompt: forWindow("runs.releaseQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken }) =>
-    queuedPrompts.release(queryId, holdToken),
+  holdQueuedPrompt: whileOpen("runs.holdQueuedPrompt", ({ threadRuns }, { queryId }) =>
+    threadRuns.queuedPrompts.hold(queryId),
   ),
-  updateQueuedPrompt: whileOpen("runs.updateQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken, prompt }) =>
-    queuedPrompts.update(queryId, holdToken, prompt),
+  renewQueuedPromptHold: forWindow("runs.renewQueuedPromptHold", ({ threadRuns }, { queryId, holdToken }) =>
+    threadRuns.queuedPrompts.renew(queryId, holdToken),
   ),
-  deleteQueuedPrompt: whileOpen("runs.deleteQueuedPrompt", ({ queuedPrompts }, { queryId, holdToken }) =>
-    queuedPrompts.remove(queryId, holdToken),
+  releaseQueuedPrompt: forWindow("runs.releaseQueuedPrompt", ({ threadRuns }, { queryId, holdToken }) =>
+    threadRuns.queuedPrompts.release(queryId, holdToken),
   ),
-  moveQueuedPrompt: whileOpen("runs.moveQueuedPrompt", ({ queuedPrompts }, { queryId, queueIntent }) =>
-    queuedPrompts.move(queryId, queueIntent),
+  updateQueuedPrompt: whileOpen("runs.updateQueuedPrompt", ({ threadRuns }, { queryId, holdToken, prompt }) =>
+    threadRuns.queuedPrompts.update(queryId, holdToken, prompt),
+  ),
+  deleteQueuedPrompt: whileOpen("runs.deleteQueuedPrompt", ({ threadRuns }, { queryId, holdToken }) =>
+    threadRuns.queuedPrompts.remove(queryId, holdToken),
+  ),
+  moveQueuedPrompt: whileOpen("runs.moveQueuedPrompt", ({ threadRuns }, { queryId, queueIntent }) =>
+    threadRuns.queuedPrompts.move(queryId, queueIntent),
   ),
 
   // Providers, runtime, classifier and streams
-  providerUsage: forWindow("provider.usage", ({ providers }, request) => providers.operations.providerUsage(request)),
-  providerStatus: forWindow("provider.status", ({ providers }, request) =>
-    providers.operations.providerStatus(request),
+  providerUsage: forWindow("provider.usage", ({ models }, request) =>
+    models.providers.operations.providerUsage(request),
+  ),
+  providerStatus: forWindow("provider.status", ({ models }, request) =>
+    models.providers.operations.providerStatus(request),
   ),
   githubCliStatus: executionEntry(noInput, ({ githubCli }) => githubCliStatus(githubCli)),
   startProvider: executionEntry(
     z.strictObject({ provider: z.enum(["codex", "claude", "ollama"]) }),
-    ({ providers }, request) => providers.operations.startProvider(request),
+    ({ models }, request) => models.providers.operations.startProvider(request),
   ),
-  allowApiKey: forWindow("provider.allowApiKey", ({ providers }, request) => providers.operations.allowApiKey(request)),
-  resolveModel: executionEntry(z.strictObject({ engineId }), ({ providers }, request) =>
-    providers.registry.resolve(request.engineId),
+  allowApiKey: forWindow("provider.allowApiKey", ({ models }, request) =>
+    models.providers.operations.allowApiKey(request),
+  ),
+  resolveModel: executionEntry(z.strictObject({ engineId }), ({ models }, request) =>
+    models.providers.registry.resolve(request.engineId),
   ),
   runtimeStatus: forWindow("runtime.status", ({ runtime }, request) => runtime.images.status(request)),
   prepareRuntimeImage: whileOpen("runtime.prepareImage", (execution) => prepareRuntimeImage(execution)),
@@ -154,12 +166,14 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
     return null;
   }),
   streamsAvailable: entry(noInput, (_controller, _input, execution) => ({ available: execution !== null })),
-  classifierStatus: forWindow("classifier.status", ({ helpers }, request) => helpers.selection.status(request)),
+  classifierStatus: forWindow("classifier.status", ({ models }, request) => models.helpers.selection.status(request)),
   generateShellCommand: executionEntry(
     z.strictObject({ engineId: z.string().min(1), request: z.string().trim().min(1) }),
-    ({ helpers }, request) => helpers.shellCommands.generate(request),
+    ({ models }, request) => models.helpers.shellCommands.generate(request),
   ),
-  selectClassifier: forWindow("classifier.select", ({ helpers }, { engineId }) => helpers.selection.select(engineId)),
+  selectClassifier: forWindow("classifier.select", ({ models }, { engineId }) =>
+    models.helpers.selection.select(engineId),
+  ),
   threadRecaps: forWindow("threads.recaps", ({ controller: { artifacts } }, { threadId }) =>
     artifacts.recapHistory(threadId).map(({ runId, text, savedAt }) => ({ id: runId, text, createdAt: savedAt })),
   ),
@@ -184,15 +198,25 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   }),
 
   // Environment
-  environmentLogs: forWindow("environment.logs", ({ environment }, request) => environment.logs(request)),
-  environmentStatus: forWindow("environment.status", ({ environment }, request) => environment.status(request)),
-  environmentStart: whileOpen("environment.start", ({ environment }, request) => environment.control("start", request)),
-  environmentStop: whileOpen("environment.stop", ({ environment }, request) => environment.control("stop", request)),
-  environmentRestart: whileOpen("environment.restart", ({ environment }, request) =>
-    environment.control("restart", request),
+  environmentLogs: forWindow("environment.logs", ({ environments }, request) => environments.ofThread.logs(request)),
+  environmentStatus: forWindow("environment.status", ({ environments }, request) =>
+    environments.ofThread.status(request),
   ),
-  environmentActivate: whileOpen("environment.activate", ({ environment }, request) => environment.activate(request)),
-  environmentSummary: forWindow("environment.summary", ({ environment }, request) => environment.summary(request)),
+  environmentStart: whileOpen("environment.start", ({ environments }, request) =>
+    environments.ofThread.control("start", request),
+  ),
+  environmentStop: whileOpen("environment.stop", ({ environments }, request) =>
+    environments.ofThread.control("stop", request),
+  ),
+  environmentRestart: whileOpen("environment.restart", ({ environments }, request) =>
+    environments.ofThread.control("restart", request),
+  ),
+  environmentActivate: whileOpen("environment.activate", ({ environments }, request) =>
+    environments.ofThread.activate(request),
+  ),
+  environmentSummary: forWindow("environment.summary", ({ environments }, request) =>
+    environments.ofThread.summary(request),
+  ),
 
   // Code review
   reviewNextStep: unbuiltFor("review.nextStep"),

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import type { Controller } from "../facade/controller.ts";
 import { ContextWindows } from "../storage/history/context-windows.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
 import type { Run } from "../storage/runs/run.ts";
@@ -26,7 +27,12 @@ import { viewAttachmentRoute } from "./view-attachment.ts";
 const PORT_SETTING = "thread-mcp.port";
 const portSchema = z.int().min(1).max(65_535).catch(0);
 
-type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "controller" | "images" | "log"> & {
+export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"> & {
+  controller: SandboxToolsOptions["controller"] &
+    Pick<
+      Controller,
+      "artifacts" | "attachments" | "database" | "goals" | "runMedia" | "runs" | "settings" | "submitRun"
+    >;
   history: ThreadHistory;
   workerControls: LocalWorkerControls;
   /** Whoever shows the thread, or this run of it, should look again. */

@@ -36,7 +36,7 @@ const CLOSING = "Tarnwick is closing. Mention the model again after it restarts.
 const MODEL_GONE = "That model is no longer available. Choose another model.";
 const notStarted = (label: string) => `${label} could not answer the comment.`;
 
-type LocalConsultationsOptions = AsideServices & {
+export type LocalConsultationsOptions = AsideServices & {
   controller: Pick<Controller, "comments" | "consultationReplies" | "database" | "notifyChanged">;
   bus: RunBus;
   stages: StageEngine;

@@ -19,7 +19,7 @@ export const CONTEXTUAL_ASK_ANSWERS = {
 
 const MODEL_GONE = "That model is no longer available. Choose another model.";
 
-type LocalContextualAsksOptions = AsideServices & {
+export type LocalContextualAsksOptions = AsideServices & {
   controller: Pick<Controller, "acceptContextualAsk" | "attachments" | "database">;
   bus: RunBus;
   stages: StageEngine;

@@ -1,12 +1,13 @@
-import type { Controller } from "../../facade/controller.ts";
 import type { EngineServices } from "../services.ts";
 import { StageEngine } from "../stage-engine.ts";
 import { type AsideServices, answerUnattended } from "./aside-runs.ts";
+import type { LocalConsultationsOptions } from "./consultations.ts";
 import { CONSULTATION_ANSWERS, CONSULTATION_LABEL, LocalConsultations } from "./consultations.ts";
+import type { LocalContextualAsksOptions } from "./contextual-asks.ts";
 import { CONTEXTUAL_ASK_ANSWERS, CONTEXTUAL_ASK_LABEL, LocalContextualAsks } from "./contextual-asks.ts";
 
 type SideAnswersOptions = Omit<AsideServices, "installationId" | "log" | "runs"> & {
-  controller: Controller;
+  controller: LocalConsultationsOptions["controller"] & LocalContextualAsksOptions["controller"];
   engineServices: EngineServices;
 };
 

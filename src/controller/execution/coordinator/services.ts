@@ -170,7 +170,7 @@ export type CoordinatorOptions = {
   promptWithdrawn?(runId: string): void;
 
   /** How long cancelled engines may take to end when the application quits, in milliseconds. */
-  quitDrainMs?: number;
+  quitDrainMs?: number | undefined;
   /** The waits between the attempts to record a run's end, in milliseconds. */
-  terminalRetryMs?: readonly number[];
+  terminalRetryMs?: readonly number[] | undefined;
 };

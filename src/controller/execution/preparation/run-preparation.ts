@@ -21,7 +21,7 @@ import { recordAdvisorLifecycle } from "../usage/relayed-usage.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
 import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
 
-type RunPreparationOptions = {
+export type RunPreparationOptions = {
   controller: Pick<
     Controller,
     "projects" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"

@@ -10,20 +10,21 @@ import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/image
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
 import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
-import type { Controller } from "../../facade/controller.ts";
 import type { MachineDocker } from "../../runtime/docker.ts";
 import { machineDocker } from "../../runtime/docker.ts";
 import { LocalRuntime } from "../../runtime/local-runtime.ts";
 import { ShellService } from "../../runtime/terminals/shell-service.ts";
 import { Sandboxes } from "../../storage/sandboxes.ts";
+import type { ProjectImagesOptions } from "./project-images.ts";
 import { ProjectImages } from "./project-images.ts";
+import type { ThreadSandboxesOptions } from "./thread-sandboxes.ts";
 import { threadSandboxes } from "./thread-sandboxes.ts";
 
 /** Most containers have ended by then. The others go on to by themselves. */
 const MOST_CONTAINERS_MS = 750;
 
 type ContainerRuntimeOptions = {
-  controller: Controller;
+  controller: ProjectImagesOptions["controller"] & ThreadSandboxesOptions["controller"];
   /** The person's own environment. */
   env: NodeJS.ProcessEnv;
   /** Docker's program; null for a machine without. By default it is looked for. */
@@ -50,7 +51,7 @@ export class ContainerRuntime {
   readonly projectImages: ProjectImages;
   readonly sandboxes: SandboxEngine;
   readonly terminals: ShellService;
-  readonly #controller: Controller;
+  readonly #controller: ContainerRuntimeOptions["controller"];
   readonly #log: Log;
 
   constructor(options: ContainerRuntimeOptions) {

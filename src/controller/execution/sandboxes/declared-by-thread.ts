@@ -4,10 +4,17 @@ import type { DeclaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import { declaredSecrets } from "#sandbox/secrets/declared-secrets.ts";
 import type { Controller } from "../../facade/controller.ts";
 
-type Sources = Pick<Controller, "threads" | "workspaces" | "workspaceEnvironmentConfig" | "projectEnvironmentConfig">;
+/** Where the apps files of threads are found. */
+export type SecretDeclarations = Pick<
+  Controller,
+  "threads" | "workspaces" | "workspaceEnvironmentConfig" | "projectEnvironmentConfig"
+>;
 
 /** The secrets that the apps files of a thread declare: those of its copy, or of the project while it has none. */
-export async function threadDeclaredSecrets(controller: Sources, threadId: string): Promise<DeclaredSecrets[]> {
+export async function threadDeclaredSecrets(
+  controller: SecretDeclarations,
+  threadId: string,
+): Promise<DeclaredSecrets[]> {
   const { projectId } = controller.threads.get(threadId);
   const workspace = controller.workspaces.forThread(threadId);
   const { configs } =

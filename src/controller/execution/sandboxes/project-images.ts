@@ -28,8 +28,19 @@ import { TIER_REFRESH_LAUNCH_DELAY_MS, TierRefresh } from "./tier-refresh.ts";
 const RUN_SETUP_WAIT_MS = 120_000;
 const RUN_SETUP_POLL_MS = 500;
 
-type ProjectImagesOptions = {
-  controller: Controller;
+export type ProjectImagesOptions = {
+  controller: Pick<
+    Controller,
+    | "database"
+    | "prebuildProjectSource"
+    | "projectEnvironmentConfig"
+    | "projectSource"
+    | "projects"
+    | "settings"
+    | "snapshotProjectSource"
+    | "threads"
+    | "workspaces"
+  >;
   docker: DockerRunner;
   containers: WorkspaceContainers;
   /** False where each container sets itself up. */

@@ -8,10 +8,11 @@ import type { SandboxSecretRequest } from "#shared/events/asks.ts";
 import type { BackgroundWork } from "../../base/background-work.ts";
 import type { Controller } from "../../facade/controller.ts";
 import type { RunCoordinator } from "../coordinator/coordinator.ts";
+import type { SecretDeclarations } from "./declared-by-thread.ts";
 import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 
-type RunSecretsOptions = {
-  controller: Controller;
+export type RunSecretsOptions = {
+  controller: SecretDeclarations & Pick<Controller, "projects" | "runs" | "sandboxSecrets">;
   answer: RunCoordinator["answer"];
   sandboxes: Pick<SandboxEngine, "managedAppEnv" | "refreshProjectShellEnvs" | "refreshShellEnv">;
   background: BackgroundWork;

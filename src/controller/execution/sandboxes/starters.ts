@@ -12,7 +12,7 @@ export type PrebuiltEnvironments = {
   start(threadId: string): Promise<unknown>;
 };
 
-type StartersOptions = {
+export type StartersOptions = {
   controller: Pick<Controller, "createSandboxStarter" | "threads">;
   /** Null where none are built; then no thread is made ahead of its first prompt. */
   environments: PrebuiltEnvironments | null;

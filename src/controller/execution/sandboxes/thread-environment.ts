@@ -5,15 +5,17 @@ import type { SecretStatus } from "#sandbox/sandboxes/runtime-plans.ts";
 import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits.ts";
 import type { Controller } from "../../facade/controller.ts";
 import type { ActivityHub } from "../../streams/activity-hub.ts";
+import type { EnvironmentSources } from "../../thread-mcp/sandbox/environment-divergence.ts";
 import { localEnvironmentDivergence } from "../../thread-mcp/sandbox/environment-divergence.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../../workspace/folders/directory.ts";
 import type { ContainerRuntime } from "./container-runtime.ts";
+import type { SecretDeclarations } from "./declared-by-thread.ts";
 import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 
 type Status = OperationReply<"environment.status">;
 
-type ThreadEnvironmentOptions = {
-  controller: Controller;
+export type ThreadEnvironmentOptions = {
+  controller: SecretDeclarations & EnvironmentSources & Pick<Controller, "sandboxSecrets">;
   runtime: ContainerRuntime;
   activity: ActivityHub;
   log: Log;
@@ -71,9 +73,11 @@ export class ThreadEnvironment {
   }
 
   /** Has the services and apps start in the background. */
-  activate({ threadId }: OperationRequest<"environment.activate">): OperationReply<"environment.activate"> {
+  async activate({
+    threadId,
+  }: OperationRequest<"environment.activate">): Promise<OperationReply<"environment.activate">> {
     this.#assertSandbox(threadId);
-    return { state: this.#options.runtime.sandboxes.requestStart(threadId) };
+    return { state: await this.#options.runtime.sandboxes.requestStart(threadId) };
   }
 
   /** One app, or all of them. */

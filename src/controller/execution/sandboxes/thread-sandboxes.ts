@@ -24,8 +24,22 @@ import type { ProjectImages } from "./project-images.ts";
 const dotenvDirsSchema = z.array(z.string()).catch([]);
 const dotenvDirsSetting = (workspaceId: string) => `sandbox-secret-dotenv:${workspaceId}`;
 
-type ThreadSandboxesOptions = {
-  controller: Controller;
+export type ThreadSandboxesOptions = {
+  controller: Pick<
+    Controller,
+    | "database"
+    | "environmentConfigs"
+    | "installationSecrets"
+    | "notifications"
+    | "onePassword"
+    | "prepareWorkspace"
+    | "projects"
+    | "sandboxSecrets"
+    | "settings"
+    | "threads"
+    | "workspaceEnvironmentConfig"
+    | "workspaces"
+  >;
   docker: DockerRunner;
   containers: WorkspaceContainers;
   images: ProjectImages;
@@ -77,6 +91,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       sandboxOfWorkspace: (workspaceId) => threadOfWorkspace(controller, workspaceId),
       projectOf: (threadId) => threads.get(threadId).projectId,
       readConfig: async (workspaceId) => (await controller.workspaceEnvironmentConfig(workspaceId)).read,
+      keepConfig: (workspaceId, files) => controller.environmentConfigs.keep(workspaceId, files),
       exists: async ({ hostPath }, path) => (await lstatIfPresent(await safeEntryPath(hostPath, path))) !== null,
     },
     containers: {
@@ -106,13 +121,14 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
 }
 
 function secretsOf(
-  { onePassword, sandboxSecrets, settings }: Controller,
+  { onePassword, sandboxSecrets, settings }: Pick<Controller, "onePassword" | "sandboxSecrets" | "settings">,
   repoName: (projectId: string) => string,
 ): NonNullable<EngineDependencies["secrets"]> {
   return {
     saved: sandboxSecrets,
     sources: {
       repoName,
+      isConfigured: (projectId) => onePassword.isConfigured(projectId),
       resolve: (projectId, repos, injected) => onePassword.resolve(projectId, repos, injected),
     },
     dotenvDirs: {
@@ -125,18 +141,21 @@ function secretsOf(
   };
 }
 
-function threadOfWorkspace({ database }: Controller, workspaceId: string): string | null {
+function threadOfWorkspace({ database }: Pick<Controller, "database">, workspaceId: string): string | null {
   const row = database.sqlite.prepare("SELECT thread_id AS threadId FROM workspaces WHERE id = ?").get(workspaceId);
   return (row?.["threadId"] as string | null | undefined) ?? null;
 }
 
-function isAtWork({ database }: Controller, threadId: string, condition = ""): boolean {
+function isAtWork({ database }: Pick<Controller, "database">, threadId: string, condition = ""): boolean {
   const rows = `SELECT 1 FROM runs WHERE thread_id = ? AND status IN ('preparing', 'running') ${condition} LIMIT 1`;
   return database.sqlite.prepare(rows).get(threadId) !== undefined;
 }
 
 /** The keys of a project's local Supabase all derive from one secret of this installation. */
-async function supabaseSecret({ installationSecrets }: Controller, projectId: string): Promise<PresetInput> {
+async function supabaseSecret(
+  { installationSecrets }: Pick<Controller, "installationSecrets">,
+  projectId: string,
+): Promise<PresetInput> {
   const answer = await installationSecrets.get("supabase");
   return answer.ok ? { projectId, master: answer.secret.toString("hex") } : { refused: answer.reason };
 }

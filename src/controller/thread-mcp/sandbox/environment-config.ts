@@ -24,8 +24,11 @@ export type ThreadEnvironment = { threadId: string; workspace: Workspace; projec
 
 type Remarks = Pick<EnvironmentPlan, "warnings" | "unsupported">;
 
-type EnvironmentConfigOptions = {
-  controller: Controller;
+export type EnvironmentConfigOptions = {
+  controller: Pick<
+    Controller,
+    "projects" | "sandboxSecrets" | "threads" | "workspaceEnvironmentConfig" | "workspaceRepoDirs" | "workspaces"
+  >;
   sandbox: Pick<ThreadSandbox, "load">;
   log: Log;
 };

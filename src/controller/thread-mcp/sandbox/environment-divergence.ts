@@ -4,10 +4,17 @@ import { ENVIRONMENT_LIMITS as LIMITS } from "#shared/sandbox/environment-limits
 import type { Controller } from "../../facade/controller.ts";
 import { repositoryLabel } from "./environment-config.ts";
 
-type Sources = Pick<Controller, "projects" | "workspaces" | "workspaceEnvironmentConfig" | "workspaceRepoDirs">;
+/** Where the apps files of threads and projects are found. */
+export type EnvironmentSources = Pick<
+  Controller,
+  "projects" | "workspaces" | "workspaceEnvironmentConfig" | "workspaceRepoDirs"
+>;
 
 /** Names the repositories for which the thread has an apps file of its own that says something else than the project's. */
-export async function localEnvironmentDivergence(controller: Sources, threadId: string): Promise<EnvConfigDivergence> {
+export async function localEnvironmentDivergence(
+  controller: EnvironmentSources,
+  threadId: string,
+): Promise<EnvConfigDivergence> {
   const workspace = controller.workspaces.forThread(threadId);
   if (workspace?.status !== "prepared") return [];
   const { name } = controller.projects.get(workspace.projectId);

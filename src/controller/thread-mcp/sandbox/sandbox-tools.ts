@@ -4,6 +4,7 @@ import type { Controller } from "../../facade/controller.ts";
 import type { Route } from "../host/routes.ts";
 import { AppControlAttempts } from "./app-control-attempts.ts";
 import { EnvironmentChanges } from "./environment-changes.ts";
+import type { EnvironmentConfigOptions } from "./environment-config.ts";
 import { EnvironmentConfig } from "./environment-config.ts";
 import { environmentRoutes } from "./environment-routes.ts";
 import { SandboxControl } from "./sandbox-control.ts";
@@ -11,7 +12,7 @@ import { sandboxRoutes } from "./sandbox-routes.ts";
 import type { ThreadSandbox } from "./thread-sandbox.ts";
 
 export type SandboxToolsOptions = {
-  controller: Controller;
+  controller: EnvironmentConfigOptions["controller"] & Pick<Controller, "environmentConfigs">;
   sandbox: ThreadSandbox;
   /** The images that the sandboxes of a project start from. */
   images?: {

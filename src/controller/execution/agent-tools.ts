@@ -1,0 +1,49 @@
+import type { Log } from "#lib/log.ts";
+import type { BackgroundWork } from "../base/background-work.ts";
+import type { ThreadHistory } from "../storage/history/thread-history.ts";
+import { LocalWorkerControls } from "../storage/worker-controls.ts";
+import type { ActivityHub } from "../streams/activity-hub.ts";
+import type { RunBus } from "../streams/run-bus.ts";
+import type { ThreadMcpServiceOptions } from "../thread-mcp/thread-mcp.ts";
+import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
+import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
+
+type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "scriptsDir"> & {
+  runtime: ContainerRuntime;
+  history: ThreadHistory;
+  bus: RunBus;
+  activity: ActivityHub;
+  background: BackgroundWork;
+  log: Log;
+};
+
+/** What agents can ask of the application while they work, and what it tells their helpers. */
+export class AgentTools {
+  readonly workerControls: LocalWorkerControls;
+  readonly threadMcp: ThreadMcpService;
+
+  constructor(options: AgentToolsOptions) {
+    const { activity, background, bus, controller, history, log, runtime, scriptsDir } = options;
+    const { projectImages, sandboxes } = runtime;
+    this.workerControls = new LocalWorkerControls(controller.database);
+    this.threadMcp = new ThreadMcpService({
+      controller,
+      history,
+      workerControls: this.workerControls,
+      changed: (threadId, runId) => activity.change(threadId, runId),
+      publish: (runId, event) => bus.publish(runId, event),
+      scriptsDir,
+      sandbox: sandboxes,
+      reviveSandbox: (threadId) => runtime.reviveForRun(threadId),
+      images: {
+        latestBuild: (projectId) => projectImages.latestBuild(projectId),
+        async rebuild(projectId) {
+          const hasImages = await projectImages.hasImages(projectId);
+          if (hasImages) background.track(projectImages.prebuild(projectId));
+          return hasImages;
+        },
+      },
+      log,
+    });
+  }
+}

@@ -1,0 +1,62 @@
+import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
+import type { Log } from "#lib/log.ts";
+import type { Controller } from "../facade/controller.ts";
+import { pricedUsageEvent } from "../pricing/run-costs.ts";
+import type { ActivityHub } from "../streams/activity-hub.ts";
+import type { RunBus } from "../streams/run-bus.ts";
+import type { LocalWorkQueue } from "./coordinator/work-queue.ts";
+import type { LocalModels } from "./local-models.ts";
+import type { EngineServices } from "./services.ts";
+import { recordRelayedUsage } from "./usage/relayed-usage.ts";
+import { agentsOnApiKeyOf, recordRunCredential } from "./usage/run-credential.ts";
+import { WorkerRuns } from "./usage/worker-runs.ts";
+
+type EngineServicesOptions = {
+  controller: Pick<Controller, "artifacts" | "database" | "pricing" | "runs" | "spend" | "usage">;
+  models: Pick<LocalModels, "environments" | "services">;
+  workQueue: LocalWorkQueue;
+  bus: RunBus;
+  activity: ActivityHub;
+  engine: EngineHost;
+  log: Log;
+};
+
+/** What every engine needs, whoever drives it: its start, and the books on what it costs. */
+export function engineServices(options: EngineServicesOptions): EngineServices {
+  const { activity, bus, controller, engine, log, models, workQueue } = options;
+  const { artifacts, database, pricing, runs, spend, usage } = controller;
+  const { installationId } = database;
+  const workers = new WorkerRuns({
+    runs,
+    usage,
+    artifacts,
+    agentsOnApiKey: (runId) => pricing.agentsOnApiKey(runId),
+    installationId,
+    log,
+    changed: (threadId, runId) => activity.change(threadId, runId),
+  });
+  return {
+    workQueue,
+    database,
+    runs,
+    bus,
+    activity,
+    engine,
+    installationId,
+    log,
+    async beforeStart(run) {
+      spend.assertCanStart(run.intent.engineId ?? "");
+      await models.services.beforeStart?.(run);
+    },
+    recordUsage: (runId, receipt) => recordRelayedUsage(usage, runId, receipt, workers),
+    recordCredential: (runId, { gate, workers, ...use }) =>
+      recordRunCredential(usage, runId, {
+        ...use,
+        provider: gate.provider,
+        agentsOnApiKey: agentsOnApiKeyOf([gate, ...workers]),
+        installationId,
+      }),
+    pricedEvent: (runId, event) => pricedUsageEvent(pricing, runId, event, log),
+    engineEnvironment: (start) => models.environments.compose(start),
+  };
+}

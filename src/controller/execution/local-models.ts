@@ -1,0 +1,99 @@
+import { NO_MODEL_CHOSEN } from "#lib/agent-runs/payload/engine.ts";
+import type { Log } from "#lib/log.ts";
+import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
+import type { Controller } from "../facade/controller.ts";
+import { prepareApiRun } from "../providers/api/prepare-run.ts";
+import type { LocalProviders } from "../providers/local-providers.ts";
+import { localProviders } from "../providers/local-providers.ts";
+import type { MachineDocker } from "../runtime/docker.ts";
+import type { ApiKeys } from "../secrets/api-keys.ts";
+import { withEnvironmentKeys } from "../secrets/api-keys.ts";
+import type { ActivityHub } from "../streams/activity-hub.ts";
+import type { RunBus } from "../streams/run-bus.ts";
+import type { ModelHelpersOptions } from "./model-helpers.ts";
+import { ModelHelpers } from "./model-helpers.ts";
+import type { ExecutionOptions } from "./options.ts";
+import { EngineEnvironments } from "./preparation/engine-environments.ts";
+import { loadLocalHistory } from "./preparation/load-history.ts";
+import type { RunPreparationOptions } from "./preparation/run-preparation.ts";
+import { RunPreparation } from "./preparation/run-preparation.ts";
+import type { ModelServices } from "./services.ts";
+
+type LocalModelsOptions = {
+  controller: ModelHelpersOptions["controller"] &
+    RunPreparationOptions["controller"] &
+    Pick<Controller, "apiCredentials" | "prices">;
+  docker: MachineDocker;
+  bus: RunBus;
+  activity: ActivityHub;
+  log: Log;
+};
+
+/** The models of this machine: where they come from, what runs get from them, and what small ones do beside the runs. */
+export class LocalModels {
+  readonly environments: EngineEnvironments;
+  readonly providers: LocalProviders;
+  readonly services: ModelServices;
+  readonly helpers: ModelHelpers;
+
+  constructor(options: LocalModelsOptions, chosen: ExecutionOptions) {
+    const { activity, bus, controller, docker, log } = options;
+    const { capturePlaywrightDir, engineDir, env, ollamaBaseUrl } = chosen;
+    const { dataDir } = controller.database;
+    this.environments = new EngineEnvironments({ env, docker, engineDir, dataDir, capturePlaywrightDir, log });
+    const apiKeys = chosen.apiKeyEnv
+      ? withEnvironmentKeys(controller.apiCredentials, chosen.apiKeyEnv)
+      : controller.apiCredentials;
+    this.providers = localProviders({
+      stores: controller,
+      dataDir,
+      env,
+      apiKeys,
+      log,
+      modules: chosen.providers,
+      ollamaBaseUrl,
+    });
+    this.services = chosen.models ?? this.#services(options, apiKeys, chosen.homeAgentsDirs ?? []);
+    const { registry } = this.providers;
+    this.helpers = new ModelHelpers({ controller, registry, apiKeys, env, ollamaBaseUrl, bus, activity, log });
+  }
+
+  #services(
+    { bus, controller, docker, log }: LocalModelsOptions,
+    apiKeys: ApiKeys,
+    homeAgentsDirs: readonly string[],
+  ): ModelServices {
+    const { environments } = this;
+    const { registry } = this.providers;
+    const { attachments, database, prices, runs, spend } = controller;
+    const preparation = new RunPreparation({
+      controller,
+      registry,
+      docker: docker.run,
+      async apiRun(engineId) {
+        spend.assertCanStart(engineId);
+        return prepareApiRun(engineId, {
+          credentials: apiKeys,
+          model: (provider, modelId) => prices.apiModel(provider, modelId),
+          ownModel: (engineId) => registry.resolve(engineId),
+          env: environments.source,
+        });
+      },
+      homeAgentsDirs,
+      engineEnvironment: (start) => environments.compose(start),
+      log,
+    });
+    return {
+      gate: async (engineId) => (engineId ? registry.gate(engineId) : { ok: false, message: NO_MODEL_CHOSEN }),
+      priorRuns: async ({ id, threadId }) =>
+        (await loadLocalHistory({ database, runs, bus, attachments, log }, { threadId, beforeRunId: id })) ?? {},
+      prepare: (input, sandbox) => preparation.prepare(input, sandbox),
+    };
+  }
+
+  /** Claude Code says only in a run which model an alias stands for. */
+  rememberAlias(engineId: string, model: string): void {
+    if (engineId.startsWith(CLAUDE_CODE_PREFIX))
+      this.providers.names.observeClaude(engineId.slice(CLAUDE_CODE_PREFIX.length), model);
+  }
+}

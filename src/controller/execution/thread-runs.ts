@@ -1,0 +1,141 @@
+import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import type { BackgroundWork } from "../base/background-work.ts";
+import type { Controller } from "../facade/controller.ts";
+import type { ThreadHistory } from "../storage/history/thread-history.ts";
+import { withStoredMedia } from "../storage/media/tool-media.ts";
+import { RunCoordinator } from "./coordinator/coordinator.ts";
+import { QueuedPrompts } from "./coordinator/queued-prompts.ts";
+import type { CoordinatorOptions, PreparationInput, RunWorkspace } from "./coordinator/services.ts";
+import { Steering } from "./coordinator/steering.ts";
+import type { LocalModels } from "./local-models.ts";
+import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
+import { secretReceipts } from "./sandboxes/run-secrets.ts";
+import type { EngineServices } from "./services.ts";
+
+type ThreadRunsOptions = Required<Pick<CoordinatorOptions, "directory" | "releaseThreadMcp" | "threadMcp">> &
+  Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
+    controller: Pick<
+      Controller,
+      | "attachments"
+      | "goals"
+      | "prepareWorkspace"
+      | "projects"
+      | "refreshEnvFiles"
+      | "runMedia"
+      | "runs"
+      | "threads"
+      | "workspaces"
+    >;
+    engineServices: EngineServices;
+    models: LocalModels;
+    runtime: ContainerRuntime;
+    history: ThreadHistory;
+    background: BackgroundWork;
+    /** Fails while the engine's program is missing. */
+    assertEngine(): void;
+    /** Nobody works in the thread's sandbox now. */
+    sandboxIdle(threadId: string): void;
+  };
+
+/** The threads' own runs: their course from the queue to the end, and what the person does with them meanwhile. */
+export class ThreadRuns {
+  readonly coordinator: RunCoordinator;
+  readonly steering: Steering;
+  readonly queuedPrompts: QueuedPrompts;
+  readonly #options: ThreadRunsOptions;
+  readonly #preparations = new KeyedQueue();
+
+  constructor(options: ThreadRunsOptions) {
+    const { background, controller, engineServices, history, models, quitDrainMs, runtime, terminalRetryMs } = options;
+    const { attachments, goals, runMedia, runs, threads } = controller;
+    const { activity, bus, engine, log } = engineServices;
+    const { helpers, environments, services } = models;
+    const { projectImages, sandboxes } = runtime;
+    this.#options = options;
+    const coordinator = new RunCoordinator({
+      ...services,
+      ...engineServices,
+      threads,
+      externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
+      workspace: (threadId, how) => this.#workspace(threadId, how),
+      directory: options.directory,
+      ensureImage: (onProgress) => runtime.images.ensureForRun(onProgress),
+      toolchain: (threadId, onProgress) => projectImages.awaitToolchain(threadId, onProgress),
+      sandbox: {
+        ensure: (workspace, hooks) => runtime.ensureForRun(workspace, hooks),
+        resetProcesses: (workspaceId) => sandboxes.resetProcesses(workspaceId),
+      },
+      apps: {
+        toolsForRun: (step) => sandboxes.toolsForRun(step, () => step.onWork()),
+        servicesForRun: (step) => sandboxes.servicesForRun(step, () => step.onWork()),
+        forRun: (step) => sandboxes.forRun(step, (work) => step.onWork(work)),
+      },
+      threadIdle: options.sandboxIdle,
+      attachments: (runId) => attachments.forRun(runId),
+      threadMcp: options.threadMcp,
+      releaseThreadMcp: options.releaseThreadMcp,
+      prepare: (input, sandbox) => this.#prepare(input, () => services.prepare(input, sandbox)),
+      classification: helpers.classification,
+      secretReceipts,
+      indexRun: (runId) => history.indexRun(runId),
+      runEnded(runId, { sessionModel }) {
+        helpers.historyFold.request(runId);
+        if (sessionModel) models.rememberAlias(runs.get(runId).intent.engineId ?? "", sessionModel);
+      },
+      forgetSession: (sessionId) => removeSessionTranscript(sessionId, environments.source),
+      promptWithdrawn: (runId) => goals.withdraw(runId),
+      quitDrainMs,
+      terminalRetryMs,
+    });
+    this.coordinator = coordinator;
+    this.steering = new Steering({ runs, engine, bus, coordinator, log });
+    this.queuedPrompts = new QueuedPrompts({
+      runs,
+      attachments,
+      changed: (threadId) => activity.change(threadId),
+      kick: (threadId) => coordinator.kick(threadId),
+      signalWaiting: (threadId) => background.track(this.steering.signalWaiting(threadId, { again: true })),
+      log,
+    });
+  }
+
+  async #workspace(
+    threadId: string,
+    { onCopy, resume }: Parameters<CoordinatorOptions["workspace"]>[1],
+  ): Promise<RunWorkspace> {
+    const { controller } = this.#options;
+    const source = this.#sourceOf(threadId);
+    let copied = false;
+    const { id, hostPath } = await controller.prepareWorkspace(threadId, {
+      onCopy() {
+        copied = true;
+        onCopy(source);
+      },
+    });
+    if (!copied && !resume) await controller.refreshEnvFiles(threadId);
+    return { id, hostPath, copied, source };
+  }
+
+  #sourceOf(threadId: string): RunWorkspace["source"] {
+    const { projects, threads } = this.#options.controller;
+    try {
+      return projects.grant(threads.get(threadId).projectId).kind === "folder" ? "folder" : "repository";
+    } catch {
+      return "repository"; // Only a label depends on it.
+    }
+  }
+
+  /**
+   * Runs that work in one copy are prepared one after another: the preparation of a run that was stopped goes on to its
+   * end, and no later run may touch the copy before that.
+   */
+  #prepare<Prepared>({ threadId }: PreparationInput, prepare: () => Promise<Prepared>): Promise<Prepared> {
+    const { assertEngine, controller } = this.#options;
+    const copy = controller.workspaces.forThread(threadId)?.id ?? threadId;
+    return this.#preparations.run(copy, () => {
+      assertEngine();
+      return prepare();
+    });
+  }
+}

@@ -47,11 +47,14 @@ interface AbortSignal {
   removeEventListener(type: "abort", listener: () => void): void;
 }
 
+declare var AbortController: { new (): { readonly signal: AbortSignal; abort(reason?: unknown): void } };
+
 declare function atob(text: string): string;
 declare function btoa(text: string): string;
 declare function structuredClone<T>(value: T): T;
 declare function setTimeout(callback: () => void, ms?: number): unknown;
 declare function clearTimeout(timer: unknown): void;
 declare function queueMicrotask(callback: () => void): void;
+declare var performance: { now(): number };
 declare var crypto: { randomUUID(): string };
 declare var console: { error(...values: unknown[]): void; warn(...values: unknown[]): void };

@@ -1,3 +1,5 @@
+import { TimeLimit } from "./time-limit.ts";
+
 /** Waits that long, or until the signal aborts. It ends at once when that happened before. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
@@ -36,16 +38,19 @@ export function unlessAborted<Result, Stopped>(
   });
 }
 
-/** What the work gives, or what `late` gives (or throws) when it takes longer than `ms`. The work itself goes on. */
+/**
+ * What the work gives, or what `late` gives (or throws) when it takes longer than `ms`, not counting the time in which
+ * the machine slept. The work itself goes on.
+ */
 export function inTime<Result, Late>(work: Promise<Result>, ms: number, late: () => Late): Promise<Result | Late> {
   return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => {
+    const limit = new TimeLimit(ms, () => {
       try {
         resolve(late());
       } catch (error) {
         reject(error);
       }
-    }, ms);
-    work.then(resolve, reject).finally(() => clearTimeout(timer));
+    });
+    work.then(resolve, reject).finally(() => limit.stop());
   });
 }

@@ -1,0 +1,86 @@
+/** Limits are counted in steps of at most this. */
+const STEP_MS = 60_000;
+/** A step that ends this late tells that the machine slept, or that the process was stopped. */
+const LATE_MS = 5_000;
+/** The timers of a page that nobody sees are up to this late all the time. */
+const LATE_IN_HIDDEN_PAGE_MS = 60_000;
+
+/**
+ * A limit of time that counts only while the machine is awake. A timer goes on while a laptop sleeps, so that after
+ * waking it is over before anybody had a chance to answer. Here the step in which the machine slept begins anew.
+ */
+export class TimeLimit {
+  readonly #steps: number;
+  readonly #stepMs: number;
+  readonly #onOver: () => void;
+  readonly #onWake: (() => void) | undefined;
+  #stepsLeft = 0;
+  #endsAt = 0;
+  #wasLate = false;
+  #holdsProcess = true;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  /** `onWake` is called when the machine slept meanwhile. */
+  constructor(ms: number, onOver: () => void, onWake?: () => void) {
+    this.#steps = Math.max(1, Math.ceil(ms / STEP_MS));
+    this.#stepMs = ms / this.#steps;
+    this.#onOver = onOver;
+    this.#onWake = onWake;
+    this.restart();
+  }
+
+  /** The whole time begins anew. */
+  restart(): void {
+    this.#stepsLeft = this.#steps;
+    this.#beginStep();
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+  }
+
+  /** The process may end before the limit is over. */
+  unref(): this {
+    this.#holdsProcess = false;
+    unref(this.#timer);
+    return this;
+  }
+
+  #beginStep(): void {
+    clearTimeout(this.#timer);
+    this.#endsAt = performance.now() + this.#stepMs;
+    this.#timer = setTimeout(() => this.#endStep(), this.#stepMs);
+    if (!this.#holdsProcess) unref(this.#timer);
+  }
+
+  #endStep(): void {
+    const lateMs = performance.now() - this.#endsAt;
+    const hasSlept = lateMs > (this.#wasLate ? LATE_IN_HIDDEN_PAGE_MS : LATE_MS);
+    this.#wasLate = lateMs > LATE_MS;
+    if (!hasSlept) this.#stepsLeft--;
+    if (this.#stepsLeft === 0) return this.#onOver();
+    this.#beginStep();
+    if (hasSlept) this.#onWake?.();
+  }
+}
+
+/** A signal that aborts after `ms` of time awake, and keeps no process from ending. */
+export function timeLimit(ms: number): AbortSignal {
+  const late = new AbortController();
+  new TimeLimit(ms, () => late.abort(new TimeLimitReached())).unref();
+  return late.signal;
+}
+
+/** Has the name that the system gives to the end of its own time limits. */
+export class TimeLimitReached extends Error {
+  override readonly name = "TimeoutError";
+
+  constructor() {
+    super("The time limit was reached.");
+  }
+}
+
+/** Pages number their timers, and have nothing to hold. */
+function unref(timer: unknown): void {
+  if (typeof timer === "object") (timer as { unref?(): void } | null)?.unref?.();
+}

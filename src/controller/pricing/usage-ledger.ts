@@ -38,11 +38,9 @@ export class UsageLedger {
     this.#callsOfRuns = sqlite.prepare(
       `SELECT ${CALL} FROM model_calls WHERE run_id IN (SELECT value FROM json_each(?))`,
     );
-    // By their keys, which begin with the run: there is no index on the run itself.
     this.#receiptsOfRuns = sqlite.prepare(
       `SELECT run_id AS runId, ${RECEIPT}
-       FROM json_each(?) AS run CROSS JOIN usage_receipts AS receipt
-         ON receipt_key > 'relay:' || run.value || ':' AND receipt_key < 'relay:' || run.value || ';'
+       FROM json_each(?) AS run CROSS JOIN usage_receipts AS receipt ON run_id = run.value
        WHERE ${IS_ABOUT_USAGE} ORDER BY receipt.rowid`,
     );
     this.#deviceReceipts = sqlite.prepare(`SELECT ${RECEIPT} FROM device_usage_receipts WHERE created_at >= ?`);

@@ -42,7 +42,6 @@ export class Usage {
     const isNew = this.#database.transaction(() => {
       if (!this.#database.sqlite.prepare("SELECT 1 FROM runs WHERE id = ?").get(runId))
         throw new Error("Run not found.");
-      // The run comes first in the key, so that its receipts are found without reading all others.
       const key = `relay:${runId}:${writeId}`;
       const json = canonicalJson(receipt);
       if (isReplay(this.#find, key, json)) return false;

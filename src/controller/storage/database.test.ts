@@ -62,6 +62,16 @@ test("a first opening makes the folders, the layout and an identity that stays",
   expect(await readdir(`${dataDir}-migration-backups`)).toEqual([]);
 });
 
+test.each([
+  ["usage_receipts", "run_id"],
+  ["thread_starts", "first_run_id"],
+])("what refers to a run is found without reading all %s", async (table, column) => {
+  const database = await Database.open(await dataDirectory());
+  onTestFinished(() => database.close());
+  const [step] = database.sqlite.prepare(`EXPLAIN QUERY PLAN SELECT 1 FROM ${table} WHERE ${column} = ?`).all("run");
+  expect(step!["detail"]).toMatch(/^SEARCH/);
+});
+
 test("an older database is copied before it is migrated", async () => {
   const dataDir = await dataDirectory();
   await oldDatabase(dataDir, 40, `INSERT INTO settings VALUES ('kept', '1', '${at}')`);

@@ -12,10 +12,15 @@ export const LOCAL_DATABASE_VERSION = migrations.at(-1)!.version;
 
 const BUSY_TIMEOUT_MS = 5000;
 /**
- * Each start looks for the runs that the last controller left, among all that there ever were. An index only speeds that
- * up: it is no part of a version's layout, and every build can go on with a file that has it.
+ * Each start looks for the runs that the last controller left, among all that there ever were, and each deleted run for
+ * what still refers to it. An index only speeds that up: it is no part of a version's layout, and every build can go on
+ * with a file that has it.
  */
-const RUNS_BY_STATUS = "CREATE INDEX IF NOT EXISTS runs_by_status ON runs(status, parent_run_id, ended_at)";
+const INDEXES = `
+  CREATE INDEX IF NOT EXISTS runs_by_status ON runs(status, parent_run_id, ended_at);
+  CREATE INDEX IF NOT EXISTS usage_receipts_by_run ON usage_receipts(run_id);
+  CREATE INDEX IF NOT EXISTS thread_starts_by_first_run ON thread_starts(first_run_id);
+`;
 
 /** The controller's database. Every store works on this one connection; one live process owns a data directory. */
 export class Database {
@@ -69,7 +74,7 @@ export class Database {
           backUpBeforeMigration(path, backups, version);
         }
         migrate(sqlite, version);
-        sqlite.exec(RUNS_BY_STATUS);
+        sqlite.exec(INDEXES);
         sqlite.prepare("INSERT OR IGNORE INTO installation (id, installation_id) VALUES (1, ?)").run(randomUUID());
         sqlite
           .prepare("INSERT OR REPLACE INTO controller_owner (id, token, pid) VALUES (1, ?, ?)")

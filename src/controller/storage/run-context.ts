@@ -84,10 +84,7 @@ function candidateRuns({ sqlite }: Database, threadId: string): NonNullable<View
     .all(threadId) as NonNullable<View["run"]>[];
 }
 
-/**
- * The thread's receipts about contexts, in the order in which they came. One query finds them all, because it reads the
- * receipts of every thread; what they hold can be large and is read by itself.
- */
+/** The thread's receipts about contexts, in the order in which they came. What they hold can be large and is read by itself. */
 function receiptsOf({ sqlite }: Database, threadId: string): Receipt[] {
   return sqlite
     .prepare(

@@ -39,13 +39,11 @@ export function latestCompactionSummary(
   threadId: string,
   excludeRunId = "",
 ): StoredSeed | undefined {
-  // The receipts by their keys, which begin with the run: there is no index on the run itself.
   const receipt = sqlite
     .prepare(
       `SELECT write_json ->> '$.payload.payload.text' AS text, created_at AS createdAt,
          tail.id AS tailStartRunId, tail.startedAt AS anchorStartedAt
-       FROM runs run CROSS JOIN usage_receipts receipt
-           ON receipt_key > 'relay:' || run.id || ':' AND receipt_key < 'relay:' || run.id || ';'
+       FROM runs run CROSS JOIN usage_receipts receipt ON receipt.run_id = run.id
          CROSS JOIN (SELECT id, thread_id, ${STARTED_AT} AS startedAt FROM runs run WHERE ${IS_MAIN_RUN}) tail
            ON tail.id = write_json ->> '$.payload.payload.tailStartRunId' AND tail.thread_id = run.thread_id
        WHERE ${OF_FINISHED_RUNS} AND write_json ->> '$.kind' = 'direct'

@@ -123,12 +123,15 @@ export class ThreadHistory {
     if (!terms) return [];
     // Quoted, a term is a word and never a part of the index's own syntax.
     const match = terms.map((term) => `"${term}"`).join(" OR ");
+    // The thread's own rows come from an index, or the text of every other thread's matches would be read. The plus has
+    // the index of words read once for all of them.
     return this.#database.sqlite
       .prepare(
         `SELECT entry.run_id AS runId, entry_key AS entryKey, role, occurred_at AS at,
            snippet(thread_history_fts, 0, '<b>', '</b>', '', ${EXCERPT_TOKENS}) AS preview
          FROM thread_history_fts JOIN thread_history_entries entry ON entry.rowid = thread_history_fts.rowid
-         WHERE thread_history_fts MATCH ? AND thread_id = ?
+         WHERE thread_history_fts MATCH ?
+           AND +thread_history_fts.rowid IN (SELECT rowid FROM thread_history_entries WHERE thread_id = ?)
          ORDER BY bm25(thread_history_fts), occurred_at DESC, run_id DESC, entry_key LIMIT ? OFFSET ?`,
       )
       .all(match, threadId, HISTORY_SEARCH_PAGE + 1, offset)

@@ -102,7 +102,8 @@ export class RunStatuses {
 
   /** Ends, when the controller starts, the workers whose main run ended without them. Gives their ids. */
   endOrphanedWorkers(): string[] {
-    const parents = `${IS_ENDED} AND id IN (SELECT parent_run_id FROM runs WHERE ${IS_LIVE} AND ${IS_WORKER})`;
+    // "IS TRUE" keeps SQLite from reading every run that ever ended for the few that are looked for.
+    const parents = `id IN (SELECT parent_run_id FROM runs WHERE ${IS_LIVE} AND ${IS_WORKER}) AND (${IS_ENDED}) IS TRUE`;
     return selectRuns(this.#sqlite, parents).flatMap(({ id, status }) => this.endWorkersOf(id, status));
   }
 }

@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { expect, test } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { stagedFile } from "#test/runs.ts";
 import { temporaryThreads } from "#test/threads.ts";
+import { createSqliteRunBus } from "../../streams/run-bus.ts";
+import { readTranscript } from "../../streams/run-reads.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
 import { PROJECT_REMOVED, ProjectRefused } from "../projects.ts";
 import {
@@ -100,6 +103,25 @@ test("a fork holds copies of the finished turns, and its source stays as it is",
   expect(rowsOf("run_attachments", first!.id)).toEqual([
     { ...rowsOf("run_attachments", firstRun.id)[0], id: file!.toId, run_id: first!.id },
   ]);
+});
+
+test("a fork leaves out the pieces of a text that came as a whole, and reads the same", async () => {
+  const { database, sqlite, start, set } = await temporaryThreads();
+  const { thread, firstRun } = start();
+  const part = (partId: string, text: string) => ({ kind: "message.part", data: { type: "text", partId, text } });
+  const piece = (partId: string, delta: string) => ({ kind: "message.part.delta", data: { partId, delta } });
+  const whole = [part("a", ""), piece("a", "Hel"), piece("a", "lo"), part("b", ""), part("a", "Hello")];
+  const events = [...whole, piece("a", "."), piece("b", "cut o")] as TarnEvent[];
+  const bus = createSqliteRunBus(database);
+  for (const event of events) await bus.publish(firstRun.id, event);
+  set(firstRun, "cancelled");
+  const plan = planThreadFork(database, thread.id);
+  commitThreadFork(database, plan, randomUUID(), "Fork");
+
+  const copy = plan.runIds.get(firstRun.id)!;
+  expect(bus.read(copy).map(({ seq }) => seq)).toEqual([1, 2, 3, 4, 5]);
+  expect(sqlite.prepare("SELECT next_seq AS newest FROM runs WHERE id = ?").get(copy)).toEqual({ newest: 5 });
+  expect(await readTranscript(bus, copy)).toEqual(await readTranscript(bus, firstRun.id));
 });
 
 test("what cannot be forked is refused before anything is written", async () => {

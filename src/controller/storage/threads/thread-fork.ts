@@ -27,13 +27,24 @@ export type ThreadForkPlan = {
 
 /** What a turn consists of beside its run, by table, with the columns whose text may name runs. */
 const TURN_TABLES = {
-  run_events: ["event_json", "source_key"],
   run_transcripts: ["transcript_json"],
   run_artifacts: ["payload_json"],
   thread_context_windows: ["handoff_json"],
   thread_history_entries: ["entry_key", "body"],
   thread_history_indexed_runs: [],
 };
+
+/**
+ * Most events are pieces of a text that its part tells again as a whole. A finished turn reads the same without them, and
+ * its copy takes a tenth of the time, in which the controller does nothing else.
+ */
+const IS_NOT_REPEATED = `seq NOT IN (
+  SELECT seq FROM run_events JOIN (
+    SELECT event_json ->> '$.data.partId' AS partId, max(seq) AS wholeAt FROM run_events
+    WHERE run_id = ?1 AND event_json ->> '$.kind' = 'message.part' GROUP BY partId
+  ) ON partId = event_json ->> '$.data.partId' AND seq < wholeAt
+  WHERE run_id = ?1 AND event_json ->> '$.kind' = 'message.part.delta'
+) ORDER BY seq`;
 
 const UUID = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/gi;
 
@@ -105,6 +116,13 @@ export function commitThreadFork(database: Database, plan: ThreadForkPlan, threa
       });
       // The end of a copied turn is no news.
       notifications.settle(`run:${toRunId}`);
+      let seq = 0;
+      copyRows(database, "run_events", `run_id = ?1 AND ${IS_NOT_REPEATED}`, [fromRunId], {
+        run_id: toRunId,
+        seq: () => ++seq,
+        ...renamedIn(["event_json", "source_key"]),
+      });
+      database.sqlite.prepare("UPDATE runs SET next_seq = ? WHERE id = ?").run(seq, toRunId);
       for (const [table, naming] of Object.entries(TURN_TABLES)) {
         copyRows(database, table, "run_id = ?", [fromRunId], {
           run_id: toRunId,

@@ -52,6 +52,17 @@ test("settings change without moving the thread", async () => {
   expect(threads.get(thread.id).runSettings).toBeNull();
 });
 
+test.each([
+  ['{"autoCommit":false,"prAutoCreate":true,"squash":true}', { autoCommit: false, prAutoCreate: true }],
+  ['{"autoCommit":"after review","prAutoCreate":true}', { autoCommit: true, prAutoCreate: true }],
+  ["7", { autoCommit: true, prAutoCreate: false }],
+])("delivery settings of another version hide no thread: %s", async (stored, deliverySettings) => {
+  const { threads, start, sqlite } = await temporaryThreads();
+  const { id } = start().thread;
+  sqlite.prepare("UPDATE threads SET delivery_settings_json = ?").run(stored);
+  expect(threads.get(id)).toMatchObject({ deliverySettings });
+});
+
 test("no thread is no success", async () => {
   const { threads } = await temporaryThreads();
   const id = randomUUID();

@@ -1,7 +1,8 @@
 import type { SQLInputValue, SQLOutputValue } from "node:sqlite";
+import { z } from "zod";
 import type { FolderSourceChoice } from "#ipc/threads.ts";
 import type { LocalThreadSettings } from "#shared/product/delivery-settings.ts";
-import { DEFAULT_LOCAL_THREAD_SETTINGS, localThreadSettingsSchema } from "#shared/product/delivery-settings.ts";
+import { DEFAULT_LOCAL_THREAD_SETTINGS } from "#shared/product/delivery-settings.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { WorkspacePlace } from "#shared/product/workspace-place.ts";
@@ -40,6 +41,14 @@ export const THREAD_COLUMNS = `
   threads.start_dir AS startDir, threads.starter_kind AS starterKind,
   threads.delivery_settings_json AS deliverySettings, threads.run_settings_json AS runSettings`;
 
+/** Another version of the product may have stored them: what this one does not know must not hide the thread. */
+const storedDeliverySettings = z
+  .object({
+    autoCommit: z.boolean().catch(DEFAULT_LOCAL_THREAD_SETTINGS.autoCommit),
+    prAutoCreate: z.boolean().catch(DEFAULT_LOCAL_THREAD_SETTINGS.prAutoCreate),
+  })
+  .catch(() => ({ ...DEFAULT_LOCAL_THREAD_SETTINGS }));
+
 /** The thread that a row of `THREAD_COLUMNS` holds. */
 export function toThread(row: Record<string, SQLOutputValue>): Thread {
   const deliverySettings = row["deliverySettings"] as string | null;
@@ -47,7 +56,7 @@ export function toThread(row: Record<string, SQLOutputValue>): Thread {
   return {
     ...row,
     deliverySettings: deliverySettings
-      ? localThreadSettingsSchema.parse(JSON.parse(deliverySettings))
+      ? storedDeliverySettings.parse(JSON.parse(deliverySettings))
       : { ...DEFAULT_LOCAL_THREAD_SETTINGS },
     runSettings: runSettings ? parseThreadRunSettings(JSON.parse(runSettings)) : null,
   } as Thread;

@@ -232,6 +232,28 @@ test("a conversation that grows too long goes on with a summary of its beginning
   expect(messages[2].content).toBe("Do it.");
 });
 
+test("a model with a small context window gets no more than it holds, whatever the latest messages are", async () => {
+  const read = (path: string) => ({ tool: "Read", input: { path } });
+  const model = await modelServer(({ body }) =>
+    body.tools && model.prompts.filter(({ body }) => body.tools).length === 1
+      ? { tools: [read("a.txt"), read("b.txt"), read("c.txt")] }
+      : { text: "Read." },
+  );
+  const { start, folder } = await engineRuns(model);
+  for (const name of ["a", "b", "c"])
+    await writeFile(join(folder, `${name}.txt`), `${name} begins\n${"words of it\n".repeat(1_900)}${name} ends`);
+  const modelRow = { provider: "custom-openai" as const, modelId: "scripted", contextWindow: 16_000 };
+  const contextMessages = [
+    { role: "user" as const, text: "Tell me all.", runId: "r0", source: "thread-history" },
+    { role: "assistant" as const, text: `It begins. ${"And so on. ".repeat(14_000)}It ends.`, runId: "r0" },
+  ];
+  await (await start({ payload: { modelRow }, input: { contextMessages } })).end();
+  const [first, second] = model.prompts.filter(({ body }) => body.tools).map(({ body }) => JSON.stringify(body));
+  expect(first).toMatch(/It begins\. And.*characters left out here.*The whole text is in .*It ends\..*Do it\./);
+  expect(second).toMatch(/a begins.*a ends.*b begins.*b ends.*c begins.*c ends/);
+  for (const request of [first!, second!]) expect(request.length / 4).toBeLessThan(16_000);
+});
+
 test("turns that no longer fit into the history are summarized first, and without a summary they go", async () => {
   const model = await modelServer([{ error: { status: 400, message: "Too long" } }, { text: "Yes." }]);
   const { start } = await engineRuns(model);

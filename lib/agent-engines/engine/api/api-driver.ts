@@ -1,6 +1,6 @@
 import { generateText, type ModelMessage } from "ai";
 import { type RunError, type RunResult, runResultSchema } from "#shared/events/run-result.ts";
-import { estimateTokens } from "#shared/product/token-estimate.ts";
+import { CHARACTERS_PER_TOKEN, estimateTokens } from "#shared/product/token-estimate.ts";
 import type { RunPayload } from "../../run-payload.ts";
 import { ControllerChannel } from "../controller-channel.ts";
 import type { Driver, DriverOptions, HelperAnswer, HelperQuestion, Turn, TurnEnd } from "../driver.ts";
@@ -8,6 +8,7 @@ import type { ClaimedPrompt } from "../steering.ts";
 import { askModel, type ModelAnswer } from "./ask-model.ts";
 import { compact, estimateSize } from "./compaction.ts";
 import { answerMessages, beginConversation, callIdsOf, promptMessage, repeatableAnswer } from "./conversation.ts";
+import { cutTexts } from "./cut-texts.ts";
 import { contextTools } from "./fresh-context.ts";
 import { mcpTools } from "./mcp-tools.ts";
 import { type ModelTool, modelTool } from "./model-tool.ts";
@@ -157,7 +158,10 @@ class ApiTurn {
     return answer;
   }
 
-  /** Folds the older part of the conversation when the next request would fill too much of the context window. */
+  /**
+   * Folds the older part of the conversation when the next request would fill too much of the context window, and cuts
+   * what is too long in the rest.
+   */
   async #makeRoom(): Promise<void> {
     const { contextWindow, inputBudget } = this.#model;
     if (contextWindow === null || inputBudget === null) return;
@@ -173,6 +177,8 @@ class ApiTurn {
       runId: this.#turn.runId,
     });
     this.#known = null;
+    const excess = this.#size() - inputBudget;
+    if (excess > 0) await cutTexts(this.#messages, excess * CHARACTERS_PER_TOKEN, this.#turn.results);
   }
 
   /** About how many tokens the next request takes. */

@@ -1,6 +1,7 @@
 import type { ModelMessage } from "ai";
 import type { HistoryMessage } from "#lib/ai-models/history-compression.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { estimateTokens } from "#shared/product/token-estimate.ts";
 import { type SummarizeOptions, summarize } from "../summarize.ts";
 import { runOf } from "./conversation.ts";
 
@@ -20,7 +21,7 @@ export function estimateSize(messages: readonly ModelMessage[]): number {
     images++;
     return undefined;
   });
-  return Math.ceil(text.length / 4) + images * IMAGE_TOKENS;
+  return estimateTokens(text) + images * IMAGE_TOKENS;
 }
 
 export type CompactOptions = Omit<SummarizeOptions, "keptTokens" | "targetTokens" | "tailStartRunId"> & {

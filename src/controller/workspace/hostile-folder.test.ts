@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { appendFile, chmod, mkdir, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -12,6 +12,7 @@ import { planApply } from "./copies/apply-plan.ts";
 import { createCheckpoint } from "./copies/checkpoint.ts";
 import { copyChanges } from "./files/changes.ts";
 import { directoryFileDiff } from "./files/file-diff.ts";
+import { searchText } from "./files/search.ts";
 import { readFolderBaseline } from "./folders/apps-files.ts";
 import { listProjectBranches } from "./folders/branches.ts";
 import { directoryDiff } from "./folders/directory-diff.ts";
@@ -20,6 +21,7 @@ import { directoryStatus } from "./folders/directory-status.ts";
 import { folderChanges } from "./folders/folder-changes.ts";
 import { directoryIgnores } from "./folders/ignores.ts";
 import { detectFolderLayout } from "./folders/layout.ts";
+import { openInside } from "./git/file-content.ts";
 import { sourceRoot } from "./git/git.ts";
 import type { GitCall } from "./git/git-runner.ts";
 
@@ -234,4 +236,30 @@ test("nothing that the application does by itself starts a program that a folder
   await writeFile(join(folder, "pipe"), "");
   expect(() => runGit(root, "status")).toThrow();
   expect(await readdir(marks)).toContain("fsmonitor");
+});
+
+test("nothing is read outside a copy while a program there swaps a folder for a link", async () => {
+  const root = join(await temporaryFolder(), "copy");
+  const outside = await temporaryFolder();
+  await mkdir(join(root, "a/b"), { recursive: true });
+  await writeFile(join(root, "a/b/page.html"), "needle inside");
+  await writeFile(join(outside, "page.html"), "needle outside");
+  await symlink(outside, join(root, "link"));
+  const swapping = `const { renameSync } = require("fs");
+    for (;;) for (const [from, to] of [["a/b", "kept"], ["link", "a/b"], ["a/b", "link"], ["kept", "a/b"]])
+      renameSync(from, to);`;
+  const program = spawn(process.execPath, ["-e", swapping], { cwd: root, stdio: "ignore" });
+  onTestFinished(() => void program.kill());
+
+  const texts = new Set<string>();
+  const ignores = { excludes: () => false };
+  for (let read = 0; read < 3_000; read++) {
+    const opened = await openInside(root, "a/b/page.html");
+    await using file = opened?.file;
+    if (file) texts.add(await file.readFile("utf8"));
+    if (read % 10 > 0) continue;
+    const found = await searchText(root, ignores, "needle");
+    for (const { excerpt } of found.matches) texts.add(excerpt);
+  }
+  expect([...texts]).toEqual(["needle inside"]);
 });

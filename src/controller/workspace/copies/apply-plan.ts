@@ -12,12 +12,12 @@ import type { Ignores } from "../folders/ignores.ts";
 import { workspaceIgnores } from "../folders/ignores.ts";
 import { mapRepositories } from "../folders/layout.ts";
 import { commitOf } from "../git/branch-standing.ts";
-import { ReadBudget } from "../git/file-content.ts";
+import { ChangedWhileRead, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
 import { pathInRepo, repoDirOf, ruleExclusion } from "../rules.ts";
 import type { ApplyProbe, ProbedFile } from "./apply-probe.ts";
-import { ChangedWhileRead, matchesVersion, probeApplySide } from "./apply-probe.ts";
+import { matchesVersion, probeApplySide } from "./apply-probe.ts";
 
 /** Whether the folder that a copy was made from can be reached now. */
 export type FolderAccess =

@@ -1,13 +1,11 @@
-import { lstatIfPresent, safeEntryPath } from "../../base/paths.ts";
-import { contentHash, HASHED_FILE_LIMIT, ReadBudget } from "../git/file-content.ts";
+import { lstatSync } from "node:fs";
+import { safeEntryPath } from "../../base/paths.ts";
+import { ChangedWhileRead, contentHash, HASHED_FILE_LIMIT, lookInside, ReadBudget } from "../git/file-content.ts";
 
 /** What stands at a path of the person's folder or of a copy; "blocked" when a parent of it is no folder. */
 export type ApplyProbe = { state: "absent" | "directory" | "blocked" | "symlink" | "special" } | ProbedFile;
 /** Without a hash it is too large to be compared. */
 export type ProbedFile = { state: "file"; size: number; mode: number; hash: string | null };
-
-/** A file became another one while it was read. */
-export class ChangedWhileRead extends Error {}
 
 export type ProbeOptions = {
   budget?: ReadBudget;
@@ -30,7 +28,8 @@ export async function probeApplySide(
     throw error;
   }
   const statAt = Date.now();
-  const stat = await lstatIfPresent(full);
+  const look = () => lookInside(root, path, (name) => lstatSync(name));
+  const stat = look();
   if (!stat) return { state: "absent" };
   if (stat.isDirectory()) return { state: "directory" };
   if (stat.isSymbolicLink()) return { state: "symlink" };
@@ -39,7 +38,7 @@ export async function probeApplySide(
   const isCompared = stat.size <= HASHED_FILE_LIMIT && budget.covers(full, stat);
   const hash = isCompared ? await contentHash(full, stat, statAt) : null;
   await reading?.(path);
-  const now = await lstatIfPresent(full);
+  const now = look();
   if (now?.ino !== stat.ino || now.ctimeMs !== stat.ctimeMs || now.size !== stat.size)
     throw new ChangedWhileRead(`${path} changed while it was read.`);
   return { state: "file", size: stat.size, mode: stat.mode & 0o777, hash };

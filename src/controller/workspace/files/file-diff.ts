@@ -1,17 +1,18 @@
 import { hash } from "node:crypto";
-import { open, readlink } from "node:fs/promises";
+import { lstatSync, readlinkSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
 import type { WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { isRelativePath } from "#shared/workspace/relative-path.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
-import { lstatIfPresent, readBounded, safeEntryPath, safePath } from "../../base/paths.ts";
+import { readBounded, safeEntryPath, safePath } from "../../base/paths.ts";
 import { folderChange } from "../folders/folder-changes.ts";
 import { workspaceIgnores } from "../folders/ignores.ts";
 import { hasGitData } from "../folders/layout.ts";
 import { blobDigest } from "../git/blob-digest.ts";
 import { commitOf } from "../git/branch-standing.ts";
-import { asText, openInside, unlessRefused } from "../git/file-content.ts";
+import { asText, lookInside, openInside, unlessRefused } from "../git/file-content.ts";
 import { git } from "../git/git.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
@@ -63,10 +64,13 @@ function fileDiff(path: string, before: Side | null, after: Side | null): Worksp
 
 /** What a workspace or the person's folder holds at a path; null for no file. */
 export async function currentSide(root: string, path: string): Promise<Side | null> {
-  const full = await unlessRefused(safeEntryPath(root, path));
-  const found = full && (await lstatIfPresent(full));
-  if (!found || found.isDirectory()) return null;
-  if (found.isSymbolicLink()) return { mode: SYMLINK_MODE, content: { text: await readlink(full) } };
+  if (!(await unlessRefused(safeEntryPath(root, path)))) return null;
+  const found = lookInside(root, path, (name) => {
+    const stat = lstatSync(name);
+    return { isDirectory: stat.isDirectory(), target: stat.isSymbolicLink() ? readlinkSync(name) : null };
+  });
+  if (!found || found.isDirectory) return null;
+  if (found.target !== null) return { mode: SYMLINK_MODE, content: { text: found.target } };
   const opened = await openInside(root, path);
   // A pipe or the like.
   if (!opened) return { mode: 0, content: "binary" };

@@ -11,7 +11,7 @@ import { FirstInOrder } from "../folders/first-in-order.ts";
 import type { Ignores } from "../folders/ignores.ts";
 import type { WalkedEntry } from "../folders/walk.ts";
 import { walk } from "../folders/walk.ts";
-import { asText, READ_BUDGET, readSmallFile } from "../git/file-content.ts";
+import { asText, lookInside, READ_BUDGET, readSmallFile } from "../git/file-content.ts";
 
 type TextMatches = Extract<WorkspaceTextSearchResult, { status: "ok" }>;
 type TextMatch = TextMatches["matches"][number];
@@ -81,9 +81,12 @@ export async function searchText(root: string, ignores: Ignores, query: string):
   for (const path of files.sort()) {
     await slices.pause();
     if (budget < WORKSPACE_TEXT_FILE_LIMIT) return result(true);
-    const bytes = readIfPossible(join(root, path));
+    const bytes = readIfPossible(() => readSmallFile(join(root, path)));
     budget -= bytes?.length ?? 0;
-    const content = bytes && asText(bytes);
+    if (!bytes || (asText(bytes) ?? "").search(pattern) === -1) continue;
+    // Only now the slower way, on which no link can lead outside.
+    const inside = readIfPossible(() => lookInside(root, path, readSmallFile));
+    const content = inside && asText(inside);
     if (!content) continue;
     for (const match of matchingLines(content, pattern)) {
       if (matches.length === WORKSPACE_LIST_LIMITS.textMatches) return result(true);
@@ -98,9 +101,9 @@ function walkVisible(root: string, ignores: Ignores) {
 }
 
 /** Null also for a file that is gone by now or closed to us: the others are searched all the same. */
-function readIfPossible(path: string): Buffer | null {
+function readIfPossible(read: () => Buffer | null): Buffer | null {
   try {
-    return readSmallFile(path);
+    return read();
   } catch {
     return null;
   }

@@ -58,12 +58,18 @@ test.each<[string, (root: string) => Promise<unknown>, object]>([
 test("a repository goes by what is committed, and other folders by what lies in them", async () => {
   const root = await temporaryFolder();
   await createRepository(join(root, "api"), { "readme.md": "", "app.ts": "" });
+  expect(await readFolderBaseline(root, "api")).toMatchObject({
+    message: "No committed apps.yml found in this repository.",
+  });
   await write(root, "api/tarn.apps.yml", "apps: {draft: {}}");
   await write(root, "web/tarn.apps.yml", "apps: {web: {}}");
   const baseline = (dir: string | null) => readFolderBaseline(root, dir);
 
-  const missing = { reason: "missing", path: null, message: "No committed apps.yml found in this repository." };
-  expect(await baseline("api")).toMatchObject(missing);
+  const missing = { reason: "missing", path: null };
+  expect(await baseline("api")).toMatchObject({
+    ...missing,
+    message: "api/tarn.apps.yml is not committed yet, so it does not count. Commit it to use it.",
+  });
   expect(await baseline("web")).toMatchObject({ ok: true, path: "web/tarn.apps.yml" });
   expect(await baseline("gone")).toMatchObject({ reason: "unreadable", path: null });
   expect(await readFolderBaseline(null, null)).toMatchObject({
@@ -73,8 +79,14 @@ test("a repository goes by what is committed, and other folders by what lies in 
 
   const commit = () => [runGit(join(root, "api"), "add", "--all"), runGit(join(root, "api"), "commit", "-qm", "Next")];
   commit();
+  expect(await baseline("api")).not.toHaveProperty("uncommitted");
   await write(root, "api/tarn.apps.yml", "apps: {changed: {}}");
-  expect(await baseline("api")).toMatchObject({ path: "api/tarn.apps.yml", source: "apps: {draft: {}}" });
+  expect(await baseline("api")).toMatchObject({
+    path: "api/tarn.apps.yml",
+    source: "apps: {draft: {}}",
+    uncommitted:
+      "api/tarn.apps.yml has changes that are not committed yet, so they do not count. Commit them to use them.",
+  });
 
   await write(root, "api/.tarn/apps.yml", "#".repeat(MAX + 1));
   commit();

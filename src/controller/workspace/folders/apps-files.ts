@@ -1,6 +1,5 @@
-import type { FileHandle } from "node:fs/promises";
-import { open } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlFailure, AppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import {
   APPS_YAML_CANDIDATES,
@@ -8,7 +7,8 @@ import {
   MAX_APPS_YAML_BYTES,
   parseAppsYamlDocument,
 } from "#sandbox/definition/workspace-apps-yaml.ts";
-import { isMissing, lstatIfPresent, READ_ORDINARY, readBounded, safePath } from "../../base/paths.ts";
+import { lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
+import { openInside } from "../git/file-content.ts";
 import { git, sourceRoot } from "../git/git.ts";
 import { records } from "../git/git-files.ts";
 
@@ -34,26 +34,23 @@ async function readCandidate(root: string, path: string): Promise<AppsYamlRead |
     return failure(/symbolic link/i.test(message) ? "symlink" : "unreadable", path, `${path}: ${message}`);
   }
 
-  let file: FileHandle;
+  const found = await lstatIfPresent(full);
+  if (!found) return null;
+  if (!found.isFile()) return failure("unreadable", path, `${path} is not a regular file.`);
+  let opened: Awaited<ReturnType<typeof openInside>>;
   try {
-    file = await open(full, READ_ORDINARY);
+    opened = await openInside(root, path);
   } catch (error) {
-    if (isMissing(error)) return null;
-    const { code, message } = error as NodeJS.ErrnoException;
-    if (code === "ELOOP") return failure("symlink", path, `${path}: Symbolic links are not supported.`);
-    return failure("unreadable", path, `${path} could not be opened: ${message}`);
+    return failure("unreadable", path, `${path} could not be opened: ${(error as Error).message}`);
   }
-
-  let bytes: Buffer | null;
+  if (!opened) return failure("unreadable", path, `${path} was replaced while it was opened.`);
+  await using file = opened.file;
   try {
-    if (!(await file.stat()).isFile()) return failure("unreadable", path, `${path} is not a regular file.`);
-    bytes = await readBounded(file, MAX_APPS_YAML_BYTES);
+    const bytes = await readBounded(file, MAX_APPS_YAML_BYTES);
+    return bytes ? parseAppsYamlDocument(path, bytes.toString()) : tooLarge(path);
   } catch (error) {
     return failure("unreadable", path, `${path} could not be read: ${(error as Error).message}`);
-  } finally {
-    await file.close();
   }
-  return bytes ? parseAppsYamlDocument(path, bytes.toString()) : tooLarge(path);
 }
 
 /**
@@ -82,12 +79,21 @@ async function readCommitted(repository: string, dir: string | null): Promise<Ap
     }),
   );
   const candidate = APPS_YAML_CANDIDATES.find((name) => entries.has(name));
-  if (candidate === undefined) return failure("missing", null, "No committed apps.yml found in this repository.");
+  const own = await readRepoAppsYaml(repository, null);
+  if (candidate === undefined) {
+    const missing = failure("missing", null, "No committed apps.yml found in this repository.");
+    if (own.path === null) return missing;
+    const message = `${appsYamlPath(dir, own.path)} is not committed yet, so it does not count. Commit it to use it.`;
+    return { ...missing, message, uncommitted: message };
+  }
   const path = appsYamlPath(dir, candidate);
   const [mode = "", , blob = "", size] = entries.get(candidate)!;
   if (!["100644", "100755"].includes(mode)) return failure("symlink", path, `${path} is not a regular committed file.`);
   if (Number(size) > MAX_APPS_YAML_BYTES) return tooLarge(path);
-  return parseAppsYamlDocument(path, await git(repository, ["cat-file", "blob", blob]));
+  const committed = parseAppsYamlDocument(path, await git(repository, ["cat-file", "blob", blob]));
+  if (own.source === undefined || sameYamlDocument(own.source, committed.source ?? null)) return committed;
+  const uncommitted = `${appsYamlPath(dir, own.path!)} has changes that are not committed yet, so they do not count. Commit them to use them.`;
+  return { ...committed, uncommitted };
 }
 
 function tooLarge(path: string): AppsYamlFailure {

@@ -3,6 +3,7 @@ import { applyChange, readForEdit } from "./change-file.ts";
 import { shellWords } from "./shell-words.ts";
 import { formOf } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
+import { kindOf } from "./workspace-files.ts";
 
 const matchSchema = z.object({
   file: z.string(),
@@ -31,7 +32,7 @@ export function structuralEditTool(kit: Toolkit): ToolBody {
         .describe("Files and folders. The whole workspace when left out."),
     }),
     async run({ pattern, rewrite, language, paths = ["."] }, use) {
-      for (const path of paths) await kit.place.resolve(path);
+      for (const path of paths) await kindOf(kit.place, path);
       const words = [
         "run",
         "--pattern",

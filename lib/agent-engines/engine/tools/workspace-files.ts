@@ -1,6 +1,7 @@
 import { relative, resolve } from "node:path/posix";
 import picomatch from "picomatch";
-import type { Place } from "../place.ts";
+import type { Place, PlaceFile } from "../place.ts";
+import { refusals } from "../place-refusals.ts";
 import { shellWords } from "./shell-words.ts";
 
 const RIPGREP_OPTIONS =
@@ -21,6 +22,7 @@ fi`;
 
 /** The paths of the files below a folder, as seen from the workspace. */
 export async function listFiles(place: Place, folder: string, pattern?: string): Promise<string[]> {
+  if ((await kindOf(place, folder)) !== "folder") throw new Error(`${folder} is no folder.`);
   const paths = await listBelow(place, folder, pattern);
   return paths.map((path) => workspacePath(place, folder, path));
 }
@@ -49,13 +51,13 @@ export type Found = { matches: { path: string; line: string; text: string }[]; i
 
 /** Finds lines, in the order of the paths of their files. */
 export async function searchFiles(place: Place, { pattern, path, glob, mostBytes }: Search): Promise<Found> {
-  const isFolder = path === "." || (await place.stat(path))?.kind === "folder";
+  const isFolder = (await kindOf(place, path)) === "folder";
   const words = shellWords(pattern);
   const ripgrep = `rg ${RIPGREP_OPTIONS} -e ${words} --`;
   const grep = `grep -nHIPZs -d skip -D skip -e ${words} --`;
   // Without a pattern for paths ripgrep finds the files by itself, which is faster.
   const files = !isFolder ? [path] : glob === undefined ? null : await listBelow(place, path, glob);
-  if (files?.length === 0) return { matches: [], isComplete: true };
+  if (files?.length === 0) throw new Error(`No file in ${path} fits ${glob}, so nothing was searched.`);
   const command = files
     ? `if command -v rg >/dev/null; then xargs -0 ${ripgrep}; else xargs -0 ${grep}; fi`
     : `if command -v rg >/dev/null; then ${ripgrep} .; else { ${LIST}\n} | xargs -0 ${grep}; fi`;
@@ -72,6 +74,14 @@ export async function searchFiles(place: Place, { pattern, path, glob, mostBytes
   });
   matches.sort((a, b) => (a.path < b.path ? -1 : a.path > b.path ? 1 : 0));
   return { matches, isComplete: end.stdout.length < mostBytes };
+}
+
+/** What the path leads to. Fails when there is nothing: that nothing was found there would prove nothing. */
+export async function kindOf(place: Place, path: string): Promise<PlaceFile["kind"]> {
+  if (path === ".") return "folder";
+  const found = await place.stat(path);
+  if (!found) throw new Error(refusals.missing(path));
+  return found.kind;
 }
 
 /** Gives the size of each file in a line, and then its content: none for what is no source code anybody wrote. */

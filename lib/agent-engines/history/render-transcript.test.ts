@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { project } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ToolCall } from "#shared/events/tools.ts";
+import { extractFileOps } from "../summary/file-operations.ts";
 import { transcriptHistoryEntries } from "./history-entries.ts";
 import { renderTranscriptAsAssistantText, renderTranscriptAsModelMessages } from "./render-transcript.ts";
 import { retainedHistoryReads } from "./tool-replay.ts";
@@ -47,6 +48,32 @@ test("a run is replayed as messages in which calls and results stay together", (
   expect(renderTranscriptAsAssistantText(state, {})).toBe(
     `I look.\n↳ Bash ls → ${"x".repeat(600)}… (+1 chars)\n↳ Write a.md\nDone.\n(user added mid-turn: And the tests?)`,
   );
+});
+
+test("a run is told with the files that its patches changed, and with the questions that were answered", () => {
+  const patch =
+    "*** Begin Patch\n*** Update File: a.ts\n*** Move to: b.ts\n-secret\n*** Add File: c.ts\n+secret\n*** End Patch";
+  const changes = [{ path: "d.ts", kind: { type: "delete" }, diff: "secret" }];
+  const asked = {
+    id: "3",
+    name: "Fallback",
+    originalName: "AskUser",
+    args: { prompt: "Delete it?" },
+    startedAt: 1,
+  } as const;
+  const state = project([
+    ...called("ApplyPatch", "1", { patch }, { result: "Changed." }),
+    ...called("ApplyPatch", "2", { changes }, { result: changes }),
+    { kind: "tool.call", data: asked },
+    { kind: "tool.result", data: { id: "3", ok: true, result: "No", elapsedMs: 1 } },
+  ]);
+  expect(renderTranscriptAsAssistantText(state, {})).toBe(
+    "↳ ApplyPatch a.ts, b.ts, c.ts\n↳ ApplyPatch d.ts\n(asked: Delete it? → answered: No)",
+  );
+  const [message] = renderTranscriptAsModelMessages(state, RUN, {});
+  const input = (part: object) => ("input" in part ? part.input : null);
+  expect(message!.content.map(input)).toEqual([{ files: ["a.ts", "b.ts", "c.ts"] }, { files: ["d.ts"] }, asked.args]);
+  expect(extractFileOps(state).modified).toEqual(["a.ts", "b.ts", "c.ts", "d.ts"]);
 });
 
 test("a call of a tool that a model made up is replayed under a name that every provider takes", () => {

@@ -1,7 +1,10 @@
 import { createHash } from "node:crypto";
 import { cutText } from "#shared/cut-text.ts";
+import { isAskUserCall } from "#shared/events/tool-calls.ts";
 import type { ToolCall, ToolResult } from "#shared/events/tools.ts";
 import type { ToolInvocation, TranscriptState } from "#shared/events/transcript-state.ts";
+import { textOf } from "../loose-json.ts";
+import { filesOfCall } from "./files-of-call.ts";
 
 const MAX_TOOL_RESULT_CHARS = 600;
 const KEY_ARGUMENT_CHARS = 120;
@@ -80,13 +83,18 @@ export function toolCallInput(call: ToolCall): Record<string, unknown> {
     const { offset, limit } = args;
     return { path: readPath(call), ...(offset !== undefined && { offset }), ...(limit !== undefined && { limit }) };
   }
-  if (EFFECT_IN_WORKSPACE.includes(call.name)) return typeof args["path"] === "string" ? { path: args["path"] } : {};
+  if (EFFECT_IN_WORKSPACE.includes(call.name)) {
+    const files = filesOfCall(call);
+    return typeof args["path"] === "string" ? { path: args["path"] } : files.length > 0 ? { files } : {};
+  }
   return args;
 }
 
 /** One line that tells of a call and its result. */
 export function renderTool(tool: ToolInvocation, options: ReplayOptions): string {
   const { call, result } = tool;
+  if (result?.ok && isAskUserCall(call))
+    return `(asked: ${textOf(call.args["prompt"]) ?? ""} → answered: ${toolResultValue(tool, options)})`;
   const argument = keyArgument(call);
   const line = `↳ ${historyToolName(call)}${argument && ` ${argument}`}`;
   if (result?.ok && EFFECT_IN_WORKSPACE.includes(call.name)) return line;
@@ -165,6 +173,7 @@ function keyArgument(call: ToolCall): string {
       .filter(Boolean)
       .join(" ");
   }
+  if (EFFECT_IN_WORKSPACE.includes(call.name)) return truncate(filesOfCall(call).join(", "));
   const value = KEY_ARGUMENTS.map((name) => args[name]).find((text) => typeof text === "string" && text.trim());
   if (typeof value !== "string") return "";
   return value.length > KEY_ARGUMENT_CHARS ? `${cutText(value, KEY_ARGUMENT_CHARS)}…` : value;

@@ -1,4 +1,5 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { filesOfCall } from "../history/files-of-call.ts";
 
 /** The files that runs read and changed, each once, the latest mention last. One that was changed is not among the read. */
 export type FileOperations = { read: string[]; modified: string[] };
@@ -8,19 +9,14 @@ const MODIFYING_TOOLS = ["Edit", "MultiEdit", "Write", "ApplyPatch"];
 const READING_TOOLS = ["Read"];
 const MODIFIED_FILES_HEADING = "## Modified Files";
 const READ_FILES_HEADING = "## Read Files";
-const PATH_ARGUMENTS = ["path", "file_path", "filePath"];
 
 /** What a run did to files, its workers' part included. */
 export function extractFileOps({ tools }: Pick<TranscriptState, "tools">): FileOperations {
   const operations: FileOperations = { read: [], modified: [] };
   const calls = [...tools.values()].map(({ call }) => call).sort((a, b) => a.startedAt - b.startedAt);
-  for (const { name, args } of calls) {
-    const path = PATH_ARGUMENTS.map((argument) => args[argument]).find(
-      (value): value is string => typeof value === "string" && value.trim() !== "",
-    );
-    if (!path) continue;
-    if (MODIFYING_TOOLS.includes(name)) operations.modified.push(path.trim());
-    else if (READING_TOOLS.includes(name)) operations.read.push(path.trim());
+  for (const call of calls) {
+    if (MODIFYING_TOOLS.includes(call.name)) operations.modified.push(...filesOfCall(call));
+    else if (READING_TOOLS.includes(call.name)) operations.read.push(...filesOfCall(call));
   }
   return mergeFileOps(operations);
 }

@@ -19,7 +19,7 @@ export type AskingComment = {
   comment: string;
   /** With what the chain began, unless that is the comment itself. */
   rootComment: string | null;
-  /** What the person answered in the chain, the latest first. */
+  /** What was answered in the chain, the latest first. */
   priorReplies: readonly string[];
   /** What the comment is about, quoted. */
   passage: string | null;

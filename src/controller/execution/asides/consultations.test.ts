@@ -97,6 +97,7 @@ test("a model that a comment mentions answers below it, once", async () => {
   const followup = await comment("@gpt-5-2 why?", { parentCommentId: first.consultation!.id, mentionedModel: gpt });
   await vi.waitFor(() => expect(reply(followup.comment)[0]).toBe("answered"));
   expect(prompts[1]).toContain("Comment chain started with:\n@gpt-5-2 which?");
+  expect(prompts[1]).toContain("Earlier replies:\n- You answered: Use wool.\n");
 });
 
 test("who cannot be asked is refused, and nothing is stored", async () => {

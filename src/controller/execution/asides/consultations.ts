@@ -168,6 +168,7 @@ export class LocalConsultations {
       threadId,
       reply.parentCommentId,
       id,
+      reply.label,
     );
     const passage = this.#passage(threadId, metadata["location"] ?? rootLocation);
     const asked = { comment: body, rootComment: root, priorReplies, passage };

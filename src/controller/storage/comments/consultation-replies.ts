@@ -33,7 +33,7 @@ export type ConsultationEnd = {
 export type CommentChain = {
   root: string | null;
   rootLocation: CommentLocation | null;
-  /** What the person answered in the chain, the latest first. */
+  /** What the person and models answered in the chain, the latest first. */
   priorReplies: string[];
 };
 
@@ -45,10 +45,12 @@ export class ConsultationReplies {
     this.#database = database;
   }
 
-  chain(threadId: string, rootCommentId: string, askingCommentId: string): CommentChain {
+  /** The chain as the model of this name reads it. */
+  chain(threadId: string, rootCommentId: string, askingCommentId: string, label: string): CommentChain {
     const [root] = this.#select("thread_id = ? AND id = ?", threadId, rootCommentId);
     const replies = this.#select(
-      `thread_id = ? AND parent_comment_id = ? AND id <> ? AND author_kind = 'person'
+      `thread_id = ? AND parent_comment_id = ? AND id <> ?
+         AND (author_kind = 'person' OR consultation_json ->> '$.status' = 'answered')
        ORDER BY created_at DESC, rowid DESC LIMIT ${MAX_PRIOR_REPLIES}`,
       threadId,
       rootCommentId,
@@ -57,7 +59,10 @@ export class ConsultationReplies {
     return {
       root: root && root.id !== askingCommentId ? root.body : null,
       rootLocation: root ? locationOf(root) : null,
-      priorReplies: replies.map(({ body }) => body),
+      priorReplies: replies.map(({ authorKind, authorName, body }) => {
+        if (authorKind === "person") return body;
+        return `${authorName === cutText(label, MAX_AUTHOR_NAME) ? "You" : authorName} answered: ${body}`;
+      }),
     };
   }
 

@@ -184,6 +184,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
       },
       services: {
         status: async (_, { run, notRun }) => [...run.map(standingOf), ...notRun.map(refusedService)],
+        owed: async (_, { run }) => run.flatMap(({ name }) => (world.services.has(name) ? [] : name)),
         async ensure(_, { run }, which, { names = run.map(({ name }) => name) } = {}) {
           const started = names.filter((name) => !world.services.has(name));
           if (started.length > 0) done.push(`started ${which} services: ${started}`);
@@ -266,7 +267,7 @@ function readOf(text: string | null): WorkspaceAppsYamlRead {
   try {
     const config = parseAppsYaml(text);
     const repo = { dir: null, path: "apps.yml", config, source: text };
-    return { ok: true, path: "apps.yml", config, repos: [repo], problems: [] };
+    return { ok: true, path: "apps.yml", config, repos: [repo], problems: [], uncommitted: [] };
   } catch (error) {
     return { ok: false, reason: "invalid", path: "apps.yml", message: (error as Error).message };
   }

@@ -39,6 +39,12 @@ export class LocalOnePassword {
     return { projectId, onePasswordConfigured: ciphertext !== null, onePasswordVaultId: vaultId };
   }
 
+  /** Whether there is a vault to read from. */
+  isConfigured(projectId: string): boolean {
+    const { ciphertext, vaultId } = this.#options.store.get(projectId);
+    return ciphertext !== null && vaultId !== null;
+  }
+
   /** Absent keeps what is stored, null clears it. The vault goes with its token. */
   update({
     projectId,

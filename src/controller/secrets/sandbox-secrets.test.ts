@@ -46,7 +46,6 @@ async function withThread() {
         project.id,
         threadId,
         apps.flatMap(({ repo, apps }) => apps.map(({ name }) => ({ name, repo }))),
-        apps,
       ),
   };
 }
@@ -72,14 +71,18 @@ test("a value reaches the apps that declare it, a thread's own one before the pr
   expect((await launch()).env["api"]).toEqual({ KEY: "newer" });
 });
 
-test("once a declaration has moved, only what was saved for it since then counts", async () => {
+test.each([
+  ["from an app to all", [], ["KEY"]],
+  ["from all to an app", ["KEY"], []],
+])("a value stays in use when its declaration moves %s, until a newer one is saved", async (_way, before, after) => {
   const { save, launch } = await withThread();
-  const before = [declares(".", [], { web: ["KEY"], docs: [] })];
-  const after = [declares(".", ["KEY"], { web: [], docs: [] })];
-  save("project", "web", "KEY", "old", undefined, before);
-  save("thread", "docs", "KEY", "new", undefined, after);
-  expect((await launch(after)).env).toEqual({ web: { KEY: "new" }, docs: { KEY: "new" } });
-  expect((await launch(before)).env).toEqual({ web: { KEY: "old" } });
+  const declaredAs = (shared: string[]) => [declares(".", shared, { web: shared.length > 0 ? [] : ["KEY"], docs: [] })];
+  save("project", "web", "KEY", "old", undefined, declaredAs(before));
+  expect((await launch(declaredAs(after))).env["web"]).toEqual({ KEY: "old" });
+  for (const scope of ["thread", "project"] as const) {
+    save(scope, "web", "KEY", `newer for the ${scope}`, undefined, declaredAs(after));
+    expect((await launch(declaredAs(after))).env["web"]).toEqual({ KEY: `newer for the ${scope}` });
+  }
 });
 
 test("what is saved but not declared is told too, and whether any app gets it", async () => {
@@ -102,12 +105,14 @@ test("what is saved but not declared is told too, and whether any app gets it", 
 
   const later = [declares(".", ["KEY"], { web: [] })];
   expect(told(later)).toEqual([
-    ["web/KEY", "project", "unused"],
+    ["web/KEY", "project"],
     ["web/MAIL", "project", "thread"],
-    ["SHARED", "project", "unused"],
+    ["SHARED", "project"],
     ["api/api/KEY", "project", "unused"],
   ]);
-  expect((await launch(later)).env).toEqual({ web: { MAIL: "never declared here" } });
+  expect((await launch(later)).env).toEqual({
+    web: { KEY: "declared", MAIL: "never declared here", SHARED: "for all" },
+  });
 });
 
 test("a thread's value becomes the project's", async () => {
@@ -128,7 +133,7 @@ test("apps start without what can't be opened, and the keychain is asked for not
   expect(unlock).not.toHaveBeenCalled();
 
   const locked = new SandboxSecrets({ store, unlock: async () => ({ ok: false, reason: "Locked." }) });
-  expect(await launch(declared, locked)).toEqual({ env: {}, notices: ["Locked."] });
+  expect(await launch(declared, locked)).toEqual({ env: {}, notices: ["Locked."], unread: true });
   const { notices } = await launch(declared, new SandboxSecrets({ store }));
   expect(notices).toEqual([
     "The keychain is not reachable from this process, so saved secrets could not be given to the apps.",

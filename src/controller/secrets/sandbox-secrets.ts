@@ -22,7 +22,12 @@ export type SecretStatus = {
 export type UndeclaredSecret = SecretStatus & { unused?: true };
 
 /** The values as their apps receive them, by app, and what the person should know of those that have none. */
-export type LaunchSecrets = { env: Record<string, Record<string, string>>; notices: string[] };
+export type LaunchSecrets = {
+  env: Record<string, Record<string, string>>;
+  notices: string[];
+  /** None could be opened. */
+  unread?: true;
+};
 
 type SandboxSecretsOptions = {
   store: SandboxSecretStore;
@@ -72,7 +77,7 @@ export class SandboxSecrets {
           hint: null,
           projectValue: has("project"),
           threadValue: has("thread"),
-          ...(receivedSecrets(apps, values, declared).length === 0 && { unused: true }),
+          ...(receivedSecrets(apps, values).length === 0 && { unused: true }),
         };
       });
   }
@@ -90,27 +95,27 @@ export class SandboxSecrets {
   }): { repo: string; app: string | null } {
     const { projectId, threadId, scope, ciphertext, declared } = secret;
     const owner = secretOwner(declared, secret);
-    const key: SecretKey = { ...owner, projectId, threadId };
-    if (scope === "project") this.store.saveForProject(key, ciphertext);
-    else this.store.upsert(key, ciphertext);
+    const isSame = ({ name, repo }: SavedSecret) => name === owner.name && repo === owner.repo;
+    const saved = owner.app === null ? this.store.saved(projectId, threadId).filter(isSame) : [];
+    // An app's own older value would win over the new one for all.
+    for (const app of new Set([owner.app, ...saved.map((other) => other.app)])) {
+      const key: SecretKey = { ...owner, app, projectId, threadId };
+      if (scope === "project") this.store.saveForProject(key, ciphertext);
+      else this.store.upsert(key, ciphertext);
+    }
     return { repo: owner.repo, app: owner.app };
   }
 
   /** Opens the values for apps that are about to start. It never fails: apps start without what can't be opened. */
-  async forLaunch(
-    projectId: string,
-    threadId: string,
-    apps: readonly SecretReceiver[],
-    declared: readonly DeclaredSecrets[],
-  ): Promise<LaunchSecrets> {
+  async forLaunch(projectId: string, threadId: string, apps: readonly SecretReceiver[]): Promise<LaunchSecrets> {
     const saved = this.store.saved(projectId, threadId);
-    const received = new Set(receivedSecrets(apps, saved, declared));
+    const received = new Set(receivedSecrets(apps, saved));
     const needed = saved.filter((secret) => received.has(secret));
     if (needed.length === 0) return { env: {}, notices: [] };
     const { unlock } = this.#options;
-    if (!unlock) return { env: {}, notices: [NO_KEYCHAIN] };
+    if (!unlock) return { env: {}, notices: [NO_KEYCHAIN], unread: true };
     const all = await unlock(projectId, threadId);
-    if (all.ok) return layerSandboxSecrets(apps, all.secrets, declared);
+    if (all.ok) return layerSandboxSecrets(apps, all.secrets);
 
     // One that was sealed by another keychain has them all refused, and must not keep the others from the apps.
     const opened: SandboxSecret[] = [];
@@ -122,8 +127,8 @@ export class SandboxSecrets {
       if (answer?.ok) opened.push(...answer.secrets);
       else missing.push(secret);
     }
-    if (opened.length === 0) return { env: {}, notices: [all.reason] };
-    const { env, notices } = layerSandboxSecrets(apps, opened, declared);
+    if (opened.length === 0) return { env: {}, notices: [all.reason], unread: true };
+    const { env, notices } = layerSandboxSecrets(apps, opened);
     return { env, notices: missing.length > 0 ? [notUnlocked(missing), ...notices] : notices };
   }
 }

@@ -1,6 +1,7 @@
-import { writeFile } from "node:fs/promises";
+import { rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { ProjectEnvironmentConfigs } from "./environment-configs.ts";
@@ -46,6 +47,31 @@ test("a copy goes by its own config, else by the project's, else by the folder's
   expect(configs.discard(projectId, workspaceId, null)).toBe(true);
   expect(configs.discard(projectId, workspaceId, null)).toBe(false);
   expect((await resolve()).fingerprint).toBe(fromProject.fingerprint);
+});
+
+test("a copy keeps the apps file that its sandbox was set up with, until it goes by the project's again", async () => {
+  const { configs, projectId, workspaceId, root, resolve } = await stored();
+  const SET_UP = "apps: {web: {}}\n";
+  await createRepository(root, { "apps.yml": SET_UP });
+  configs.keep(workspaceId, [{ dir: null, source: SET_UP }]);
+  const commit = async (text: string | null) => {
+    if (text === null) runGit(root, "rm", "-q", "apps.yml");
+    else await writeFile(join(root, "apps.yml"), text);
+    runGit(root, "add", "--all");
+    runGit(root, "commit", "-qm", "Next");
+    return (await resolve()).config;
+  };
+  const kept = { appsYaml: SET_UP, effective: { ok: true } };
+  // One that can't be used may be whole again in a moment.
+  expect(await commit("apps: [")).toMatchObject({ ...kept, configScope: "project" });
+  await rename(root, `${root}-away`);
+  expect((await resolve()).config).toMatchObject({ ...kept, configScope: "project", divergesFromProject: false });
+  await rename(`${root}-away`, root);
+
+  expect(await commit(null)).toMatchObject({ ...kept, projectAppsYaml: null, divergesFromProject: true });
+  expect(await commit("apps: {api: {}}")).toMatchObject({ ...kept, divergesFromProject: true });
+  expect(configs.discard(projectId, workspaceId, null)).toBe(true);
+  expect((await resolve()).config).toMatchObject({ appsYaml: "apps: {api: {}}", configScope: "project" });
 });
 
 test("promoting moves a copy's config to the project", async () => {

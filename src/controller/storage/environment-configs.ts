@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { z } from "zod";
 import { parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { sameYamlDocument } from "#sandbox/definition/same-document.ts";
 import type { AppsYamlRead, WorkspaceAppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
@@ -7,6 +8,10 @@ import { readFolderBaseline } from "../workspace/folders/apps-files.ts";
 import { mapRepositories } from "../workspace/folders/layout.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
+import { Settings } from "./settings.ts";
+
+const setUpWithSchema = z.record(z.string(), z.string()).catch({});
+const setUpWithSetting = (workspaceId: string) => `environment-set-up:${workspaceId}`;
 
 export type EnvironmentConfigRequest = {
   projectId: string;
@@ -45,10 +50,12 @@ export type EnvironmentConfigResolution = {
 export class ProjectEnvironmentConfigs {
   readonly #database: Database;
   readonly #sqlite: Connection;
+  readonly #settings: Settings;
 
   constructor(database: Database) {
     this.#database = database;
     this.#sqlite = database.sqlite;
+    this.#settings = new Settings(database);
   }
 
   /** The project's stored apps files, by repository folder, which is empty for the root. */
@@ -59,6 +66,19 @@ export class ProjectEnvironmentConfigs {
   /** Those that a copy has for itself. */
   overrides(workspaceId: string): Map<string, string> {
     return this.#texts("workspace_repo_environment_overrides WHERE workspace_id = ?", workspaceId);
+  }
+
+  /** Notes the apps files that a copy's sandbox was just set up with. It keeps them whatever the project has later. */
+  keep(workspaceId: string, files: readonly { dir: string | null; source: string }[]): void {
+    const known = this.#setUpWith(workspaceId);
+    const isNew = ({ dir, source }: (typeof files)[number]) => known[environmentRepoDir(dir)] !== source;
+    if (!files.some(isNew)) return;
+    const now = Object.fromEntries(files.map(({ dir, source }) => [environmentRepoDir(dir), source]));
+    this.#settings.set(setUpWithSetting(workspaceId), { ...known, ...now });
+  }
+
+  #setUpWith(workspaceId: string): Record<string, string> {
+    return setUpWithSchema.parse(this.#settings.get(setUpWithSetting(workspaceId)));
   }
 
   #texts(source: string, id: string): Map<string, string> {
@@ -72,14 +92,20 @@ export class ProjectEnvironmentConfigs {
     if (workspaceId !== undefined) this.#assertWorkspace(projectId, workspaceId);
     const baselines = this.list(projectId);
     const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
+    const setUpWith = workspaceId === undefined ? {} : this.#setUpWith(workspaceId);
 
     const dirs = repoDirs?.length ? repoDirs.map((dir) => (dir === "." ? null : dir)) : [null];
     const configs = await mapRepositories(dirs, async (dir): Promise<RepositoryEnvironmentConfig> => {
       const path = appsYamlPath(dir, "tarn.apps.yml");
       const stored = baselines.get(environmentRepoDir(dir));
       const baseline = stored === undefined ? await readFolderBaseline(root, dir) : parseAppsYamlDocument(path, stored);
-      const override = overrides.get(environmentRepoDir(dir));
-      const effective = override === undefined ? baseline : parseAppsYamlDocument(path, override);
+      const kept = keptFile(path, setUpWith[environmentRepoDir(dir)], baseline);
+      let override = overrides.get(environmentRepoDir(dir));
+      if (override === undefined && workspaceId !== undefined && kept && isKnown(baseline)) {
+        override = kept.source;
+        this.#saveOverride(workspaceId, dir, override);
+      }
+      const effective = override === undefined ? (kept ?? baseline) : parseAppsYamlDocument(path, override);
       const projectAppsYaml = baseline.source ?? null;
       return {
         dir,
@@ -120,6 +146,10 @@ export class ProjectEnvironmentConfigs {
   save(projectId: string, workspaceId: string, dir: string | null, text: string): void {
     this.#assertWorkspace(projectId, workspaceId);
     parseAppsYamlForSave(text);
+    this.#saveOverride(workspaceId, dir, text);
+  }
+
+  #saveOverride(workspaceId: string, dir: string | null, text: string): void {
     this.#sqlite
       .prepare(
         `INSERT INTO workspace_repo_environment_overrides (workspace_id, repo_dir, apps_yml, updated_at)
@@ -132,6 +162,8 @@ export class ProjectEnvironmentConfigs {
   /** Lets a copy go by the project's apps file again; false when it does already. */
   discard(projectId: string, workspaceId: string, dir: string | null): boolean {
     this.#assertWorkspace(projectId, workspaceId);
+    const { [environmentRepoDir(dir)]: dropped, ...setUpWith } = this.#setUpWith(workspaceId);
+    if (dropped !== undefined) this.#settings.set(setUpWithSetting(workspaceId), setUpWith);
     const { changes } = this.#sqlite
       .prepare("DELETE FROM workspace_repo_environment_overrides WHERE workspace_id = ? AND repo_dir = ?")
       .run(workspaceId, environmentRepoDir(dir));
@@ -154,6 +186,18 @@ export class ProjectEnvironmentConfigs {
       .get(workspaceId, projectId);
     if (!row) throw new Error("Workspace does not belong to this project.");
   }
+}
+
+/** Whether it is certain what the project has. One that is out of reach, or broken, may be as before in a moment. */
+function isKnown(baseline: AppsYamlRead): boolean {
+  return baseline.ok || baseline.reason === "missing";
+}
+
+/** The apps file that a copy was set up with, when the project no longer has the same. */
+function keptFile(path: string, text: string | undefined, baseline: AppsYamlRead) {
+  if (text === undefined || (baseline.ok && sameYamlDocument(text, baseline.source))) return null;
+  const kept = parseAppsYamlDocument(path, text);
+  return kept.ok ? kept : null;
 }
 
 /** A repository's folder as it is stored. */

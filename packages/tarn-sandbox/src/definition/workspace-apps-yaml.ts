@@ -17,10 +17,14 @@ export type AppsYamlFailure = {
   message: string;
   /** The text that is no valid apps file. */
   source?: string;
-};
+} & Uncommitted;
+
+/** Says that the folder has a newer file, which does not count before it is committed. */
+type Uncommitted = { uncommitted?: string };
 
 /** One repository's apps file. */
-export type AppsYamlRead = { ok: true; path: string; config: AppsConfig; source: string } | AppsYamlFailure;
+export type AppsYamlRead =
+  ({ ok: true; path: string; config: AppsConfig; source: string } & Uncommitted) | AppsYamlFailure;
 
 /** What a repository of a workspace declares, which is nothing when it has no usable file. */
 export type RepositoryAppsYaml = {
@@ -43,6 +47,8 @@ export type WorkspaceAppsYamlRead =
       repos: RepositoryAppsYaml[];
       /** The files that can't be used although others can. */
       problems: AppsYamlProblem[];
+      /** What is said of files that are not committed. */
+      uncommitted: string[];
     }
   | AppsYamlFailure;
 
@@ -77,16 +83,19 @@ export async function readWorkspaceAppsYaml(
   if (!repoDirs?.length) {
     const own = await read(null);
     if (!own.ok) return own;
-    const { path, config, source } = own;
-    return { ...own, repos: [{ dir: null, path, config, source }], problems: [] };
+    const { path, config, source, uncommitted } = own;
+    const repos = [{ dir: null, path, config, source }];
+    return { ok: true, path, config, source, repos, problems: [], uncommitted: uncommitted ? [uncommitted] : [] };
   }
 
   const repos: RepositoryAppsYaml[] = [];
   const problems: AppsYamlProblem[] = [];
+  const uncommitted: string[] = [];
   const apps = new AppNames();
   for (const listed of repoDirs) {
     const dir = listed === "." ? null : listed;
     const found = apps.claim(await read(dir));
+    if (found.uncommitted) uncommitted.push(found.uncommitted);
     if (found.ok) {
       repos.push({ dir, path: found.path, config: found.config, source: found.source });
     } else {
@@ -95,15 +104,18 @@ export async function readWorkspaceAppsYaml(
     }
   }
   const paths = repos.flatMap(({ path }) => path ?? []);
-  if (paths.length > 0) return { ok: true, path: paths.join(", "), config: declaredAcross(repos), repos, problems };
-  return (
-    problems[0] ?? {
-      ok: false,
-      reason: "missing",
-      path: null,
-      message: `No apps.yml found in ${repoDirs.join(", ")} (looked for ${APPS_YAML_CANDIDATES.join(", ")} in each).`,
-    }
-  );
+  if (paths.length > 0)
+    return { ok: true, path: paths.join(", "), config: declaredAcross(repos), repos, problems, uncommitted };
+  if (problems[0]) return problems[0];
+  const missing = `No apps.yml found in ${repoDirs.join(", ")} (looked for ${APPS_YAML_CANDIDATES.join(", ")} in each).`;
+  const message = uncommitted.join(" ");
+  return {
+    ok: false,
+    reason: "missing",
+    path: null,
+    message: message || missing,
+    ...(message && { uncommitted: message }),
+  };
 }
 
 /** Keeps the names of apps unique across repositories. */

@@ -37,6 +37,8 @@ export type EngineDependencies = {
     /** Fails for a thread that is gone. */
     projectOf(sandboxId: string): string;
     readConfig(workspaceId: string): Promise<WorkspaceAppsYamlRead>;
+    /** The sandbox was set up with these apps files, and keeps them. */
+    keepConfig?(workspaceId: string, files: readonly AppsFile[]): void;
     /** Whether the copy holds something at that path, without following a link. */
     exists(workspace: SandboxWorkspace, path: string): Promise<boolean>;
   };
@@ -107,17 +109,14 @@ export type EngineDependencies = {
   };
   secrets?: {
     saved?: {
-      forLaunch(
-        projectId: string,
-        sandboxId: string,
-        apps: readonly SecretReceiver[],
-        declared: readonly DeclaredSecrets[],
-      ): Promise<LaunchSecrets>;
+      forLaunch(projectId: string, sandboxId: string, apps: readonly SecretReceiver[]): Promise<LaunchSecrets>;
       status(projectId: string, sandboxId: string, declared: readonly DeclaredSecrets[]): SecretStanding[];
     };
     sources?: {
       /** What the project's root repository is called. */
       repoName(projectId: string): string;
+      /** Without it there are no values, and none are kept. */
+      isConfigured(projectId: string): boolean;
       resolve(projectId: string, repos: readonly BoundRepository[], injected: Env): Promise<BoundSecrets>;
     };
     /** The folders whose generated dotenv file holds saved secrets: the files outlive containers and controllers. */
@@ -173,6 +172,8 @@ export type Services = {
     plan: ServicesPlan,
     options?: { logLines?: number | undefined },
   ): Promise<EnvironmentService[]>;
+  /** Names the services that a start with the sandbox would bring up, but for those that failed at it. */
+  owed(target: ServiceTarget, plan: ServicesPlan): Promise<string[]>;
   /** Names the services that it started. It never fails: what went wrong is in the status. */
   ensure(
     target: ServiceTarget,
@@ -219,7 +220,12 @@ export type ForkChoice = ImageChoice & {
   stale?: "source" | "config";
 };
 
-export type LaunchSecrets = { env: Record<string, Record<string, string>>; notices: string[] };
+export type LaunchSecrets = {
+  env: Record<string, Record<string, string>>;
+  notices: string[];
+  /** Their store did not answer. */
+  unread?: true;
+};
 
 /** A declared secret, and whether it has values; never a value. */
 export type SecretStanding = {
@@ -244,6 +250,8 @@ export type RunnerFiles = {
   dotenv: { dir: string; name: string; path: string; content: string }[];
   /** Folders whose generated dotenv file loses its saved secrets, "." for the root. */
   scrub?: string[];
+  /** Some values could not be read. What earlier files hold beyond these stays. */
+  unknown?: true;
 };
 
 /** Paths in the workspace. */
@@ -274,11 +282,15 @@ export type PreviewServer = {
 /** The services as one repository after the other declares them. */
 export type DeclaredServices = { services: readonly ServiceConfig[] };
 
+/** The text of a repository's apps file; null for the root's. */
+export type AppsFile = { dir: string | null; source: string };
+
 export type LoadedPlan = {
   kind: "ok";
   workspace: SandboxWorkspace;
   /** The apps files, as messages name them. */
   path: string;
+  files: AppsFile[];
   /** A file of one of the repositories can't be used, so what it declares is missing. */
   isPartial: boolean;
   plan: EnvironmentPlan;
@@ -286,4 +298,7 @@ export type LoadedPlan = {
 
 /** What a workspace's apps files come to. */
 export type LoadedEnvironment =
-  { kind: "not-prepared" } | { kind: "none" } | { kind: "invalid"; path: string | null; message: string } | LoadedPlan;
+  | { kind: "not-prepared" }
+  | { kind: "none"; message?: string }
+  | { kind: "invalid"; path: string | null; message: string }
+  | LoadedPlan;

@@ -61,10 +61,10 @@ export function engineContext(deps: EngineDependencies) {
     },
 
     /** The services as this build runs them. */
-    servicePlan({ services }: Pick<EnvironmentPlan, "services">): ServicesPlan {
-      if (containers.services || services.run.length === 0) return services;
+    servicePlan({ services, unknown }: Pick<EnvironmentPlan, "services" | "unknown">): ServicesPlan {
+      if (containers.services || services.run.length === 0) return { ...services, unknown };
       const refused = services.run.map(({ name, image }) => ({ name, image, reason: NO_SERVICES }));
-      return { ...services, run: [], notRun: [...refused, ...services.notRun] };
+      return { ...services, unknown, run: [], notRun: [...refused, ...services.notRun] };
     },
   };
 }

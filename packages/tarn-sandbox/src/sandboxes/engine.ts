@@ -112,7 +112,7 @@ export class SandboxEngine {
   }
 
   /** Starts services and apps in the background. */
-  requestStart(sandboxId: string): "ready" | "starting" | "none" {
+  requestStart(sandboxId: string): Promise<"ready" | "starting" | "none"> {
     return this.#onDemand.requestStart(sandboxId);
   }
 

@@ -174,16 +174,20 @@ export class Launcher {
     }
     const owed = recreation.takeRelaunch(workspace.id);
     const isDue = ({ name }: PlannedApp) => (isOwed ? owed.has(name) : startsWithSandbox(state?.apps.get(name)));
-    const isNew = (name: string) => !state?.apps.get(name)?.known;
+    // One that was cut off left its work undone.
+    const isOpen = (name: string) => {
+      const unit = state?.apps.get(name);
+      return !unit?.alive && unit?.phase !== "done";
+    };
     const isRepoDone = (dir: string | null) => state?.repoSetupsDone.has(repoKey(dir)) ?? false;
 
     const apps = await context.presentApps(workspace, plan.apps.filter(isDue));
     const setupOnly = await context.presentApps(
       workspace,
-      plan.setupOnly.filter(({ name }) => isNew(name)),
+      plan.setupOnly.filter(({ name }) => isOpen(name)),
     );
     const repoUnits = uncarriedRepoSetups(plan, [...apps, ...setupOnly]).filter(
-      ({ dir }) => isNew(repoSetupUnit(dir)) && !isRepoDone(dir),
+      ({ dir }) => isOpen(repoSetupUnit(dir)) && !isRepoDone(dir),
     );
     if (apps.length + setupOnly.length + repoUnits.length === 0) return [];
 

@@ -13,8 +13,11 @@ export async function loadEnvironment(
 ): Promise<LoadedEnvironment> {
   if (workspace?.status !== "prepared") return { kind: "not-prepared" };
   const read = await deps.sandboxes.readConfig(workspace.id);
-  if (!read.ok)
-    return read.reason === "missing" ? { kind: "none" } : { kind: "invalid", path: read.path, message: read.message };
+  if (!read.ok) {
+    const { message, path, reason, uncommitted } = read;
+    if (reason !== "missing") return { kind: "invalid", path, message };
+    return { kind: "none", ...(uncommitted && { message: uncommitted }) };
+  }
 
   const services = read.repos.flatMap(({ config }) => config.services);
   const plan = await declaredPlan(read.repos, () => plans.presetSecret(workspace.id, { services }));
@@ -26,12 +29,15 @@ export async function loadEnvironment(
           `${dir}: The sandbox takes only folders named with letters, digits, ".", "_" and "-", so its apps and setup do not run.`,
       ),
     ...read.problems.map(({ dir, message }) => `${dir}: ${message} ${NOT_UNTIL_FIXED}`),
+    ...read.uncommitted,
   ];
+  const isPartial = read.problems.length > 0;
   return {
     kind: "ok",
     workspace,
     path: read.path,
-    isPartial: read.problems.length > 0,
-    plan: { ...plan, warnings: [...warnings, ...plan.warnings] },
+    files: read.repos.flatMap(({ dir, source }) => (source === null ? [] : { dir, source })),
+    isPartial,
+    plan: { ...plan, unknown: plan.unknown || isPartial, warnings: [...warnings, ...plan.warnings] },
   };
 }

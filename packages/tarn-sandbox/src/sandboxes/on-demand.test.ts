@@ -8,19 +8,22 @@ const APPS = `${SERVICES}\napps: {web: {port: 3000, startup: serve}}`;
 test("services and apps start when they are asked for, and come back with the sandbox", async () => {
   const { engine, news, world } = scriptedSandbox(APPS);
   world.workspace = null;
-  expect(engine.requestStart(THREAD)).toBe("none");
+  expect(await engine.requestStart(THREAD)).toBe("none");
   await engine.ensureForRun({ id: "copy", hostPath: "/copy" });
   expect(news()).toEqual(["created container 1"]);
 
   world.workspace = { id: "copy", hostPath: "/copy", status: "prepared", checkpoint: null };
-  expect([engine.requestStart(THREAD), engine.requestStart(THREAD)]).toEqual(["starting", "starting"]);
+  expect(await Promise.all([engine.requestStart(THREAD), engine.requestStart(THREAD)])).toEqual([
+    "starting",
+    "starting",
+  ]);
   expect(engine.summary(THREAD).runtime).toBe("starting");
   await settled();
   expect(news()).toEqual(["found container 1", "started all services: cache,mail", "launched web"]);
-  expect(engine.requestStart(THREAD)).toBe("ready");
+  expect(await engine.requestStart(THREAD)).toBe("ready");
 
   expect(await engine.sleepSandbox(THREAD, "idle")).toBe(true);
-  expect(engine.requestStart(THREAD)).toBe("starting");
+  expect(await engine.requestStart(THREAD)).toBe("starting");
   await settled();
   expect(news()).toEqual([
     "stopped container",
@@ -34,7 +37,7 @@ test("apps that never ran start in a container that is replaced for their ports"
   const { engine, news, world } = scriptedSandbox("apps: {web: {startup: serve}}");
   await engine.ensureForRun({ id: "copy", hostPath: "/copy" });
   world.apps = APPS;
-  engine.requestStart(THREAD);
+  await engine.requestStart(THREAD);
   await settled();
   expect(news()).toContain("launched web");
 });
@@ -43,17 +46,17 @@ test("the next controller finishes the start in which the last one ended", async
   const { deps, engine, news } = scriptedSandbox(APPS);
   const services = deps.containers.services!;
   deps.containers.services = { ...services, ensure: () => new Promise(() => {}) };
-  engine.requestStart(THREAD);
+  await engine.requestStart(THREAD);
   await settled();
   expect(news()).toEqual(["created container 1"]);
 
   deps.containers.services = services;
   const next = new SandboxEngine(deps);
   next.resumeStarts();
-  expect(next.requestStart(THREAD)).toBe("starting");
+  expect(await next.requestStart(THREAD)).toBe("starting");
   await settled();
   expect(news()).toContain("launched web");
-  expect(next.requestStart(THREAD)).toBe("ready");
+  expect(await next.requestStart(THREAD)).toBe("ready");
 });
 
 test("a start that failed is begun again", async () => {
@@ -62,7 +65,7 @@ test("a start that failed is begun again", async () => {
   deps.containers.apps.launch = async () => {
     throw new Error("The app’s supervisor did not start.");
   };
-  engine.requestStart(THREAD);
+  await engine.requestStart(THREAD);
   await settled();
   const message = "The app’s supervisor did not start.";
   expect(await engine.read(THREAD)).toEqual({ state: "unavailable", path: "apps.yml", message });
@@ -70,7 +73,7 @@ test("a start that failed is begun again", async () => {
 
   deps.containers.apps.launch = launch;
   news();
-  expect(engine.requestStart(THREAD)).toBe("starting");
+  expect(await engine.requestStart(THREAD)).toBe("starting");
   await settled();
   expect(news()).toContain("launched web");
   expect(await engine.read(THREAD)).toMatchObject({ state: "ready", apps: [{ status: "up" }] });

@@ -1,4 +1,5 @@
 import { reasonOf } from "../failure-text.ts";
+import type { SandboxWorkspace } from "./dependencies.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
 import type { EngineParts, SandboxSteps } from "./sandbox-steps.ts";
 
@@ -12,26 +13,30 @@ export class OnDemand {
     this.#steps = steps;
   }
 
-  /** Answers at once. "none": there is no copy yet. */
-  requestStart(sandboxId: string): "ready" | "starting" | "none" {
+  /** Waits for no start. "ready": nothing is left to be started; "none": there is no copy yet. */
+  async requestStart(sandboxId: string): Promise<"ready" | "starting" | "none"> {
     const { context, modes, startFailures, workflows } = this.#parts;
     workflows.use(sandboxId);
     if (modes.activations.has(sandboxId)) return "starting";
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     if (workspace?.status !== "prepared") return "none";
     const isRunning = context.deps.containers.workspace.receipt(workspace.id)?.phase === "running";
-    if (isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId)) {
-      void this.#startUnlessRunning(sandboxId, workspace.id);
-      return "ready";
-    }
+    const isStarted = isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId);
+    if (isStarted && !(await this.#owesStart(workspace))) return "ready";
     this.startInBackground(sandboxId);
     return "starting";
   }
 
-  /** Docker may have been restarted since anybody looked, and the container with it. */
-  async #startUnlessRunning(sandboxId: string, workspaceId: string): Promise<void> {
-    const { workspace } = this.#parts.context.deps.containers;
-    if (await workspace.hasStopped(workspaceId).catch(() => false)) this.startInBackground(sandboxId);
+  /** Docker may have been restarted since anybody looked, or something could not be started before. */
+  async #owesStart(workspace: SandboxWorkspace): Promise<boolean> {
+    const { context, reads } = this.#parts;
+    try {
+      if (await context.deps.containers.workspace.hasStopped(workspace.id)) return true;
+      const loaded = await reads.load(workspace);
+      return loaded.kind === "ok" && (await this.#steps.owesStart(loaded, { neverRan: true }));
+    } catch {
+      return false; // The status tells what does not answer.
+    }
   }
 
   /** Finishes what the last controller was starting when it ended. What stands already stays as it is. */

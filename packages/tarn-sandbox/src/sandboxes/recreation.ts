@@ -13,9 +13,13 @@ export function startsWithSandbox(unit: UnitState | undefined): boolean {
   return !unit?.known || (!unit.alive && !unit.stopped && unit.exitCodes.length === 0);
 }
 
-/** Whether the container publishes other ports than the plan declares. */
-export function layoutDiffers(context: EngineContext, workspaceId: string, { ports }: EnvironmentPlan): boolean {
-  return portList(ports) !== portList(publishedPorts(context, workspaceId));
+/** Whether the container publishes other ports than the plan declares. While not all of it is known, nobody can tell. */
+export function layoutDiffers(
+  context: EngineContext,
+  workspaceId: string,
+  { ports, unknown }: EnvironmentPlan,
+): boolean {
+  return !unknown && portList(ports) !== portList(publishedPorts(context, workspaceId));
 }
 
 /** Whether the plan declares ports that the container does not publish. */

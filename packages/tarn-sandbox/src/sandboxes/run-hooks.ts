@@ -11,7 +11,7 @@ import type { ToolchainResult } from "../images/tools/sandbox-toolchain.ts";
 import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
 import type { OnDemand } from "./on-demand.ts";
 import type { AppsBefore } from "./recreation.ts";
-import { layoutDiffers, startsWithSandbox } from "./recreation.ts";
+import { layoutDiffers } from "./recreation.ts";
 import type { EngineParts, SandboxSteps } from "./sandbox-steps.ts";
 import { appsNamed, targetOf } from "./sandbox-steps.ts";
 
@@ -52,8 +52,6 @@ export class RunHooks {
   readonly #onDemand: Pick<OnDemand, "startInBackground">;
   /** What each workspace's last run was given. */
   readonly #ensured = new Map<string, { container: string; generation: number; found: boolean }>();
-  /** The workspaces whose services and apps ended because a run needed another container. They come back after it. */
-  readonly #interrupted = new Set<string>();
   /** Which tools a run found in which container. */
   readonly #tools = new Map<string, { key: string; result: ToolchainResult }>();
 
@@ -90,15 +88,16 @@ export class RunHooks {
       options = this.#steps.layout(workspace.id, loaded.plan, mayReplace);
       await recreation.noteRunningBeforeRecreation(workspace.id, loaded.plan, mayReplace);
     } else if (loaded?.kind === "none") {
-      options = { ports: [], recreate: mayReplace, ...forks.tierOption(workspace.id, []) };
+      // What runs there was declared once, and whoever started it can still stop it.
+      options = { ...forks.tierOption(workspace.id, []) };
     }
     const wasRunning = containers.workspace.receipt(workspace.id)?.phase === "running";
     const ensured = await containers.workspace.ensure(workspace, hooks, options);
     if (ensured.action !== "found") {
-      if (ensured.action === "started" || !wasRunning) this.#interrupted.delete(workspace.id);
-      else if (modes.isKept && modes.mode(workspace.id) === "full") this.#interrupted.add(workspace.id);
-      modes.deferred(workspace.id);
+      if (ensured.action === "started" || !wasRunning) modes.deferred(workspace.id);
+      else modes.interrupted(workspace.id);
     }
+    if (loaded?.kind === "ok") this.#steps.keepFiles(loaded);
     modes.awake(workspace.id);
     await recreation.afterEnsure(workspace.id, ensured, targetOf(ensured));
     await forks.forked(workspace.id, ensured);
@@ -115,6 +114,7 @@ export class RunHooks {
     if (loaded?.kind === "ok") options = this.#steps.layout(workspace.id, loaded.plan, false);
     else if (loaded?.kind === "none") options = { ...forks.tierOption(workspace.id, []) };
     const ensured = await containers.workspace.ensure(workspace, {}, options);
+    if (loaded?.kind === "ok") this.#steps.keepFiles(loaded);
     modes.awake(workspace.id);
     await forks.forked(workspace.id, ensured);
 
@@ -147,6 +147,9 @@ export class RunHooks {
     const isThisContainer = ensured?.container === run.container;
     const key = JSON.stringify([run.container, ensured?.generation, tools]);
     const confirmed = this.#tools.get(run.workspace.id);
+    // The tools that an unreadable file declares are among those that the container has.
+    if (loaded.kind === "ok" && loaded.isPartial && isThisContainer && ensured.found)
+      return confirmed?.result ?? { state: "none" };
     let result: ToolchainResult;
     if (isThisContainer && ensured.found && confirmed?.key === key) {
       result = confirmed.result;
@@ -176,7 +179,8 @@ export class RunHooks {
     try {
       const loaded = await this.#load(run.workspace);
       if (!loaded || loaded.kind === "invalid" || loaded.kind === "not-prepared") return null;
-      const plan = loaded.kind === "ok" ? loaded.plan : { services: { run: [], notRun: [], sharedEnv: {} } };
+      if (loaded.kind === "none") return null;
+      const { plan } = loaded;
       const target = targetOf(run);
       const started = await this.#steps.ensureServices(target, run.workspace.id, plan, "all", {
         ...(onWork && { onWork }),
@@ -267,7 +271,7 @@ export class RunHooks {
 
   /** Makes up for what had to wait while somebody worked in the container: new ports, services and apps. It never fails. */
   async sandboxIdle(sandboxId: string): Promise<void> {
-    const { context, forks, modes, reads, recreation } = this.#parts;
+    const { context, modes, reads, recreation } = this.#parts;
     const { activity, containers, sandboxes } = context.deps;
     const steps = this.#steps;
     try {
@@ -276,20 +280,11 @@ export class RunHooks {
       const entry = containers.workspace.receipt(workspace.id);
       if (entry?.phase !== "running") return;
       const loaded = await reads.load(workspace);
-      if (loaded.kind === "invalid" || loaded.kind === "not-prepared") return;
-      // Without any file, or with a broken one, as amid a rebase, nobody knows which apps are declared.
-      if (loaded.kind === "ok" && !loaded.isPartial) await this.#endUndeclared(workspace.id, loaded.plan);
+      if (loaded.kind !== "ok") return;
+      if (!loaded.plan.unknown) await this.#endUndeclared(workspace.id, loaded.plan);
       // The rest may take another container, which would end the person's terminals.
       if (steps.terminalsOpen(sandboxId)) return;
-      if (loaded.kind === "none") {
-        if (!entry.receipt.ports?.length) return;
-        const tier = forks.tierOption(workspace.id, []);
-        const ensured = await containers.workspace.ensure(workspace, {}, { ports: [], recreate: true, ...tier });
-        await forks.forked(workspace.id, ensured);
-        return;
-      }
-      if (this.#interrupted.delete(workspace.id)) {
-        modes.activated(workspace.id);
+      if (modes.takeInterrupted(workspace.id)) {
         this.#onDemand.startInBackground(sandboxId);
         return;
       }
@@ -319,15 +314,8 @@ export class RunHooks {
   }
 
   /** When Docker ends during a run, the run starts its container again, and nobody the services and apps. */
-  async #bringBack(sandboxId: string, { plan, workspace }: LoadedPlan): Promise<void> {
-    const { context } = this.#parts;
-    const running = await context.runningTarget(workspace.id);
-    if (typeof running === "string") return;
-    const names = plan.apps.map(({ name }) => name);
-    const { apps } = await context.deps.containers.apps.inspect(running.target, names);
-    const endedWithContainer = [...apps.values()].some((unit) => unit.known && startsWithSandbox(unit));
-    if (endedWithContainer) this.#onDemand.startInBackground(sandboxId);
-    else await this.#steps.ensureServices(running.target, workspace.id, plan, "with-sandbox");
+  async #bringBack(sandboxId: string, loaded: LoadedPlan): Promise<void> {
+    if (await this.#steps.owesStart(loaded)) this.#onDemand.startInBackground(sandboxId);
   }
 
   /**

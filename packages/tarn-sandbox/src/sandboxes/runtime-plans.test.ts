@@ -31,7 +31,7 @@ function planOf(text: string, dir: string | null = null) {
 
 test("a plan gets its addresses and the values of its bindings", async () => {
   const resolve = vi.fn(async () => ({ ".": { repo: { SQL: "bound" }, apps: { web: { KEY: "own" } } } }));
-  const sources = { repoName: () => "shop", resolve };
+  const sources = { repoName: () => "shop", isConfigured: () => true, resolve };
   const origin = "https://env-1a2b3c4d.shop.localhost:43685";
   const runtime = await plans({ secrets: { sources } }, origin).runtimePlan(workspace, planOf(BOUND));
   expect(runtime.apps[0]!.env).toMatchObject({ URL: origin, TARN_PORT: "43685", SQL: "bound", KEY: "own" });
@@ -81,11 +81,17 @@ test("saved secrets go to the apps that run, and their status tells no value", a
   };
   const withStore = plans({ secrets: { saved } });
   expect(await withStore.secretsForLaunch("s", plan)).toEqual({ env: { web: { KEY: "k" } }, notices: [] });
-  expect(saved.forLaunch).toHaveBeenCalledWith("p", "s", [{ name: "web", repo: "api" }], plan.secrets);
+  expect(saved.forLaunch).toHaveBeenCalledWith("p", "s", [{ name: "web", repo: "api" }]);
   saved.forLaunch.mockRejectedValue(new Error("locked"));
   expect(await withStore.secretsForLaunch("s", plan)).toEqual({
+    env: { web: { KEY: "k" } },
+    notices: [],
+    unread: true,
+  });
+  expect(await plans({ secrets: { saved } }).secretsForLaunch("s", plan)).toEqual({
     env: {},
     notices: ["The saved secrets could not be read, so the apps started without them."],
+    unread: true,
   });
   expect(withStore.secretStatus(workspace, plan)).toEqual([]);
   const unsaved = { repo: "api", projectValue: false, sandboxValue: false };

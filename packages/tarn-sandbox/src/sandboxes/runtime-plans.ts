@@ -22,6 +22,9 @@ type PreviewOrigins = { previewOrigin(workspace: SandboxWorkspace, plan: Environ
 export class RuntimePlans {
   readonly #context: EngineContext;
   readonly #routes: PreviewOrigins;
+  /** What the stores of secrets answered last, which holds while they don't answer. */
+  readonly #saved = new Map<string, LaunchSecrets["env"]>();
+  readonly #bound = new Map<string, BoundSecrets>();
 
   constructor({ context, routes }: { context: EngineContext; routes: PreviewOrigins }) {
     this.#context = context;
@@ -46,20 +49,22 @@ export class RuntimePlans {
     return standings.map(({ threadValue, ...secret }) => ({ ...secret, sandboxValue: threadValue }));
   }
 
-  /** The values that were saved for the apps. It never fails: they start without. */
-  async secretsForLaunch(
-    sandboxId: string,
-    { shells, secrets: declared }: Pick<RuntimePlan, "shells" | "secrets">,
-  ): Promise<LaunchSecrets> {
+  /** The values that were saved for the apps. It never fails: they start with the last that could be read, or without. */
+  async secretsForLaunch(sandboxId: string, { shells }: Pick<RuntimePlan, "shells">): Promise<LaunchSecrets> {
     const { sandboxes, secrets } = this.#context.deps;
     if (!secrets?.saved) return { env: {}, notices: [] };
     const apps = shells.apps.filter(({ routingOnly }) => !routingOnly);
     const receivers = apps.map(({ name, repoDir }) => ({ name, repo: repoKey(repoDir) }));
+    let answer: LaunchSecrets;
     try {
-      return await secrets.saved.forLaunch(sandboxes.projectOf(sandboxId), sandboxId, receivers, declared);
+      answer = await secrets.saved.forLaunch(sandboxes.projectOf(sandboxId), sandboxId, receivers);
     } catch {
-      return { env: {}, notices: ["The saved secrets could not be read, so the apps started without them."] };
+      const notices = ["The saved secrets could not be read, so the apps started without them."];
+      answer = { env: {}, notices, unread: true };
     }
+    if (!answer.unread) this.#saved.set(sandboxId, answer.env);
+    const last = answer.unread && this.#saved.get(sandboxId);
+    return last ? { env: last, notices: [], unread: true } : answer;
   }
 
   /** Brings the files and services of a preset up to date in a running container. */
@@ -98,6 +103,7 @@ export class RuntimePlans {
     const notices = [...(runtimePlan.notices ?? []), ...(notice ? [notice] : []), ...bound.notices];
     return {
       ...runtimePlan,
+      unknown: plan.unknown || runtimePlan.unknown || (bound.unread ?? false),
       ...(domain && { domain }),
       ...(notices.length > 0 && { notices }),
       ...(bound.notices.length > 0 && { secretSourceNotices: bound.notices }),
@@ -121,7 +127,7 @@ export class RuntimePlans {
     workspaceId: string,
     repos: readonly DeclaredRepo[],
     injected: Env,
-  ): Promise<{ values?: BoundSecrets; notices: string[] }> {
+  ): Promise<{ values?: BoundSecrets; notices: string[]; unread?: boolean }> {
     const sources = this.#context.deps.secrets?.sources;
     const projectId = this.#context.projectOfWorkspace(workspaceId);
     if (!sources || !projectId) return { notices: [] };
@@ -131,9 +137,14 @@ export class RuntimePlans {
         name: dir ?? sources.repoName(projectId),
         config,
       }));
-      return { values: await sources.resolve(projectId, named, injected), notices: [] };
+      const values = await sources.resolve(projectId, named, injected);
+      this.#bound.set(workspaceId, values);
+      return { values, notices: [] };
     } catch (error) {
-      return { notices: [`Secrets not loaded: ${error instanceof Error ? error.message : "error"}`] };
+      const notices = [`Secrets not loaded: ${error instanceof Error ? error.message : "error"}`];
+      if (!sources.isConfigured(projectId)) return { notices };
+      const last = this.#bound.get(workspaceId);
+      return last ? { values: last, notices } : { notices, unread: true };
     }
   }
 }

@@ -8,6 +8,11 @@ export class SandboxModes {
   readonly #context: EngineContext;
   /** The starts in the background, by sandbox. */
   readonly activations = new Map<string, Promise<void>>();
+  /**
+   * The workspaces whose services and apps ended because a run needed another container. They come back after it, also
+   * with the next controller: what is stored says that they belong to the sandbox.
+   */
+  readonly #interrupted = new Set<string>();
 
   constructor(context: EngineContext) {
     this.#context = context;
@@ -18,6 +23,7 @@ export class SandboxModes {
   }
 
   mode(workspaceId: string): "workspace" | "full" {
+    if (this.#interrupted.has(workspaceId)) return "workspace";
     return this.#context.deps.runtime?.mode(workspaceId) ?? "full";
   }
 
@@ -27,12 +33,24 @@ export class SandboxModes {
 
   /** They were asked for. */
   activated(workspaceId: string): void {
+    this.#interrupted.delete(workspaceId);
     this.#save((store) => store.activate(workspaceId));
   }
 
   /** The container was brought up by somebody who asked for neither. */
   deferred(workspaceId: string): void {
+    this.#interrupted.delete(workspaceId);
     this.#save((store) => store.defer(workspaceId));
+  }
+
+  /** A run took another container than the one in which they ran. */
+  interrupted(workspaceId: string): void {
+    if (this.isKept && this.mode(workspaceId) === "full") this.#interrupted.add(workspaceId);
+  }
+
+  /** Gives whether there are any to bring back now that the run has ended. */
+  takeInterrupted(workspaceId: string): boolean {
+    return this.#interrupted.delete(workspaceId);
   }
 
   #save(change: (store: SandboxModeStore) => void): void {

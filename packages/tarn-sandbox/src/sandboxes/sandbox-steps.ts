@@ -1,15 +1,19 @@
+import type { UnitState } from "../adapters/docker/apps/app-records.ts";
 import { DockerUnavailable } from "../adapters/docker/docker-program.ts";
 import type { ContainerTarget } from "../adapters/docker/runner.ts";
 import type { ServiceStarts } from "../adapters/docker/services/service-records.ts";
 import type { EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceImageMissing } from "../adapters/docker/workspace/workspace-containers.ts";
 import type { EnvironmentPlan, PlannedApp, RuntimePlan } from "../definition/plan/environment-plan.ts";
+import { reasonOf } from "../failure-text.ts";
 import type { LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import type { EnvironmentReads } from "./environment-reads.ts";
 import type { ForkSetup } from "./fork-setup.ts";
 import type { Launcher } from "./launcher.ts";
+import { setupUnitNames } from "./launcher.ts";
 import type { Recreation } from "./recreation.ts";
+import { startsWithSandbox } from "./recreation.ts";
 import type { RuntimePlans } from "./runtime-plans.ts";
 import type { SandboxModes } from "./sandbox-modes.ts";
 import { SandboxRefused } from "./sandbox-refused.ts";
@@ -59,9 +63,10 @@ export class SandboxSteps {
   /** Brings the container up as its apps need it. It replaces one only while nobody works in it. */
   async ensureForApps(
     sandboxId: string,
-    { workspace, plan }: Pick<LoadedPlan, "workspace" | "plan">,
+    loaded: LoadedPlan,
     { servicesAlongside = true, servicesInBackground = false } = {},
   ): Promise<ContainerTarget> {
+    const { workspace, plan } = loaded;
     const { context, forks, modes, recreation } = this.#parts;
     const { activity, containers } = context.deps;
     const mayReplace = !activity.busy(sandboxId) && !this.terminalsOpen(sandboxId);
@@ -78,6 +83,7 @@ export class SandboxSteps {
     });
     const target = targetOf(ensured);
     modes.awake(workspace.id);
+    this.keepFiles(loaded);
     await recreation.afterEnsure(workspace.id, ensured, target);
     const startsServices = ensured.action === "created" && servicesAlongside;
     const alongside = () =>
@@ -90,10 +96,22 @@ export class SandboxSteps {
     return target;
   }
 
-  /** The container that a plan asks for. */
+  /** The container that a plan asks for. While not all of the plan is known, one that was made stays as it is. */
   layout(workspaceId: string, plan: EnvironmentPlan, mayReplace: boolean): EnsureOptions {
-    const tier = this.#parts.forks.tierOption(workspaceId, plan.tools, plan);
+    const { context, forks } = this.#parts;
+    const tier = forks.tierOption(workspaceId, plan.tools, plan);
+    if (plan.unknown && context.deps.containers.workspace.receipt(workspaceId)) return { ...tier };
     return { ports: plan.ports, recreate: mayReplace, ...tier };
+  }
+
+  /** Has the workspace keep the apps files that its container was just set up with. */
+  keepFiles({ files, workspace }: Pick<LoadedPlan, "files" | "workspace">): void {
+    const { deps, log } = this.#parts.context;
+    try {
+      deps.sandboxes.keepConfig?.(workspace.id, files);
+    } catch (error) {
+      log(`Could not note the apps files that a sandbox was set up with (${reasonOf(error)}).`);
+    }
   }
 
   terminalsOpen(sandboxId: string | null): boolean {
@@ -109,7 +127,7 @@ export class SandboxSteps {
   async ensureServices(
     target: ContainerTarget,
     workspaceId: string,
-    plan: Pick<EnvironmentPlan, "services">,
+    plan: Pick<EnvironmentPlan, "services" | "unknown">,
     which: ServiceStarts,
     options?: { names?: readonly string[]; onWork?: () => void; settle?: boolean },
   ): Promise<string[]> {
@@ -121,7 +139,7 @@ export class SandboxSteps {
   async waitServices(
     target: ContainerTarget,
     workspaceId: string,
-    plan: Pick<EnvironmentPlan, "services">,
+    plan: Pick<EnvironmentPlan, "services" | "unknown">,
     names: readonly string[],
     options?: { verdict?: boolean },
   ): Promise<void> {
@@ -131,12 +149,31 @@ export class SandboxSteps {
     await context.deps.containers.services?.waitReady({ ...target, workspaceId }, servicePlan, names, options);
   }
 
+  /**
+   * Whether something of a running sandbox ended with its container, as when Docker restarts. With `neverRan` what was
+   * not started in it counts too.
+   */
+  async owesStart({ plan, workspace }: LoadedPlan, { neverRan = false } = {}): Promise<boolean> {
+    const { context } = this.#parts;
+    const { apps, services } = context.deps.containers;
+    const running = await context.runningTarget(workspace.id);
+    if (typeof running === "string") return false;
+    const setups = setupUnitNames(plan);
+    const present = await context.presentApps(workspace, plan.apps);
+    const state = await apps.inspect(running.target, [...present.map(({ name }) => name), ...setups]);
+    const isOwed = (unit: UnitState) =>
+      startsWithSandbox(unit) && (unit.known ? unit.phase !== "done" : neverRan && !setups.includes(unit.name));
+    if ([...state.apps.values()].some(isOwed)) return true;
+    const target = { ...running.target, workspaceId: workspace.id };
+    return ((await services?.owed(target, context.servicePlan(plan))) ?? []).length > 0;
+  }
+
   /** The plan as apps run with it, or as it was declared when that can't be worked out. */
   async runtimePlanOrDeclared(workspace: SandboxWorkspace, plan: EnvironmentPlan): Promise<RuntimePlan> {
     try {
       return await this.#parts.plans.runtimePlan(workspace, plan);
     } catch {
-      return plan; // A shell without the preview's address is better than none.
+      return { ...plan, unknown: true }; // A shell without the preview's address is better than none.
     }
   }
 

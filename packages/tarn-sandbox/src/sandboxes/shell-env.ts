@@ -57,11 +57,12 @@ export class ShellEnv {
     const start = this.#starts.get(container) ?? { written: false };
     this.#starts.set(container, start);
     try {
-      const files = await this.#files(sandboxId, workspace, runtimePlan, saved);
+      const secrets = saved ?? (await this.#plans.secretsForLaunch(sandboxId, runtimePlan));
+      const files = await this.#files(sandboxId, workspace, runtimePlan, secrets);
       const written = await this.#withSecretDirs(workspace.id, files, (all) => write(target, all));
       start.written = true;
       this.#tell(container, written);
-      return written.secretsFailed ? "secrets-failed" : "written";
+      return written.secretsFailed || secrets.unread ? "secrets-failed" : "written";
     } catch (error) {
       log(`Could not write the apps' shell env into ${container} (${reasonOf(error)}).`);
       return false;
@@ -71,20 +72,19 @@ export class ShellEnv {
   async #files(
     sandboxId: string,
     workspace: SandboxWorkspace,
-    { shells, notices = [], managedAppEnv = {}, secrets }: RuntimePlan,
-    saved?: LaunchSecrets,
+    { shells, notices = [], managedAppEnv = {}, unknown }: RuntimePlan,
+    secrets: LaunchSecrets,
   ): Promise<RunnerFiles> {
     const { deps, presentApps } = this.#context;
-    const { env, notices: secretNotices } =
-      saved ?? (await this.#plans.secretsForLaunch(sandboxId, { shells, secrets }));
     const checkpoint = workspace.checkpoint ?? deps.sandboxes.workspace(sandboxId)?.checkpoint;
-    return containerRunnerFiles({
+    const files = containerRunnerFiles({
       shells: { ...shells, apps: await presentApps(workspace, shells.apps) },
-      secrets: env,
+      secrets: secrets.env,
       managed: managedAppEnv,
-      notices: [...notices, ...secretNotices],
+      notices: [...notices, ...secrets.notices],
       baseline: checkpoint ? new Set(Object.keys(checkpoint.files)) : null,
     });
+    return unknown || secrets.unread ? { ...files, unknown: true } : files;
   }
 
   /** Writes the files, and takes saved secrets out of those that belong to no app any more. */
@@ -100,7 +100,7 @@ export class ShellEnv {
     const remembered = store.read(workspaceId);
     const carrying = secretDotenvDirs(files);
     const generated = new Set(files.dotenv.map(({ path }) => path));
-    const scrub = remembered.filter((dir) => !generated.has(dotenvOf(dir)));
+    const scrub = files.unknown ? [] : remembered.filter((dir) => !generated.has(dotenvOf(dir)));
     const known = [...new Set([...carrying, ...remembered])];
     // Before they are written: a secret that nobody remembers would stay in its file.
     store.write(workspaceId, known);
@@ -108,7 +108,8 @@ export class ShellEnv {
 
     const failed = known.filter((dir) => written.failed.includes(dotenvOf(dir)));
     const holding = carrying.filter((dir) => !failed.includes(dir) && !written.kept.includes(dotenvOf(dir)));
-    store.write(workspaceId, [...holding, ...failed.filter((dir) => remembered.includes(dir))]);
+    const left = files.unknown ? remembered : failed.filter((dir) => remembered.includes(dir));
+    store.write(workspaceId, [...new Set([...holding, ...left])]);
     return { ...written, secretsFailed: failed.length > 0 };
   }
 

@@ -28,14 +28,6 @@ export type SecretOwner = { repo: string; app: string | null; name: string };
 /** Who is to receive values: an app with its repository. */
 export type SecretReceiver = { name: string; repo: string };
 
-/**
- * The app under which a repository's values of that name are kept, null for all its apps. Saving, showing and launching
- * go by it, so that a declaration that moved leaves no old value in use.
- */
-function keeperOf({ secrets }: Pick<DeclaredSecrets, "secrets">, app: string, name: string): string | null {
-  return Object.hasOwn(secrets, name) ? null : app;
-}
-
 /** Finds where a value for an app is to be kept. `repo` is needed only when there are several repositories. */
 export function secretOwner(
   declared: readonly DeclaredSecrets[],
@@ -53,41 +45,41 @@ export function secretOwner(
         ? `This thread's apps.yml does not define app ${app}.`
         : `${owner.repo} does not define app ${app} in this thread. Choose the repository that runs it.`,
     );
-  return { repo: owner.repo, app: keeperOf(owner, app, name), name };
+  return { repo: owner.repo, app: Object.hasOwn(owner.secrets, name) ? null : app, name };
 }
 
-/** Whether a saved value is for the app. */
-function isFor({ repo, app, name }: SecretOwner, receiver: SecretReceiver, declared: readonly DeclaredSecrets[]) {
-  if (repo !== receiver.repo) return false;
-  const secrets = declared.find((candidate) => candidate.repo === repo)?.secrets ?? {};
-  return app === keeperOf({ secrets }, receiver.name, name);
+/** Which of several values an app gets: its own before that of all, and among those the thread's before the project's. */
+function rankOf({ app, scope }: SavedSecret): number {
+  return (app === null ? 0 : 2) + (scope === "thread" ? 1 : 0);
 }
 
-/** Those of the saved values that any of the apps receives. A thread's own value stands in for the project's. */
+/**
+ * Those of the saved values that any of the apps receives. They count wherever the apps file declares them now: an older
+ * branch may have them in another place.
+ */
 export function receivedSecrets<Saved extends SavedSecret>(
   apps: readonly SecretReceiver[],
   saved: readonly Saved[],
-  declared: readonly DeclaredSecrets[],
 ): Saved[] {
-  const inOrder = [...saved].sort((a, b) => Number(a.scope === "thread") - Number(b.scope === "thread"));
-  const inForce = new Map(inOrder.map((secret) => [JSON.stringify([secret.repo, secret.app, secret.name]), secret]));
-  return Array.from(inForce.values()).filter(
-    (secret) => validateSecretName(secret.name).ok && apps.some((app) => isFor(secret, app, declared)),
-  );
+  const inOrder = saved.filter(({ name }) => validateSecretName(name).ok).sort((a, b) => rankOf(a) - rankOf(b));
+  const received = apps.flatMap((receiver) => {
+    const own = inOrder.filter(({ app, repo }) => repo === receiver.repo && (app === null || app === receiver.name));
+    return [...new Map(own.map((secret) => [secret.name, secret])).values()];
+  });
+  return [...new Set(received)];
 }
 
 /** Gives each app the values that are for it. */
 export function layerSandboxSecrets(
   apps: readonly SecretReceiver[],
   saved: readonly SandboxSecret[],
-  declared: readonly DeclaredSecrets[],
 ): { env: Record<string, Record<string, string>>; notices: string[] } {
   const isShared = ({ name }: SecretReceiver) =>
     new Set(apps.flatMap((app) => (app.name === name ? app.repo : []))).size > 1;
   const env = apps
     .filter((app) => !isShared(app))
     .map((app): [string, Record<string, string>] => {
-      const values = receivedSecrets([app], saved, declared);
+      const values = receivedSecrets([app], saved);
       return [app.name, Object.fromEntries(values.map(({ name, value }) => [name, value]))];
     });
   const unclear = new Set(apps.filter(isShared).map(({ name }) => name));

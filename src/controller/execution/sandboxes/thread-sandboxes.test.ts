@@ -81,7 +81,7 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     const { answer, declare, docker, read, receipt, runIs, running, sandboxes, standing, threadId } = sandbox;
     runIs("done");
     expect(await read()).toMatchObject({ state: "not-prepared" });
-    expect(sandboxes.requestStart(threadId)).toBe("none");
+    expect(await sandboxes.requestStart(threadId)).toBe("none");
 
     await sandboxes.start(threadId);
     await expect.poll(answer).toBe("hello 3000");
@@ -103,7 +103,7 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     expect(await sandboxes.sleepSandbox(threadId, "idle")).toBe(true);
     expect(await read()).toMatchObject({ workspaceContainer: "stopped", asleep: { reason: "idle" } });
     expect(running()).toBe("");
-    expect(sandboxes.requestStart(threadId)).toBe("starting");
+    expect(await sandboxes.requestStart(threadId)).toBe("starting");
     await sandboxes.sandboxIdle(threadId); // Its turn comes once everything has started.
     await expect.poll(standing).toEqual({ web: "up", crashing: "error", cache: "stopped" });
 

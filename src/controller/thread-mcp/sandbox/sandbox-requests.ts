@@ -20,7 +20,7 @@ export async function previewOrigins(sandbox: ThreadSandbox, threadId: string): 
 
 /** Has the sandbox's services and apps start if they don't run, and tells how they stand. */
 export async function sandboxStatusFor(sandbox: ThreadSandbox, threadId: string): Promise<{ sandbox: object | null }> {
-  const requested = sandbox.requestStart(threadId);
+  const requested = await sandbox.requestStart(threadId);
   return { sandbox: localSandboxStatus(await sandbox.status(threadId), requested === "starting") };
 }
 

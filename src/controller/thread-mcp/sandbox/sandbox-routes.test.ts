@@ -68,7 +68,7 @@ test.each([
   "%s %s answers the thread's own runs, and changes nothing for one that has ended",
   async (method, path, ended) => {
     const { agentOf, controller, run, send, startRun, token } = await withSandbox(ready(), {
-      requestStart: () => "ready",
+      requestStart: async () => "ready",
     });
     const other = await agentOf(startRun());
     const ask = (queryId: string, bearer: string, headers: Record<string, string> = {}) => {
@@ -153,7 +153,7 @@ test("an engine starts what its sandbox declares by asking how it stands", async
   const crashed = app("web", { status: "error", exitCode: 1, note: "It ended.", log: ["no port"] });
   const setupUnits = [{ name: ".repo-setup", phase: "done" as const, running: false, exitCode: 0 }];
   const ask = async (status: EnvironmentStatus, requested: "starting" | "none", path = "status") => {
-    const { run, send, token } = await withSandbox(status, { requestStart: () => requested });
+    const { run, send, token } = await withSandbox(status, { requestStart: async () => requested });
     const body = JSON.stringify({ queryId: run.id, token });
     return send(`/api/internal/sandbox-${path}`, { method: "POST", body });
   };

@@ -56,6 +56,11 @@ export type ShellLayers = {
 };
 
 export type EnvironmentPlan = {
+  /**
+   * Some of what is declared could not be found out: a file or a key store did not answer. What a sandbox runs beyond the
+   * plan goes on, and so does its container.
+   */
+  unknown: boolean;
   /** What each repository brings. A service belongs to the first that declares it. */
   repositories: { dir: string; apps: string[]; services: string[] }[];
   databaseServices: ServiceConfig[];
@@ -176,6 +181,7 @@ export function environmentPlan(
   const ports = [...new Set(listening)];
   return {
     ...plan,
+    unknown: presets.isUnknown,
     repositories: repos.map(({ dir, config }) => ({
       dir: repoKey(dir),
       apps: config.apps.map(({ name }) => name),

@@ -10,6 +10,8 @@ export type PresetsExpansion = Omit<SupabaseExpansion, "repos" | "managed"> & {
   managed: SupabaseExpansion["managed"] | null;
   /** What keeps the declared preset from running; null also when only its secret is missing. */
   notRun: string | null;
+  /** A preset is declared, and what it stands for can't be told without its secret. */
+  isUnknown: boolean;
 };
 
 /** Puts what a preset stands for in its place. */
@@ -18,19 +20,20 @@ export function expandPresets(
   input: PresetInput | null,
   secretsOf: (dir: string | null) => Env | undefined,
 ): PresetsExpansion {
-  const unchanged = (notRun: string | null): PresetsExpansion => ({
+  const unchanged = (notRun: string | null, isUnknown = false): PresetsExpansion => ({
     repos: declared,
     managed: null,
     notRun,
+    isUnknown,
     appBindings: {},
     routingOnlyApps: [],
     warnings: [],
   });
-  if (!input || !declared.some(({ config }) => config.services.some(({ supabase }) => supabase)))
-    return unchanged(null);
-  if ("refused" in input) return unchanged(input.refused);
+  if (!declared.some(({ config }) => config.services.some(({ supabase }) => supabase))) return unchanged(null);
+  if (!input) return unchanged(null, true);
+  if ("refused" in input) return unchanged(input.refused, true);
   try {
-    return { ...expandSupabase(declared, input, secretsOf), notRun: null };
+    return { ...expandSupabase(declared, input, secretsOf), notRun: null, isUnknown: false };
   } catch (error) {
     if (!(error instanceof AppsYamlError)) throw error;
     return unchanged(`The Supabase preset was not run: ${error.message}`);

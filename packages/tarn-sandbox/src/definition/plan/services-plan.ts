@@ -35,6 +35,8 @@ export type RefusedService = { name: string; image: string; reason: string };
 export type ServicesPlan = {
   run: RunService[];
   notRun: RefusedService[];
+  /** There may be others, which could not be found out. */
+  unknown?: boolean;
   /** With what the services can be reached, refused ones included: apps fail more clearly with an address. */
   sharedEnv: Record<string, string>;
 };

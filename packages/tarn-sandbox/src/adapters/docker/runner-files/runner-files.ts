@@ -55,8 +55,14 @@ export function runnerFiles({ shared, repos, apps, notices }: RunnerInput): Runn
 }
 
 function envFile(path: string, header: string, env: Env): RunnerFile {
-  const exports = Object.entries(env).map(([name, value]) => `export ${name}=${shellQuote(value)}\n`);
+  const exports = Object.entries(env).map(([name, value]) => `export ${name}=${inOneLine(value)}\n`);
   return { path, content: `#!/usr/bin/env bash\n${comment(header)}${exports.join("")}`, exec: false };
+}
+
+/** A value as bash reads it, always in one line: by its lines a variable is found again. */
+function inOneLine(value: string): string {
+  if (!value.includes("\n")) return shellQuote(value);
+  return `$'${value.replace(/[\\']/g, "\\$&").replaceAll("\n", "\\n")}'`;
 }
 
 /** Runs a command with these environments in a folder of the workspace, or a login shell. */

@@ -14,7 +14,7 @@ const OUTPUT_BYTES = 65_536;
 const NO_TMPFS = 3;
 
 /** The bash script that puts the files into a container. */
-export function containerRunnersScript({ env, scripts, dotenv, scrub = [] }: RunnerFiles): string {
+export function containerRunnersScript({ env, scripts, dotenv, scrub = [], unknown }: RunnerFiles): string {
   const call = (name: string, ...args: string[]) => `${[name, ...args.map(shellQuote)].join(" ")}\n`;
   const steps = [
     call("begin_environment"),
@@ -32,6 +32,7 @@ export function containerRunnersScript({ env, scripts, dotenv, scrub = [] }: Run
     profile: LAYOUT.profile,
     mark: GENERATED_MARK,
     names_header: SECRET_NAMES_HEADER,
+    keeps: unknown ? "1" : "",
   };
   const definitions = shellVariables(variables) + GENERATED_FILES + WRITE_RUNNERS;
   // Bash takes its standard input a character at a time, but for "cat". In braces, a script that broke off does nothing.

@@ -6,6 +6,17 @@ put() {
   read_file "$1" && [ "$text" = "$3" ] || replace "$1" "$2" printf %s "$3"
 }
 
+# Prints the text for a file. When some variables could not be read, those that only the file has follow.
+filled() {
+  printf %s "$2"
+  [ -n "$keeps" ] && [ -f "$1" ] && [ ! -L "$1" ] || return 0
+  awk -v header="$names_header" '
+    { key = index($0, header) == 1 ? header : match($0, /^(export )?[A-Za-z_][A-Za-z0-9_]*=/) ? substr($0, 1, RLENGTH) : "" }
+    at == 1 { known[key] }
+    at == 2 && key != "" && !(key in known)
+  ' at=1 <(printf %s "$2") at=2 "$1"
+}
+
 # The environments are replaced as a whole, so that nothing stays of apps that are gone.
 begin_environment() {
   local at kind
@@ -14,9 +25,13 @@ begin_environment() {
   done </proc/mounts
   [ "$at $kind" = "/dev/shm tmpfs" ] || exit 3
   rm -rf -- "$root.new"
-  mkdir "$root.new" "$root.new/env" "$root.new/env/dotenv-secrets" || exit 4
+  if [ -n "$keeps" ] && [ -d "$root" ]; then
+    cp -a -- "$root" "$root.new" || exit 4
+  else
+    mkdir "$root.new" "$root.new/env" "$root.new/env/dotenv-secrets" || exit 4
+  fi
 }
-environment() { printf %s "$2" >"$root.new/$1" || exit 4; }
+environment() { filled "$root/$1" "$2" >|"$root.new/$1" || exit 4; }
 end_environment() { rm -rf -- "$root" && mv -T "$root.new" "$root" || exit 4; }
 
 begin_scripts() { [ -d "$bin" ] || (umask 022 && mkdir -p "$bin") || exit 5; }
@@ -33,7 +48,7 @@ dotenv() {
   if { [ -e "$2" ] || [ -L "$2" ]; } && ! is_generated "$2"; then
     printf 'kept\t%s\n' "$3"
   else
-    put "$2" 600 "$4" || printf 'failed\t%s\n' "$3"
+    put "$2" 600 "$(filled "$2" "$4")"$'\n' || printf 'failed\t%s\n' "$3"
   fi
 }
 

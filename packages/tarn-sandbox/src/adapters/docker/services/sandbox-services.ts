@@ -72,9 +72,17 @@ export class SandboxServices implements Services {
     return [...(await Promise.all(entries)), ...notRun.map(refusedService)];
   }
 
+  async owed(target: ServiceTarget, { run }: Pick<ServicesPlan, "run">): Promise<string[]> {
+    if (run.length === 0) return [];
+    const { sandbox, states } = await this.#facts(target, run);
+    const isOwed = ({ name }: RunService) =>
+      isDue(states.get(name)!, sandbox, "with-sandbox") && !this.#failures.has(keyOf(target, name));
+    return namesOf(run.filter(isOwed));
+  }
+
   async ensure(
     target: ServiceTarget,
-    { run }: Pick<ServicesPlan, "run">,
+    { run, unknown = false }: Pick<ServicesPlan, "run" | "unknown">,
     which: ServiceStarts,
     {
       names,
@@ -86,7 +94,7 @@ export class SandboxServices implements Services {
     const declared = run.map(({ name }) => name);
     const wanted = names ? run.filter(({ name }) => names.includes(name)) : run;
     const started = await this.containers.serialize(target, async () => {
-      if (!names)
+      if (!names && !unknown)
         await this.containers
           .removeUndeclared(target, declared)
           .catch((error) => log(`Could not remove services that are no longer declared (${kindOf(error)}).`));

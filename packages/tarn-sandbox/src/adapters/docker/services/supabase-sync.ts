@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
 import { lstatSync } from "node:fs";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import type { ManagedService } from "../../../definition/apps-config.ts";
 import type { EnvironmentPlan } from "../../../definition/plan/environment-plan.ts";
 import type { RunService } from "../../../definition/plan/services-plan.ts";
@@ -49,7 +49,7 @@ export class SupabaseSync {
   /** Changes only what differs, and never fails. */
   async prepare(
     target: SyncTarget,
-    { managed, services }: Pick<EnvironmentPlan, "managed" | "services">,
+    { managed, services, unknown }: Pick<EnvironmentPlan, "managed" | "services" | "unknown">,
   ): Promise<void> {
     const { containers, log } = this.#options;
     const attempt = async (work: () => Promise<void>) => {
@@ -60,7 +60,10 @@ export class SupabaseSync {
         log(`Could not prepare the Supabase preset in the workspace container (${reason}).`);
       }
     };
-    if (!managed && !lstatSync(join(target.hostPath, BINDINGS_FILE), { throwIfNoEntry: false })) return;
+    const isThere = (path: string) => lstatSync(join(target.hostPath, path), { throwIfNoEntry: false }) !== undefined;
+    if (!managed && (unknown || !isThere(BINDINGS_FILE))) return;
+    // What could not be read would be missing in the files, and services would start again without it.
+    if (managed && unknown && managed.files.every(({ path }) => isThere(posix.relative("/workspace", path)))) return;
     await attempt(() => this.#write(target, managed ?? { files: [], envFiles: [] }));
     if (!managed) return;
     await attempt(async () => {

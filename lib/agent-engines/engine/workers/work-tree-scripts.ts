@@ -5,7 +5,11 @@
 const PREAMBLE = `set -eu
 workspace=$1 tree=$2 data=$2.git
 safe() { git -c safe.directory='*' -c core.fsmonitor=false -c core.hooksPath=/dev/null -c core.looseCompression=0 "$@"; }
-commit() { safe -c user.name=tarn -c user.email=tarn@localhost commit-tree -m 'Made for a sub-agent' "$@"; }`;
+commit() { safe -c user.name=tarn -c user.email=tarn@localhost commit-tree -m 'Made for a sub-agent' "$@"; }
+others() { safe ls-files --others --exclude-standard; }
+repositories='/"\\{0,1\\}$'
+# As "git add -A" does it, but for repositories within the folder: it fails over one that has no commit yet.
+add_files() { safe add -u . && others | sed "\\:$repositories:d" | safe update-index --add --remove --replace --stdin; }`;
 
 /**
  * Gives 3 when the workspace has no repository of its own, or one that holds others. Tells the work trees that are there,
@@ -28,8 +32,11 @@ printf '%s\\n' "$common/objects" >"$data/objects/info/alternates"
 cp "$own/index" "$data/index" 2>/dev/null || :
 export GIT_DIR="$data"
 safe config core.bare false
-GIT_WORK_TREE="$workspace" safe add -A .
+export GIT_WORK_TREE="$workspace"
+if others | grep -q "$repositories"; then exit 3; fi
+add_files
 if safe ls-files -s | grep -q '^160000'; then exit 3; fi
+unset GIT_WORK_TREE
 cp "$data/index" "$data/workspace-index"
 commit "$(safe write-tree)" \${head:+-p "$head"} >"$data/base"
 safe update-ref --no-deref HEAD "$(cat "$data/base")"
@@ -56,6 +63,8 @@ patch=$3 wanted=$4
 export GIT_DIR="$data"
 base=$(cat "$data/base")
 cd "$tree"
+# What a repository in here holds would be lost, which a tool may have made for a new part of the project.
+find . -mindepth 2 -name .git -prune -exec rm -rf {} +
 safe add -A .
 result=$(safe write-tree)
 files() { safe diff-tree -r -z --name-only --no-renames "$1" "$2"; }
@@ -72,7 +81,7 @@ for attempt in 1 2 3; do
   cd "$workspace"
   now=$(
     export GIT_INDEX_FILE="$data/workspace-index" GIT_WORK_TREE="$workspace"
-    safe add -A . && safe write-tree
+    add_files && safe write-tree
   )
   cd "$tree"
   safe update-ref --no-deref HEAD "$theirs"

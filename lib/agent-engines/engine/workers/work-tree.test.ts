@@ -119,6 +119,22 @@ test("no work tree is cut where there is no repository, or one within another", 
   write("a.txt", "a");
   expect(await cut()).toBeNull();
   await createRepository(folder, {});
+  runGit(folder, "init", "-q", "inner");
+  write("inner/b.txt", "b");
+  expect(await cut()).toBeNull();
+  rmSync(join(folder, "inner"), { recursive: true });
   await createRepository(join(folder, "inner"), { "b.txt": "b" });
   expect(await cut()).toBeNull();
+});
+
+test("a tool that makes repositories of its own keeps nothing of a worker from the workspace", async () => {
+  const { write, read, cut, folder } = await workspace("folder");
+  await createRepository(folder, { "a.txt": "a" });
+  const tree = await cut();
+  runGit(tree.place.folder, "init", "-q", "api");
+  await tree.place.write('api/new "part".txt', "by the worker");
+  runGit(folder, "init", "-q", "meanwhile");
+  write("meanwhile/b.txt", "b");
+  expect(await tree.finish("apply")).toMatchObject({ outcome: "applied", files: ['api/new "part".txt'] });
+  expect([read('api/new "part".txt'), read("meanwhile/b.txt")]).toEqual(["by the worker", "b"]);
 });

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
-import { mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
@@ -10,20 +11,20 @@ import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-rep
 /** A copy of these files, and a container that is this machine. */
 async function copyOf(files: Record<string, string>) {
   const folder = await temporaryFolder();
-  const system = join(await temporaryFolder(), "gitconfig");
+  const settings = join(await temporaryFolder(), "gitconfig");
   for (const [path, text] of Object.entries(files)) {
     await mkdir(join(folder, path, ".."), { recursive: true });
     await writeFile(join(folder, path), text);
   }
   const docker = (async (args, { input = "" } = {}) => {
     const [program, ...rest] = args.slice(args.indexOf("sh"));
-    const env = { ...process.env, GIT_CONFIG_SYSTEM: system };
+    const env = { ...process.env, GIT_CONFIG_SYSTEM: settings };
     const { status, stdout, stderr } = spawnSync(program!, rest, { input, env, encoding: "utf8" });
     return { code: status!, stdout, stderr, truncated: false };
   }) as DockerRunner;
   const ensure = (...tracked: string[]) =>
     ensureIntegrationRepo(docker, { endpoint: "unix:///none", container: "c" }, tracked, folder);
-  return { folder, ensure, tracked: () => runGit(folder, "ls-files").trim().split("\n") };
+  return { folder, settings, ensure, tracked: () => runGit(folder, "ls-files").trim().split("\n") };
 }
 
 test("a copy gets a repository of what belongs to the project, once", async () => {
@@ -33,8 +34,7 @@ test("a copy gets a repository of what belongs to the project, once", async () =
     "node_modules/a.js": "1",
     "dist/kept.js": "1",
     "dist/new.js": "1",
-    "dist/out/built.js": "1",
-    "build/built.js": "1",
+    "venv/built.js": "1",
     "now a folder/a": "1",
     "dist/empty.js": "",
   });
@@ -68,6 +68,20 @@ test("a copy gets a repository of what belongs to the project, once", async () =
   expect(tracked()).toEqual(kept);
   expect(runGit(folder, "show", "HEAD:dist/kept.js")).toBe("1");
   runGit(folder, "fsck", "--strict");
+});
+
+test("a new repository within the copy is left out, and a failed attempt leaves nothing behind", async () => {
+  const { folder, settings, ensure, tracked } = await copyOf({ "a.txt": "a", "api/main.rs": "fn main() {}" });
+  runGit(folder, "init", "-q", "api");
+  await writeFile(settings, "[commit]\n\tcleanup = no such way\n");
+  await expect(ensure("a.txt")).rejects.toThrow("Invalid cleanup mode");
+  expect(integrationRepoPresent(folder)).toBe(false);
+  expect(existsSync(join(folder, ".git"))).toBe(false);
+  await rm(settings);
+  expect(await ensure("a.txt")).toBe("created");
+  expect(tracked()).toEqual(["a.txt"]);
+  expect(integrationRepoPresent(folder)).toBe(true);
+  expect(await readdir(join(folder, ".tarn"))).toEqual([]);
 });
 
 test("a repository of the project's own keeps its history, and one without any is refused", async () => {

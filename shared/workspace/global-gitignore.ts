@@ -1,4 +1,5 @@
-const DEPENDENCY_AND_BUILD_FOLDERS = [
+/** Folders that tools make. A project may have one of its own all the same, and then its Git rules can say so. */
+const GENERATED_FOLDERS = [
   "node_modules",
   ".pnpm-store",
   ".next",
@@ -6,27 +7,34 @@ const DEPENDENCY_AND_BUILD_FOLDERS = [
   ".output",
   ".nitro",
   ".svelte-kit",
-  "dist",
-  "build",
   ".turbo",
   ".cache",
   ".parcel-cache",
   ".venv",
   "venv",
   "__pycache__",
-  "target",
 ];
 
-/** What no repository of a thread takes in, whatever its own ignore rules say: patterns in Git's own form. */
-export const GLOBAL_GITIGNORE_CONTENT = globalGitignore([]);
+/** Names of build output that projects often give to folders of their own. */
+const OUTPUT_FOLDERS = ["dist", "build", "target"];
 
-/** The same with patterns that make exceptions. These never let in local settings and secrets. */
-export function globalGitignore(exceptions: readonly string[]): string {
+/**
+ * What a repository of a thread leaves out while the project's own ignore rules don't say otherwise: patterns in Git's
+ * own form.
+ */
+export const GLOBAL_GITIGNORE_CONTENT = gitignore([...GENERATED_FOLDERS.map((name) => `${name}/`), "*.pyc"]);
+
+/** The same for a folder without Git, where nothing tells build output and logs from the project's own files. */
+export const PLAIN_FOLDER_GITIGNORE = gitignore([
+  ...[...GENERATED_FOLDERS, ...OUTPUT_FOLDERS].map((name) => `${name}/`),
+  "*.pyc",
+  "*.log",
+]);
+
+function gitignore(generated: readonly string[]): string {
   return `# Dependencies, build output and caches
-${DEPENDENCY_AND_BUILD_FOLDERS.map((name) => `${name}/`).join("\n")}
-*.pyc
-*.log
-${exceptions.map((pattern) => `${pattern}\n`).join("")}
+${generated.join("\n")}
+
 # What the application keeps in a workspace
 .tarn/
 
@@ -39,14 +47,13 @@ ${exceptions.map((pattern) => `${pattern}\n`).join("")}
 `;
 }
 
-const dependencyAndBuildFolders: ReadonlySet<string> = new Set(DEPENDENCY_AND_BUILD_FOLDERS);
-
-export function isDependencyOrBuildFolder(name: string): boolean {
-  return dependencyAndBuildFolders.has(name);
+export function isGeneratedFolder(name: string): boolean {
+  return GENERATED_FOLDERS.includes(name);
 }
 
-/** The names of build output that projects also give to folders of their own. */
-export const AMBIGUOUS_FOLDER_NAMES: readonly string[] = ["dist", "build", "target"];
+export function isDependencyOrBuildFolder(name: string): boolean {
+  return isGeneratedFolder(name) || OUTPUT_FOLDERS.includes(name);
+}
 
 /** Whether a file's name says that it holds local settings and secrets, as opposed to an example of them. */
 export function isEnvFile(name: string): boolean {

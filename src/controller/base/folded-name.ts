@@ -1,4 +1,15 @@
+import { basename, dirname, join } from "node:path";
+import { lookAt } from "./paths.ts";
+
 /** A name or path as a disk that ignores letter case finds it, however its accents are composed. */
 export function foldedName(name: string): string {
   return name.normalize("NFD").toLowerCase().normalize("NFC");
+}
+
+/** Whether the disk finds names whatever their letter case, told by the name of a folder on it. */
+export function ignoresLetterCase(folder: string): boolean {
+  const name = basename(folder);
+  const respelled = name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase();
+  const [one, other] = [lookAt(folder), lookAt(join(dirname(folder), respelled))];
+  return respelled !== name && one !== null && one.ino === other?.ino && one.dev === other.dev;
 }

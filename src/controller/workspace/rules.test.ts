@@ -21,15 +21,13 @@ test.each([
   [".tarn/apps.yml", null],
   [".git/config", "dependencies-or-git"],
   ["node_modules/a/index.js", "dependencies-or-git"],
-  ["app/dist/new.js", "dependencies-or-git"],
+  ["app/dist/new.js", null],
   ["dist/kept.js", null],
-  // The project has files of its own right there.
   ["dist/new.js", null],
-  ["dist/deeper/new.js", "dependencies-or-git"],
   ["dist/node_modules/a.js", "dependencies-or-git"],
   ["node_modules/kept/new.js", "dependencies-or-git"],
   // A script, not a folder.
-  ["bin/build", null],
+  ["bin/venv", null],
   [".env", "ignored"],
   ["app/.env", null],
   [".env.example", null],

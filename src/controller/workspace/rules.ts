@@ -1,4 +1,4 @@
-import { AMBIGUOUS_FOLDER_NAMES, isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { isEnvFile, isGeneratedFolder } from "#shared/workspace/global-gitignore.ts";
 import { isArtifactsPath, isGitData, reservedPath } from "#shared/workspace/reserved-paths.ts";
 import { relativePath } from "../base/paths.ts";
 import type { Skipped } from "./records.ts";
@@ -11,20 +11,25 @@ export type StartingFiles = { files: FilesByPath; excludedRoots: readonly string
 /** Only the paths count here. */
 type FilesByPath = Readonly<Record<string, unknown>>;
 
-/** Why a file of a repository never counts as a thread's work; null when it may. What the copy started with may. */
+/** Why a file is left out of copies, and of a thread's work; null when it is not. What the copy started with may stay. */
 export function ruleExclusion(path: string, checkpoint: StartingFiles): RuleExclusion | null {
+  return fixedExclusion(path, checkpoint) ?? (inCheckpoint(checkpoint, path) ? null : usualExclusion(path));
+}
+
+/** Why a file never counts as a thread's work, whatever the project's own rules say. */
+export function fixedExclusion(path: string, { excludedRoots }: Pick<StartingFiles, "excludedRoots">) {
   if (isArtifactsPath(path)) return "artifacts";
   if (reservedPath(path)) return "tarn-scaffolding";
   if (isGitData(path)) return "dependencies-or-git";
+  return excludedRoots.some((root) => isAtOrBelow(path, root)) ? "nested-repository" : null;
+}
+
+/** Why a new file is left out while the project's own ignore rules don't take it in. */
+export function usualExclusion(path: string): "dependencies-or-git" | "ignored" | null {
   const folders = path.split("/");
   const name = folders.pop()!;
-  if (!inCheckpoint(checkpoint, path)) {
-    const isAmongOwn = () => mayBeProjectFolder(folders) && foldersWithFiles(checkpoint).has(folders.join("/"));
-    if (folders.some(isDependencyOrBuildFolder) && !isAmongOwn()) return "dependencies-or-git";
-    if (isEnvFile(name)) return "ignored";
-  }
-  if (checkpoint.excludedRoots.some((root) => isAtOrBelow(path, root))) return "nested-repository";
-  return null;
+  if (folders.some(isGeneratedFolder)) return "dependencies-or-git";
+  return isEnvFile(name) ? "ignored" : null;
 }
 
 /** The reason why no copy can hold a file of this path; null when it can. */
@@ -40,32 +45,6 @@ export function unsupportedPath(path: string): Skipped | null {
 /** Whether the copy started with the file, or should have: Git may track a file that was not there. */
 export function inCheckpoint({ files }: { files: FilesByPath }, path: string): boolean {
   return Object.hasOwn(files, path);
-}
-
-/** Whether a folder can be a project's own, going by the names on its path: some are only ever given by tools. */
-export function mayBeProjectFolder(names: readonly string[]): boolean {
-  return names.every((name) => !isDependencyOrBuildFolder(name) || AMBIGUOUS_FOLDER_NAMES.includes(name));
-}
-
-/** The folders that held a file when the copy was made, directly or further down. */
-export const startingFolders = keptBesideFiles(foldersOf);
-
-/** Those that held one directly. */
-const foldersWithFiles = keptBesideFiles((files) => new Set(files.map(folderOf)));
-
-/** Going through the files of a large repository takes a moment. */
-function keptBesideFiles(find: (files: string[]) => ReadonlySet<string>) {
-  const known = new WeakMap<FilesByPath, ReadonlySet<string>>();
-  return ({ files }: { files: FilesByPath }): ReadonlySet<string> => {
-    const folders = known.get(files) ?? find(Object.keys(files));
-    known.set(files, folders);
-    return folders;
-  };
-}
-
-/** The folder that a file lies in; empty for the top one. */
-export function folderOf(path: string): string {
-  return path.slice(0, Math.max(0, path.lastIndexOf("/")));
 }
 
 /** The folders that hold the files, directly or further down. */

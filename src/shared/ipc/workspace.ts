@@ -21,6 +21,7 @@ export const WORKSPACE_LIST_LIMITS = {
   textMatches: 200,
   /** The changes of a thread, and so the entries of an apply plan. */
   changes: 2_000,
+  leftOut: 100,
   directoryChanges: 5_000,
   conflicted: 5_000,
 } as const;
@@ -310,6 +311,8 @@ export const workspaceChangesReplySchema = z.discriminatedUnion("status", [
     truncated: z.boolean(),
     /** Files too large to hash, taken as unchanged because their size is. */
     unverified: count,
+    /** New files and folders that don't count, though the project's own ignore rules would take them in. */
+    leftOut: z.array(path).max(WORKSPACE_LIST_LIMITS.leftOut).optional(),
   }),
   z.strictObject({ status: z.literal("not-materialized") }),
 ]);

@@ -1,8 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { ContainerTarget, DockerRunner } from "#sandbox/adapters/docker/runner.ts";
-import { globalGitignore } from "#shared/workspace/global-gitignore.ts";
-import { globalExceptions } from "../../workspace/folders/tracked-files.ts";
+import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/workspace/global-gitignore.ts";
 
 const INTEGRATION_REPO_TIMEOUT_MS = 10 * 60_000;
 const OUTPUT_BYTES = 65_536;
@@ -59,7 +58,8 @@ export async function ensureIntegrationRepo(
   tracked: readonly string[],
   root = "/workspace",
 ): Promise<"created" | "present"> {
-  const rules = globalGitignore(globalExceptions(tracked));
+  // Git tracks something in every project but a plain folder.
+  const rules = tracked.length > 0 ? GLOBAL_GITIGNORE_CONTENT : PLAIN_FOLDER_GITIGNORE;
   const script = ["sh", "-c", INTEGRATION_REPO_SCRIPT, "sh", root, ...rules.trimEnd().split("\n")];
   const { code, stdout, stderr } = await docker(["--host", endpoint, "exec", "-i", container, ...script], {
     input: tracked.map((path) => `100644 ${EMPTY_BLOB}\t${path}\0`).join(""),

@@ -122,54 +122,22 @@ test("each change is told by what the folder holds now", async () => {
   });
 });
 
-test("a file that is renamed where the project keeps such files arrives under its new name", async () => {
-  const renamed = {
-    "build/webpack.js": "build/vite.js",
-    "src/[a]/target/on/the way/aim.ts": "src/[a]/target/on/the way/goal.ts",
-    "history.log": "past.log",
-    "lib/build/a.js": "lib/build/b.js",
-    "lib/a.log": "lib/b.log",
-  };
+test("what the project's own rules take in arrives, also in folders named like build output", async () => {
   const { copy, plan } = await folderAndCopy(
-    {
-      ...Object.fromEntries(Object.keys(renamed).map((path) => [path, path])),
-      ".gitignore": "/own/dist\n",
-      "own/dist/kept.js": "",
-      "node_modules/kept.js": "",
-      "tmp/untracked.log": "",
-    },
-    { head: "0", untracked: ["tmp/untracked.log"], repos: [{ dir: "lib", head: "0", indexHash: null }] },
+    { ".gitignore": "/own/dist\n*.log\n", "own/dist/kept.js": "", "src/aim.ts": "aim" },
+    { head: "0", untracked: [], repos: [{ dir: "lib", head: "0", indexHash: null }] },
   );
-  for (const [from, to] of Object.entries(renamed)) {
-    await rm(join(copy, from));
-    await putFile(copy, to, from);
-  }
-  const leftOut = [
-    "own/dist/new.js",
-    "node_modules/new.js",
-    "build/node_modules/new.js",
-    "build/out/new.js",
-    "src/[a]/target/new.ts",
-    "src/[a]/target/on/new/new.ts",
-    "tmp/new.log",
-    "build/.env",
-    ".env.log",
-    "src/new.log",
-    "src/build/new.js",
-    "lib/target/new.js",
-  ];
-  for (const path of leftOut) await putFile(copy, path, "");
+  await rm(join(copy, "src/aim.ts"));
+  for (const path of ["src/target/aim.ts", "lib/first.log"]) await putFile(copy, path, "aim");
+  for (const path of ["own/dist/new.js", "src/new.log", "node_modules/new.js", "build/.env"])
+    await putFile(copy, path, "");
 
   const { entries } = await plan();
-  const actions = entries.map((entry) => [entry.path, "action" in entry ? entry.action : entry.category]);
-  expect(Object.fromEntries(actions)).toEqual(
-    Object.fromEntries(
-      Object.entries(renamed).flatMap(([from, to]) => [
-        [from, "delete"],
-        [to, "create"],
-      ]),
-    ),
-  );
+  expect(entries.map((entry) => [entry.path, "action" in entry ? entry.action : entry.category])).toEqual([
+    ["lib/first.log", "create"],
+    ["src/aim.ts", "delete"],
+    ["src/target/aim.ts", "create"],
+  ]);
 });
 
 test("what the rules leave out is told also when the folder can't be reached", async () => {
@@ -180,7 +148,7 @@ test("what the rules leave out is told also when the folder can't be reached", a
   const changes = { unverified: 7, truncated: true, counts: { added: 0, modified: 0, deleted: 0, total: 2_500 } };
   const paths = ["a", "vendored/a", "lib/.artifacts/a", "lib/node_modules/a", ".env", "a.tmp"];
   await putFile(copy, ".gitignore", "*.tmp");
-  await putFile(copy, "a.tmp", "");
+  for (const path of ["a.tmp", "lib/node_modules/a", ".env"]) await putFile(copy, path, "");
   const message = "This folder can’t be read right now.";
   const { entries, ...rest } = await plan({
     changes: { status: "ok", files: paths.map((path) => ({ path, status: "added" })), ...changes },

@@ -8,16 +8,15 @@ import { startingVersion } from "../files/changes.ts";
 import { currentSide, startingSide } from "../files/file-diff.ts";
 import { lineHunks, overlap } from "../files/line-hunks.ts";
 import { objectRoot } from "../files/object-root.ts";
-import type { Ignores } from "../folders/ignores.ts";
 import { workspaceIgnores } from "../folders/ignores.ts";
 import { mapRepositories } from "../folders/layout.ts";
 import { commitOf } from "../git/branch-standing.ts";
 import { ChangedWhileRead, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
-import { pathInRepo, repoDirOf, ruleExclusion } from "../rules.ts";
 import type { ApplyProbe, ProbedFile } from "./apply-probe.ts";
 import { matchesVersion, probeApplySide } from "./apply-probe.ts";
+import { changeExclusions } from "./change-exclusions.ts";
 
 /** Whether the folder that a copy was made from can be reached now. */
 export type FolderAccess =
@@ -49,7 +48,7 @@ const COUNTED_AS = {
 /** Tells what bringing a copy's changes to the person's folder would do there. It writes nothing. */
 export async function planApply(request: ApplyPlanRequest): Promise<ApplyPlan> {
   const { copyRoot, checkpoint } = request;
-  const exclusionOf = exclusions(checkpoint, await workspaceIgnores(copyRoot, checkpoint));
+  const exclusionOf = changeExclusions(checkpoint, await workspaceIgnores(copyRoot, checkpoint));
   // A folder that moves while it is read is read once more.
   for (let attempt = 1; attempt <= 2; attempt++) {
     const standing = await folderStanding(request);
@@ -110,19 +109,6 @@ function plan(
   };
   for (const { category } of entries) counts[COUNTED_AS[category]]++;
   return { status: "ok", folder, headChanged, entries, counts, truncated: changes.truncated };
-}
-
-/** Why a change stays in the copy. Some rules speak of the top folder of its repository. */
-function exclusions(checkpoint: Checkpoint, ignores: Ignores): (path: string) => ExclusionReason | null {
-  const dirs = checkpoint.repos.map(({ dir }) => dir);
-  return (path) => {
-    const inRepo = pathInRepo(repoDirOf(dirs, path), path);
-    return (
-      ruleExclusion(path, checkpoint) ??
-      ruleExclusion(inRepo, { files: { [inRepo]: null }, excludedRoots: [] }) ??
-      (ignores.excludes(path, false) ? "ignored" : null)
-    );
-  };
 }
 
 /** Where the folder is and, for its repositories, whether they are at the commits that the copy started from. */

@@ -14,7 +14,7 @@ import { walk } from "../folders/walk.ts";
 import { contentHash, HASHED_FILE_LIMIT, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
-import { startingFolders } from "../rules.ts";
+import { startingPaths } from "../starting-paths.ts";
 import { objectRoot } from "./object-root.ts";
 
 export type ListedChanges = Extract<WorkspaceChangesReply, { status: "ok" }>;
@@ -22,12 +22,19 @@ export type ListedChanges = Extract<WorkspaceChangesReply, { status: "ok" }>;
 /** Tells how a copy differs from what it started with. */
 export async function copyChanges(root: string, checkpoint: Checkpoint): Promise<ListedChanges> {
   const ignores = await workspaceIgnores(root, checkpoint);
-  const folders = startingFolders(checkpoint);
+  const start = startingPaths(root, checkpoint);
+  const leftOut = new FirstInOrder<string>(WORKSPACE_LIST_LIMITS.leftOut, (a, b) => (a < b ? -1 : 1));
   const { entries, isComplete } = await walk(
     root,
-    (path, isDirectory) => hiddenPath(path) || ignores.excludes(path, isDirectory),
+    (path, isDirectory) => {
+      if (hiddenPath(path)) return true;
+      if (!ignores.excludes(path, isDirectory)) return false;
+      if (path.length <= WORKSPACE_PATH_MAX && ignores.isLeftOut(path)) leftOut.add(path);
+      return true;
+    },
     // Compared below, so that a project of any size leaves the limits to what is new.
-    (path, isDirectory) => (isDirectory ? folders.has(path) : startingVersion(checkpoint, path) !== null),
+    (path, isDirectory) =>
+      isDirectory ? start.hasFolder(path) : startingVersion(checkpoint, start.fileAt(path) ?? path) !== null,
   );
   const counts = { added: 0, modified: 0, deleted: 0, total: 0 };
   const listed = new FirstInOrder<{ path: string; status: ChangeStatus }>(WORKSPACE_LIST_LIMITS.changes, (a, b) =>
@@ -57,7 +64,14 @@ export async function copyChanges(root: string, checkpoint: Checkpoint): Promise
     return { ...change, ...(found?.isFile() && { size: found.size }) };
   });
   const truncated = !isComplete || comparison.isCutShort || files.length < counts.total;
-  return { status: "ok", files, counts, truncated, unverified: comparison.unverified };
+  return {
+    status: "ok",
+    files,
+    counts,
+    truncated,
+    unverified: comparison.unverified,
+    ...(leftOut.count > 0 && { leftOut: leftOut.items }),
+  };
 }
 
 /** What the copy held at the path when it was made; null when there was no file. */

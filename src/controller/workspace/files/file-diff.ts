@@ -16,6 +16,7 @@ import { asText, lookInside, openInside, unlessRefused } from "../git/file-conte
 import { git } from "../git/git.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
+import { startingPaths } from "../starting-paths.ts";
 import { CopyComparison, startingVersion } from "./changes.ts";
 import { objectRoot } from "./object-root.ts";
 
@@ -28,7 +29,7 @@ const NOT_FOUND = { kind: "not-found" } as const;
 /** A changed file of a thread's copy, as it was when the copy was made and as it is. */
 export async function copyFileDiff(root: string, checkpoint: Checkpoint, path: string): Promise<WorkspaceFileDiff> {
   if (!isRelativePath(path) || hiddenPath(path)) return NOT_FOUND;
-  const version = startingVersion(checkpoint, path);
+  const version = startingVersion(checkpoint, startingPaths(root, checkpoint).fileAt(path) ?? path);
   const isListed = version
     ? (await new CopyComparison(root).changeOf(path, version)) !== null
     : !(await workspaceIgnores(root, checkpoint)).excludes(path, false);

@@ -132,7 +132,7 @@ test("only media are served as a preview", async () => {
 test("the changes of a copy are what differs from its start and is not ignored", async () => {
   const { service, root, put } = await copyOf(
     {
-      ".gitignore": "*.tmp\n!kept.log\n",
+      ".gitignore": "*.tmp\n/build\n!.env.kept\n",
       "same.ts": "1",
       "edited.ts": "1",
       "gone.ts": "1",
@@ -157,19 +157,10 @@ test("the changes of a copy are what differs from its start and is not ignored",
   await symlink("same.ts", join(root, "now a link"));
   await symlink("edited.ts", join(root, "moved link"));
   await put("dist/kept.js", "2");
-  for (const path of ["toString", "kept.log", "lib/.gitignore", "dist/new.js"]) await put(path, "1\n");
+  for (const path of ["toString", ".env.kept", "lib/.gitignore", "dist/new.js"]) await put(path, "1\n");
   execFileSync("mkfifo", [join(root, "pipe")]);
   // None of these is the thread's work.
-  const ignored = [
-    "a.tmp",
-    "b.log",
-    ".env",
-    "build/new.js",
-    "node_modules/new/a.js",
-    "lib/1",
-    "lib/dist/a",
-    "local.json",
-  ];
+  const ignored = ["a.tmp", ".env", "build/new.js", "node_modules/new/a.js", "lib/1", "lib/venv/a", "local.json"];
   for (const path of [...ignored, ".artifacts/new.html", ".git/config", "lib/.git/HEAD"]) await put(path, "new");
   await writeFile(join(root, "../env-sync.json"), '{"version":1,"fingerprint":"","files":{"local.json":""}}');
 
@@ -177,11 +168,11 @@ test("the changes of a copy are what differs from its start and is not ignored",
   expect(changes).toEqual({
     status: "ok",
     files: [
+      { path: ".env.kept", status: "added", size: 2 },
       { path: "dist/kept.js", status: "modified", size: 1 },
       { path: "dist/new.js", status: "added", size: 2 },
       { path: "edited.ts", status: "modified", size: 1 },
       { path: "gone.ts", status: "deleted" },
-      { path: "kept.log", status: "added", size: 2 },
       { path: "lib/.gitignore", status: "added", size: 2 },
       { path: "moved link", status: "modified" },
       { path: "now a folder", status: "deleted" },
@@ -194,6 +185,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
     counts: { added: 6, modified: 5, deleted: 2, total: 13 },
     truncated: false,
     unverified: 0,
+    leftOut: [".env", "lib/venv", "node_modules/new"],
   });
 });
 
@@ -452,6 +444,7 @@ test("a thread in the person's folder reads and compares it, and changes nothing
   expect(found.status === "ok" && found.matches.map(({ path }) => path)).toEqual([
     "dist/kept.js",
     "dist/new.js",
+    "dist/out/built.js",
     "lib/a",
     "new",
     "src/a.ts",

@@ -1,19 +1,26 @@
 import { writeFile } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
-import { AMBIGUOUS_FOLDER_NAMES, globalGitignore } from "#shared/workspace/global-gitignore.ts";
+import { basename, dirname, join, relative } from "node:path";
+import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/workspace/global-gitignore.ts";
+import { ignoresLetterCase } from "../../base/folded-name.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
 import { git } from "../git/git.ts";
 import { records } from "../git/git-files.ts";
 import { throwawayRepository } from "../git/throwaway-repository.ts";
 import type { Checkpoint } from "../records.ts";
-import { inCheckpoint, pathInRepo, repoDirOf, startingFolders, unsupportedPath } from "../rules.ts";
+import { PLAIN_FOLDER } from "../records.ts";
+import { pathInRepo, repoDirOf, usualExclusion, workspacePathOf } from "../rules.ts";
+import { startingPaths } from "../starting-paths.ts";
 import { isInCheckout } from "./directory-status.ts";
 import { syncedEnvFiles } from "./env-sync.ts";
 import { subRepoDirs } from "./layout.ts";
-import { checkpointTrackedPaths, globalExceptions } from "./tracked-files.ts";
 
 /** Tells which files are there but are no work of the thread's. */
 export type Ignores = { excludes(path: string, isDirectory: boolean): boolean };
+
+export type CopyIgnores = Ignores & {
+  /** Whether only our rules exclude a new file, not the project's own. A line with "!" in those takes it in. */
+  isLeftOut(path: string): boolean;
+};
 
 /**
  * What a thread's copy ignores now. Ask afresh for each scan: Git also names a folder whose files all happen to be
@@ -23,7 +30,7 @@ export async function workspaceIgnores(
   copyRoot: string,
   checkpoint: Checkpoint,
   wholeCopy = copyRoot,
-): Promise<Ignores> {
+): Promise<CopyIgnores> {
   // Fails when the copy is gone or a link is in its place.
   await safePath(copyRoot, "any");
   const dirs = checkpoint.repos.map(({ dir }) => dir);
@@ -31,13 +38,14 @@ export async function workspaceIgnores(
     ignoredInCopy(copyRoot, checkpoint),
     syncedEnvFiles(dirname(wholeCopy)),
   ]);
-  const toWholeCopy = relative(wholeCopy, copyRoot);
-  const folders = startingFolders(checkpoint);
+  const isSynced = (path: string) => synced.has(join(relative(wholeCopy, copyRoot), path));
+  const start = startingPaths(copyRoot, checkpoint);
   return {
     excludes: (path, isDirectory) =>
-      !inCheckpoint(checkpoint, path) &&
-      !(isDirectory && (folders.has(path) || dirs.includes(path))) &&
-      (synced.has(join(toWholeCopy, path)) || ignored.has(path)),
+      start.fileAt(path) === null &&
+      !(isDirectory && (start.hasFolder(path) || dirs.includes(path))) &&
+      (isSynced(path) || ignored.has(path)),
+    isLeftOut: (path) => !isSynced(path) && hasAtOrAbove(ignored.leftOut, path),
   };
 }
 
@@ -45,9 +53,8 @@ export async function workspaceIgnores(
 export async function directoryIgnores(root: string): Promise<Ignores> {
   const dirs = await subRepoDirs(root);
   const ignored = await ignoredPaths(root, ["", ...dirs], async (dir) => {
-    const folder = join(root, dir);
-    const hasOwnGit = await isInCheckout(folder);
-    return { hasOwnGit, exceptions: hasOwnGit ? await exceptionsInCheckout(folder) : [] };
+    const hasOwnGit = await isInCheckout(join(root, dir));
+    return { hasOwnGit, rules: hasOwnGit ? GLOBAL_GITIGNORE_CONTENT : PLAIN_FOLDER_GITIGNORE };
   });
   return { excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path) };
 }
@@ -55,53 +62,25 @@ export async function directoryIgnores(root: string): Promise<Ignores> {
 /** Listings under way, for scans that begin meanwhile. */
 const listings = new Map<string, Promise<IgnoredPaths>>();
 
-function ignoredInCopy(copyRoot: string, checkpoint: Checkpoint): Promise<IgnoredPaths> {
+function ignoredInCopy(copyRoot: string, { head, repos }: Checkpoint): Promise<IgnoredPaths> {
   let listing = listings.get(copyRoot);
   if (!listing) {
-    const exceptions = exceptionsIn(checkpoint);
-    listing = ignoredPaths(copyRoot, [...exceptions.keys()], (dir) => ({
+    const dirs = ["", ...repos.map(({ dir }) => dir)];
+    listing = ignoredPaths(copyRoot, dirs, (dir) => ({
       // The copy may hold Git data of the agent's making, whose settings must not count here.
       hasOwnGit: false,
-      exceptions: exceptions.get(dir)!,
+      rules: dir === "" && head === PLAIN_FOLDER ? PLAIN_FOLDER_GITIGNORE : GLOBAL_GITIGNORE_CONTENT,
     })).finally(() => listings.delete(copyRoot));
     listings.set(copyRoot, listing);
   }
   return listing;
 }
 
-/** Kept beside a checkpoint, since that of a large repository takes a moment to go through. */
-const knownExceptions = new WeakMap<Checkpoint, ReadonlyMap<string, readonly string[]>>();
-
-/** For each repository of a copy, by its folder, what the global rules must not ignore there. */
-function exceptionsIn(checkpoint: Checkpoint): ReadonlyMap<string, readonly string[]> {
-  let exceptions = knownExceptions.get(checkpoint);
-  if (!exceptions) {
-    const dirs = checkpoint.repos.map(({ dir }) => dir);
-    const tracked = new Map(["", ...dirs].map((dir) => [dir, [] as string[]]));
-    for (const path of checkpointTrackedPaths(checkpoint)) {
-      const dir = repoDirOf(dirs, path);
-      tracked.get(dir)!.push(pathInRepo(dir, path));
-    }
-    exceptions = new Map([...tracked].map(([dir, paths]) => [dir, globalExceptions(paths)]));
-    knownExceptions.set(checkpoint, exceptions);
-  }
-  return exceptions;
-}
-
-/** What can make an exception, so that a search need not read all that a large repository tracks. */
-const EXCEPTIONAL_FILES = ["*.log", ...AMBIGUOUS_FOLDER_NAMES.map((name) => `:(glob)**/${name}/**`)];
-
-/** The same for a checkout of the person's own, with patterns from its top. */
-async function exceptionsInCheckout(folder: string): Promise<readonly string[]> {
-  const tracked = await git(folder, ["ls-files", "-z", "--full-name", "--", ...EXCEPTIONAL_FILES]);
-  return globalExceptions([...records(tracked)].filter((path) => !unsupportedPath(path)));
-}
-
 type RepositoryRules = {
   /** Whether its own Git data can be used. Otherwise every file counts as untracked. */
   hasOwnGit: boolean;
-  /** What the global rules must not ignore. */
-  exceptions: readonly string[];
+  /** What counts besides its own rules, and less than those. */
+  rules: string;
 };
 
 /** Lists what is ignored in the repositories of a folder, each given by its own folder. */
@@ -112,23 +91,41 @@ async function ignoredPaths(
 ): Promise<IgnoredPaths> {
   await using scratch = await throwawayRepository();
   const list = ["ls-files", "-z", "--others", "--ignored", "--directory"];
+  const leftOut = new Set<string>();
   const lists = await mapConcurrent(dirs, 4, async (dir, index) => {
     const folder = join(root, dir);
     // An agent may have removed it.
     if (!(await lstatIfPresent(folder))?.isDirectory()) return [dir, new Set<string>()] as const;
-    const { hasOwnGit, exceptions } = await rulesOf(dir);
-    const globalRules = join(scratch.path, `global-rules-${index}`);
-    await writeFile(globalRules, globalGitignore(exceptions));
-    const output = hasOwnGit
-      ? // The last rule counts, and that is to be the person's.
-        await git(folder, [...list, `--exclude-from=${globalRules}`, "--exclude-standard"])
-      : await git(folder, ["-c", `core.excludesFile=${globalRules}`, ...list, "--exclude-standard"], {
-          env: scratch.environmentFor(folder),
-        });
-    const paths = output.split("\0").map((path) => path.replace(/\/$/, ""));
-    return [dir, new Set(paths)] as const;
+    const { hasOwnGit, rules } = await rulesOf(dir);
+    const ourRules = join(scratch.path, `rules-${index}`);
+    await writeFile(ourRules, rules);
+    if (hasOwnGit) {
+      // The last rule counts, and that is to be the person's.
+      const output = await git(folder, [...list, `--exclude-from=${ourRules}`, "--exclude-standard"]);
+      return [dir, pathsIn(output)] as const;
+    }
+    const env = scratch.environmentFor(folder);
+    const settings = [`core.excludesFile=${ourRules}`, `core.ignorecase=${ignoresLetterCase(folder)}`];
+    const read = (argv: string[], options = {}) =>
+      git(folder, [...settings.flatMap((setting) => ["-c", setting]), ...argv], { env, ...options });
+    const paths = pathsIn(await read([...list, "--exclude-standard"]));
+    const input = [...paths].filter(isUsuallyLeftOut).join("\0");
+    const matches = input && (await read(["check-ignore", "-z", "-v", "--no-index", "--stdin"], { input, codes: [1] }));
+    // The file with the rule, its line, the rule, the path.
+    for (const [, file, path] of matches.matchAll(/([^\0]*)\0[^\0]*\0[^\0]*\0([^\0]*)\0/g))
+      if (file === ourRules) leftOut.add(workspacePathOf(dir, path!));
+    return [dir, paths] as const;
   });
-  return new IgnoredPaths(new Map(lists));
+  return new IgnoredPaths(new Map(lists), leftOut);
+}
+
+function pathsIn(output: string): Set<string> {
+  return new Set([...records(output)].map((path) => path.replace(/\/$/, "")));
+}
+
+function isUsuallyLeftOut(path: string): boolean {
+  const name = basename(path);
+  return name.endsWith(".pyc") || usualExclusion(name) !== null || usualExclusion(`${name}/`) !== null;
 }
 
 /** The ignored paths of each repository, by its folder. One entry stands for all that lies below it. */
@@ -136,17 +133,23 @@ class IgnoredPaths {
   readonly #dirs: readonly string[];
   readonly #lists: ReadonlyMap<string, ReadonlySet<string>>;
 
-  constructor(lists: ReadonlyMap<string, ReadonlySet<string>>) {
+  /** Those that only our rules name. */
+  readonly leftOut: ReadonlySet<string>;
+
+  constructor(lists: ReadonlyMap<string, ReadonlySet<string>>, leftOut: ReadonlySet<string>) {
     this.#dirs = [...lists.keys()];
     this.#lists = lists;
+    this.leftOut = leftOut;
   }
 
   has(path: string): boolean {
     const dir = repoDirOf(this.#dirs, path);
-    const ignored = this.#lists.get(dir)!;
-    const inRepo = pathInRepo(dir, path);
-    for (let end = inRepo.length; end > 0; end = inRepo.lastIndexOf("/", end - 1))
-      if (ignored.has(inRepo.slice(0, end))) return true;
-    return false;
+    return hasAtOrAbove(this.#lists.get(dir)!, pathInRepo(dir, path));
   }
+}
+
+function hasAtOrAbove(paths: ReadonlySet<string>, path: string): boolean {
+  for (let end = path.length; end > 0; end = path.lastIndexOf("/", end - 1))
+    if (paths.has(path.slice(0, end))) return true;
+  return false;
 }

@@ -45,8 +45,8 @@ test("a checkout's files are told apart, whatever they are called", async () => 
   expect(found).toEqual({
     tracked: [".gitignore", ".gitmodules", "dist/kept.js", "kept-link", "src/with space.ts"],
     trackedCount: 5,
-    untracked: ["dist/new.js", "new.ts"],
-    excluded: [".artifacts/a", ".env", ".tarn/logs/a", "build/out.js", "node_modules/a/index.js"],
+    untracked: ["build/out.js", "dist/new.js", "new.ts"],
+    excluded: [".artifacts/a", ".env", ".tarn/logs/a", "node_modules/a/index.js"],
     artifactsDir: ".artifacts",
     skipped: [
       { path: "lost-link", reason: "Symbolic link must have a relative workspace target: lost-link" },

@@ -1,0 +1,15 @@
+import type { ExclusionReason } from "#ipc/workspace.ts";
+import type { Ignores } from "../folders/ignores.ts";
+import type { Checkpoint } from "../records.ts";
+import { fixedExclusion, pathInRepo, repoDirOf, usualExclusion } from "../rules.ts";
+
+/** Tells why a change of a copy is no work of the thread's; null when it is. */
+export function changeExclusions(checkpoint: Checkpoint, ignores: Ignores): (path: string) => ExclusionReason | null {
+  const dirs = checkpoint.repos.map(({ dir }) => dir);
+  return (path) => {
+    // Some rules speak of the top folder of a repository.
+    const inRepo = pathInRepo(repoDirOf(dirs, path), path);
+    const fixed = fixedExclusion(path, checkpoint) ?? fixedExclusion(inRepo, { excludedRoots: [] });
+    return fixed ?? (ignores.excludes(path, false) ? (usualExclusion(path) ?? "ignored") : null);
+  };
+}

@@ -1,7 +1,8 @@
 import { relative, resolve } from "node:path/posix";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { countLines } from "#shared/workspace/line-counts.ts";
 import type { ToolUse } from "../tool.ts";
-import { assertText, countLines, fromByteText, toByteText } from "./text-file.ts";
+import { assertText, fromByteText, toByteText } from "./text-file.ts";
 import type { Toolkit } from "./toolkit.ts";
 
 /** The new content of a file, with what stood there before; null stands for no file. Both are byte texts. */

@@ -101,19 +101,3 @@ function hasWindowsLineEnds(file: string): boolean {
   const lineFeed = file.indexOf("\n");
   return lineFeed > 0 && file[lineFeed - 1] === "\r";
 }
-
-/** How many lines a change added and took away, apart from what is alike at both ends. */
-export function countLines(before: string, after: string): { additions: number; deletions: number } {
-  const old = linesOf(before);
-  const now = linesOf(after);
-  const most = Math.min(old.length, now.length);
-  let head = 0;
-  while (head < most && old[head] === now[head]) head++;
-  let tail = 0;
-  while (tail < most - head && old.at(-1 - tail) === now.at(-1 - tail)) tail++;
-  return { additions: now.length - head - tail, deletions: old.length - head - tail };
-}
-
-function linesOf(text: string): string[] {
-  return text === "" ? [] : text.replace(/\n$/, "").split("\n");
-}

@@ -62,7 +62,7 @@ export function useThreadWork(options: ThreadWorkOptions) {
   });
   const usualIntent = computed(() => {
     const working = activeRunId.value === null ? undefined : findRun(activeRunId.value);
-    return working ? usualQueueIntent(working, choices.selection.value) : null;
+    return working ? usualQueueIntent(working, choices.selection.value, choices.mode.value) : null;
   });
   const submission = useFollowupSubmission({
     conversation: client,

@@ -54,6 +54,7 @@ test("a prompt is submitted once, and its repetition changes nothing but is anno
   expect(next.run).toMatchObject({ status: "queued", intent: { prompt: "Go", engineId: "claude/other" } });
   expect(next.run.intent.reasoningLevel).toBe(undefined);
   expect(controller.threads.get(threadId)).toMatchObject({ title: "Fix the build", runSettings: null });
+  expect([runId, next.run.id].map((id) => controller.runs.runSettingsOf(id)?.brevity)).toEqual(["terse", undefined]);
 
   const stored = everything();
   expect(await submit({ prompt: "Fix the build" }, request)).toEqual({ ...first, replay: true });

@@ -53,11 +53,11 @@ export class RunsFacade {
       const settings = checked(runSettingsSchema.optional(), runSettings);
       const accepted = await withAttachments(files, runId, attachments, (staged) =>
         database.transaction(() => {
+          // They hold for this prompt too. A repeated request must not undo what came after the first one.
+          if (settings !== undefined && !runs.find(runId)) threads.setRunSettings(threadId, settings);
           const stored = runs.insert(runId, threadId, intent, staged);
-          // A repeated request must not undo what came after the first one.
           if (stored.replay) return stored;
           acceptGoalPrompt(goals, threadId, runId, intent.prompt);
-          if (settings !== undefined) threads.setRunSettings(threadId, settings);
           threads.nameUntitled(threadId, intent.prompt);
           return stored;
         }),

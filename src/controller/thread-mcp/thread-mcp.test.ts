@@ -111,8 +111,10 @@ test("an agent reads its thread's goal, reports on it and is told what does not 
     criteria: [{ ordinal: 1, checkKind: "browser" }],
   });
   const report = (criterion: object) => call("report-goal-progress", { criteria: [{ done: true, ...criterion }] });
+  const runsIn = (mode: string) => database.sqlite.prepare("UPDATE runs SET mode = ? WHERE id = ?").run(mode, run.id);
+  runsIn("asking");
   expect(await report({ ordinal: 1 })).toEqual([403, "This run may not report goal progress."]);
-  database.sqlite.prepare("UPDATE runs SET mode = 'implementing' WHERE id = ?").run(run.id);
+  runsIn("implementing");
   expect(await report({ ordinal: 1, id: "x" })).toEqual([
     400,
     "invalid request body — criteria.0: Name each criterion by exactly one of id or ordinal.",

@@ -89,8 +89,8 @@ test("a prompt goes to the thread, and steers the run that works", async () => {
   activeRunId.value = "working";
   await submitFollowup({ text: "Also the tests" }, true);
   await submitFollowup({ text: "Then this", queueIntent: "next_task" }, true);
-  const working = { engineId: "claude-code:opus" };
-  usualIntent.value = usualQueueIntent(working, { kind: "model", engineId: "ollama:qwen" });
+  const working = { engineId: "claude-code:opus", mode: "implementing" } as const;
+  usualIntent.value = usualQueueIntent(working, { kind: "model", engineId: "ollama:qwen" }, "auto");
   await submitFollowup({ text: "Only for the model here" }, false);
   expect(requests().map(({ queueIntent }) => queueIntent)).toEqual([
     "next_task",
@@ -98,8 +98,20 @@ test("a prompt goes to the thread, and steers the run that works", async () => {
     "next_task",
     "next_task",
   ]);
-  const same = [{ kind: "auto" }, { kind: "model", ...working, reasoningLevel: "high" }] as const;
-  expect(same.map((selection) => usualQueueIntent(working, selection))).toEqual(["current_work", "current_work"]);
+  const same = [{ kind: "auto" }, { kind: "model", engineId: working.engineId, reasoningLevel: "high" }] as const;
+  expect(same.map((selection) => usualQueueIntent(working, selection, "implementing"))).toEqual([
+    "current_work",
+    "current_work",
+  ]);
+});
+
+test.each([
+  ["implementing", "auto", "current_work"],
+  ["implementing", "asking", "next_task"],
+  ["asking", "asking", "current_work"],
+  ["asking", "auto", "next_task"],
+] as const)("while a run is %s, words written under %s go to %s", (mode, setting, intent) => {
+  expect(usualQueueIntent({ engineId: "ollama:qwen", mode }, { kind: "auto" }, setting)).toBe(intent);
 });
 
 test("a prompt that waited comes to the top with its turn, unless it was cancelled or the reader has moved on", async () => {

@@ -1,5 +1,6 @@
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
+import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
 
 /** What a prompt that waits does, in the words of its choice and of its row. */
 export const queueIntentLabels: Record<QueueIntent, string> = {
@@ -12,8 +13,16 @@ export function effectiveQueueIntent(requested: QueueIntent | undefined, canAddT
   return canAddToCurrentWork ? (requested ?? "current_work") : "next_task";
 }
 
-/** Where a prompt goes unless the person says: what is meant for another model than the one at work must not reach that. */
-export function usualQueueIntent(working: Pick<ConversationRun, "engineId">, selection: ModelSelection): QueueIntent {
+/**
+ * Where a prompt goes unless the person says: what is meant for another model than the one at work, or for another mode,
+ * must not reach that. A run that may change files would do so for a mere question.
+ */
+export function usualQueueIntent(
+  working: Pick<ConversationRun, "engineId" | "mode">,
+  selection: ModelSelection,
+  modeSetting: ThreadModeSetting,
+): QueueIntent {
   const isForAnother = selection.kind === "model" && working.engineId !== "" && selection.engineId !== working.engineId;
-  return isForAnother ? "next_task" : "current_work";
+  const mode = modeSetting === "auto" ? "implementing" : modeSetting;
+  return isForAnother || mode !== working.mode ? "next_task" : "current_work";
 }

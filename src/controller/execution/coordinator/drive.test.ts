@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { decideRunMode } from "#lib/agent-runs/mode-resolution.ts";
+import { scriptedModels } from "#test/run-side.ts";
 import type { TemporaryRunSide } from "#test/temporary-run-side.ts";
-import { endOf, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
+import { asks, endOf, paused, temporaryRunSide, working, yes } from "#test/temporary-run-side.ts";
 import type { CoordinatorOptions, PreparationInput } from "./services.ts";
 
 /** What the person saw of a run's set-up. */
@@ -93,7 +95,42 @@ test("an engine is told where to work, and after a question how the talk went on
       toolResult: { toolCallId: "call-q", toolName: "AskUser", answer: "Yes" },
     },
   ]);
-  expect(side.runs.get(run.id)).toMatchObject({ engineGeneration: 2, mode: "asking", modeSource: "user_picked" });
+  expect(side.runs.get(run.id)).toMatchObject({ engineGeneration: 2, mode: "asking", modeSource: "classifier" });
+});
+
+test("a prompt is worked on as was chosen for it, though the thread is set otherwise by then", async () => {
+  const inputs: PreparationInput[] = [];
+  const side = await temporaryRunSide({
+    async prepare(input, sandbox) {
+      inputs.push(input);
+      return { ...(await scriptedModels.prepare(input, sandbox)), mode: input.mode ?? "" };
+    },
+    classification: { prompt() {}, respond() {}, decideRunMode },
+  });
+  const { sqlite } = side.database;
+  const choose = (mode: string, brevity: string) =>
+    sqlite.prepare("UPDATE threads SET mode_setting = ?, run_settings_json = ?").run(mode, JSON.stringify({ brevity }));
+  const { threadId, ...setUp } = side.startThread([{ done: "Ready." }]);
+  choose("asking", "terse");
+  const question = side.submit(threadId, ...asks);
+  choose("planning", "standard");
+  const ofEarlierVersion = side.submit(threadId, [{ done: "Planned." }]);
+  sqlite.prepare("DELETE FROM run_artifacts WHERE run_id = ?").run(ofEarlierVersion.id);
+  sqlite.prepare("UPDATE runs SET mode = NULL, mode_source = NULL WHERE id = ?").run(ofEarlierVersion.id);
+  choose("implementing", "detailed");
+
+  side.coordinator.kick(threadId);
+  await paused(side, question);
+  await side.coordinator.answer(question.id, yes);
+  await vi.waitFor(() => expect(endOf(side, ofEarlierVersion)).toEqual(["done", null, "Planned."]));
+  expect(
+    inputs.map(({ runId, mode, modeSource, runSettings }) => [runId, mode, modeSource, runSettings?.brevity]),
+  ).toEqual([
+    [setUp.id, "implementing", "classifier", undefined],
+    [question.id, "asking", "user_picked", "terse"],
+    [question.id, "asking", "user_picked", "terse"],
+    [ofEarlierVersion.id, "implementing", "user_picked", "detailed"],
+  ]);
 });
 
 test("what a sandbox needs is shown while it is made ready, and what is there already is not", async () => {

@@ -88,7 +88,7 @@ export class RunDrive {
   }
 
   async #prepare(setup: RunSetup): Promise<Dispatch> {
-    const { attachments, beforeStart, classification, installationId, threads } = this.#options;
+    const { attachments, beforeStart, classification, installationId, runs, threads } = this.#options;
     const { run, resume, control, steps, mark } = setup;
     const { id: runId, threadId, intent, botSlug } = run;
     mark("admitted");
@@ -96,7 +96,10 @@ export class RunDrive {
     mark("beforeStart");
     if (!botSlug && !resume) void sleep(CLASSIFY_AFTER_MS).then(() => classification?.prompt(run));
 
-    const { modeSetting: threadMode, place: kind, runSettings } = threads.get(threadId);
+    const { modeSetting: threadMode, place: kind, runSettings: threadSettings } = threads.get(threadId);
+    // A run that an earlier version accepted has none of its own.
+    const keptSettings = runs.runSettingsOf(runId);
+    const runSettings = keptSettings === undefined ? threadSettings : keptSettings;
     // These take their time while the place is made ready.
     const checkingModel = control.begin(this.#options.gate(intent.engineId ?? ""));
     const readingHistory = control.begin(this.#options.priorRuns(run));
@@ -110,7 +113,10 @@ export class RunDrive {
     const gate = await control.unlessCancelled(checkingModel);
     mark("gate");
     if (!gate.ok) throw new RunFailure("LOCAL_PROVIDER_UNAVAILABLE", gate.message);
-    const decided = classification?.decideRunMode(intent.mode, threadMode);
+    const decided =
+      run.mode && run.modeSource
+        ? { mode: run.mode, modeSource: run.modeSource }
+        : classification?.decideRunMode(intent.mode, threadMode);
     const threadMcp = await this.#threadMcp(runId);
     mark("threadMcp");
     const resumed = resume && resumeInput(this.#answeredCheckpoint(runId));

@@ -17,6 +17,9 @@ type NewRun = {
   requestHash: string;
   intent: RunIntent;
   status: "queued" | "preparing" | "running";
+  /** In place of what the intent says, which may leave the mode to the thread. */
+  mode?: string;
+  modeSource?: string;
   parentRunId?: string;
   botSlug?: string;
   contextualFollowupOfRunId?: string | null;
@@ -50,9 +53,9 @@ export class NewRuns {
       status,
       engine_id: intent.engineId ?? null,
       model: intent.model ?? null,
-      mode: intent.mode ?? null,
+      mode: run.mode ?? intent.mode ?? null,
       // A bot's mode is part of its task, and nothing classifies it.
-      mode_source: run.botSlug ? "user_picked" : (intent.modeSource ?? null),
+      mode_source: run.botSlug ? "user_picked" : (intent.modeSource ?? run.modeSource ?? null),
       prompt: intent.prompt,
       queue_intent: intent.queueIntent ?? null,
       submitted_at: now,

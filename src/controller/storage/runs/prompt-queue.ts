@@ -113,11 +113,12 @@ export class PromptQueue {
     });
   }
 
-  /** Deletes a held prompt with the rows of its files. The files themselves are the caller's to remove afterwards. */
+  /** Deletes a held prompt with all that is stored of it. The files themselves are the caller's to remove afterwards. */
   deleteQueuedPrompt(runId: string, holdToken: string): { threadId: string; attachmentIds: string[] } {
     return this.#database.transaction(() => {
       const run = this.#finder.find(runId);
       const files = this.#sqlite.prepare("DELETE FROM run_attachments WHERE run_id = ? RETURNING id").all(runId);
+      this.#sqlite.prepare("DELETE FROM run_artifacts WHERE run_id = ?").run(runId);
       const deleted = this.#sqlite
         .prepare("DELETE FROM runs WHERE id = ? AND status = 'queued' AND queue_hold_token = ?")
         .run(runId, holdToken);

@@ -1,4 +1,7 @@
 import type { RunIntent } from "#ipc/runs.ts";
+import { decideRunMode } from "#lib/agent-runs/mode-resolution.ts";
+import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
+import { parseThreadRunSettings } from "#shared/product/run-settings.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { AcceptedRun, NewRuns } from "./new-runs.ts";
@@ -6,6 +9,9 @@ import { hashWithFiles } from "./new-runs.ts";
 import { storedIntent } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
 import type { StagedAttachment } from "./staged-attachment.ts";
+
+/** The artifact in which a run keeps the run settings that its thread had when it took the prompt. */
+const RUN_SETTINGS = "run.settings";
 
 /** Accepts the prompts of a thread: the person's, and those that the system writes. Callers hold the transaction. */
 export class PromptRuns {
@@ -19,7 +25,10 @@ export class PromptRuns {
     this.#newRuns = newRuns;
   }
 
-  /** Accepts a main run, or finds the one that the same request made before. The caller has checked the intent. */
+  /**
+   * Accepts a main run, or finds the one that the same request made before. The caller has checked the intent. The run
+   * keeps what the thread is set to now: while it waits, the person may choose otherwise for their next prompt.
+   */
   insert(
     runId: string,
     threadId: string,
@@ -33,9 +42,24 @@ export class PromptRuns {
     newRuns.assertThreadTakesPrompts(threadId);
 
     const status = this.#finder.hasActive(threadId) ? "queued" : "preparing";
-    const run = newRuns.add({ id: runId, threadId, requestHash: hash, intent, status }, attachments);
+    const thread = this.#sqlite
+      .prepare("SELECT mode_setting, run_settings_json FROM threads WHERE id = ?")
+      .get(threadId)!;
+    const decided = decideRunMode(intent.mode, thread["mode_setting"] as string | null);
+    const run = newRuns.add({ id: runId, threadId, requestHash: hash, intent, status, ...decided }, attachments);
     this.#sqlite.prepare("UPDATE threads SET updated_at = ? WHERE id = ?").run(run.submittedAt, threadId);
+    this.#sqlite
+      .prepare("INSERT INTO run_artifacts (run_id, kind, payload_json, updated_at) VALUES (?, ?, ?, ?)")
+      .run(runId, RUN_SETTINGS, thread["run_settings_json"] ?? "null", run.submittedAt);
     return { run, replay: false };
+  }
+
+  /** The run settings that the prompt was accepted with. Undefined for a run that an earlier version accepted. */
+  runSettingsOf(runId: string): ThreadRunSettings | null | undefined {
+    const kept = this.#sqlite
+      .prepare("SELECT payload_json FROM run_artifacts WHERE run_id = ? AND kind = ?")
+      .get(runId, RUN_SETTINGS);
+    return kept && parseThreadRunSettings(JSON.parse(kept["payload_json"] as string));
   }
 
   /** `insert` for a prompt that the system wrote. */

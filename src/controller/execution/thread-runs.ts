@@ -59,6 +59,7 @@ export class ThreadRuns {
       threads,
       externalizeMedia: (event, run) => withStoredMedia(event, run, { media: runMedia, log }),
       workspace: (threadId, how) => this.#workspace(threadId, how),
+      copyOf: (threadId) => controller.workspaces.forThread(threadId),
       directory: options.directory,
       ensureImage: (onProgress) => runtime.images.ensureForRun(onProgress),
       toolchain: (threadId, onProgress) => projectImages.awaitToolchain(threadId, onProgress),

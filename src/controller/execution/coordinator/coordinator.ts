@@ -40,7 +40,11 @@ export class RunCoordinator {
     const working = this.#working;
     const kick = (threadId: string) => this.kick(threadId);
     const events = new RunEvents(bus, log);
-    const changes = new TurnChanges(bus, log);
+    const copyOf = (runId: string) => {
+      const { hostPath = "", checkpoint } = options.copyOf?.(options.runs.get(runId).threadId) ?? {};
+      return checkpoint ? { hostPath, checkpoint } : null;
+    };
+    const changes = new TurnChanges({ bus, log, copyOf });
     const services = { ...options, workQueue, log, working, kick, events, changes };
     const pausedAnswers = new PausedAnswers(services);
     const answers = new Answers({ ...services, pausedAnswers });

@@ -13,6 +13,7 @@ import type { Threads } from "../../storage/threads/threads.ts";
 import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
 import type { PlaceTarget } from "../../workspace/folders/places.ts";
+import type { Workspace } from "../../workspace/records.ts";
 import type { LocalWorkQueue } from "./work-queue.ts";
 
 type DirectoryTarget = Extract<PlaceTarget, { place: "directory" }>;
@@ -101,6 +102,8 @@ export type CoordinatorOptions = {
     threadId: string,
     options: { resume: boolean; onCopy(source: RunWorkspace["source"]): void },
   ): Promise<RunWorkspace>;
+  /** The same copy with what it began with, where there is one. */
+  copyOf?(threadId: string): Pick<Workspace, "hostPath" | "checkpoint"> | null;
   ensureImage(onProgress: (progress: string) => void): Promise<{ built: boolean }>;
   toolchain?(threadId: string, onProgress: (progress: string) => void): Promise<"ready" | "built" | "failed">;
   sandbox: {

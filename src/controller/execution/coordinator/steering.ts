@@ -60,8 +60,16 @@ export class Steering {
     if (!waitsForCurrentWork(prompt)) throw new SteeringRefused("This guidance has already been applied or removed.");
     const working = coordinator.workingRun(prompt.threadId);
     if (!working) throw new SteeringRefused("The run is no longer working. This guidance will start as its own turn.");
+    const obstacle = runs.obstacleToTaking(prompt);
+    if (obstacle === promptId)
+      throw new SteeringRefused("This guidance needs a turn of its own. It will start after the current run.");
+    if (obstacle)
+      throw new SteeringRefused(
+        "An earlier prompt stands in the way. Move it to “Next task” or delete it, then try again.",
+      );
     runs.clearQueuedPromptHold(promptId);
-    await this.#signal(working, STEER_NOW + promptId);
+    // An engine hears each token once, and the person may have to ask again.
+    await this.#signal(working, `${STEER_NOW}${promptId}:${randomUUID()}`);
     return { ok: true };
   }
 

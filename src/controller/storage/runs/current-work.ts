@@ -3,6 +3,7 @@ import { isPicture } from "#shared/product/is-picture.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_FREE } from "./prompt-queue.ts";
+import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
 import { IS_ABSORBED, IS_ENDED } from "./run-kinds.ts";
 import { runExists, selectRuns } from "./run-rows.ts";
@@ -39,20 +40,47 @@ export class CurrentWork {
   ): { runId: string; prompt: string; hasAttachments: boolean } | null {
     const absorbing = this.#options.finder.find(absorbingRunId);
     if (absorbing?.status !== "running" || absorbing.parentRunId || absorbing.botSlug) return null;
-    const head = selectRuns(
+    const [head] = this.#lane(absorbing.threadId);
+    if (!head || !this.#isFree(head)) return null;
+    const mediaTypes = this.#mediaTypesToTake(head, supportsImages);
+    return mediaTypes && { runId: head.id, prompt: head.intent.prompt, hasAttachments: mediaTypes.length > 0 };
+  }
+
+  /**
+   * Which of the waiting prompts keeps this one from being taken: one before it, or it itself; null when none does.
+   * Whoever asks for a prompt that is held lets go of it.
+   */
+  obstacleToTaking({ id, threadId }: Run): string | null {
+    const lane = this.#lane(threadId);
+    const place = lane.findIndex((prompt) => prompt.id === id);
+    if (place < 0) return id;
+    const isTaken = (prompt: Run) =>
+      (prompt.id === id || this.#isFree(prompt)) && this.#mediaTypesToTake(prompt, true) !== null;
+    return lane.slice(0, place + 1).find((prompt) => !isTaken(prompt))?.id ?? null;
+  }
+
+  /** The prompts that runs at work may take, oldest first. */
+  #lane(threadId: string): Run[] {
+    return selectRuns(
       this.#sqlite,
       "thread_id = ? AND status = 'queued' AND parent_run_id IS NULL AND queue_intent = 'current_work'",
-      absorbing.threadId,
-    ).find(({ intent }) => !needsOwnTurn(intent.prompt));
+      threadId,
+    ).filter(({ intent }) => !needsOwnTurn(intent.prompt));
+  }
+
+  #isFree({ id }: Run): boolean {
+    return runExists(this.#sqlite, `id = ? AND ${IS_FREE}`, id, new Date().toISOString());
+  }
+
+  /** The kinds of the prompt's files; null when the prompt has to have a turn of its own. */
+  #mediaTypesToTake({ id, intent }: Run, supportsImages: boolean): string[] | null {
     // Blank prompts say nothing to a run at work, and those from a live preview are bound to their own browser.
-    if (!head?.intent.prompt.trim() || head.intent.previewContext) return null;
-    if (!runExists(this.#sqlite, `id = ? AND ${IS_FREE}`, head.id, new Date().toISOString())) return null;
+    if (!intent.prompt.trim() || intent.previewContext) return null;
     const mediaTypes = this.#sqlite
       .prepare("SELECT media_type AS mediaType FROM run_attachments WHERE run_id = ?")
-      .all(head.id)
+      .all(id)
       .map(({ mediaType }) => mediaType as string);
-    if (!mediaTypes.every((type) => supportsImages && isPicture(type))) return null;
-    return { runId: head.id, prompt: head.intent.prompt, hasAttachments: mediaTypes.length > 0 };
+    return mediaTypes.every((type) => supportsImages && isPicture(type)) ? mediaTypes : null;
   }
 
   /** Gives the prompt to the working run, unless it is no longer the one to take. */

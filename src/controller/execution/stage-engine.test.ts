@@ -86,6 +86,18 @@ test("a stage without an engine ends well with a word, and a stopped one without
   expect(events(stopped)).toEqual([]);
 });
 
+test("an engine whose stage failed beside it does not go on", async () => {
+  const { engine, runs, stage, stageEngine, start } = await stages();
+  const run = stage();
+  vi.spyOn(runs, "transition").mockImplementationOnce(() => {
+    throw new Error("The disk is full.");
+  });
+  await expect(start(run, [working, { hang: true }])).rejects.toThrow("The disk is full.");
+  expect(engine.isRunning(run.id)).toBe(true);
+  await stageEngine.finish(run.id, "error", { code: "LOCAL_RUN_FAILED", message: "The disk is full." });
+  expect([engine.isRunning(run.id), runs.get(run.id).status]).toEqual([false, "error"]);
+});
+
 test("a stage that takes too long is stopped and read to its end; its questions are answered", async () => {
   const onAsk = vi.fn(async () => {});
   const { engine, events, stage, stageEngine, start } = await stages({ onAsk });

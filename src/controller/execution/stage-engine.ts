@@ -7,6 +7,7 @@ import { sleep } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { runError, type TerminalEvent } from "./coordinator/run-events.ts";
 import type { CoordinatorOptions, ReadyModel, RunTarget } from "./coordinator/services.ts";
+import { stopEngine } from "./coordinator/stop-engine.ts";
 import { type Release, WorkQueueStopped } from "./coordinator/work-queue.ts";
 import { StageFrames, type StageFramesOptions } from "./stage-frames.ts";
 
@@ -225,7 +226,7 @@ export class StageEngine {
   }
 
   /**
-   * Ends the run once, with its last event. A clean end without one is told in the words of `doneLabel`. Never fails: an
+   * Ends the run once, with its last event, and whatever its engine still does. A clean end without one is told in the words of `doneLabel`. Never fails: an
    * end that cannot be stored is tried again, for the thread waits for it.
    */
   async finish(
@@ -234,7 +235,7 @@ export class StageEngine {
     end: StageEnd,
     doneLabel = "done",
   ): Promise<void> {
-    const { activity, label, log, runs } = this.#options;
+    const { activity, engine, label, log, runs } = this.#options;
     const { signal } = this.#stopped;
     const last = end && ("kind" in end ? end : runError(end));
     try {
@@ -242,6 +243,7 @@ export class StageEngine {
         try {
           const run = runs.find(runId);
           if (!run || hasEnded(run.status)) return;
+          await stopEngine(run, { engine, log, isClosed: () => signal.aborted });
           if (!last && status === "done") await this.publish(runId, { kind: "status", data: { label: doneLabel } });
           await this.#end(run, status, last);
           return activity.change(run.threadId, runId);

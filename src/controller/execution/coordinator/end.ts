@@ -9,6 +9,7 @@ import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents, TerminalEvent } from "./run-events.ts";
 import { runError } from "./run-events.ts";
 import type { CoordinatorOptions } from "./services.ts";
+import { stopEngine } from "./stop-engine.ts";
 import { isPermanentStorageFailure } from "./storage-failure.ts";
 import type { TurnChanges } from "./turn-changes.ts";
 import type { RunControl, WorkingRuns } from "./working-runs.ts";
@@ -37,8 +38,6 @@ const ENGINE_EXITED: OwnEnd = {
 const TERMINAL_RETRY_MS = [250, 500, 1_000, 2_000, 4_000];
 /** How often an end is tried again that could not be recorded in that time. */
 const RECORD_AGAIN_MS = 5_000;
-/** By then the host has forced a cancelled engine to end. */
-const ENGINE_STOP_MS = 6_000;
 /** Where agents keep the sessions of runs that may pause, below the data directory. Each has a folder of its name. */
 const SESSION_FOLDERS = ["claude-sessions", "codex-sessions"];
 
@@ -105,10 +104,10 @@ export class RunEnds {
 
   /** Ends a run that has no engine to tell its end. Never fails. */
   async finishWithout(runId: string, end: OwnEnd): Promise<void> {
-    const { activity, changes, events, log, runs } = this.#options;
+    const { activity, changes, engine, events, log, runs, working } = this.#options;
     try {
       await this.#endOnce(runId, async (run) => {
-        await this.#stopEngine(run);
+        await stopEngine(run, { engine, log, isClosed: () => working.stopped });
         await changes.forget(runId);
         // Something may have gone wrong after the engine had told its end.
         const terminal = events.lastTerminal(runs.get(runId));
@@ -257,21 +256,6 @@ export class RunEnds {
     working.controls.delete(run.id);
     activity.change(run.threadId, run.id);
     return true;
-  }
-
-  /** Ends the agent too: it must not go on in a folder where the thread's next run works. */
-  async #stopEngine({ id, engineGeneration }: Run): Promise<void> {
-    const { engine, log, working } = this.#options;
-    if (!engine.isRunning(id)) return;
-    const deadline = Date.now() + ENGINE_STOP_MS;
-    try {
-      if (!working.stopped) await engine.cancel(id, engineGeneration);
-      while (engine.isRunning(id) && !working.stopped && Date.now() < deadline)
-        await engine.waitForChange(id, deadline - Date.now());
-    } catch (error) {
-      log(`Could not ask run ${id}'s engine to stop; it is killed.`, error);
-    }
-    engine.kill(id);
   }
 
   async #acknowledge({ id, engineGeneration }: Run, cursor: number): Promise<void> {

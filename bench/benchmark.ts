@@ -3,6 +3,8 @@ export type Benchmark = {
   name: string;
   /** How many times the floor the path may take. */
   limit: number;
+  /** What both sides are counted in, where it is not milliseconds. */
+  unit?: "KB";
   /** What it needs and this machine does not have. */
   lacks?(): string | null;
   run(): Promise<Sides<number>>;

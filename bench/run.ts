@@ -1,6 +1,7 @@
-// Measures what must be fast. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
+// Measures what must be fast, and what must be little. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
 import { spawnSync } from "node:child_process";
 import type { Benchmark } from "./benchmark.ts";
+import { diskWrites } from "./disk-writes.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { listThreads } from "./list-threads.ts";
@@ -20,6 +21,7 @@ const benchmarks: Benchmark[] = [
   longRun,
   openThread,
   listThreads,
+  diskWrites,
   windowOperation,
   startUp,
   firstWordOfClaudeCode,
@@ -46,14 +48,15 @@ function startOwn(name: string): number {
   return spawnSync(process.execPath, [import.meta.filename, name], { stdio: "inherit" }).status ?? 1;
 }
 
-async function judge({ name, limit, lacks, run }: Benchmark): Promise<void> {
+async function judge({ name, limit, unit, lacks, run }: Benchmark): Promise<void> {
   const lacking = lacks?.();
   if (lacking) return console.log(`skipped  ${name}: this machine has no ${lacking}`);
   const { measured, floor } = await run();
   const ratio = measured / floor;
-  const verdict = ratio <= limit ? "ok" : "TOO SLOW";
+  const verdict = ratio <= limit ? "ok" : unit ? "TOO MUCH" : "TOO SLOW";
+  const inUnit = (value: number) => `${value.toFixed(1)} ${unit ?? "ms"}`;
   console.log(
-    `${verdict.padEnd(8)} ${ratio.toFixed(2)}x of at most ${limit}x  ${name} (${measured.toFixed(1)} ms, floor ${floor.toFixed(1)} ms)`,
+    `${verdict.padEnd(8)} ${ratio.toFixed(2)}x of at most ${limit}x  ${name} (${inUnit(measured)}, floor ${inUnit(floor)})`,
   );
   if (ratio > limit) process.exitCode = 1;
 }

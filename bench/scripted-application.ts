@@ -35,6 +35,8 @@ export type ScriptedApplication = AsyncDisposable & {
   devTools: string;
   /** Null on a machine that has none. */
   agents: RealAgents | null;
+  dataDir: string;
+  controllerPid: number;
   /** The folder in which the threads work. */
   project: string;
   /** Does one of the window's operations. */
@@ -101,6 +103,8 @@ export async function scriptedApplication(
   const open = making.move();
   return {
     page,
+    dataDir,
+    controllerPid: application.controllerPid()!,
     agents,
     devTools,
     project,

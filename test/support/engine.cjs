@@ -5,6 +5,7 @@ const { spawn } = require("node:child_process");
 const { readFileSync, writeSync } = require("node:fs");
 const { setTimeout: wait } = require("node:timers/promises");
 
+const BREATH_MS = 5;
 const LOOK_FOR_ANSWERS_MS = 20;
 /** Longer than any test, but not for ever: a test that is killed ends nothing. */
 const ENDLESS_SECONDS = 900;
@@ -38,6 +39,12 @@ const steps = {
   writeText: (text) => writeSync(1, text),
   writeMany({ frame, times }) {
     for (let time = 0; time < times; time++) write(frame);
+  },
+  async speak(pieces) {
+    for (let piece = 0; piece < pieces; piece++) {
+      write({ kind: "message.part.delta", data: { partId: "p", delta: `${piece} ` } });
+      await wait(BREATH_MS);
+    }
   },
   warn: (text) => writeSync(2, text),
   async ask(token) {

@@ -13,6 +13,8 @@ export type EngineStep =
   /** Writes a text as it is: a part of a line, say. */
   | { writeText: string }
   | { writeMany: { frame: object; times: number } }
+  /** Writes so many pieces of the text "p", one soon after another. */
+  | { speak: number }
   /** Writes to standard error. */
   | { warn: string }
   /** Asks the person under this token, waits, and writes the answer as the label of a status. */

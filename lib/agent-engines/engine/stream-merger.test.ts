@@ -21,4 +21,12 @@ test("pieces that follow each other quickly come together, in their order and wh
   for (const event of [output("1", "stdout"), output("2", "stdout"), output("3", "stderr")]) merger.take(event);
   merger.take({ kind: "status", data: { label: "Working" } });
   expect(written.slice(3)).toEqual(["1", "2", "3", "status"]);
+
+  merger.take(text("The"));
+  written.length = 0;
+  for (let piece = 1; piece <= 20; piece++) {
+    vi.advanceTimersByTime(30);
+    merger.take(text(`${piece % 10}`));
+  }
+  expect(written).toEqual(["123", "456", "789", "0123", "456", "789"]);
 });

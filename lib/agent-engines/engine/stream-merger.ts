@@ -1,7 +1,7 @@
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 
-/** A person sees no difference below this, while everybody who handles the events does. */
-const TOGETHER_MS = 30;
+/** Text still flows for the eye when it comes so often, and each piece is stored for good. */
+const TOGETHER_MS = 100;
 
 /** Joins pieces of a text or of a command's output that come in quick succession. */
 export class StreamMerger {
@@ -21,14 +21,29 @@ export class StreamMerger {
       return;
     }
     this.flush();
-    if (event.kind !== "message.part.delta" && event.kind !== "tool.output") return this.#write(event);
-    // The first piece after a while does not wait.
-    if (this.#timer) this.#held = event;
-    else this.#write(event);
-    this.#timer ??= setTimeout(() => {
+    const isPiece = event.kind === "message.part.delta" || event.kind === "tool.output";
+    if (isPiece && this.#timer) {
+      this.#held = event;
+      return;
+    }
+    this.#write(event);
+    // The first piece of a text, and the first after a while, does not wait.
+    if (isPiece) this.#holdNext();
+    else this.#holdNoMore();
+  }
+
+  #holdNext(): void {
+    this.#timer = setTimeout(() => {
       this.#timer = null;
+      if (!this.#held) return;
       this.flush();
+      this.#holdNext();
     }, TOGETHER_MS);
+  }
+
+  #holdNoMore(): void {
+    if (this.#timer) clearTimeout(this.#timer);
+    this.#timer = null;
   }
 
   flush(): void {

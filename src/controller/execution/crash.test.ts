@@ -3,13 +3,16 @@ import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import type { RunEvent } from "#shared/events/tarn-event.ts";
 import type { Progress } from "#test/crash-writer.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { Database } from "../storage/database.ts";
 import { Runs } from "../storage/runs/runs.ts";
 import { Settings } from "../storage/settings.ts";
+import { createSqliteRunBus } from "../streams/run-bus.ts";
 
 const writer = join(import.meta.dirname, "../../../test/support/crash-writer.ts");
+const teller = join(import.meta.dirname, "../../../test/support/crash-teller.ts");
 
 /** Side by side, each on a data directory of its own. */
 const CONTROLLERS = 5;
@@ -18,6 +21,33 @@ const CRASHES = 11;
 test("a controller that is killed at any moment has kept all that it acknowledged", async () => {
   const told = await Promise.all(Array.from({ length: CONTROLLERS }, crashAgainAndAgain));
   expect(Math.min(...told)).toBeGreaterThan(0);
+});
+
+test("what a window was told of an answer is there after its controller was killed, under the same numbers", async () => {
+  const dataDir = join(await temporaryFolder(), "controller");
+  const told: RunEvent[] = [];
+  const controllers = { killed: 0, isDone: false };
+  while (!controllers.isDone) {
+    const child = fork(teller, [dataDir, `${told.at(-1)?.seq ?? 0}`], { execArgv: [] });
+    const kill = () => child.kill("SIGKILL");
+    onTestFinished(() => void kill());
+    const last = told.length + 1 + randomInt(70);
+    child.on("message", (event: RunEvent) => {
+      told.push(event);
+      if (told.length === last) setTimeout(kill, Math.random() * 3);
+    });
+    const [code] = await once(child, "exit");
+    controllers.isDone = code === 0;
+    if (code === null) controllers.killed += 1;
+  }
+  expect(controllers.killed).toBeGreaterThan(2);
+
+  const database = await Database.open(dataDir);
+  onTestFinished(() => database.close());
+  const { id } = database.sqlite.prepare("SELECT id FROM runs").get() as { id: string };
+  const stored = createSqliteRunBus(database).read(id, 0, 1_000);
+  const plain = ({ seq, kind, data }: Pick<RunEvent, "seq" | "kind" | "data">) => ({ seq, kind, data });
+  expect(told.map(plain)).toEqual(stored.map(({ seq, event }) => plain({ seq, ...event })));
 });
 
 /** Gives how many writes were acknowledged. */

@@ -47,6 +47,25 @@ test("stored events count from 1, live ones repeat the latest number, and a repe
   await expect(bus.publish("unknown", status("Lost"))).rejects.toThrow("Run not found.");
 });
 
+test("pieces of text are read at once, and written with what comes next", async () => {
+  const { bus, run, sqlite } = await busyRun();
+  const written = () => sqlite.prepare("SELECT seq FROM run_events").all().length;
+  const piece = (delta: string) => ({ kind: "message.part.delta", data: { partId: "p", delta } }) as const;
+  const numbers = () => bus.read(run.id, 1).map(({ seq }) => seq);
+  await bus.publish(run.id, status("Working"));
+  for (const word of ["one", "two"]) await bus.relay(run.id, piece(word), word);
+  expect([written(), numbers(), bus.read(run.id, 0, 2).length, await bus.latestSeq(run.id)]).toEqual([1, [2, 3], 2, 3]);
+
+  const fullDisk = () => {
+    throw new Error("The disk is full.");
+  };
+  expect(() => bus.writeWaiting(run.id, fullDisk)).toThrow("The disk is full.");
+  expect([written(), numbers()]).toEqual([1, [2, 3]]);
+  expect(await bus.publish(run.id, status("Done"))).toMatchObject({ seq: 4 });
+  expect([written(), numbers()]).toEqual([4, [2, 3, 4]]);
+  expect(await bus.relay(run.id, piece("one"), "one")).toMatchObject({ seq: 2 });
+});
+
 test("a run that told its end takes no event, but still knows those that it has", async () => {
   const { runs, run, bus } = await busyRun();
   const stored = await bus.publish(run.id, failure, "daemon:1:1");

@@ -1,5 +1,5 @@
 import { setImmediate as otherWork } from "node:timers/promises";
-import type { RunEvent, TarnEvent } from "#shared/events/tarn-event.ts";
+import type { RunEvent, TarnEvent, TarnEventKind } from "#shared/events/tarn-event.ts";
 import { EPHEMERAL_EVENT_KINDS, TRANSIENT_EVENT_KINDS } from "#shared/events/tarn-event.ts";
 import { WakeUp } from "#shared/wake-up.ts";
 import type { Database } from "../storage/database.ts";
@@ -12,6 +12,9 @@ import { RunEventStore, toRunEvent } from "./run-event-store.ts";
 const PAGE = 500;
 const MAX_LIVE_EVENTS = 128;
 const EVICTION_DELAY_MS = 60_000;
+
+/** What agents say while they say it: most events of a run, and each a few words. */
+const PIECE_KINDS: ReadonlySet<TarnEventKind> = new Set(["message.part.delta", "worker.output"]);
 
 /** What the bus remembers of a run that somebody reads, awaits an answer for, or has seen end. */
 type RunState = {
@@ -43,6 +46,29 @@ export class RunBus {
    * source key it is stored once however often it comes; the answer is then the event as it was stored first.
    */
   async publish(runId: string, event: TarnEvent, sourceKey?: string): Promise<RunEvent> {
+    return this.#publish(runId, event, () => this.#events.append(runId, event, sourceKey));
+  }
+
+  /**
+   * Does the same for a source that tells its events again after a crash, from the last position that `writeWaiting`
+   * stored with them. Readers get a piece of text at once, and the disk many together.
+   */
+  async relay(runId: string, event: TarnEvent, sourceKey: string): Promise<RunEvent> {
+    if (!PIECE_KINDS.has(event.kind)) return this.publish(runId, event, sourceKey);
+    return this.#publish(runId, event, () => this.#events.appendLater(runId, event, sourceKey));
+  }
+
+  /** Whether pieces of the run's text are not on the disk yet. */
+  hasWaiting(runId: string): boolean {
+    return this.#events.hasWaiting(runId);
+  }
+
+  /** Stores the pieces that wait, in one transaction with what `also` writes. */
+  writeWaiting(runId: string, also?: () => void): void {
+    this.#events.writeWaiting(runId, also);
+  }
+
+  #publish(runId: string, event: TarnEvent, append: () => ReturnType<RunEventStore["append"]>): RunEvent {
     const state = this.#runs.get(runId);
     if (state?.complete) throw completed(runId, event);
     if (EPHEMERAL_EVENT_KINDS.has(event.kind)) {
@@ -50,7 +76,7 @@ export class RunBus {
       for (const reader of state?.readers ?? []) reader.push(live);
       return live;
     }
-    const stored = this.#events.append(runId, event, sourceKey);
+    const stored = append();
     if (!stored) {
       if (this.#events.hasEnded(runId)) this.#complete(runId);
       throw completed(runId, event);

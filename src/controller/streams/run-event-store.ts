@@ -12,9 +12,14 @@ const PAGE_CHARS = 4_000_000;
 
 export type StoredRunEvent = { seq: number; ts: number; event: TarnEvent };
 
-/** The events of every run, numbered from 1 without a gap. The run's row holds the number of the newest one. */
+/**
+ * The events of every run, numbered from 1 without a gap. The run's row holds the number of the newest one that is
+ * written. Pieces of text may wait in memory for that: each write costs the disk many times what a piece holds.
+ */
 export class RunEventStore {
   readonly #database: Database;
+  /** By run, those that are numbered and not written yet. */
+  readonly #waiting = new Map<string, (StoredRunEvent & { sourceKey: string })[]>();
   readonly #run;
   readonly #kind;
   readonly #fromSource;
@@ -45,8 +50,8 @@ export class RunEventStore {
    * Stores the event under the run's next number. One that came before under the same source key is given as it was
    * stored then, even when the run has ended since. Null when the run takes no new event, having ended or told its end.
    */
-  append(runId: string, event: TarnEvent, sourceKey?: string): { event: RunEvent; isNew: boolean } | null {
-    return this.#database.transaction(() => {
+  append(runId: string, event: TarnEvent, sourceKey?: string): Appended | null {
+    return this.#write(runId, () => {
       const { newestSeq, hasEnded } = this.#get(runId);
       const earlier = sourceKey === undefined ? undefined : this.#fromSource.get(runId, sourceKey);
       if (earlier) return { event: toRunEvent(toStored(earlier)), isNew: false };
@@ -58,10 +63,35 @@ export class RunEventStore {
     });
   }
 
+  /**
+   * Numbers the event like `append`, and writes it with the run's next event or with `writeWaiting`. Only for a source
+   * that tells all its events again in the same order, after the last position that was written, should this process die.
+   */
+  appendLater(runId: string, event: TarnEvent, sourceKey: string): Appended | null {
+    const { newestSeq, hasEnded } = this.#get(runId);
+    const earlier = this.#fromSource.get(runId, sourceKey);
+    if (earlier) return { event: toRunEvent(toStored(earlier)), isNew: false };
+    if (hasEnded) return null;
+    const numbered = { seq: newestSeq + 1, ts: Date.now(), event, sourceKey };
+    const waiting = this.#waiting.get(runId);
+    if (waiting) waiting.push(numbered);
+    else this.#waiting.set(runId, [numbered]);
+    return { event: toRunEvent(numbered), isNew: true };
+  }
+
+  hasWaiting(runId: string): boolean {
+    return this.#waiting.has(runId);
+  }
+
+  /** Writes the run's events that wait, in one transaction with what `also` writes. */
+  writeWaiting(runId: string, also?: () => void): void {
+    this.#write(runId, () => also?.());
+  }
+
   /** Gives a run that has ended the event that tells so. False when it has one. */
   ensureTerminal(runId: string, event: TarnEvent): boolean {
     if (!TERMINAL_KINDS.has(event.kind)) throw new Error("Only a done or error event can end a run.");
-    return this.#database.transaction(() => {
+    return this.#write(runId, () => {
       const { newestSeq } = this.#get(runId);
       if (this.#isTerminal(runId, newestSeq)) return false;
       this.#add(runId, newestSeq + 1, event);
@@ -76,14 +106,15 @@ export class RunEventStore {
     for (const row of this.#page.iterate(runId, after, limit)) {
       page.push(toStored(row));
       size += (row["json"] as string).length;
-      if (size >= PAGE_CHARS) break;
+      if (size >= PAGE_CHARS) return page;
     }
-    return page;
+    const waiting = this.#waiting.get(runId)?.filter(({ seq }) => seq > after) ?? [];
+    return [...page, ...waiting.slice(0, limit - page.length)];
   }
 
   /** The number of the run's newest event, 0 before the first. */
   newestSeq(runId: string): number {
-    return (this.#run.get(runId)?.["newestSeq"] as number | undefined) ?? 0;
+    return this.#waiting.get(runId)?.at(-1)?.seq ?? (this.#run.get(runId)?.["newestSeq"] as number | undefined) ?? 0;
   }
 
   hasEnded(runId: string): boolean {
@@ -93,7 +124,21 @@ export class RunEventStore {
   #get(runId: string): { newestSeq: number; hasEnded: boolean } {
     const run = this.#run.get(runId);
     if (!run) throw new Error("Run not found.");
-    return { newestSeq: run["newestSeq"] as number, hasEnded: run["hasEnded"] === 1 };
+    const newestSeq = this.#waiting.get(runId)?.at(-1)?.seq ?? (run["newestSeq"] as number);
+    return { newestSeq, hasEnded: run["hasEnded"] === 1 };
+  }
+
+  /** Runs the action in a transaction that first writes what waits. When it fails, that waits on. */
+  #write<Result>(runId: string, action: () => Result): Result {
+    const result = this.#database.transaction(() => {
+      const waiting = this.#waiting.get(runId) ?? [];
+      for (const { seq, ts, event, sourceKey } of waiting)
+        this.#insert.run(runId, seq, JSON.stringify(event), ts, sourceKey);
+      if (waiting.length > 0) this.#advance.run(waiting.at(-1)!.seq, runId);
+      return action();
+    });
+    this.#waiting.delete(runId);
+    return result;
   }
 
   #isTerminal(runId: string, seq: number): boolean {
@@ -108,6 +153,8 @@ export class RunEventStore {
     return { seq, ts, event };
   }
 }
+
+type Appended = { event: RunEvent; isNew: boolean };
 
 export function toRunEvent({ event, seq, ts }: StoredRunEvent): RunEvent {
   return { ...event, seq, ts };

@@ -69,7 +69,7 @@ export class EngineFrames {
     const event = await this.#completed(parsed);
     try {
       if (isTerminal(event) && !this.#control.quit) await changes.publishMeasuredChanges(id);
-      await bus.publish(id, event, `daemon:${engineGeneration}:${seq}`);
+      await bus.relay(id, event, `daemon:${engineGeneration}:${seq}`);
     } catch (error) {
       if (isPermanentStorageFailure(error)) {
         log(`Run ${id} no longer takes events; dropped a ${event.kind} event.`, error);
@@ -132,10 +132,12 @@ export class EngineFrames {
   }
 
   #suspend(raw: unknown): FrameOutcome {
-    const { log, runs } = this.#options;
+    const { bus, log, runs } = this.#options;
     const { id } = this.#run;
     try {
       const checkpoint = checkpointSchema.parse(raw);
+      // The engine's log, which still has them, is given up once the run waits.
+      bus.writeWaiting(id);
       // Read again after a restart, it would take away the answer that came since.
       if (runs.suspendCheckpoint(id)?.ask.token === checkpoint.ask.token) return "stored";
       if (!runs.saveSuspendCheckpoint(id, checkpoint))

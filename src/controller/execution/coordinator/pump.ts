@@ -11,6 +11,11 @@ import type { RunControl, WorkingRuns } from "./working-runs.ts";
 const FIRST_RETRY_MS = 250;
 const MAX_RETRY_MS = 5_000;
 const MAX_WAIT_MS = 1_000;
+/**
+ * Text is written to the disk so often. A process that dies loses none: the engine's log has it, and is read again from
+ * the position that was saved last.
+ */
+const TEXT_WAITS_MS = 5_000;
 
 type FramePumpOptions = EngineFramesOptions & { working: WorkingRuns; ends: RunEnds };
 
@@ -24,19 +29,23 @@ export class FramePump {
 
   /** Stores an engine's frames until it has ended, and then ends its run. A pump goes on where an earlier one stopped. */
   async pump(runId: string, control: RunControl): Promise<void> {
-    const { ends, engine, runs, working } = this.#options;
+    const { bus, ends, engine, runs, working } = this.#options;
     const run = runs.get(runId);
     const frames = new EngineFrames(this.#options, run, control);
     const slices = new TimeSlices();
     const disk = new FullDisk(this.#options, run);
     let cursor = run.daemonCursor ?? 0;
+    let saved = { cursor, at: performance.now() };
     let stalls = 0;
     while (!working.stopped) {
       const page = await engine.read(runId, run.engineGeneration, cursor);
       if (!page.found) return ends.finishWithout(runId, ENGINE_LOST);
-      const reached = await this.#store(page, frames, cursor, slices);
-      if (reached > cursor) this.#saveCursor(runId, reached);
-      cursor = reached;
+      cursor = await this.#store(page, frames, cursor, slices);
+      const isDue = !bus.hasWaiting(runId) || performance.now() - saved.at >= TEXT_WAITS_MS;
+      if (cursor > saved.cursor && isDue) {
+        this.#save(runId, cursor);
+        saved = { cursor, at: performance.now() };
+      }
 
       if (cursor < (page.events.at(-1)?.seq ?? 0)) {
         await disk.look();
@@ -63,10 +72,10 @@ export class FramePump {
     return reached;
   }
 
-  #saveCursor(runId: string, cursor: number): void {
-    const { log, runs } = this.#options;
+  #save(runId: string, cursor: number): void {
+    const { bus, log, runs } = this.#options;
     try {
-      runs.saveDaemonCursor(runId, cursor);
+      bus.writeWaiting(runId, () => runs.saveDaemonCursor(runId, cursor));
     } catch (error) {
       log(`Could not save run ${runId}'s engine cursor; frames after it will be read again.`, error);
     }

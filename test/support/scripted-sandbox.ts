@@ -42,6 +42,8 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
     entry: null as Entry | null,
     units: new Map<string, Unit>(),
     services: new Set<string>(),
+    /** The repositories whose setup is done. */
+    setUp: new Set<string>(),
   };
   const sleepers = new Set<{ at: number; wake(): void }>();
 
@@ -71,6 +73,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
     endProcesses();
     if (receipt && phase === "created" && fits) return { ...answer("started", receipt), portsCurrent: true };
     world.units.clear();
+    world.setUp.clear();
     const generation = (receipt?.generation ?? 0) + 1;
     const made = {
       version: 1 as const,
@@ -143,8 +146,9 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
         runningWorkspaces: () => (world.entry?.phase === "running" ? [WORKSPACE.id] : []),
       },
       apps: {
-        async launch(_, { name, startup, port }) {
+        async launch(_, { name, repoDir, repoSetup, startup, port }) {
           if (world.units.get(name)?.alive) return "running";
+          if (repoSetup.length > 0) world.setUp.add(repoDir ?? ".");
           done.push(`launched ${name}`);
           const ended = { alive: false, exitCodes: [], phase: "done" as const };
           const runs = startup.length > 0 ? { alive: true, exitCodes: [], phase: "startup" as const } : ended;
@@ -152,7 +156,8 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
           world.units.set(name, { name, port, startedAt, known: true, stopped: false, setupDone: true, ...runs });
           return "started";
         },
-        async clearSetup(_, units) {
+        async clearSetup(_, units, repo) {
+          if (repo) world.setUp.clear();
           done.push(`cleared setup of ${units}`);
         },
         async runSetup(_, { unit }) {
@@ -177,7 +182,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
           const apps = new Map(names.map((name) => [name, { ...unitOf(name) }]));
           const open = [...apps.values()].flatMap(({ alive, port }) => (alive && port ? [port] : []));
           const listening = new Map(open.map((port) => [port, { loopbackOnly: false }]));
-          return { apps, listening, repoSetupsDone: new Set() };
+          return { apps, listening, repoSetupsDone: world.setUp };
         },
         logTail: async (_, name, kind) => world.logs[`${kind} ${name}`] ?? "",
         logs: async (_, name) => (world.logs[`app ${name}`] ?? "").split("\n"),
@@ -185,7 +190,11 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
       services: {
         status: async (_, { run, notRun }) => [...run.map(standingOf), ...notRun.map(refusedService)],
         owed: async (_, { run }) => run.flatMap(({ name }) => (world.services.has(name) ? [] : name)),
-        async ensure(_, { run }, which, { names = run.map(({ name }) => name) } = {}) {
+        async ensure(_, { run, unknown }, which, { names: only } = {}) {
+          const names = only ?? run.map(({ name }) => name);
+          const surplus = only || unknown ? [] : [...world.services].filter((name) => !names.includes(name));
+          if (surplus.length > 0) done.push(`removed services: ${surplus}`);
+          for (const name of surplus) world.services.delete(name);
           const started = names.filter((name) => !world.services.has(name));
           if (started.length > 0) done.push(`started ${which} services: ${started}`);
           for (const name of started) world.services.add(name);

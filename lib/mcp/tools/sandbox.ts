@@ -106,6 +106,7 @@ function control(command: Command, input: z.ZodObject, description: string): Thr
   return { description, input, route, waits: true, call: (args, ask) => ask({ ...args, command }) };
 }
 
-function isStarting({ sandbox }: Fields): boolean {
+function isStarting({ operation, sandbox }: Fields): boolean {
+  if ((operation as { state?: string } | null)?.state === "active") return true;
   return (sandbox as { appsStarting?: boolean } | null)?.appsStarting === true;
 }

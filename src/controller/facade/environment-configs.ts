@@ -75,6 +75,15 @@ export class EnvironmentConfigs {
     return read.result;
   }
 
+  /** Has a copy go by its project's apps files again, where the project has any that can be used. */
+  async takeOverProjectConfig(workspaceId: string): Promise<void> {
+    const { environmentConfigs: store, workspaces } = this.#options;
+    const { projectId } = workspaces.get(workspaceId);
+    const { configs } = await this.workspaceEnvironmentConfig(workspaceId);
+    for (const { baseline, dir, divergesFromProject } of configs)
+      if (divergesFromProject && baseline.ok) store.discard(projectId, workspaceId, dir);
+  }
+
   /** A copy's repository folders: as they were when it was made, unless a template declared them. */
   workspaceRepoDirs({ projectId, checkpoint }: Pick<Workspace, "projectId" | "checkpoint">): string[] | null {
     const { projects } = this.#options;

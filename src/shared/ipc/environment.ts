@@ -173,8 +173,8 @@ const readyEnvironmentSchema = z.strictObject({
 
 /** The apps and services of a thread's sandbox, or why there are none to show. */
 export const environmentStatusSchema = z.discriminatedUnion("state", [
-  /** The workspace has no apps file. */
-  z.strictObject({ state: z.literal("none"), envConfigDivergence }),
+  /** The workspace has no apps file; the message tells of one that does not count. */
+  z.strictObject({ state: z.literal("none"), envConfigDivergence, message: message.optional() }),
   z.strictObject({ state: z.literal("not-prepared"), envConfigDivergence, message }),
   z.strictObject({
     state: z.literal("invalid"),
@@ -220,6 +220,14 @@ export const environment = {
   "environment.start": operation(apps, environmentStatusSchema),
   "environment.stop": operation(apps, environmentStatusSchema),
   "environment.restart": operation(apps, environmentStatusSchema),
-  "environment.activate": operation(thread, z.strictObject({ state: z.enum(["ready", "starting", "none"]) })),
+  "environment.activate": operation(
+    thread.extend({
+      /** Also what was stopped, or had failed. */
+      everything: z.boolean().optional(),
+      /** Has the thread take over its project's apps files first. */
+      projectConfig: z.boolean().optional(),
+    }),
+    z.strictObject({ state: z.enum(["ready", "starting", "none"]) }),
+  ),
   "environment.summary": operation(thread, environmentSummarySchema),
 };

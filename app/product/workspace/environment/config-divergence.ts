@@ -40,7 +40,7 @@ export function configDivergenceNote(repos: readonly DivergentRepo[], manualEdit
   return {
     tone: "neutral",
     title: "Environment differs from the project",
-    body: `This thread's environment config for ${diverged} differs from the project default, so other threads still run the project's version.`,
+    body: `This thread's environment config for ${diverged} differs from the project default, which new threads run.`,
     hint,
   };
 }

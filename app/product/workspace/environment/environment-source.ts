@@ -35,6 +35,8 @@ export type EnvironmentHost = {
   openLog?: ((key: string) => void) | undefined;
   /** There when the environment can be started. */
   rerunSetup?: (() => Promise<void>) | undefined;
+  /** Has the thread run what its project's apps file declares now. */
+  takeOverProjectConfig(): Promise<void>;
   saveSecret(secret: EnvironmentSecret, value: string, scope: SecretScope): Promise<void>;
   removeSecret(secret: EnvironmentSecret, scope: SecretScope): Promise<void>;
   openExternal(url: string): Promise<void>;

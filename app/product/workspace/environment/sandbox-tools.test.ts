@@ -177,6 +177,20 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     expect(await page.getByText("Docker is off.").count()).toBe(1);
   });
 
+  test("a thread that keeps an earlier apps file can take over the project's", async () => {
+    environment = { ...environment, envConfigDivergence: [{ repo: ".", status: "diverged" }] };
+    await open();
+    bridge.answers["environment.activate"] = () => {
+      environment = { ...environment, envConfigDivergence: [], apps: [app("newer")] };
+      return { state: "starting" };
+    };
+    await button("Environment").click();
+    await button("Use the project's version").click();
+    await page.getByText("newer", { exact: true }).waitFor();
+    await button("Use the project's version").waitFor({ state: "detached" });
+    expect(bridge.requests("environment.activate")).toEqual([{ threadId: THREAD, projectConfig: true }]);
+  });
+
   test("where it is narrow, a tool covers the window, but neither its buttons nor what moves it", async () => {
     await open({ viewport: { width: 420, height: 800 } });
     await button("Tools").click();

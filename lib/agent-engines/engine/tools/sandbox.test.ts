@@ -5,7 +5,13 @@ import { toolRun } from "#test/tool-calls.ts";
 test("the tools for the thread's apps and preview speak with the application", async () => {
   const starting = { appsStarting: true, appsStartingStep: "Starting apps", apps: [], health: { web: "starting" } };
   const url = "https://env-1.shop.localhost:8443";
-  const ready = { appsStarting: false, apps: [{ app: "web", url }], health: { web: "up", worker: "exited" } };
+  const db = { name: "db", status: "error", note: "Its log says why." };
+  const ready = {
+    appsStarting: false,
+    apps: [{ app: "web", url }],
+    health: { web: "up", worker: "exited" },
+    services: [db],
+  };
   const answers: Record<string, object[]> = {
     "sandbox-status": [starting, starting, ready].map((sandbox) => ({ sandbox })),
     "sandbox-logs": [{ text: "web: listening" }],
@@ -24,7 +30,9 @@ test("the tools for the thread's apps and preview speak with the application", a
   });
 
   expect((await call("SandboxStart", {})).text).toBe("Still under way: Starting apps.\nweb: starting");
-  expect((await call("SandboxStart", { wait: true })).text).toBe(`web: up, ${url}\nworker: exited`);
+  expect((await call("SandboxStart", { wait: true })).text).toBe(
+    `web: up, ${url}\nworker: exited\ndb: error (Its log says why.)`,
+  );
   expect((await call("SandboxLogs", {})).text).toBe("web: listening");
   const preview = await call("BrowserPreview", { steps: [{ kind: "reload" }], screenshot: true });
   expect(preview).toMatchObject({

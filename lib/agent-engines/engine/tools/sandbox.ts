@@ -13,6 +13,9 @@ const statusSchema = z.object({
       appsStartingStep: z.string().nullish(),
       provisionError: z.string().nullish(),
       health: z.record(z.string(), z.string()).optional(),
+      services: z.array(z.object({ name: z.string(), status: z.string(), note: z.string().nullable() })).optional(),
+      /** Why nothing is declared. */
+      note: z.string().nullish(),
       apps: z.array(z.object({ app: z.string(), url: z.string() })),
     })
     .nullable(),
@@ -80,11 +83,13 @@ export function reach(channel: ControllerChannel | null): ControllerChannel {
 function describe(status: Status): string {
   if (!status) return "This thread has no sandbox yet.";
   if (status.provisionError) return `The sandbox does not run: ${status.provisionError}`;
-  const { appsStarting, appsStartingStep, health = {}, apps } = status;
+  const { appsStarting, appsStartingStep, health = {}, apps, note, services = [] } = status;
   const lines = appsStarting ? [`Still under way: ${appsStartingStep ?? "starting"}.`] : [];
   for (const [app, state] of Object.entries(health)) {
     const url = apps.find((running) => running.app === app)?.url;
     lines.push(`${app}: ${state}${url ? `, ${url}` : ""}`);
   }
-  return lines.length > 0 ? lines.join("\n") : "The project declares no apps, so there is nothing to start.";
+  for (const { name, note, status: state } of services) lines.push(`${name}: ${state}${note ? ` (${note})` : ""}`);
+  if (lines.length > 0) return lines.join("\n");
+  return note ?? "The project declares neither apps nor services, so there is nothing to start.";
 }

@@ -28,7 +28,7 @@ export class AppControl {
   }
 
   /** Starts the app, or all. Those that run are left as they are. */
-  async start(sandboxId: string, app: string | undefined): Promise<EnvironmentStatus> {
+  async start(sandboxId: string, app: string | undefined): Promise<LoadedPlan> {
     const { context, launcher, modes, reads, recreation } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
@@ -66,11 +66,17 @@ export class AppControl {
       await steps.waitServices(target, workspace.id, plan, names, { verdict: true });
     }
     reads.watch(sandboxId);
-    return reads.statusOf(loaded);
+    return loaded;
   }
 
   async stop(sandboxId: string, app: string | undefined): Promise<EnvironmentStatus> {
     const { context, reads, recreation } = this.#parts;
+    const current = context.deps.sandboxes.workspace(sandboxId);
+    const { kind } = await reads.load(current);
+    if (current && (kind === "none" || kind === "invalid")) {
+      await this.#stopUndeclared(current.id, app);
+      return reads.read(sandboxId);
+    }
     const loaded = await this.#steps.loadForChange(sandboxId, { prepare: false });
     const { plan, workspace } = loaded;
     const picked = pick(plan, app);
@@ -83,7 +89,17 @@ export class AppControl {
     return reads.statusOf(loaded);
   }
 
-  async restart(sandboxId: string, app: string | undefined): Promise<EnvironmentStatus> {
+  /** What was started once can be stopped, whatever became of the file that declared it. */
+  async #stopUndeclared(workspaceId: string, app: string | undefined): Promise<void> {
+    const { context } = this.#parts;
+    const { apps } = context.deps.containers;
+    const running = await context.runningTarget(workspaceId);
+    if (typeof running === "string") return;
+    if (app === undefined) await apps.endOthers(running.target, []);
+    else await apps.stop(running.target, [app], []);
+  }
+
+  async restart(sandboxId: string, app: string | undefined): Promise<LoadedPlan> {
     const { launcher, modes, reads, recreation } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
@@ -104,11 +120,11 @@ export class AppControl {
       ...resetOf(plan, app),
     });
     reads.watch(sandboxId);
-    return reads.statusOf(loaded);
+    return loaded;
   }
 
-  /** Runs every setup again, and then starts everything. */
-  async rerunSetup(sandboxId: string): Promise<EnvironmentStatus> {
+  /** Runs every setup again, and then starts everything. What is no longer declared ends. */
+  async rerunSetup(sandboxId: string): Promise<LoadedPlan> {
     const { context, launcher, modes, reads, recreation } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: true });
@@ -116,6 +132,7 @@ export class AppControl {
     const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     await steps.ensureServices(target, workspace.id, plan, "all");
+    await steps.endUndeclared(workspace.id, plan);
     await this.#stopUnits(target, plan, plan.apps, true);
     const apps = plan.apps.map(({ name }) => name);
     await context.deps.containers.apps.clearSetup(target, [...apps, ...setupUnitNames(plan)], true);
@@ -130,7 +147,8 @@ export class AppControl {
       setupOnly: plan.setupOnly,
       reset: apps,
     });
-    return reads.statusOf(loaded);
+    reads.watch(sandboxId);
+    return loaded;
   }
 
   async controlService(

@@ -5,7 +5,7 @@ import type { SetupOutcome, SetupTarget } from "./app-control.ts";
 import { AppControl } from "./app-control.ts";
 import { AppHealth } from "./app-health.ts";
 import type { LogRequest } from "./declared-log.ts";
-import type { EngineDependencies, SandboxWorkspace, SleepMark } from "./dependencies.ts";
+import type { EngineDependencies, LoadedPlan, SandboxWorkspace, SleepMark } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import { engineContext } from "./engine-context.ts";
 import type { DatabaseContext, StatusOptions } from "./environment-reads.ts";
@@ -36,6 +36,7 @@ const LAUNCH_SETTLE_MS = 3_000;
 export class SandboxEngine {
   readonly #context: EngineContext;
   readonly #workflows: SandboxWorkflows;
+  readonly #modes: SandboxModes;
   readonly #reads: EnvironmentReads;
   readonly #steps: SandboxSteps;
   readonly #apps: AppControl;
@@ -70,6 +71,7 @@ export class SandboxEngine {
     const parts = { context, forks, launcher, modes, plans, reads, recreation, shellEnv, startFailures, workflows };
     this.#context = context;
     this.#workflows = workflows;
+    this.#modes = modes;
     this.#reads = reads;
     this.#steps = new SandboxSteps(parts);
     this.#apps = new AppControl(parts, this.#steps);
@@ -111,9 +113,12 @@ export class SandboxEngine {
     return this.#reads.managedAppEnv(sandboxId);
   }
 
-  /** Starts services and apps in the background. */
-  requestStart(sandboxId: string): Promise<"ready" | "starting" | "none"> {
-    return this.#onDemand.requestStart(sandboxId);
+  /** Starts services and apps in the background; with `everything` also those that were stopped or had failed. */
+  requestStart(
+    sandboxId: string,
+    options?: { everything?: boolean; heedsFailure?: boolean },
+  ): Promise<"ready" | "starting" | "none"> {
+    return this.#onDemand.requestStart(sandboxId, options);
   }
 
   /** Finishes what the last controller was starting when it ended. */
@@ -228,8 +233,11 @@ export class SandboxEngine {
     await this.#context.deps.previews?.server.close();
   }
 
-  #starting<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {
-    return this.#workflows.run(sandboxId, () => this.#steps.starting(sandboxId, work));
+  async #starting(sandboxId: string, work: () => Promise<LoadedPlan>): Promise<EnvironmentStatus> {
+    const started = await this.#modes.starting(sandboxId, () =>
+      this.#workflows.run(sandboxId, () => this.#steps.starting(sandboxId, work)),
+    );
+    return this.#reads.statusOf(started);
   }
 
   #changing<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {

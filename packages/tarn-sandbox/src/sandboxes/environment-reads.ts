@@ -81,7 +81,7 @@ export class EnvironmentReads {
     if (workspace && (loaded.kind === "none" || loaded.kind === "invalid")) await this.releasePreviews(workspace.id);
     if (loaded.kind === "none") {
       startFailures.forget(sandboxId);
-      return { state: "none" };
+      return { state: "none", ...(loaded.message && { message: loaded.message.slice(0, LIMITS.message) }) };
     }
     const failure = afresh ? null : await startFailures.read(sandboxId);
     if (failure !== null) return unavailable(loaded.kind === "ok" ? loaded.path : "", failure);

@@ -82,9 +82,11 @@ export class Launcher {
     const apps = await context.presentApps(workspace, launch.apps);
     const setupOnly = await context.presentApps(workspace, launch.setupOnly ?? []);
     const repoUnits = launch.repoUnits ?? (launch.setupOnly ? uncarriedRepoSetups(plan, [...apps, ...setupOnly]) : []);
-    if (apps.length + setupOnly.length + repoUnits.length === 0) return;
+    // Shells need their runners also where nothing starts.
+    const isEmpty = apps.length + setupOnly.length + repoUnits.length === 0;
+    if (isEmpty && launch.synced) return;
 
-    if (tools) await this.installTools(target, tools);
+    if (tools && !isEmpty) await this.installTools(target, tools);
     const runtime = await timed("launch.runtimePlan", () => plans.runtimePlan(workspace, plan));
     await timed("launch.profileDomain", () => shellEnv.profileDomain(target, runtime.domain));
     for (const notice of runtime.notices ?? []) log(notice);
@@ -99,6 +101,7 @@ export class Launcher {
       await timed("launch.writeShellEnv", () => shellEnv.writeShellEnv(sandboxId, workspace, target, runtime, secrets));
     }
 
+    if (isEmpty) return;
     const everyService = services.map(({ name }) => name);
     const scripts = new EnvScripts(runtime, secrets);
     const units = [
@@ -154,12 +157,19 @@ export class Launcher {
     if (state === "failed") log("The project’s tools could not be installed before starting its apps.");
   }
 
-  /** Starts what belongs to the sandbox and does not run, and waits a moment for it. Gives the apps that it started. */
+  /**
+   * Starts what belongs to the sandbox and does not run, and waits a moment for it. With `everything` what was stopped or
+   * had failed starts, too. Gives the apps that it started.
+   */
   async launchDue(
     sandboxId: string,
     { workspace, plan }: LoadedPlan,
     target: ContainerTarget,
-    { onWork, tools = null }: { onWork?(work: { setup: boolean }): void; tools?: readonly string[] | null } = {},
+    {
+      everything = false,
+      onWork,
+      tools = null,
+    }: { everything?: boolean; onWork?(work: { setup: boolean }): void; tools?: readonly string[] | null } = {},
   ): Promise<PlannedApp[]> {
     const { context, recreation, watch } = this.#options;
     const names = [...plan.apps.map(({ name }) => name), ...setupUnitNames(plan)];
@@ -173,7 +183,11 @@ export class Launcher {
       }
     }
     const owed = recreation.takeRelaunch(workspace.id);
-    const isDue = ({ name }: PlannedApp) => (isOwed ? owed.has(name) : startsWithSandbox(state?.apps.get(name)));
+    const isDue = ({ name }: PlannedApp) => {
+      const unit = state?.apps.get(name);
+      if (everything && !unit?.alive) return true;
+      return isOwed ? owed.has(name) : startsWithSandbox(unit);
+    };
     // One that was cut off left its work undone.
     const isOpen = (name: string) => {
       const unit = state?.apps.get(name);

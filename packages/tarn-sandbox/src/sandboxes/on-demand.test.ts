@@ -78,3 +78,53 @@ test("a start that failed is begun again", async () => {
   expect(news()).toContain("launched web");
   expect(await engine.read(THREAD)).toMatchObject({ state: "ready", apps: [{ status: "up" }] });
 });
+
+test("a failed start is told once to whoever asks again and again, before the next one begins", async () => {
+  const { deps, engine, news } = scriptedSandbox(APPS);
+  deps.containers.apps.launch = async () => {
+    throw new Error("The app’s supervisor did not start.");
+  };
+  const ask = async () => {
+    const state = await engine.requestStart(THREAD, { heedsFailure: true });
+    const told = await engine.read(THREAD);
+    await settled();
+    return [state, told.state];
+  };
+  expect([await ask(), await ask(), await ask()]).toEqual([
+    ["starting", expect.any(String)],
+    ["ready", "unavailable"],
+    ["starting", expect.any(String)],
+  ]);
+  expect(news().filter((what) => what.includes("container"))).toHaveLength(2);
+});
+
+test("a setup that was cut off runs again, and one that is done does not", async () => {
+  const { engine, news, unitOf, world } = scriptedSandbox("apps: {tasks: {setup: [fetch]}, web: {startup: serve}}");
+  await engine.start(THREAD);
+  news();
+  expect(await engine.requestStart(THREAD)).toBe("ready");
+  world.units.set("tasks", { ...unitOf("tasks"), phase: "setup" });
+  expect(await engine.requestStart(THREAD)).toBe("starting");
+  await settled();
+  expect(news()).toEqual(["found container 1", "launched tasks"]);
+});
+
+test("what was stopped starts only when everything is asked for", async () => {
+  const { engine, news } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  await engine.stop(THREAD, "web");
+  news();
+  expect(await engine.requestStart(THREAD)).toBe("ready");
+  expect(await engine.requestStart(THREAD, { everything: true })).toBe("starting");
+  await settled();
+  expect(news()).toEqual(["found container 1", "launched web"]);
+});
+
+test("a sandbox counts as starting from the moment that its setups are to run again", async () => {
+  const { engine, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const rerun = engine.rerunSetup(THREAD);
+  expect(await engine.read(THREAD)).toMatchObject({ runtime: "starting" });
+  expect(await rerun).toMatchObject({ runtime: "full" });
+  expect(world.mode).toBe("full");
+});

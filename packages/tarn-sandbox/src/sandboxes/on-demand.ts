@@ -13,17 +13,24 @@ export class OnDemand {
     this.#steps = steps;
   }
 
-  /** Waits for no start. "ready": nothing is left to be started; "none": there is no copy yet. */
-  async requestStart(sandboxId: string): Promise<"ready" | "starting" | "none"> {
+  /**
+   * Waits for no start. "ready": nothing is left to be started; "none": there is no copy yet. With `heedsFailure` it
+   * starts nothing before the status has told why the last start failed.
+   */
+  async requestStart(
+    sandboxId: string,
+    { everything = false, heedsFailure = false } = {},
+  ): Promise<"ready" | "starting" | "none"> {
     const { context, modes, startFailures, workflows } = this.#parts;
     workflows.use(sandboxId);
     if (modes.activations.has(sandboxId)) return "starting";
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     if (workspace?.status !== "prepared") return "none";
+    if (heedsFailure && (await startFailures.takeUntold(sandboxId))) return "ready";
     const isRunning = context.deps.containers.workspace.receipt(workspace.id)?.phase === "running";
     const isStarted = isRunning && modes.mode(workspace.id) === "full" && !startFailures.has(sandboxId);
-    if (isStarted && !(await this.#owesStart(workspace))) return "ready";
-    this.startInBackground(sandboxId);
+    if (isStarted && !everything && !(await this.#owesStart(workspace))) return "ready";
+    this.startInBackground(sandboxId, { everything });
     return "starting";
   }
 
@@ -51,12 +58,12 @@ export class OnDemand {
   }
 
   /** A failure is kept for those who look at the sandbox later. */
-  startInBackground(sandboxId: string): void {
+  startInBackground(sandboxId: string, { everything = false } = {}): void {
     const { context, modes, reads, workflows } = this.#parts;
     if (modes.activations.has(sandboxId)) return;
     const changed = () => context.deps.activity.changed?.(sandboxId);
     const activation = workflows
-      .run(sandboxId, () => this.#steps.starting(sandboxId, () => this.#activate(sandboxId)))
+      .run(sandboxId, () => this.#steps.starting(sandboxId, () => this.#activate(sandboxId, everything)))
       .catch((error) => {
         if (!(error instanceof SandboxRefused))
           context.log(`Could not start the sandbox's services and apps (${reasonOf(error)}).`);
@@ -70,7 +77,7 @@ export class OnDemand {
     changed();
   }
 
-  async #activate(sandboxId: string): Promise<void> {
+  async #activate(sandboxId: string, everything: boolean): Promise<void> {
     const { launcher, modes, plans } = this.#parts;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: false });
@@ -79,10 +86,10 @@ export class OnDemand {
     const target = await steps.ensureForApps(sandboxId, loaded);
     modes.activated(workspace.id);
     // In a sandbox that had them all, what the person stopped stays so.
-    await steps.ensureServices(target, workspace.id, plan, wasFull ? "with-sandbox" : "all");
+    await steps.ensureServices(target, workspace.id, plan, wasFull && !everything ? "with-sandbox" : "all");
     const runtime = await steps.runtimePlanOrDeclared(workspace, plan);
     await plans.syncManaged(workspace, target, plan, runtime);
     await steps.writeShells(sandboxId, workspace, target, runtime);
-    await launcher.launchDue(sandboxId, loaded, target, { tools: plan.tools });
+    await launcher.launchDue(sandboxId, loaded, target, { tools: plan.tools, everything });
   }
 }

@@ -60,7 +60,8 @@ export class Rebuilds {
       error: null as string | null,
     };
     this.#operations.set(operation.operationId, operation);
-    void this.#rebuild(operation)
+    void this.#parts.modes
+      .starting(sandboxId, () => this.#rebuild(operation))
       .then(
         () => {
           operation.progress = "Sandbox provisioned; inspect service and app readiness before verification";

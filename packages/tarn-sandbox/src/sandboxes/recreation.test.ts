@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { scriptedSandbox, settled, THREAD } from "#test/scripted-sandbox.ts";
+import { SandboxEngine } from "./engine.ts";
 
 const appsAt = (port: number) => `
 services: {cache: {image: redis}}
@@ -49,6 +50,17 @@ test("services and apps that end because a run needs other ports come back after
     ...["started with-sandbox services: cache", "launched web", "launched job"],
   ]);
   expect(world.mode).toBe("full");
+});
+
+test("apps that a run interrupted come back though the controller ended with the run", async () => {
+  const { deps, engine, news, world } = scriptedSandbox(appsAt(3000));
+  await engine.start(THREAD);
+  world.apps = appsAt(4000);
+  await engine.ensureForRun({ id: "copy", hostPath: "/copy" });
+  news();
+  new SandboxEngine(deps).resumeStarts();
+  await settled();
+  expect(news()).toEqual(expect.arrayContaining(["launched web", "launched worker", "launched job"]));
 });
 
 test("a container whose ports change while nothing was asked to run starts nothing", async () => {

@@ -5,7 +5,7 @@ import type {
   EnsureHooks,
   EnsureOptions,
 } from "../adapters/docker/workspace/workspace-containers.ts";
-import type { EnvironmentPlan, PlannedApp } from "../definition/plan/environment-plan.ts";
+import type { PlannedApp } from "../definition/plan/environment-plan.ts";
 import { kindOf } from "../failure-text.ts";
 import type { ToolchainResult } from "../images/tools/sandbox-toolchain.ts";
 import type { LoadedEnvironment, LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
@@ -281,7 +281,7 @@ export class RunHooks {
       if (entry?.phase !== "running") return;
       const loaded = await reads.load(workspace);
       if (loaded.kind !== "ok") return;
-      if (!loaded.plan.unknown) await this.#endUndeclared(workspace.id, loaded.plan);
+      await steps.endUndeclared(workspace.id, loaded.plan);
       // The rest may take another container, which would end the person's terminals.
       if (steps.terminalsOpen(sandboxId)) return;
       if (modes.takeInterrupted(workspace.id)) {
@@ -298,18 +298,6 @@ export class RunHooks {
       await steps.relaunchOwed(sandboxId, loaded, target);
     } catch (error) {
       context.log(`Could not apply the new app ports after the run (${kindOf(error)}).`);
-    }
-  }
-
-  /** Nobody could see or stop what goes on after it was taken out of the apps file. */
-  async #endUndeclared(workspaceId: string, { apps, setupOnly }: EnvironmentPlan): Promise<void> {
-    const { context } = this.#parts;
-    const declared = [...apps, ...setupOnly].map(({ name }) => name);
-    try {
-      const running = await context.runningTarget(workspaceId);
-      if (typeof running !== "string") await context.deps.containers.apps.endOthers(running.target, declared);
-    } catch (error) {
-      context.log(`Could not end the apps that are no longer declared (${kindOf(error)}).`);
     }
   }
 

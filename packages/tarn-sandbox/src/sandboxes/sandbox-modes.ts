@@ -8,6 +8,8 @@ export class SandboxModes {
   readonly #context: EngineContext;
   /** The starts in the background, by sandbox. */
   readonly activations = new Map<string, Promise<void>>();
+  /** How many requests of each sandbox start something, from the moment that they wait for their turn. */
+  readonly #starts = new Map<string, number>();
   /**
    * The workspaces whose services and apps ended because a run needed another container. They come back after it, also
    * with the next controller: what is stored says that they belong to the sandbox.
@@ -28,7 +30,23 @@ export class SandboxModes {
   }
 
   state(sandboxId: string | null, workspaceId: string): RuntimeState {
-    return sandboxId !== null && this.activations.has(sandboxId) ? "starting" : this.mode(workspaceId);
+    const isStarting = sandboxId !== null && (this.activations.has(sandboxId) || this.#starts.has(sandboxId));
+    return isStarting ? "starting" : this.mode(workspaceId);
+  }
+
+  /** Has the sandbox count as starting for as long as the work takes. */
+  async starting<Result>(sandboxId: string, work: () => Promise<Result>): Promise<Result> {
+    const count = (change: number) => {
+      const now = (this.#starts.get(sandboxId) ?? 0) + change;
+      if (now > 0) this.#starts.set(sandboxId, now);
+      else this.#starts.delete(sandboxId);
+    };
+    count(1);
+    try {
+      return await work();
+    } finally {
+      count(-1);
+    }
   }
 
   /** They were asked for. */

@@ -5,7 +5,7 @@ import type { ServiceStarts } from "../adapters/docker/services/service-records.
 import type { EnsureOptions } from "../adapters/docker/workspace/workspace-containers.ts";
 import { WorkspaceImageMissing } from "../adapters/docker/workspace/workspace-containers.ts";
 import type { EnvironmentPlan, PlannedApp, RuntimePlan } from "../definition/plan/environment-plan.ts";
-import { reasonOf } from "../failure-text.ts";
+import { kindOf, reasonOf } from "../failure-text.ts";
 import type { LoadedPlan, SandboxWorkspace } from "./dependencies.ts";
 import type { EngineContext } from "./engine-context.ts";
 import type { EnvironmentReads } from "./environment-reads.ts";
@@ -134,6 +134,19 @@ export class SandboxSteps {
     const { context } = this.#parts;
     const { services } = context.deps.containers;
     return (await services?.ensure({ ...target, workspaceId }, context.servicePlan(plan), which, options)) ?? [];
+  }
+
+  /** Nobody could see or stop what goes on after it was taken out of the apps file. */
+  async endUndeclared(workspaceId: string, { apps, setupOnly, unknown }: EnvironmentPlan): Promise<void> {
+    const { context } = this.#parts;
+    if (unknown) return;
+    const declared = [...apps, ...setupOnly].map(({ name }) => name);
+    try {
+      const running = await context.runningTarget(workspaceId);
+      if (typeof running !== "string") await context.deps.containers.apps.endOthers(running.target, declared);
+    } catch (error) {
+      context.log(`Could not end the apps that are no longer declared (${kindOf(error)}).`);
+    }
   }
 
   async waitServices(

@@ -4,7 +4,7 @@ import type { EngineContext } from "./engine-context.ts";
 /** Why each sandbox's last start failed: whoever asked for it has long gone, and who looks at it later is told. */
 export class StartFailures {
   readonly #context: EngineContext;
-  readonly #failures = new Map<string, { message: string; isDockers: boolean }>();
+  readonly #failures = new Map<string, { message: string; isDockers: boolean; isTold: boolean }>();
 
   constructor(context: EngineContext) {
     this.#context = context;
@@ -12,7 +12,7 @@ export class StartFailures {
 
   keep(sandboxId: string, error: unknown): void {
     const message = (error instanceof Error && error.message) || "The sandbox could not start.";
-    this.#failures.set(sandboxId, { message, isDockers: error instanceof DockerUnavailable });
+    this.#failures.set(sandboxId, { message, isDockers: error instanceof DockerUnavailable, isTold: false });
   }
 
   forget(sandboxId: string): void {
@@ -21,6 +21,15 @@ export class StartFailures {
 
   has(sandboxId: string): boolean {
     return this.#failures.has(sandboxId);
+  }
+
+  /** Whether the failure is still to be told to whoever asks for a start again and again. It is so once. */
+  async takeUntold(sandboxId: string): Promise<boolean> {
+    if ((await this.read(sandboxId)) === null) return false;
+    const failure = this.#failures.get(sandboxId);
+    if (!failure || failure.isTold) return false;
+    failure.isTold = true;
+    return true;
   }
 
   /** The failure's message. One that asked the person to start Docker is over as soon as Docker answers. */

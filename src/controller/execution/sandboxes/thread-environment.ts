@@ -15,7 +15,7 @@ import { threadDeclaredSecrets } from "./declared-by-thread.ts";
 type Status = OperationReply<"environment.status">;
 
 export type ThreadEnvironmentOptions = {
-  controller: SecretDeclarations & EnvironmentSources & Pick<Controller, "sandboxSecrets">;
+  controller: SecretDeclarations & EnvironmentSources & Pick<Controller, "sandboxSecrets" | "takeOverProjectConfig">;
   runtime: ContainerRuntime;
   activity: ActivityHub;
   log: Log;
@@ -75,9 +75,24 @@ export class ThreadEnvironment {
   /** Has the services and apps start in the background. */
   async activate({
     threadId,
+    everything = false,
+    projectConfig = false,
   }: OperationRequest<"environment.activate">): Promise<OperationReply<"environment.activate">> {
     this.#assertSandbox(threadId);
-    return { state: await this.#options.runtime.sandboxes.requestStart(threadId) };
+    const { activity, controller, log, runtime } = this.#options;
+    const { sandboxes } = runtime;
+    const workspace = controller.workspaces.forThread(threadId);
+    if (!projectConfig || workspace?.status !== "prepared")
+      return { state: await sandboxes.requestStart(threadId, { everything }) };
+
+    await controller.takeOverProjectConfig(workspace.id);
+    if (sandboxes.summary(threadId).runtime === "workspace") return { state: "ready" };
+    // What runs is still the earlier one.
+    void sandboxes
+      .rerunSetup(threadId)
+      .catch((error) => log("A sandbox did not start with the apps file that its thread took over.", error))
+      .finally(() => activity.change(threadId));
+    return { state: "starting" };
   }
 
   /** One app, or all of them. */

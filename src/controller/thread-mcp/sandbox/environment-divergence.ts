@@ -20,11 +20,16 @@ export async function localEnvironmentDivergence(
   const { name } = controller.projects.get(workspace.projectId);
   const project = { name, repoDirs: controller.workspaceRepoDirs(workspace) };
   const { configs } = await controller.workspaceEnvironmentConfig(workspace.id);
-  return configs
-    .filter(({ divergesFromProject }) => divergesFromProject)
-    .slice(0, LIMITS.divergences)
-    .map(({ dir, projectAppsYaml }) => ({
-      repo: cutText(repositoryLabel(project, dir), LIMITS.repository),
-      status: projectAppsYaml?.trim() ? "diverged" : "project_unset",
-    }));
+  return (
+    configs
+      // What the project has can't be told while its folder is out of reach.
+      .filter(
+        ({ baseline, divergesFromProject }) => divergesFromProject && (baseline.ok || baseline.reason === "missing"),
+      )
+      .slice(0, LIMITS.divergences)
+      .map(({ dir, projectAppsYaml }) => ({
+        repo: cutText(repositoryLabel(project, dir), LIMITS.repository),
+        status: projectAppsYaml?.trim() ? "diverged" : "project_unset",
+      }))
+  );
 }

@@ -84,6 +84,10 @@ export class SandboxControl {
     if (!APP_NAME.test(app)) throw new HttpError(400, undeclared);
 
     const status = await this.#status(threadId);
+    if (action === "stop" && (status.state === "none" || status.state === "invalid")) {
+      await sandbox.stop(threadId, app);
+      return answer(stopped());
+    }
     if (status.state !== "ready") return answer({ ok: false, error: whyNone(status, "apps") });
     const found = find(status);
     if (!found) {

@@ -51,19 +51,22 @@ function whyNothingRuns(status: Exclude<EnvironmentStatus, ReadyStatus>): object
       };
     case "none":
       return {
-        note: "This project has no apps.yml, so no apps run in this sandbox. `environment_config_get` has the schema reference; `environment_config_save` writes one.",
+        note: `${status.message ?? "This project has no apps.yml, so it declares no apps for this sandbox."} \`environment_config_get\` has the schema reference; \`environment_config_save\` writes one.`,
       };
     default:
       return { note: status.message };
   }
 }
 
-function summaryOf({ workspaceContainer, portsPending, apps, services, setupUnits = [] }: ReadyStatus): object {
+function summaryOf(status: ReadyStatus): object {
+  const { apps, portsPending, runtime, services, setupUnits = [], workspaceContainer } = status;
   return {
     status: workspaceContainer,
     running: workspaceContainer === "running",
     appsStarting:
-      [...apps, ...services].some(({ status }) => status === "starting") || setupUnits.some(({ running }) => running),
+      runtime === "starting" ||
+      [...apps, ...services].some(({ status }) => status === "starting") ||
+      setupUnits.some(({ running }) => running),
     portsPending,
     apps: apps.map(({ name, containerUrl, port, hostUrl }) => ({
       app: name,

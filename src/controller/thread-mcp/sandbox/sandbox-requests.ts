@@ -20,7 +20,7 @@ export async function previewOrigins(sandbox: ThreadSandbox, threadId: string): 
 
 /** Has the sandbox's services and apps start if they don't run, and tells how they stand. */
 export async function sandboxStatusFor(sandbox: ThreadSandbox, threadId: string): Promise<{ sandbox: object | null }> {
-  const requested = await sandbox.requestStart(threadId);
+  const requested = await sandbox.requestStart(threadId, { heedsFailure: true });
   return { sandbox: localSandboxStatus(await sandbox.status(threadId), requested === "starting") };
 }
 
@@ -39,20 +39,20 @@ function localSandboxStatus(status: EnvironmentStatus, wasRequested: boolean): o
     case "not-prepared":
       return null;
     case "none":
-      return { ...record, apps: [] };
+      return { ...record, apps: [], note: status.message ?? null };
     case "invalid":
     case "unavailable": {
       const provisionError = status.state === "invalid" ? `apps.yml cannot be used: ${status.message}` : status.message;
       return { ...record, status: "error", running: false, runtimeState: "error", provisionError, apps: [] };
     }
     case "ready": {
-      const { apps, runtime, setupUnits = [], workspaceContainer } = status;
+      const { apps, runtime, services, setupUnits = [], workspaceContainer } = status;
       const running = workspaceContainer === "running";
       const appsStarting =
         wasRequested ||
         runtime === "starting" ||
         setupUnits.some((unit) => unit.running) ||
-        apps.some((app) => app.status === "starting");
+        [...apps, ...services].some((unit) => unit.status === "starting");
       return {
         ...record,
         // One that is being woken is on its way: whoever waits has to ask again.
@@ -62,6 +62,7 @@ function localSandboxStatus(status: EnvironmentStatus, wasRequested: boolean): o
         appsStarting,
         appsStartingStep: appsStarting ? STARTING_STEP : null,
         health: Object.fromEntries(apps.map((app) => [app.name, app.status === "stopped" ? "exited" : app.status])),
+        services: services.map(({ name, note, status }) => ({ name, note, status })),
         healthCheckedAt: new Date().toISOString(),
         apps: openable(status),
       };
@@ -72,7 +73,7 @@ function localSandboxStatus(status: EnvironmentStatus, wasRequested: boolean): o
 /** The latest output of everything in the sandbox, as one text. */
 export async function sandboxLogsFor(sandbox: ThreadSandbox, threadId: string): Promise<{ text: string }> {
   const status = await sandbox.status(threadId, { logLines: LOG_LINES });
-  if (status.state === "none") return { text: "This project declares no apps (no apps.yml)." };
+  if (status.state === "none") return { text: status.message ?? "This project declares no apps (no apps.yml)." };
   if (status.state !== "ready") return { text: status.message };
 
   const { apps, runtime, services, setupUnits = [], workspaceContainer } = status;

@@ -1,7 +1,13 @@
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import type { EnvironmentCard } from "./environment-cards.ts";
-import { type AppAction, type CallOptions, createEnvironmentClient, requireReady } from "./environment-client.ts";
+import {
+  type AppAction,
+  type CallOptions,
+  createEnvironmentClient,
+  requireReady,
+  type StartWays,
+} from "./environment-client.ts";
 import type { EnvironmentSecret, SecretScope } from "./environment-secrets.ts";
 import { environmentSummaryPills } from "./environment-summary-pills.ts";
 import { environmentView } from "./environment-view.ts";
@@ -48,8 +54,8 @@ export function createEnvironmentToolService(bridge: Pick<WindowBridge, "invoke"
       await callOperation(bridge, "app.openExternal", { url });
     },
 
-    async startEnvironment(threadId: string): Promise<void> {
-      const { state } = await client.activate(threadId);
+    async startEnvironment(threadId: string, ways?: StartWays): Promise<void> {
+      const { state } = await client.activate(threadId, {}, ways);
       if (state === "none") throw new Error("This thread has no workspace yet. Its first run makes one.");
     },
   };

@@ -27,9 +27,7 @@ function emptyView(status: EmptyEnvironment) {
 
 /** Why an environment has nothing to show. */
 export function emptyMessage(status: EmptyEnvironment): string {
-  return status.state === "none"
-    ? "No apps declared in apps.yml. Ask Tarn to set up this project’s environment."
-    : status.message;
+  return status.message ?? "No apps declared in apps.yml. Ask Tarn to set up this project’s environment.";
 }
 
 function readyView(status: ReadyEnvironment) {
@@ -40,7 +38,9 @@ function readyView(status: ReadyEnvironment) {
   const workspaceOnly = runtime === "workspace" && containerRuns;
   const asleep = status.asleep !== undefined;
   const hasProcesses = apps.length > 0 || services.some(({ kind }) => kind !== null);
-  const canStart = hasProcesses && startsOnDemand(status);
+  const processes = [...apps, ...services.filter(({ kind }) => kind !== null)];
+  const lacksSome = containerRuns && runtime === "full" && processes.some((one) => one.status === "stopped");
+  const canStart = hasProcesses && (lacksSome || startsOnDemand(status));
 
   return {
     envConfigDivergence: status.envConfigDivergence,
@@ -48,7 +48,7 @@ function readyView(status: ReadyEnvironment) {
     statusLabel: asleep ? "asleep" : workspaceOnly ? "workspace only" : workspaceContainer,
     workspaceOnly,
     asleep,
-    ...(canStart && { setupAction: { label: "Start environment" } }),
+    ...(canStart && { setupAction: { label: "Start environment", everything: lacksSome } }),
     location: {
       label: "Local",
       kind: "desktop",

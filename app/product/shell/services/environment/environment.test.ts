@@ -77,6 +77,7 @@ const asleep = (reason: "idle" | "archived") => ({ asleep: { at: "2026-01-01T00:
 
 test.each<[EnvironmentStatus, string, string]>([
   [{ state: "none" }, "no apps.yml", "No apps declared in apps.yml. Ask Tarn to set up this project’s environment."],
+  [{ state: "none", message: "Not committed." }, "no apps.yml", "Not committed."],
   [{ state: "not-prepared", message: "Soon." }, "no workspace yet", "Soon."],
   [{ state: "invalid", path: null, message: "Line 3." }, "invalid", "Line 3."],
 ])("without apps the panes say why: %o", (status, statusLabel, message) => {
@@ -112,6 +113,7 @@ test("each app, service and setup has its card", () => {
 test.each<[Partial<ReadyEnvironment>, string, boolean, string | undefined]>([
   [{}, "running", false, undefined],
   [{ runtime: "workspace" }, "workspace only", true, undefined],
+  [{ runtime: "full", apps: [{ ...web, status: "stopped" }] }, "running", true, undefined],
   [{ runtime: "workspace", apps: [], services: [] }, "workspace only", false, undefined],
   [{ workspaceContainer: "stopped" }, "stopped", true, "The sandbox is not running."],
   [{ workspaceContainer: "stopped", ...asleep("archived") }, "asleep", true, "its thread is archived"],

@@ -51,6 +51,18 @@ describeWith("a Docker engine", "the data of a service", () => {
     expect(await volumes.kept(endpoint, data)).toBeNull();
   });
 
+  test("is found though Docker's program warns of something", async () => {
+    const { endpoint, installationId, owner, runner, volumes } = await withVolumes();
+    const warns: DockerRunner = async (...given) => {
+      const result = await runner(...given);
+      return { ...result, stderr: `WARNING: Error loading config file.\n${result.stderr}` };
+    };
+    const warned = new ServiceVolumes({ docker: warns, installationId, log: () => {} });
+    const mount = await volumes.ensure(endpoint, owner, { path: "/data" });
+    expect(await warned.ensure(endpoint, owner, { path: "/data" })).toBe(mount);
+    await expect(warned.ensure(endpoint, owner, { path: "/more" })).resolves.toMatch(/^type=volume/);
+  });
+
   test("is filled again when the controller died on the way", async () => {
     const { docker, endpoint, inside, installationId, nameOf, owner, runner, volumes } = await withVolumes();
     const source = `tarn-source-${owner.workspaceId}`;

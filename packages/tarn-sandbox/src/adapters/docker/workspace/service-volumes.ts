@@ -34,7 +34,6 @@ const CHANGE = { timeoutMs: 30_000 };
 const KEEP = { timeoutMs: 5 * 60_000 };
 const COPY = { timeoutMs: 15 * 60_000 };
 const DROP = { timeoutMs: 60_000 };
-const INSPECT_BYTES = 4_000_000;
 const MAX_REASON = 300;
 
 export type VolumeOwner = {
@@ -64,7 +63,7 @@ type ServiceVolumesOptions = {
   log(message: string): void;
 };
 
-const volumeSchema = z.object({ Name: z.string(), Labels: z.record(z.string(), z.string()).nullable() });
+const volumeSchema = z.object({ Labels: z.record(z.string(), z.string()).nullable() });
 
 const listSchema = z.object({ Volumes: z.array(z.object({ Name: z.string(), CreatedAt: z.string() })).nullable() });
 
@@ -269,13 +268,12 @@ export class ServiceVolumes {
 
   /** The labels of those volumes that are there. */
   async #inspect(endpoint: string, names: string[]): Promise<Map<string, Labels>> {
-    if (names.length === 0) return new Map(); // Docker's program refuses to look for none.
-    const options = { ...LIST, maxBytes: INSPECT_BYTES };
-    const { stdout, stderr } = await this.#docker(endpoint, ["volume", "inspect", ...names], options);
-    const problem = linesOf(stderr).find((line) => !/no such volume/i.test(line));
-    if (problem) throw new Error(problem);
-    const volumes = volumeSchema.array().parse(JSON.parse(stdout || "[]"));
-    return new Map(volumes.map(({ Name, Labels }) => [Name, Labels ?? {}]));
+    const api = new EngineApi(endpoint);
+    const read = async (name: string): Promise<[string, Labels][]> => {
+      const found = await api.find(`/volumes/${encodeURIComponent(name)}`);
+      return found === null ? [] : [[name, volumeSchema.parse(found).Labels ?? {}]];
+    };
+    return new Map((await Promise.all(names.map(read))).flat());
   }
 
   async #create(endpoint: string, volume: string, labels: Labels, { service }: VolumeOwner): Promise<void> {

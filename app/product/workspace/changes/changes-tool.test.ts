@@ -19,6 +19,7 @@ describeWith("Chromium", "the changes of a thread", () => {
           counts: { added: paths.length, modified: 0, deleted: 0, total: paths.length },
           truncated: true,
           unverified: 0,
+          leftOut: ["api/.env.staging", "venv"],
         }),
         "workspace.diffFile": ({ path }) => ({
           kind: "text",
@@ -43,6 +44,9 @@ describeWith("Chromium", "the changes of a thread", () => {
       "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
     });
     await page.getByText("3 files changed, maybe more").waitFor();
+    await page
+      .getByText("Left out: api/.env.staging, venv. To take one in, add a line such as !.env.staging to .gitignore.")
+      .waitFor();
     const list = page.getByRole("navigation", { name: "Changed files" });
     await expect.poll(() => list.getByText("+100").count()).toBe(3);
     // The line below the composer says the same.

@@ -16,6 +16,8 @@ import type { PlannedFile, RepositoryPlan } from "./copy-plan.ts";
 import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";
 
+const DOUBLED = "This disk takes its name for that of another file.";
+
 /** An earlier copy, whose contents serve again where they are the same. */
 export type CopyBase = { objectsPath: string; checkpoint: Pick<Checkpoint, "files" | "gitBlobs"> };
 
@@ -165,6 +167,7 @@ export class FolderCopy implements AsyncDisposable {
       const copied = { path, isTracked: file.isTracked, version: null, blob: null, problem: null };
       if (result.kind === "file") files.push({ ...copied, version: result.version, blob: result.blob });
       else if (result.kind === "refused") files.push({ ...copied, problem: result.reason });
+      else if (result.kind === "doubled") files.push({ ...copied, problem: DOUBLED });
       else if (result.kind === "link") {
         const problem = targets.problem(path, result.target);
         files.push({ ...copied, problem, ...(!problem && (await this.#link(path, result.target, file))) });

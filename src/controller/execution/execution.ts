@@ -111,6 +111,7 @@ export class Execution {
       engineServices: forEngines,
       background,
       assertEngine: () => this.#assertEngine(),
+      sandboxIdle: (threadId: string) => this.sandboxIdle(threadId),
       threadMcp: (runId: string) => this.agentTools.threadMcp.grant(runId),
       releaseThreadMcp: (runId: string) => this.agentTools.threadMcp.revoke(runId),
     };
@@ -120,7 +121,6 @@ export class Execution {
       runtime,
       history,
       directory: (threadId) => this.#directory(threadId),
-      sandboxIdle: (threadId) => this.sandboxIdle(threadId),
       quitDrainMs: options.quitDrainMs,
       terminalRetryMs: options.terminalRetryMs,
     });

@@ -32,6 +32,7 @@ test("an answer without a limit may take hours", async () => {
     background: { track: () => {} },
     threadMcp: async () => null,
     releaseThreadMcp() {},
+    sandboxIdle() {},
     installationId: database.installationId,
     log: () => {},
     botSlug: CONTEXTUAL_ASK_BOT_SLUG,

@@ -30,6 +30,8 @@ export type AsideServices = {
   /** The run's access to its thread's tools. */
   threadMcp(runId: string): Promise<ThreadMcp | null>;
   releaseThreadMcp(runId: string): void;
+  /** Nobody works in the thread's sandbox now, unless another run does. */
+  sandboxIdle(threadId: string): void;
   installationId: string;
   log: Log;
 };
@@ -82,8 +84,8 @@ export class AsideRuns {
 
   /** Starts answering. `ended` hears how that went just before the run's end is stored. Never fails. */
   start(question: AsideQuestion, ended: (end: AsideEnd) => void = () => {}): void {
-    const { background, stages } = this.#options;
-    const { id } = question.run;
+    const { background, sandboxIdle, stages } = this.#options;
+    const { id, threadId } = question.run;
     const drive = this.#answer(question)
       .then((outcome) => this.#endOf(id, outcome))
       .catch((error) => this.#failure(id, error))
@@ -91,6 +93,7 @@ export class AsideRuns {
         this.#releaseThreadMcp(id);
         ended(end);
         await stages.finish(id, end.status, end.event, "answered");
+        sandboxIdle(threadId);
         return end;
       })
       .finally(() => {

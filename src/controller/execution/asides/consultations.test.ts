@@ -59,6 +59,7 @@ async function commentedThread(steps: EngineStep[]) {
         tools: ["history_search", "save_thread_recap"],
       }),
       releaseThreadMcp,
+      sandboxIdle() {},
       installationId: database.installationId,
       log,
     });

@@ -58,6 +58,7 @@ async function sandboxOf(files: Record<string, string>) {
   const receipt = () => containers.receipt(copy())!.receipt;
   const read = async () => environmentStatusSchema.parse(await sandboxes.read(threadId)) as Ready;
   return {
+    controller,
     docker,
     read,
     receipt,
@@ -110,5 +111,21 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     docker("kill", receipt().name);
     // A look in the moment of its end finds it running and then not.
     await expect.poll(read).toMatchObject({ workspaceContainer: "stopped", runtime: "full" });
+  });
+
+  test("keeps its container under an answer beside the work, though the thread's run is stopped", async () => {
+    const { controller, docker, receipt, runIs, sandboxes, threadId } = await sandboxOf({ "apps.yml": "" });
+    const copy = await controller.prepareWorkspace(threadId);
+    await sandboxes.ensureForRun(copy);
+    runIs("done");
+    const since = () => docker("inspect", "--format", "{{.State.StartedAt}}", receipt().name);
+    const started = since();
+    const question = { runId: randomUUID(), threadId, intent: { prompt: "What is this?" } };
+    const { run } = await controller.acceptContextualAsk(question);
+    await sandboxes.resetProcesses(copy.id);
+    expect(since()).toBe(started);
+    controller.runs.transition(run.id, "cancelled");
+    await sandboxes.resetProcesses(copy.id);
+    expect(since()).not.toBe(started);
   });
 });

@@ -18,6 +18,7 @@ import { pause } from "#sandbox/timing.ts";
 import { lstatIfPresent, safeEntryPath } from "../../base/paths.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { machinePreviews } from "../../runtime/previews/machine-previews.ts";
+import { IS_ASIDE } from "../../storage/runs/run-kinds.ts";
 import { SandboxRuntimeStore } from "../../storage/sandbox-runtime.ts";
 import type { ProjectImages } from "./project-images.ts";
 
@@ -105,7 +106,8 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
     activity: {
       busy: (threadId) => isAtWork(controller, threadId),
       working: (threadId) => isAtWork(controller, threadId, "AND suspend_checkpoint_json IS NULL"),
-      terminalsOpen,
+      // Who answers beside the thread's work is at home in the container too: no run may restart or replace it meanwhile.
+      terminalsOpen: (threadId) => terminalsOpen(threadId) || isAtWork(controller, threadId, `AND ${IS_ASIDE}`),
       viewing: (threadId) => notifications.isViewing(`thread:${threadId}`),
       archived: (threadId) => threads.get(threadId).archivedAt !== null,
       changed,

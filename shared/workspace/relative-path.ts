@@ -16,7 +16,12 @@ export function isPortable(path: string): boolean {
 }
 
 function isName(name: string): boolean {
-  return !["", ".", "..", ".git"].includes(name.toLowerCase()) && fits(name, NAME_MAX_BYTES);
+  return !["", ".", "..", ".git"].includes(withoutInvisible(name).toLowerCase()) && fits(name, NAME_MAX_BYTES);
+}
+
+/** The name or path without the characters that an old Mac disk passes over, so that ".g\u200cit" is ".git" there. */
+export function withoutInvisible(path: string): string {
+  return /[^\0-\x7f]/.test(path) ? path.replace(/\p{Cf}/gu, "") : path;
 }
 
 function fits(text: string, bytes: number): boolean {

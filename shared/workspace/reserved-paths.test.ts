@@ -21,6 +21,9 @@ test.each([
   ["app/.artifacts", false, false, false],
   [".artifacts.md", false, false, false],
   ["app/.GIT/config", false, false, true],
+  ["app/.g\u200cit/config", false, false, true],
+  [".Tarn/Logs/app.log", true, true, true],
+  [".Artifacts/page.html", false, true, true],
   [".gitignore", false, false, false],
 ])("%s: scaffold %s, reserved %s, hidden %s", (path, scaffold, reserved, hidden) => {
   expect([isTarnScaffoldPath(path), reservedPath(path), hiddenPath(path)]).toEqual([scaffold, reserved, hidden]);

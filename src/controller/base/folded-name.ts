@@ -13,3 +13,8 @@ export function ignoresLetterCase(folder: string): boolean {
   const [one, other] = [lookAt(folder), lookAt(join(dirname(folder), respelled))];
   return respelled !== name && one !== null && one.ino === other?.ino && one.dev === other.dev;
 }
+
+/** Gives paths below a folder in a form that is the same for all spellings that its disk takes for one. */
+export function namesOn(folder: string): (path: string) => string {
+  return ignoresLetterCase(folder) ? foldedName : (path) => path;
+}

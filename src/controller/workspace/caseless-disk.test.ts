@@ -1,16 +1,21 @@
-import { mkdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { caselessDisk } from "#test/caseless-disk.ts";
 import { describeWith } from "#test/machine.ts";
 import { createRepository, runGit } from "#test/repository.ts";
-import { putFile } from "#test/thread-copy.ts";
+import { putFile, threadCopy } from "#test/thread-copy.ts";
 import { createCheckpoint } from "./copies/checkpoint.ts";
 import { copyChanges } from "./files/changes.ts";
 import { copyFileDiff } from "./files/file-diff.ts";
+import { WorkspaceFileService } from "./files/files.ts";
+import { syncEnvFiles } from "./folders/env-sync.ts";
+import { detectFolderLayout } from "./folders/layout.ts";
 import { repositoryLayout } from "./git/git.ts";
 
 describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
+  const repo = { dir: "lib", head: "0", indexHash: null };
+
   /** A repository whose commit was made where letter case counts, and a thread's copy of it. */
   async function copyOf(files: Record<string, string>, respelled: Record<string, string> = {}) {
     const disk = await caselessDisk();
@@ -60,6 +65,35 @@ describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
     const { copy, changes } = await copyOf({ ".gitignore": "Secrets.json\n" });
     await putFile(copy, "secrets.json", "{}");
     expect(await changes()).toEqual([]);
+  });
+
+  test("files are moved and synced by any spelling", async () => {
+    const { copy, source, checkpoint, disk } = await copyOf({ "Foo/a": "1", ".gitignore": "/local" });
+    const workspace = { ...(await threadCopy({})), hostPath: copy, checkpoint: { ...checkpoint, repos: [repo] } };
+    const service = new WorkspaceFileService(
+      () => workspace,
+      () => ({ place: "sandbox", workspace }),
+    );
+    const move = (path: string, destination: string) =>
+      service.entryOperation("thread", { action: "rename", path, destination });
+    await expect(move("Foo", "FOO/in")).rejects.toThrow("A folder cannot be moved into itself.");
+    expect(await readdir(join(copy, "Foo"))).toEqual(["a"]);
+    await expect(move("LIB", "other")).rejects.toThrow("Repository roots cannot be renamed or deleted.");
+
+    const sync = async () =>
+      syncEnvFiles({
+        source,
+        copyRoot: copy,
+        checkpoint,
+        stateDir: join(disk, "copy"),
+        layout: await detectFolderLayout(source),
+      });
+    await putFile(source, "local/key", "1");
+    expect(await sync()).toMatchObject({ files: ["local/key"], problems: [] });
+    await rename(join(source, "local"), join(source, "Local"));
+    await putFile(source, "Local/key", "2");
+    expect(await sync()).toMatchObject({ files: ["Local/key"], problems: [], setAside: [] });
+    expect(await readFile(join(copy, "local/key"), "utf8")).toBe("2");
   });
 
   test("a linked checkout stays one when a folder on its way is respelled", async () => {

@@ -15,6 +15,7 @@ import type {
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { MAX_WORKSPACE_UPLOAD_BYTES, WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
+import { foldedName, namesOn } from "../../base/folded-name.ts";
 import { durableWrite, readBounded, relativePath, safeEntryPath, safePath, syncDirectory } from "../../base/paths.ts";
 import { walk } from "../folders/walk.ts";
 import { asText, openInside } from "../git/file-content.ts";
@@ -25,7 +26,7 @@ const MOST_BASE64_CHARACTERS = Math.ceil(MAX_WORKSPACE_UPLOAD_BYTES / 3) * 4;
 
 /** Fails for a path that the application keeps for itself or that no file may have. */
 export function assertChangeable(path: string): void {
-  if (hiddenPath(path) || path === ".tarn")
+  if (hiddenPath(path) || path.toLowerCase() === ".tarn")
     throw new Error(`${path} is reserved or hidden and cannot be changed here.`);
   relativePath(path);
 }
@@ -98,7 +99,9 @@ export function changeEntry(root: string, input: WorkspaceEntryInput): Promise<W
         break;
       case "rename": {
         await assertOrdinaryTree(path);
-        if (input.destination.startsWith(`${input.path}/`)) throw new Error("A folder cannot be moved into itself.");
+        const name = namesOn(root);
+        if (name(input.destination).startsWith(`${name(input.path)}/`))
+          throw new Error("A folder cannot be moved into itself.");
         const destination = await safeEntryPath(root, input.destination);
         move(root, input.path, input.destination);
         await syncDirectory(dirname(destination));
@@ -162,7 +165,7 @@ async function assertOrdinaryTree(path: string): Promise<void> {
 function move(root: string, path: string, destination: string): void {
   const found = at(root, path, (name) => lstatSync(name));
   const inPlace = at(root, destination, (name) => lstatSync(name, { throwIfNoEntry: false }));
-  const isRespelled = path !== destination && path.toLowerCase() === destination.toLowerCase();
+  const isRespelled = path !== destination && foldedName(path) === foldedName(destination);
   const between = besides(root);
   if (isRespelled && inPlace?.ino === found.ino) {
     // The disk ignores case: this is the entry itself.

@@ -23,6 +23,7 @@ import {
   workspaceFileReadLimit,
 } from "#shared/workspace/file-previews.ts";
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
+import { namesOn } from "../../base/folded-name.ts";
 import { readBounded } from "../../base/paths.ts";
 import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../folders/directory.ts";
 import { withSizes } from "../folders/directory-status.ts";
@@ -145,7 +146,8 @@ export class WorkspaceFileService {
     if (input.action === "rename") assertChangeable(input.destination);
     const { checkpoint, hostPath } = workspace;
     const isMoved = input.action === "rename" || input.action === "delete";
-    if (isMoved && checkpoint.repos.some(({ dir }) => dir === input.path))
+    const name = namesOn(hostPath);
+    if (isMoved && checkpoint.repos.some(({ dir }) => name(dir) === name(input.path)))
       throw new Error("Repository roots cannot be renamed or deleted.");
     return this.#changing.run([hostPath], () => changeEntry(hostPath, input));
   }

@@ -5,6 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
+import { namesOn } from "../../base/folded-name.ts";
 import { ensureOwnedDirectory, isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
@@ -60,8 +61,13 @@ export const SET_ASIDE = "set-aside";
 export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   const { source, copyRoot, stateDir, layout, grantRevision } = options;
   if (source !== layout.root) throw new Error("The local files layout does not match the source folder.");
+  const nameOf = namesOn(copyRoot);
   const [listed, manifest] = await Promise.all([listEnvSources(layout), readManifest(stateDir)]);
-  const placed = new Map(Object.entries(manifest?.files ?? {}));
+  const spelled = new Map(listed.files.map(({ path }) => [nameOf(path), path]));
+  // The person may have respelled a folder of them.
+  const placed = new Map(
+    Object.entries(manifest?.files ?? {}).map(([path, version]) => [spelled.get(nameOf(path)) ?? path, version]),
+  );
   const copy = new LocalFiles(copyRoot, stateDir);
 
   const incoming = new Map<string, LocalFile & { before: string | null }>();

@@ -1,6 +1,7 @@
+import { spawnSync } from "node:child_process";
 import { chmod, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { findClaudeKeyVariables } from "./key-sources.ts";
 import { readLoginShellVariables } from "./login-shell.ts";
@@ -34,6 +35,14 @@ test.each([
 ])("a shell that %s has no variables", async (_what, startUp) => {
   const source = startUp ? await withShell(startUp) : { SHELL: "/no/such/shell" };
   expect(await readLoginShellVariables(["PATH"], source)).toEqual({});
+});
+
+test("what holds up a shell's start ends with it", async () => {
+  const source = await withShell(`sleep 600 & echo $! > "$HOME/left"; yes`);
+  expect(await readLoginShellVariables(["PATH"], source)).toEqual({});
+  const left = (await readFile(join(source.HOME, "left"), "utf8")).trim();
+  const state = () => spawnSync("ps", ["-o", "stat=", "-p", left], { encoding: "utf8" }).stdout;
+  await vi.waitFor(() => expect(state()).toMatch(/^(?:Z.*)?\s*$/));
 });
 
 test("Claude Code's key is found in the shell, else in its settings; an address is none", async () => {

@@ -52,7 +52,9 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
   // In a session of its own an interactive shell cannot take the terminal from whoever started this process.
   const child = spawn(shell, ["-ilc", PRINT_VARIABLES], { env, stdio: ["ignore", "pipe", "ignore"], detached: true });
   const stop = () => {
-    child.kill("SIGKILL");
+    // What its start-up files left running may stay; what they still wait for would never end.
+    if (output.includes(end)) child.kill("SIGKILL");
+    else endGroup(child.pid);
     child.stdout.destroy();
   };
   const deadline = setTimeout(stop, TIMEOUT_MS);
@@ -69,6 +71,12 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
     stop();
   }
   return output;
+}
+
+function endGroup(leader: number | undefined): void {
+  try {
+    if (leader !== undefined) process.kill(-leader, "SIGKILL");
+  } catch {} // All of it has ended.
 }
 
 function accountShell(): string | null {

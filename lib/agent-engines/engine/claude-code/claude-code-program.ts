@@ -13,6 +13,7 @@ import { effortFor } from "../../one-shot/one-shot-turn.ts";
 import type { ProgramStart } from "../agents/program-start.ts";
 import { SessionFolder, TEMPORARY_SESSIONS } from "../agents/session-folder.ts";
 import { ToolServer } from "../agents/tool-server.ts";
+import { PromptCache } from "./prompt-cache.ts";
 import { findSessionTranscript, removeSessionTranscript } from "./session-transcript.ts";
 
 const MAX_EXIT_MS = 2_000;
@@ -22,22 +23,24 @@ const OWN_ENVIRONMENT =
   "What Claude Code says of its environment (working directory, Git, platform, shell, terminal) holds for its own program. " +
   "Your tools work in the workspace that these instructions describe, and what you write shows in Tarnwick's window.";
 
-type Parts = { agent: AgentProcess; folder: SessionFolder; tools: ToolServer; isResumed: boolean };
+type Parts = { agent: AgentProcess; cache: PromptCache; folder: SessionFolder; tools: ToolServer; isResumed: boolean };
 
 /** A running Claude Code with the server of its tools. What was said stays when the run pauses. */
 export class ClaudeCodeProgram implements AsyncDisposable {
   readonly tools: ToolServer;
+  readonly cache: PromptCache;
   /** It knows what was said before the run paused. */
   readonly isResumed: boolean;
   readonly #start: ProgramStart;
   readonly #agent: AgentProcess;
   readonly #folder: SessionFolder;
 
-  private constructor(start: ProgramStart, { agent, folder, tools, isResumed }: Parts) {
+  private constructor(start: ProgramStart, { agent, cache, folder, tools, isResumed }: Parts) {
     this.#start = start;
     this.#agent = agent;
     this.#folder = folder;
     this.tools = tools;
+    this.cache = cache;
     this.isResumed = isResumed;
   }
 
@@ -45,8 +48,10 @@ export class ClaudeCodeProgram implements AsyncDisposable {
     const { binary, environment, payload, turn, signal } = start;
     // It works in the same folder for all runs, since it notes every one in which it did.
     const root = environment["TARN_CLAUDE_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId });
-    const tools = await ToolServer.start();
+    // Ends what there is already when a later part fails.
+    await using started = new AsyncDisposableStack();
+    const folder = started.use(SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId }));
+    const tools = started.use(await ToolServer.start());
     const isResumed = turn.resume !== undefined && (await findSessionTranscript(turn.runId, environment)) !== null;
     const promptFile = join(folder.path, "system-prompt.txt");
     const mcpFile = join(folder.path, "mcp.json");
@@ -68,10 +73,13 @@ export class ClaudeCodeProgram implements AsyncDisposable {
       replayUserMessages: true,
       session: { id: turn.runId, resumed: isResumed },
     });
+    const own = buildClaudeCodeEnvironment(binary, environment);
+    const cache = new PromptCache({ binary, environment: own, folder: root });
     // What it puts down goes with the folder.
-    const env = { ...buildClaudeCodeEnvironment(binary, environment), TMPDIR: folder.path };
+    const env = { ...own, ...cache.environment, TMPDIR: folder.path };
     const agent = startAgentProcess({ binary, args, cwd: root, env, signal });
-    return new ClaudeCodeProgram(start, { agent, folder, tools, isResumed });
+    started.move();
+    return new ClaudeCodeProgram(start, { agent, cache, folder, tools, isResumed });
   }
 
   get input(): Writable {

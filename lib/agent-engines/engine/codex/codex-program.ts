@@ -32,7 +32,9 @@ export class CodexProgram implements AsyncDisposable {
 
   static async start({ binary, environment, payload, turn, signal }: ProgramStart): Promise<CodexProgram> {
     const root = environment["TARN_CODEX_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal });
+    // Ends what there is already when a later part fails.
+    await using started = new AsyncDisposableStack();
+    const folder = started.use(SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId, signal }));
     const scratch = environment["TARN_ENGINE_SCRATCH_DIR"];
     const home = await prepareIsolatedCodexHome(folder.path, environment, {
       newHome: scratch && newHomeIn(scratch),
@@ -44,7 +46,10 @@ export class CodexProgram implements AsyncDisposable {
       env: buildCodexEnvironment(binary, environment, home),
       signal,
     });
-    return new CodexProgram({ agent, folder, tools: await ToolServer.start() });
+    started.defer(() => agent.end());
+    const tools = await ToolServer.start();
+    started.move();
+    return new CodexProgram({ agent, folder, tools });
   }
 
   get folder(): string {

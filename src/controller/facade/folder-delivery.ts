@@ -102,12 +102,12 @@ export class FolderDelivery {
       };
     const found = await projects.folderState(grant);
     if (found.state !== "available") return found;
-    const isSource = await projects
+    const root = await projects
       .assertGrant(projectId)
-      .then((current) => isCopiedFrom(current, workspace, workspaces))
-      .catch(() => false);
-    return isSource
-      ? { state: "available", root: grant.hostPath }
+      .then(async (current) => ((await isCopiedFrom(current, workspace, workspaces)) ? current.hostPath : null))
+      .catch(() => null);
+    return root !== null
+      ? { state: "available", root }
       : { state: "replaced", message: "The folder at this path is not the one this thread was copied from." };
   }
 

@@ -94,7 +94,7 @@ export class ProjectFolders {
 
       // From here on nothing waits, so what is checked still holds when it is written.
       const { grant } = projects.get(projectId);
-      if (grant.revision !== previous.revision || grant.hostPath !== previous.hostPath)
+      if (grant.revision !== previous.revision)
         throw new ProjectRefused("The project folder changed. Review it again.");
       if (projects.usage(projectId).liveRunCount > 0)
         throw new ProjectRefused("Stop this project’s runs before reconnecting its folder.");

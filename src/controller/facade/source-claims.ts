@@ -21,10 +21,8 @@ export class SourceClaims {
   run<Result>(roots: readonly string[], action: () => Result | Promise<Result>): Promise<Result> {
     const awaited = roots.flatMap((root) => this.#projects.findByPath(root)?.grant ?? []);
     return this.#ownership.run(roots, () => {
-      for (const { projectId, hostPath, revision } of awaited) {
-        const grant = this.#projects.grant(projectId);
-        if (grant.hostPath !== hostPath || grant.revision !== revision) throw new ProjectRefused(FOLDER_CHANGED);
-      }
+      for (const { projectId, revision } of awaited)
+        if (this.#projects.grant(projectId).revision !== revision) throw new ProjectRefused(FOLDER_CHANGED);
       return action();
     });
   }

@@ -166,5 +166,5 @@ export class WorkspacesFacade {
 
 /** Whether two readings of a project's grant mean the same folder. */
 function isSameGrant(one: FolderGrant, other: FolderGrant): boolean {
-  return one.id === other.id && one.hostPath === other.hostPath && one.revision === other.revision;
+  return one.id === other.id && one.revision === other.revision;
 }

@@ -5,6 +5,7 @@ import { z } from "zod";
 import { LOCAL_PROJECT_NAME_MAX } from "#ipc/projects.ts";
 import { freeSlugCandidates, slugifyName } from "#shared/product/slugs.ts";
 import { Refusal } from "#shared/refusal.ts";
+import { foldedName } from "../base/folded-name.ts";
 import type { FolderGrant, FolderIdentity, FolderState } from "../workspace/folders/folder-grants.ts";
 import { assertFolderGranted, folderState } from "../workspace/folders/folder-grants.ts";
 import type { SourceRoot } from "../workspace/git/git.ts";
@@ -127,15 +128,15 @@ export class Projects {
   ): Project {
     const found = foundGrant(folder, identity);
     return this.#database.atomically(() => {
-      const atPath = this.findByPath(folder.root);
-      const known = atPath ?? this.findByIdentity(identity);
+      const known = this.findByPath(folder.root) ?? this.findByIdentity(identity);
       if (!known) return this.#add(found, includeUntracked ?? true);
-      if (!atPath && !known.removedAt)
+      const isInPlace = foldedName(known.grant.hostPath) === foldedName(folder.root);
+      if (!isInPlace && !known.removedAt)
         throw new ProjectRefused(
           "This folder was moved from an existing project. Use Locate folder in Settings → Projects to reconnect it with its threads.",
         );
-      const { hostPath, device, inode, revision } = known.grant;
-      const isSameFolder = hostPath === found.hostPath && device === found.device && inode === found.inode;
+      const { device, inode, revision } = known.grant;
+      const isSameFolder = isInPlace && device === found.device && inode === found.inode;
       this.#regrant(known.id, found, isSameFolder ? revision : revision + 1);
       this.#sqlite.prepare("UPDATE projects SET removed_at = NULL WHERE id = ?").run(known.id);
       return includeUntracked === undefined ? this.get(known.id) : this.setIncludeUntracked(known.id, includeUntracked);
@@ -219,12 +220,13 @@ export class Projects {
   /** Gives the project's grant if it still holds. Call it before every read of the folder. */
   async assertGrant(projectId: string): Promise<FolderGrant> {
     const { grant } = this.#getShown(projectId);
-    const device = String((await assertFolderGranted(grant)).dev);
-    if (device === grant.device) return grant;
+    const { hostPath, device } = await assertFolderGranted(grant);
+    if (hostPath === grant.hostPath && device === grant.device) return grant;
+    // Its disk was attached again, or the person respelled its name.
     this.#sqlite
-      .prepare("UPDATE folder_grants SET device = ? WHERE id = ? AND revision = ?")
-      .run(device, grant.id, grant.revision);
-    return { ...grant, device };
+      .prepare("UPDATE folder_grants SET host_path = ?, device = ? WHERE id = ? AND revision = ?")
+      .run(hostPath, device, grant.id, grant.revision);
+    return { ...grant, hostPath, device };
   }
 
   /** The first slug for the name that no project has, removed ones included. */

@@ -47,18 +47,18 @@ export async function folderState(grant: FolderGrant): Promise<FolderState> {
   }
 }
 
-/** Gives the granted folder's identity of now. Fails unless it may be read as a project's source. */
-export async function assertFolderGranted(grant: FolderGrant): Promise<FolderIdentity> {
+/** Gives the granted folder's place of now. Fails unless it may be read as a project's source. */
+export async function assertFolderGranted(grant: FolderGrant): Promise<Pick<FolderGrant, "hostPath" | "device">> {
   const { root } = await sourceRoot(grant.hostPath).catch(async (error) => {
     const found = await folderState(grant);
     throw found.state === "missing" || found.state === "unreadable" ? explained(error, found.message) : error;
   });
-  const found = root === grant.hostPath && (await findSameFolder(root, grant, grant.grantedAt));
+  const found = await findSameFolder(root, grant, grant.grantedAt);
   if (!found)
     throw new Error(
       "The granted source folder was replaced. Use Locate folder in Settings → Projects before preparing a workspace.",
     );
-  return found;
+  return { hostPath: root, device: String(found.dev) };
 }
 
 /**

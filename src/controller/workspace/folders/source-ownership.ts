@@ -1,4 +1,5 @@
 import { isAbsolute, resolve } from "node:path";
+import { foldedName } from "../../base/folded-name.ts";
 import { contains } from "../../base/paths.ts";
 
 type Claim = { roots: readonly string[]; start(): void };
@@ -20,7 +21,8 @@ export class SourceOwnership {
       throw new Error("Source ownership requires resolved absolute directory paths.");
 
     const { promise: started, resolve: start } = Promise.withResolvers<void>();
-    const claim: Claim = { roots: [...roots], start };
+    // A Mac's disk has one folder for all spellings of its name.
+    const claim: Claim = { roots: roots.map(foldedName), start };
     this.#waiting.push(claim);
     this.#startClaims();
     await started;

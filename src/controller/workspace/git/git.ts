@@ -1,5 +1,6 @@
 import { lstat, realpath } from "node:fs/promises";
 import { join, resolve } from "node:path";
+import { foldedName } from "../../base/folded-name.ts";
 import { lstatIfPresent } from "../../base/paths.ts";
 import type { GitData } from "./git-data.ts";
 import { NoOwnGitData } from "./git-data.ts";
@@ -67,7 +68,8 @@ export async function sourceRoot(path: string): Promise<SourceRoot> {
   if (/^(\\\\|\/\/)/.test(path))
     throw new Error("UNC and WSL network paths are not supported yet. Choose a local drive folder.");
   const root = await realpath(path);
-  if (root !== resolve(path) || !(await lstat(root)).isDirectory())
+  // A Mac's disk finds it by any letter case, and gives the name as it is written there.
+  if (foldedName(root) !== foldedName(resolve(path)) || !(await lstat(root)).isDirectory())
     throw new Error("Choose an ordinary folder without symbolic-link parents.");
   if (await lstatIfPresent(join(root, ".git"))) {
     await repositoryLayout(root);

@@ -44,6 +44,26 @@ test.each<[string, Partial<CoordinatorOptions>, string[], ReturnType<typeof endO
   expect([side.bus.isComplete(run.id), side.engine.hasReceipt(run.id)]).toEqual([true, false]);
 });
 
+test.each<[string, Partial<CoordinatorOptions>]>([
+  ["Docker is missing", { ensureImage: refuse("Install Docker.") }],
+  [
+    "its container does not start",
+    {
+      ensureImage: async () => ({ built: false }),
+      sandbox: { ensure: refuse("Install Docker."), resetProcesses: async () => {} },
+    },
+  ],
+])("when %s, the person is led to the environment", async (_, options) => {
+  const side = await temporaryRunSide({
+    workspace: async () => ({ id: "w", hostPath: "/copy", copied: false, source: "folder" }),
+    ...options,
+  });
+  const run = side.startThread([{ done: "Never." }]);
+  side.database.sqlite.exec("UPDATE threads SET place = 'sandbox'");
+  side.coordinator.kick(run.threadId);
+  await vi.waitFor(() => expect(endOf(side, run)).toEqual(["error", "Install Docker.", "SANDBOX_PROVISION_FAILED"]));
+});
+
 test("a run that another engine got meanwhile is not started again", async () => {
   const side: TemporaryRunSide = await temporaryRunSide({
     engineEnvironment() {

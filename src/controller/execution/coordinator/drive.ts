@@ -242,6 +242,8 @@ export class RunDrive {
     // It was only about to go on, and still can.
     if (control.quit && runs.suspendCheckpoint(run.id)) return;
     const message = sentenceOf(error, "");
+    // Another model would not help there.
+    const failedInSandbox = steps.isCurrent("image") || steps.isCurrent("sandbox");
     steps.fail(message || "Failed.");
     if (control.quit) return ends.finishWithout(run.id, isStarted ? QUIT : QUIT_BEFORE_START);
     if (error instanceof Cancelled || control.cancelRequested) {
@@ -252,7 +254,7 @@ export class RunDrive {
     log(`Run ${run.id} failed before it finished.`, error);
     await ends.finishWithout(run.id, {
       status: "error",
-      code: "LOCAL_RUN_FAILED",
+      code: failedInSandbox ? "SANDBOX_PROVISION_FAILED" : "LOCAL_RUN_FAILED",
       message: cutText(message, MAX_MESSAGE) || "The run could not start.",
     });
   }

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { builtPage } from "#test/built-page.ts";
+import { builtPage, type OpenOptions } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
 
 type Answer = { say(markdown: string, streaming: boolean): void; open(markdown: string): void; moves: string[] };
@@ -27,7 +27,7 @@ describeWith("Chromium", "an answer in a window", () => {
 
   // Main gives documents in frames a policy of their own; here they would have the page's. All of an answer is in sight:
   // the browser lays out no frame that is not.
-  const open = (options: { prepare?: (page: Page) => Promise<unknown> } = {}) =>
+  const open = (options: OpenOptions = {}) =>
     built.open({
       bypassCSP: true,
       viewport: { width: 1_000, height: 4_000 },
@@ -74,6 +74,25 @@ describeWith("Chromium", "an answer in a window", () => {
     const page = await open({ prepare: (opened) => opened.route("**/mermaid-block*.js", () => {}) });
     await stream(page, answer.slice(0, answer.indexOf("\n\nHere is the architecture")));
     await page.getByText("Words below the diagram.").waitFor();
+  });
+
+  test("what ends an answer is drawn, however much of it came with the end of the stream", async () => {
+    const page = await open({ reducedMotion: "reduce" });
+    const ends = [
+      [drawings.formula, ".katex"],
+      [drawings.picture, "[data-image-loaded]"],
+      [drawings.page, "[data-drawn=true] iframe"],
+      [fence("tarn-findings", '[{"title":"Rounded twice"}]'), "[data-testid=findings]"],
+    ] as const;
+    for (const [end, drawn] of ends) {
+      for (const missing of [1, 2, 3]) {
+        await call(page, "open", "");
+        await page.locator(drawn).waitFor({ state: "detached" });
+        await call(page, "say", end.slice(0, -missing), true);
+        await call(page, "say", end, false);
+        await page.locator(drawn).waitFor({ state: "attached" });
+      }
+    }
   });
 
   test("words that nobody can read break neither their answer nor the next one", async () => {

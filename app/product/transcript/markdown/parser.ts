@@ -1,5 +1,5 @@
 import { type ListNode, MarkdownAstParser, type ParsedNode, type SyntaxTree, type TableNode } from "@markmend/ast";
-import { parseMarkdownIntoBlocks } from "@markmend/core";
+import { parseMarkdownIntoBlocks, preprocess } from "@markmend/core";
 // Adds the nodes of formulas to the types of the tree.
 import type {} from "mdast-util-math";
 import { asWritten, withoutExcess } from "./excess.ts";
@@ -18,6 +18,9 @@ type Reading = { isGrowing: boolean };
 
 const optionsFor = (reading: Reading): ConstructorParameters<typeof MarkdownAstParser>[0] => ({
   mode: reading.isGrowing ? "streaming" : "static",
+  // Its own way takes code for formulas.
+  normalize: (text) => text.replace(/\r\n?/g, "\n").trimEnd(),
+  preprocess: (text, options) => (reading.isGrowing ? preprocess(text, options) : text),
   parseMarkdownIntoBlocks: (text) => blocksOf(text, reading.isGrowing),
   // A line of dashes at the top of an answer is a line.
   mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
@@ -25,11 +28,24 @@ const optionsFor = (reading: Reading): ConstructorParameters<typeof MarkdownAstP
 
 /** Each block of a growing text is read by itself, and so has to bring what it refers to. */
 function blocksOf(text: string, isGrowing: boolean): string[] {
-  const blocks = parseMarkdownIntoBlocks(text);
+  const blocks = withWholeFormulas(parseMarkdownIntoBlocks(text));
   if (blocks.length === 1) return blocks;
   // An address may still be half written.
   const definitions = definitionsIn(isGrowing ? text.slice(0, text.lastIndexOf("\n") + 1) : text);
   return blocks.map((block) => withDefinitions(block, definitions));
+}
+
+/** A line of a formula that begins with a sign is no list. */
+function withWholeFormulas(blocks: readonly string[]): string[] {
+  const whole: string[] = [];
+  let isOpen = false;
+  for (const block of blocks) {
+    if (isOpen) whole.push(whole.pop()! + block);
+    else whole.push(block);
+    if (!isOpen && /^\s*(?:`{3}|~{3})/.test(block)) continue;
+    for (const [line] of block.matchAll(/^[ \t>]*\$\$[^$\n]*$/gm)) isOpen = !isOpen || !/\$\$\s*$/.test(line);
+  }
+  return whole;
 }
 
 /** Lines of a table or list that are read together. */
@@ -46,9 +62,13 @@ class PieceParser extends MarkdownAstParser {
     this.#reading = reading;
   }
 
+  /**
+   * A text that has grown keeps its blocks when its stream is over, but nothing is added to them any more. The library's
+   * own way to a static text would mark what was half written as complete within the trees that are drawn already.
+   */
   override updateMode(mode: "streaming" | "static"): void {
     this.#reading.isGrowing = mode === "streaming";
-    super.updateMode(mode);
+    if (this.#reading.isGrowing) super.updateMode(mode);
   }
 
   override markdownToAst(content: string): SyntaxTree {

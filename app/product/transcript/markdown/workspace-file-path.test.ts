@@ -13,6 +13,8 @@ test.each([
   ["my notes.md", null],
   [".ts", null],
   ["cart.total", null],
+  ["console.log", null],
+  ["Next.js", null],
   ["", null],
 ])("%o names the file %o", (text, path) => {
   expect(detectWorkspaceFilePath(text)).toBe(path);

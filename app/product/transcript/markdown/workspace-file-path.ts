@@ -19,11 +19,20 @@ const WHOLE_NAMES = new Set(
   ).split(" "),
 );
 
+/** What reads like a file's name and is none: calls, variables, and products that are called after their language. */
+const NO_FILES = new Set(
+  (
+    "console.log Math.log process.env import.meta.env Next.js Node.js Vue.js Nuxt.js React.js Express.js Three.js " +
+    "Chart.js D3.js Alpine.js Angular.js Discord.js Electron.js Ember.js Moment.js Solid.js"
+  ).split(" "),
+);
+
 /** The workspace file that a piece of inline code names, without the line that may follow it, or null. */
 export function detectWorkspaceFilePath(value: string): string | null {
   if (/\s/.test(value)) return null;
   const path = value.replace(POSITION, "");
   if (!path || path.startsWith("/") || path.includes(":") || PACKAGE_VERSION.test(path)) return null;
+  if (NO_FILES.has(path)) return null;
   const segments = path.split("/");
   if (segments.includes("..")) return null;
   const name = segments.at(-1)!;

@@ -5,9 +5,10 @@ import { readFileSync } from "node:fs";
 import { symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { endGroup } from "#test/end-group.ts";
 import type { EngineOrder } from "#test/engine-keeper.ts";
 import { isAlive } from "#test/is-alive.ts";
-import { type EngineStep, endGroup, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
+import { type EngineStep, readFrames, scriptedEngines } from "#test/scripted-engine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
 const status = (label: string) => ({ kind: "status", data: { label } });

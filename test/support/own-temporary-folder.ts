@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { removeInstallationsSharing } from "./docker-engine.ts";
 import { isAlive } from "./is-alive.ts";
+import { endEnginesOf } from "./left-engines.ts";
 
 const NAME = "tarnwick-tests-";
 
@@ -30,4 +31,7 @@ function isLeft(path: string): boolean {
   return pid ? !isAlive(Number(pid[0])) : false;
 }
 
-const remove = (folder: string) => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+function remove(folder: string): void {
+  endEnginesOf(folder);
+  rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+}

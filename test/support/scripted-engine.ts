@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import type { FramePage } from "#lib/desktop-agent/engine-exchange.ts";
 import { EngineHost, type EngineHostOptions } from "#lib/desktop-agent/engine-host.ts";
+import { endGroup } from "./end-group.ts";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** What the engine of a test does. After its last step it ends without a word. */
@@ -84,11 +85,4 @@ export async function readFrames(
     if ((page.done && frames.length === page.tail) || until(page)) return frames;
     if (page.events.length === 0) await host.waitForChange(runId, 1_000);
   }
-}
-
-/** Ends a process and all that it started. */
-export function endGroup(pid: number): void {
-  try {
-    process.kill(-pid, "SIGKILL");
-  } catch {} // It has ended.
 }

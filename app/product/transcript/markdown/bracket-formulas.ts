@@ -7,7 +7,9 @@ const BEFORE_BLOCK = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*$/;
 
 /** Writes formulas between `\(` and `\)` or `\[` and `\]` in the form that the parser reads. Code keeps such signs. */
 export function convertBracketFormulas(markdown: string): string {
-  if (!/\\\([\s\S]*\\\)|\\\[[\s\S]*\\\]/.test(markdown)) return markdown;
+  const holds = (open: string, close: string) =>
+    markdown.includes(open) && markdown.lastIndexOf(close) > markdown.indexOf(open);
+  if (!holds("\\(", "\\)") && !holds("\\[", "\\]")) return markdown;
   const prose = withoutCode(markdown);
   let result = "";
   let copied = 0;

@@ -66,3 +66,18 @@ test("logs go 6 hours after their engines ended, those that nobody took after 24
   ]);
   expect(runs.map((runId) => host.hasReceipt(runId))).toEqual([true, true, true]);
 });
+
+test("a start removes the logs that were taken long ago, and keeps those that are still to be taken", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { host, runsDir, start } = await scriptedEngines();
+  const runs = [await start([]), await start([])] as const;
+  await Promise.all(runs.map((runId) => readFrames(host, runId)));
+  await host.ack(runs[0], 1, 0);
+  host.stop();
+
+  vi.setSystemTime(Date.now() + 100 * HOUR_MS);
+  const next = (await scriptedEngines({ runsDir })).host;
+  next.adopt();
+  expect(runs.map((runId) => next.hasLog(runId))).toEqual([false, true]);
+});

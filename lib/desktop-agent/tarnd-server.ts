@@ -82,6 +82,8 @@ export class TarndServer {
         log(`Could not take up the engine run in ${folder}.`, error);
       }
     }
+    // Whoever is only ever open for minutes sees no timer fire. What nobody took yet is about to be taken.
+    this.#removeOldRuns(Number.POSITIVE_INFINITY);
     const counts = { live: adopted.live.length, finished: adopted.finished.length };
     log("adopted persisted runs after an app restart", { evt: "desktop-agent.runs_adopted", ...counts });
     return adopted;
@@ -204,10 +206,9 @@ export class TarndServer {
     return "finished";
   }
 
-  #removeOldRuns(): void {
+  #removeOldRuns(keepUntakenMs = KEEP_UNTAKEN_MS): void {
     for (const [runId, { folder, record }] of this.runs) {
-      if (!record.done || Date.now() - record.doneAt < (record.acknowledged ? KEEP_TAKEN_MS : KEEP_UNTAKEN_MS))
-        continue;
+      if (!record.done || Date.now() - record.doneAt < (record.acknowledged ? KEEP_TAKEN_MS : keepUntakenMs)) continue;
       this.runs.delete(runId);
       try {
         rmSync(folder, { recursive: true, force: true });

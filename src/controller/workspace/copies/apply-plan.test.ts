@@ -140,6 +140,46 @@ test("what the project's own rules take in arrives, also in folders named like b
   ]);
 });
 
+test("a file that took the place of a folder, or the reverse, comes when the old one goes", async () => {
+  const files = Object.fromEntries(
+    ["to folder", "edited", "to file/a", "to file/b", "grown/a", "to link/a"].map((path) => [path, "1"]),
+  );
+  const { copy, folder, plan } = await folderAndCopy(files);
+  const replace = async (root: string) => {
+    for (const path of ["to folder", "edited", "to file", "grown", "to link"])
+      await rm(join(root, path), { recursive: true });
+    for (const path of ["to folder/new", "edited/new", "to file", "grown"]) await putFile(root, path, "2");
+  };
+  await replace(copy);
+  await symlink("to folder", join(copy, "to link"));
+  await putFile(folder, "edited", "the person's");
+  await putFile(folder, "grown/theirs", "");
+
+  const verdicts = async () =>
+    Object.fromEntries(
+      (await plan()).entries.map((entry) => [
+        entry.path,
+        "action" in entry ? entry.action : "reason" in entry ? entry.reason : entry.category,
+      ]),
+    );
+  expect(await verdicts()).toEqual({
+    "to folder": "delete",
+    "to folder/new": "create",
+    edited: "content",
+    "edited/new": "folder-blocked",
+    "to file": "create",
+    "to file/a": "delete",
+    "to file/b": "delete",
+    grown: "folder-directory",
+    "grown/a": "folder-directory",
+    "to link": "symlink",
+    "to link/a": "symlink",
+  });
+
+  await replace(folder);
+  expect(new Set(Object.values(await verdicts()))).toEqual(new Set(["already-applied", "symlink"]));
+});
+
 test("what the rules leave out is told also when the folder can't be reached", async () => {
   const { copy, plan } = await folderAndCopy(
     { "lib/a": "" },

@@ -1,3 +1,4 @@
+import { lstatSync } from "node:fs";
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -10,8 +11,10 @@ import { lineHunks, overlap } from "../files/line-hunks.ts";
 import { objectRoot } from "../files/object-root.ts";
 import { workspaceIgnores } from "../folders/ignores.ts";
 import { mapRepositories } from "../folders/layout.ts";
+import type { EntryKind } from "../folders/walk.ts";
+import { entryKind, walk } from "../folders/walk.ts";
 import { commitOf } from "../git/branch-standing.ts";
-import { ChangedWhileRead, ReadBudget } from "../git/file-content.ts";
+import { ChangedWhileRead, lookInside, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
 import type { ApplyProbe, ProbedFile } from "./apply-probe.ts";
@@ -125,6 +128,7 @@ class FolderComparison {
   readonly #request: ApplyPlanRequest;
   readonly #folderRoot: string;
   readonly #budget = new ReadBudget();
+  readonly #emptied = new Map<string, Promise<boolean>>();
 
   constructor(request: ApplyPlanRequest, folderRoot: string) {
     this.#request = request;
@@ -134,12 +138,63 @@ class FolderComparison {
   async verdictOn({ path }: FileChange): Promise<Verdict> {
     for (let attempt = 1; attempt <= 2; attempt++) {
       try {
-        return await this.#compare(path);
+        return await this.#compareWithParts(path);
       } catch (error) {
         if (!(error instanceof ChangedWhileRead)) return { category: "unverified", reason: "unreadable" };
       }
     }
     return { category: "unverified", reason: "changing" };
+  }
+
+  /**
+   * The same, but where a file took the place of a folder or the reverse, nothing goes unless what replaces it comes. Who
+   * applies the plan has to delete first, with the folders that this leaves empty.
+   */
+  async #compareWithParts(path: string): Promise<Verdict> {
+    const verdict = await this.#compare(path);
+    if (verdict.category === "conflict") {
+      const { hint, reason } = verdict;
+      if (hint.base.state !== "absent" || hint.copy.state !== "file") return verdict;
+      const isMadeRoom =
+        reason === "folder-blocked"
+          ? isDeletion(await this.#compare(obstacle(this.#folderRoot, path)!.path))
+          : reason === "folder-directory" && (await this.#isEmptied(path));
+      if (!isMadeRoom) return verdict;
+      const copy = await probeApplySide(this.#request.copyRoot, path, { budget: this.#budget });
+      return { category: "clean", action: "create", copyHash: copy.state === "file" ? copy.hash : null };
+    }
+    const replacing = isDeletion(verdict) ? obstacle(this.#request.copyRoot, path) : null;
+    if (!replacing) return verdict;
+    if (replacing.kind !== "file")
+      return { category: "excluded", reason: replacing.kind === "symlink" ? "symlink" : "special-file" };
+    if (await this.#isEmptied(replacing.path)) return verdict;
+    const base = await startingFile(this.#request.copyRoot, startingVersion(this.#request.checkpoint, path)!);
+    return {
+      category: "conflict",
+      reason: "folder-directory",
+      hint: { base, folder: base, copy: { state: "blocked" } },
+    };
+  }
+
+  /** Whether all that lies in a folder of the person's is to be deleted. */
+  #isEmptied(path: string): Promise<boolean> {
+    let isEmptied = this.#emptied.get(path);
+    if (!isEmptied) {
+      isEmptied = this.#findEmptied(path);
+      this.#emptied.set(path, isEmptied);
+    }
+    return isEmptied;
+  }
+
+  async #findEmptied(path: string): Promise<boolean> {
+    const { entries, isComplete } = await walk(join(this.#folderRoot, path), () => false);
+    if (!isComplete) return false;
+    for (const entry of entries) {
+      if (entry.kind === "dir") continue;
+      const file = `${path}/${entry.path}`;
+      if (!startingVersion(this.#request.checkpoint, file) || !isDeletion(await this.#compare(file))) return false;
+    }
+    return true;
   }
 
   async #compare(path: string): Promise<Verdict> {
@@ -154,7 +209,7 @@ class FolderComparison {
 
     if (folder.state === "file" && folder.hash === null) return { category: "unverified", reason: "too-large" };
     const version = copy.state === "file" ? copy : null;
-    if (matchesVersion(folder, version)) return { category: "already-applied" };
+    if (version ? matchesVersion(folder, version) : folder.state !== "file") return { category: "already-applied" };
     if (matchesVersion(folder, base)) {
       const action = base ? (version ? "update" : "delete") : "create";
       return { category: "clean", action, copyHash: version?.hash ?? null };
@@ -187,6 +242,20 @@ class FolderComparison {
     const overlapping = overlap(folderHunks, copyHunks);
     return { lines: { folderHunks: folderHunks.length, copyHunks: copyHunks.length, overlapping } };
   }
+}
+
+function isDeletion(verdict: Verdict): boolean {
+  return verdict.category === "clean" && verdict.action === "delete";
+}
+
+/** What is no folder on the way to a path; null when nothing is. */
+function obstacle(root: string, path: string): { path: string; kind: EntryKind } | null {
+  for (let end = path.indexOf("/"); end !== -1; end = path.indexOf("/", end + 1)) {
+    const parent = path.slice(0, end);
+    const found = lookInside(root, parent, (name) => entryKind(lstatSync(name)));
+    if (found !== "dir") return found && { path: parent, kind: found };
+  }
+  return null;
 }
 
 function conflictReason(folder: ApplyProbe, copy: ProbedFile | null): Conflict["reason"] {

@@ -21,7 +21,7 @@ export function* readFolder(path: string): Generator<{ name: string; kind: Entry
   }
 }
 
-function entryKind(entry: Pick<Dirent, "isFile" | "isDirectory" | "isSymbolicLink">): EntryKind {
+export function entryKind(entry: Pick<Dirent, "isFile" | "isDirectory" | "isSymbolicLink">): EntryKind {
   if (entry.isFile()) return "file";
   if (entry.isDirectory()) return "dir";
   return entry.isSymbolicLink() ? "symlink" : "special";

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { EnvironmentStatus } from "#ipc/environment.ts";
@@ -7,8 +7,10 @@ import { environmentStatusSchema } from "#ipc/environment.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
+import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { ControllerOptions } from "../../facade/controller.ts";
 import { ProjectEnvironmentConfigs } from "../../storage/environment-configs.ts";
 import { ContainerRuntime } from "./container-runtime.ts";
 
@@ -33,8 +35,8 @@ apps:
 type Ready = Extract<EnvironmentStatus, { state: "ready" }>;
 
 /** A thread of a project with these files, and the engine that runs its sandbox. */
-async function sandboxOf(files: Record<string, string>) {
-  const controller = await temporaryController();
+async function sandboxOf(files: Record<string, string>, options?: ControllerOptions) {
+  const controller = await temporaryController(options);
   const { database, threads } = controller;
   const { docker } = testDocker(database.runtimeInstallationId);
   const folder = join(await temporaryFolder(), "shop");
@@ -43,23 +45,30 @@ async function sandboxOf(files: Record<string, string>) {
   const { id: projectId } = await addProject(database, folder);
   const threadId = randomUUID();
   threads.start({ threadId, projectId, intent: { prompt: "Go" }, place: "sandbox" });
-  const { containers, sandboxes } = new ContainerRuntime({
-    controller,
-    env: process.env,
-    // This process can't look up a preview's address.
-    caddyBinary: null,
-    engineBundle: () => ({ state: "ready", message: "" }),
-    changed() {},
-    terminalsClosed() {},
-    log() {},
-  });
-  onTestFinished(() => sandboxes.close());
+  const open = () => {
+    const runtime = new ContainerRuntime({
+      controller,
+      env: process.env,
+      // This process can't look up a preview's address.
+      caddyBinary: null,
+      engineBundle: () => ({ state: "ready", message: "" }),
+      changed() {},
+      terminalsClosed() {},
+      log() {},
+    });
+    onTestFinished(() => runtime.sandboxes.close());
+    return runtime;
+  };
+  const { containers, sandboxes } = open();
   const copy = () => controller.workspaces.forThread(threadId)!.id;
   const receipt = () => containers.receipt(copy())!.receipt;
   const read = async () => environmentStatusSchema.parse(await sandboxes.read(threadId)) as Ready;
   return {
     controller,
     docker,
+    folder,
+    /** The sandboxes as the next controller finds them. */
+    open,
     read,
     receipt,
     sandboxes,
@@ -127,5 +136,72 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     controller.runs.transition(run.id, "cancelled");
     await sandboxes.resetProcesses(copy.id);
     expect(since()).not.toBe(started);
+  });
+
+  test("goes on as it is through every outage, until the thread takes over another apps file", async () => {
+    let isLocked = false;
+    const sandbox = await sandboxOf(
+      { "server.js": SERVER, "apps.yml": APPS.replace("GREETING: hello", "MODE: local") },
+      {
+        unlockSandboxSecrets: async () => {
+          if (isLocked) return { ok: false, reason: "The keychain is locked." };
+          const place = { scope: "project" as const, repo: ".", app: "web", name: "GREETING" };
+          return { ok: true, secrets: [{ ...place, value: "hello" }] };
+        },
+      },
+    );
+    const { answer, controller, docker, folder, open, receipt, runIs, sandboxes, threadId } = sandbox;
+    const { projectId } = controller.threads.get(threadId);
+    const key = { projectId, threadId: null, repo: ".", app: "web", name: "GREETING" };
+    controller.sandboxSecrets.store.upsert(key, "sealed");
+    await createRepository(folder, {});
+    runIs("done");
+    await sandboxes.start(threadId);
+    await expect.poll(answer).toBe("hello 3000");
+    const workspace = controller.workspaces.forThread(threadId)!;
+    docker("exec", receipt().name, "touch", "/root/own");
+
+    /** The containers with their starts, what lies in the first, and what the app's own programs read. */
+    const standing = () => {
+      const ids = docker("ps", "-q", "--filter", `label=com.tarn.local.workspace=${workspace.id}`).split("\n");
+      const look = "cat .env; tarn-run web env | grep -E 'GREETING|MODE'; ls /root/own; cat /run/tarn/apps/web/launch";
+      return [
+        docker("inspect", "--format", "{{.Id}} {{.State.StartedAt}}", ...ids.sort()),
+        docker("exec", receipt().name, "bash", "-lc", look),
+      ];
+    };
+    const before = standing();
+    expect(before[1]).toContain("GREETING='hello'");
+
+    const commit = (branch: string, text: string) => async () => {
+      runGit(folder, "checkout", "-qb", branch);
+      await writeFile(join(folder, "apps.yml"), text);
+      runGit(folder, "commit", "-qam", branch);
+    };
+    const outages: [begin: () => unknown, end: () => unknown][] = [
+      [() => (isLocked = true), () => (isLocked = false)],
+      [() => rename(folder, `${folder}-away`), () => rename(`${folder}-away`, folder)],
+      [commit("broken", "apps: ["), () => runGit(folder, "checkout", "-q", "main")],
+      [commit("newer", "apps: {web: {port: 4000, startup: [node server.js]}}"), () => {}],
+    ];
+    for (const [begin, end] of outages) {
+      await begin();
+      // The same controller, and one that was just started.
+      for (const { sandboxes: engine } of [{ sandboxes }, open()]) {
+        runIs("running");
+        const { container, endpoint } = await engine.ensureForRun(workspace);
+        const run = { sandboxId: threadId, workspace, container, endpoint };
+        await engine.toolsForRun(run);
+        await engine.forRun(run);
+        runIs("done");
+        await engine.sandboxIdle(threadId);
+        expect(standing()).toEqual(before);
+      }
+      await end();
+    }
+
+    await controller.takeOverProjectConfig(workspace.id);
+    await sandboxes.rerunSetup(threadId);
+    await expect.poll(answer).toBe("hello 4000");
   });
 });

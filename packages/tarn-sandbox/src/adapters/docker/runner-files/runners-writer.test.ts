@@ -28,9 +28,9 @@ async function withContainer(...options: string[]) {
   const container = docker("run", "-d", "--init", "--label", label, ...options, L0_BASE_IMAGE, "sleep", "infinity");
   const write = appRunnersWriter(runner);
   return {
-    write(input: Partial<ContainerRunnerInput> = {}, scrub: string[] = []) {
+    write(input: Partial<ContainerRunnerInput> = {}, scrub: string[] = [], unknown?: true) {
       const files = { shells, secrets: {}, managed: {}, notices: [], baseline: new Set<string>(), ...input };
-      return write({ container, endpoint }, { ...containerRunnerFiles(files), scrub });
+      return write({ container, endpoint }, { ...containerRunnerFiles(files), scrub, ...(unknown && { unknown }) });
     },
     /** The lines of a shell's output, its errors, and its exit code unless it is 0. */
     async run(command: string, ...shell: string[]) {
@@ -119,6 +119,23 @@ describeWith("a Docker engine", "the runners of a container", () => {
       "repo-app-web.sh",
       "PORT='3000'",
     ]);
+  });
+
+  test("keep the values that can't be read now, beside those that changed", async () => {
+    const { run, write } = await withContainer();
+    await run("mkdir -p /workspace/app-web");
+    await write({ secrets: { web: { KEY: "a\nb=c'd", TOKEN: "t" } } });
+    const look =
+      "cat /workspace/app-web/.env; stat -c %i /workspace/app-web/.env; tarn-run web sh -c 'echo \"$KEY $TOKEN $PORT\"'";
+    const before = await run(look);
+    expect(before).toEqual(expect.arrayContaining(["a", "b=c'd t 3000"]));
+    await write({}, [], true);
+    expect(await run(look)).toEqual(before);
+
+    const moved = shells.apps.map((app) => (app.name === "web" ? { ...app, env: { PORT: "4000", NEW: "1" } } : app));
+    await write({ shells: { ...shells, apps: moved } }, [], true);
+    expect(await run("tarn-run web sh -c 'echo \"$KEY $TOKEN $PORT $NEW\"'")).toEqual(["a", "b=c'd t 4000 1"]);
+    expect(await run("grep -cE 'KEY|TOKEN|4000|NEW' /workspace/app-web/.env")).toEqual(["5"]);
   });
 
   test("are written nowhere when the container has no memory for them", async () => {

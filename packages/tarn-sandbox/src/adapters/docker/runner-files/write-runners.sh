@@ -6,14 +6,20 @@ put() {
   read_file "$1" && [ "$text" = "$3" ] || replace "$1" "$2" printf %s "$3"
 }
 
-# Prints the text for a file. When some variables could not be read, those that only the file has follow.
+# Prints the text for a file. When some variables could not be read, those that only the file has stay in it, and so does
+# their order: development servers start again when it changes.
 filled() {
-  printf %s "$2"
-  [ -n "$keeps" ] && [ -f "$1" ] && [ ! -L "$1" ] || return 0
+  if [ -z "$keeps" ] || [ ! -f "$1" ] || [ -L "$1" ]; then
+    printf %s "$2"
+    return
+  fi
   awk -v header="$names_header" '
     { key = index($0, header) == 1 ? header : match($0, /^(export )?[A-Za-z_][A-Za-z0-9_]*=/) ? substr($0, 1, RLENGTH) : "" }
-    at == 1 { known[key] }
-    at == 2 && key != "" && !(key in known)
+    at == 1 && key != "" { line[key] = $0; keys[++count] = key }
+    at == 1 { next }
+    key in line { $0 = line[key]; delete line[key] }
+    { print }
+    END { for (i = 1; i <= count; i++) if (keys[i] in line) print line[keys[i]] }
   ' at=1 <(printf %s "$2") at=2 "$1"
 }
 

@@ -53,10 +53,10 @@ describeWith("a Docker engine", "the data of a service", () => {
 
   test("is found though Docker's program warns of something", async () => {
     const { endpoint, installationId, owner, runner, volumes } = await withVolumes();
-    const warns: DockerRunner = async (...given) => {
+    const warns: DockerRunner = Object.assign(async (...given: Parameters<DockerRunner>) => {
       const result = await runner(...given);
       return { ...result, stderr: `WARNING: Error loading config file.\n${result.stderr}` };
-    };
+    }, runner);
     const warned = new ServiceVolumes({ docker: warns, installationId, log: () => {} });
     const mount = await volumes.ensure(endpoint, owner, { path: "/data" });
     expect(await warned.ensure(endpoint, owner, { path: "/data" })).toBe(mount);

@@ -32,6 +32,8 @@ interface Protocol {
   speaks(event: any): boolean;
   contentType: string;
   streamsUnasked?: boolean;
+  /** Why the provider takes no such request, if it does not. */
+  refusal?(body: object): string | null;
 }
 
 const id = (prefix: string) => `${prefix}_${randomUUID().replaceAll("-", "")}`;
@@ -48,6 +50,17 @@ const serverSentEvents = {
 
 const anthropicMessages: Protocol = {
   ...serverSentEvents,
+  refusal(body) {
+    const { tools, system, messages } = body as Record<string, unknown>;
+    const times: string[] = [];
+    JSON.stringify([tools, system, messages], (key, value) => {
+      if (key === "cache_control") times.push(value.ttl ?? "5m");
+      return value;
+    });
+    if (times.length > 4) return `A maximum of 4 blocks with cache_control may be provided. Found ${times.length}.`;
+    const isMixed = times.lastIndexOf("1h") > times.indexOf("5m") && times.includes("5m");
+    return isMixed ? "A ttl='1h' cache_control block must not come after a ttl='5m' cache_control block." : null;
+  },
   speaks: (event) => event.delta?.type === "text_delta",
   whole({ model, reasoning, text, calls, usage }) {
     const content = [

@@ -66,6 +66,8 @@ export async function startModelServer(script: ModelScript, facts: Record<string
       return sendJson(response, 404, { error: { type: "not_found_error", message: `No route ${request.path}` } });
     }
     prompts.push(request);
+    const refusal = protocol.refusal?.(request.body);
+    if (refusal) return sendJson(response, 400, protocol.failure({ type: "invalid_request_error", message: refusal }));
     const step = nextStep(request) ?? { text: "The script has ended." };
     await Promise.all([step.until, sleep(step.waitMs ?? 0)]);
     for (const [name, value] of Object.entries(step.headers ?? {})) response.setHeader(name, value);

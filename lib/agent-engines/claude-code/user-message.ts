@@ -1,7 +1,7 @@
 export type ClaudeContent =
   | string
   | (
-      | { type: "text"; text: string }
+      | { type: "text"; text: string; cache_control?: object }
       | { type: "image"; source: { type: "base64"; media_type: string; data: string } }
     )[];
 

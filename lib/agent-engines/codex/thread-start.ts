@@ -37,6 +37,8 @@ export function codexThreadStart({ model, cwd, systemPrompt, tools = [], mcpServ
       "features.code_mode.direct_only_tool_namespaces": [NAMESPACE],
       "features.code_mode.excluded_tool_namespaces": ["functions", "clock", "message_user"],
       "features.unbounded_connection_retries": false,
+      // The turn tells what its model needs of it.
+      include_environment_context: false,
       "tools.experimental_request_user_input.enabled": false,
       mcp_servers: Object.fromEntries(Object.entries(mcpServers).map(([name, server]) => [name, mcpServer(server)])),
     },

@@ -38,6 +38,9 @@ export type AppsFacts = {
   services: readonly { kind: string | null }[];
 };
 
+/** How to deal with the apps, and how they stand just now. */
+export type AppsPrompt = { instructions: string; state: string };
+
 /** Everything that is known of a run when its engine's work is put together. */
 export type PreparationInput = {
   runId: string;
@@ -83,8 +86,8 @@ export type PreparationInput = {
   threadMcp?: ThreadMcp | undefined;
   connectedMcp?: McpConfig | undefined;
   apps?: AppsFacts | undefined;
-  /** What the prompt says of the thread's apps, given the names of the run's tools. */
-  appsPrompt?: ((tools: readonly string[]) => string) | undefined;
+  /** What the run is told of the thread's apps, given the names of its tools. */
+  appsPrompt?: ((tools: readonly string[]) => AppsPrompt) | undefined;
   skills?: readonly { slug: string; files: unknown }[] | undefined;
   /** What the prompt says of skills to a run that can load them. */
   skillToolsNote?: string | undefined;

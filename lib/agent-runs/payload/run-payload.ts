@@ -20,6 +20,9 @@ const FAST_PROCESSING: Partial<Record<string, object>> = {
   openai: { serviceTier: "priority" },
 };
 
+/** Marks the message that tells how the apps stand. */
+const APPS_STATE = "apps-state";
+
 /** The apps that a capture browser may open. */
 const PREVIEWED = ["up", "starting", "unhealthy"];
 
@@ -56,7 +59,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     visionCapable: modelRow?.metadata.capabilities?.input?.image ?? false,
     context: input.historyContext,
   });
-  const { systemPrompt, surface, recapContext } = buildLocalSystemPrompt(input, engine, {
+  const { systemPrompt, surface, recapContext, appsState } = buildLocalSystemPrompt(input, engine, {
     mode,
     modeSource,
     historyTexts: history.map(({ text }) => text),
@@ -67,6 +70,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     runId: input.runId,
     source: "thread-recap",
   }));
+  const state = appsState ? [{ role: "user" as const, text: appsState, source: APPS_STATE }] : [];
   const unattended = surface.questionChannel === "unattended";
   const { threadMcp, attachments, target } = input;
   const folder = target.place === "directory" ? target : null;
@@ -86,7 +90,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     modeSource,
     systemPrompt,
     manualGit: input.manualGit || undefined,
-    contextMessages: [...history, ...recaps],
+    contextMessages: [...history, ...recaps, ...state],
     threadHistoryLoaded: true,
     ...workspace,
     promptCacheKey: `thread:${input.threadId}`,

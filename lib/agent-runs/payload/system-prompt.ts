@@ -32,6 +32,8 @@ export type LocalSystemPrompt = {
   tools: string[];
   /** What the run gets as messages, since it is no instruction. */
   recapContext: string[];
+  /** The same for what is different when the next run begins. */
+  appsState: string;
 };
 
 /** Whether the run gets the thread's tools for skills. */
@@ -97,7 +99,7 @@ export function buildLocalSystemPrompt(
   });
 
   const tools = [...engineTools, ...mcpTools];
-  const appsPrompt = input.appsPrompt?.(tools) ?? "";
+  const { instructions: appsPrompt = "", state: appsState = "" } = input.appsPrompt?.(tools) ?? {};
   const environment = folder
     ? directoryEnvironmentPrompt(folder, { readOnly: mode !== "implementing" })
     : containerEnvironmentPrompt({ ...containerFacts(input), declaredApps: Boolean(appsPrompt && apps) });
@@ -111,7 +113,7 @@ export function buildLocalSystemPrompt(
   ];
   const prompt = appendBrevityClosingNote(sections.filter(Boolean).join("\n\n"), runBrevity(settings));
   const systemPrompt = withSkills && input.skillToolsNote ? `${prompt}\n\n${input.skillToolsNote}` : prompt;
-  return { systemPrompt, surface, tools, recapContext };
+  return { systemPrompt, surface, tools, recapContext, appsState };
 }
 
 /** What holds of the container, for the run and its workers. */

@@ -28,6 +28,7 @@ export function contextSegments({ estimatedTokens, entries }: Manifest): Context
 export function entryLabel({ source, role, promptPreview, native }: Entry): string {
   if (source === SUMMARY) return "Rolling summary";
   if (source === "fresh-file-context") return "Fresh file state";
+  if (source === "apps-state") return "How the apps stand";
   if (source === "thread-history-pinned") {
     return "Pinned: the original request and the constraints you stated, word for word";
   }

@@ -51,6 +51,21 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
     expect(request).toContain(PIXEL);
   });
 
+  test("goes on without a mark in its history once a version of Claude Code could not send that", async () => {
+    const message = "A maximum of 4 blocks with cache_control may be provided. Found 5.";
+    let isRefused = true;
+    const { start, server } = await agentRuns("claude-code", () =>
+      isRefused ? { error: { status: 400, type: "invalid_request_error", message } } : { text: "8080." },
+    );
+    const contextMessages = [{ role: "user" as const, text: "Remember 8080.", runId: "r1" }];
+    const ask = async () => transcriptOf((await (await start({ input: { contextMessages } })).end()).events).state;
+    expect((await ask()).error?.message).toMatch(/Send the prompt again/);
+    isRefused = false;
+    expect(await ask()).toMatchObject({ status: "done", result: { finalMessage: "8080." } });
+    const [known] = server.prompts.at(-1)!.body.messages[0].content;
+    expect(known).toEqual({ type: "text", text: expect.stringContaining("Remember 8080.") });
+  });
+
   test.for(BOTH)("has failed when it ends without a word (%s)", async (agent) => {
     const { start } = await agentRuns(agent, () => ({}));
     const { state } = transcriptOf((await (await start()).end()).events);
@@ -112,7 +127,8 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
         { text: "I see.", until: last.promise, usage: { input: 20 } },
         { text: "Really done.", usage: { input: 30 } },
       ]);
-      const run = await start({ input: { localChannel } });
+      const contextMessages = [{ role: "user" as const, text: "Earlier.", runId: "r1" }];
+      const run = await start({ input: { localChannel, contextMessages } });
       await run.next("tool.call");
       prompts.push({ runId: "p1", prompt: "Also b." });
       await run.signal("prompt-waiting:p1");

@@ -2,9 +2,11 @@ import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, 
 import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Turn } from "../driver.ts";
+import { MODEL_UNREACHABLE } from "../unreachable.ts";
 import { AnswerWriter } from "./answer-writer.ts";
+import { runOf } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
-import { retryDelay } from "./retry.ts";
+import { isUnreachable, retryDelay } from "./retry.ts";
 import type { RunModel } from "./run-model.ts";
 import type { UsageAccount } from "./usage-account.ts";
 
@@ -80,7 +82,7 @@ async function streamAnswer(
   const answer = streamText({
     model: model.client,
     instructions: { role: "system", content: turn.systemPrompt, providerOptions: KEEP_IN_CACHE },
-    messages: markLast(messages),
+    messages: markEnds(messages, turn.runId),
     tools: offered(tools),
     maxRetries: 0,
     ...(model.maxOutputTokens && { maxOutputTokens: model.maxOutputTokens }),
@@ -116,6 +118,7 @@ function providerOptionsOf({
 }
 
 function failureOf(error: unknown, { label }: RunModel): string {
+  if (isUnreachable(error)) return `${label}: ${MODEL_UNREACHABLE}`;
   // Some tell all that they got.
   return `${label}: ${cutText(error instanceof Error ? error.message : String(error), MAX_REASON)}`;
 }
@@ -126,10 +129,20 @@ function cutAnswer(writer: AnswerWriter): ModelAnswer {
   return { message: text ? { role: "assistant", content: text } : null, text, finishReason: null };
 }
 
-/** The next request begins with all of this one. */
-function markLast(messages: ModelMessage[]): ModelMessage[] {
-  const last = messages.at(-1)!;
-  return [...messages.slice(0, -1), { ...last, providerOptions: { ...last.providerOptions, ...KEEP_IN_CACHE } }];
+/**
+ * The next request begins with all of this one. The next run begins with the earlier runs, and finds their end again by the
+ * mark that it sets there itself.
+ */
+function markEnds(messages: ModelMessage[], runId: string): ModelMessage[] {
+  const isOf = (message: ModelMessage, runs: (string | undefined)[]) => runs.includes(runOf(message));
+  const latest = messages.findLastIndex((message) => !isOf(message, [undefined, runId]));
+  const before = messages.findLastIndex(
+    (message) => !isOf(message, [undefined, runId, messages[latest] && runOf(messages[latest])]),
+  );
+  const ends = [before, latest, messages.length - 1];
+  return messages.map((message, index) =>
+    ends.includes(index) ? { ...message, providerOptions: { ...message.providerOptions, ...KEEP_IN_CACHE } } : message,
+  );
 }
 
 function offered(tools: ReadonlyMap<string, ModelTool>): ToolSet {

@@ -14,11 +14,14 @@ import { type ClaudeContent, type ClaudeDelivery, claudeUserMessage } from "../.
 import { ClaudeWorkflows } from "../../claude-code/workflows.ts";
 import { parseFields } from "../../loose-json.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
-import { answerText, openingText } from "../agents/opening.ts";
+import { answerText, openingOf } from "../agents/opening.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
 import { protocolsOf } from "../mcp-servers.ts";
 import type { ClaudeCodeProgram } from "./claude-code-program.ts";
 import { workspaceServer } from "./workspace-server.ts";
+
+const UNMARKED =
+  "This version of Claude Code could not send the thread's history as Tarnwick marks it. Send the prompt again: it now goes without the mark.";
 
 export type ClaudeCodeTurnOptions = {
   program: ClaudeCodeProgram;
@@ -52,8 +55,8 @@ export class ClaudeCodeTurn implements Disposable {
     const state = createClaudeCodeTranslateState(taskModels, turn.resume ? Date.now() : 0);
     const workflows = new ClaudeWorkflows();
     const knows = program.isResumed && turn.resume;
-    const text = knows ? answerText(knows) : openingText(turn);
-    await this.#say({ text, images: knows ? [] : turn.prompt.images });
+    const { earlier, now: text } = knows ? { earlier: [], now: answerText(knows) } : openingOf(turn);
+    await this.#say({ earlier, text, images: knows ? [] : turn.prompt.images });
     for await (const line of linesOf(program.output)) {
       this.#shared.heard();
       const message = parseFields(line);
@@ -67,6 +70,7 @@ export class ClaudeCodeTurn implements Disposable {
         else if (workflows.arePending && event.data.result.outcome !== "error") this.#shared.rest();
         else if (!(await this.#shared.goesOn(event.data.result))) {
           await program.finish();
+          if (program.cache.isRefusal(event.data.result.error?.message)) throw new Error(UNMARKED);
           return this.#shared.end(event.data.result);
         }
       }
@@ -79,20 +83,26 @@ export class ClaudeCodeTurn implements Disposable {
     this.#shared[Symbol.dispose]();
   }
 
-  #say(prompt: Turn["prompt"], delivery?: ClaudeDelivery): Promise<void> {
+  #say(prompt: Said, delivery?: ClaudeDelivery): Promise<void> {
     return new Promise((resolve, reject) => {
-      const line = claudeUserMessage(contentOf(prompt), delivery);
+      const line = claudeUserMessage(contentOf(prompt, this.#options.program.cache.mark), delivery);
       this.#options.program.input.write(line, (error) => (error ? reject(error) : resolve()));
     });
   }
 }
 
-function contentOf({ text, images }: Turn["prompt"]): ClaudeContent {
-  if (images.length === 0) return text;
+/** A prompt, after the texts with which the next run begins as well. */
+type Said = Turn["prompt"] & { earlier?: string[] };
+
+function contentOf({ earlier = [], text, images }: Said, mark: object | null): ClaudeContent {
+  if (earlier.length + images.length === 0) return text;
+  const known = earlier.map((text, index) => {
+    return { type: "text" as const, text, ...(index === earlier.length - 1 && mark) };
+  });
   const pictures = images.map(({ mediaType, base64 }) => {
     return { type: "image" as const, source: { type: "base64" as const, media_type: mediaType, data: base64 } };
   });
-  return [{ type: "text", text }, ...pictures];
+  return [...known, { type: "text", text }, ...pictures];
 }
 
 /** The lines of a program's output until it ends. */

@@ -9,7 +9,7 @@ import { createCodexTranslateState } from "../../codex/translate-state.ts";
 import { fieldsOf, textOf } from "../../loose-json.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
-import { answerText, openingText } from "../agents/opening.ts";
+import { answerText, openingOf } from "../agents/opening.ts";
 import type { ToolServer } from "../agents/tool-server.ts";
 import { inputSchemaOf } from "../call-tool.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
@@ -56,7 +56,7 @@ export class CodexTurn implements Disposable {
     const start = this.#threadStart();
     await program.opened;
     const isResumed = await this.#openThread(start);
-    const text = isResumed && turn.resume ? answerText(turn.resume) : openingText(turn);
+    const text = isResumed && turn.resume ? answerText(turn.resume) : codexOpening(turn);
     await this.#send({ text, images: isResumed ? [] : turn.prompt.images });
     for await (const message of this.#server.messages()) {
       this.#shared.heard();
@@ -149,6 +149,14 @@ function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "to
   if (renamed.length === 0) return systemPrompt;
   const names = renamed.map(({ name, wireName }) => `${name} is \`${wireName}\``).join(", ");
   return `${systemPrompt}\n\nSome of your tools have other names than in these instructions: ${names}. Codex's own \`apply_patch\` reaches no file.`;
+}
+
+/** Codex itself would tell the date before all that was said, which then is another text on another day. */
+function codexOpening(turn: Turn): string {
+  const { earlier, now } = openingOf(turn);
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+  // Sweden writes dates as year, month and day.
+  return [...earlier, `Today is ${new Date().toLocaleDateString("sv")} (${timeZone}).`, now].join("\n\n");
 }
 
 function addressOf(name: string, tools: ToolServer): CodexMcpServer {

@@ -45,21 +45,23 @@ const report: AppsReport = {
 };
 
 test("a run without tools for its apps is told how they stand, and to leave them alone", () => {
-  expect(`\n${localAppsPrompt(report, [], { state: "declared", unsupported: ["services", "1password"] })}\n`).toBe(`
+  const { instructions, state } = localAppsPrompt(report, [], {
+    state: "declared",
+    unsupported: ["services", "1password"],
+  });
+  expect(`\n${instructions}\n`).toBe(`
 Project apps (Tarn Local):
-- tarn.apps.yml declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again:
-  - web (workspace root, dev server on port 3000): running and answering at http://localhost:3000 in this container.
-  - jobs (server, background process): crashed.
+- tarn.apps.yml declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again. How they stand is told with the person's message:
+  - web (workspace root, dev server on port 3000).
+  - jobs (server, background process).
 - Each app's output is also in "/run/tarn/apps/<app>/log" (the part before in "log.1"), outside /workspace. Read the log before you guess why an app misbehaves or crashed.
 - Do not start or restart a declared app by hand: it would compete for the same port, and Tarnwick would not track it. When verification needs an app that is not running, say that it is blocked and why.
 - The person reaches an app from their computer only when it listens on 0.0.0.0 inside the container, not on 127.0.0.1.
-- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL on the person's computer, the address that they see:
-  - web: https://web--env-0a1b2c3d.shop.localhost:8443
-- That browser runs outside this container and cannot open localhost or an in-container address.
+- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL, the address that the person sees. That browser runs outside this container and cannot open localhost or an in-container address.
 - Declared without a startup command (nothing to run): docs.
 - The services from tarn.apps.yml run as their own containers, which Tarnwick starts on demand, before the apps. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.
-  - postgres (postgres:17): running on localhost:5432.
-  - queue (rabbit:4): failed to start. No disk.
+  - postgres (postgres:17).
+  - queue (rabbit:4).
 - Apps get every service's connection environment from the apps file. Service data survives container restarts and replacements.
 - Do not start or restart a declared service by hand: it would compete for the same port, and Tarnwick would not track it. When verification needs a service that is not running, say that it is blocked and why.
 - Services declared in apps.yml that Tarn Local does not run: mail (mail:1). Commands that need them will fail, so say so instead of inventing a workaround.
@@ -69,17 +71,39 @@ Project apps (Tarn Local):
   - TOKEN (api: shared by the apps): missing.
 - Never print, read back or write a secret value into a file or the chat. An app gets a newly saved value when it is started or restarted.
 `);
+  expect(`\n${state}\n`).toBe(`
+Tarnwick tells how the project's apps and services stand as this prompt begins:
+- web: running and answering at http://localhost:3000 in this container, preview URL https://web--env-0a1b2c3d.shop.localhost:8443.
+- jobs: crashed.
+- postgres: running on localhost:5432.
+- queue: failed to start. No disk.
+`);
+});
+
+test("what is told before all that was said stays the same when apps start, crash or get an address", () => {
+  const tools = localAppTools("implementing");
+  const stopped = { status: "stopped", containerUrl: null, hostUrl: null } as const;
+  const sleeping: AppsReport = {
+    ...report,
+    runtime: "workspace",
+    apps: report.apps.map((given) => ({ ...given, ...stopped })),
+  };
+  const [one, other] = [report, sleeping].map((given) => localAppsPrompt(given, tools, null));
+  expect(one!.instructions).toBe(other!.instructions);
+  expect(other!.state).toContain("- web: not running.\n");
+  expect(other!.state).toContain("they start on demand");
 });
 
 test("a run that may not change the environment learns what is wrong with it", () => {
   const config = { state: "invalid", message: "tarn.apps.yml: apps must be a mapping" } as const;
-  expect(localAppsPrompt(null, localAppTools("asking"), config).split("\n")).toEqual([
+  expect(localAppsPrompt(null, localAppTools("asking"), config).instructions.split("\n")).toEqual([
     "Project apps (Tarn Local):",
     "- The project's apps file cannot be used, so no apps or services run and there is no preview URL: tarn.apps.yml: apps must be a mapping. Code, builds and unit tests still work.",
     "- The environment config is a project baseline for each repository, stored by Tarn Local; until one is stored, the folder's committed apps file counts. `environment_config_get` shows this thread's effective config, its project baseline, the validation error and the full schema reference. Changing it needs an implementing run.",
   ]);
-  expect(localAppsPrompt(null, [], config)).toBe("");
-  expect(localAppsPrompt(null, localAppTools("asking"), { state: "declared" })).toBe("");
+  const nothing = { instructions: "", state: "" };
+  expect(localAppsPrompt(null, [], config)).toEqual(nothing);
+  expect(localAppsPrompt(null, localAppTools("asking"), { state: "declared" })).toEqual(nothing);
 });
 
 test("a run is told only of tools that it has", () => {
@@ -87,17 +111,18 @@ test("a run is told only of tools that it has", () => {
   const sleeping: AppsReport = { ...report, runtime: "workspace", portsPending: true, shellEnv: true };
   for (const tools of [known, localAppTools("implementing"), localAppTools("asking"), ["sandbox_control_app"], []]) {
     for (const given of [sleeping, { ...sleeping, apps: [], idle: [] }, null]) {
-      const prompt = localAppsPrompt(given, tools, { state: "none" });
+      const { instructions, state } = localAppsPrompt(given, tools, { state: "none" });
+      const prompt = `${instructions}\n${state}`.trim();
       expect(known.filter((tool) => prompt.includes(`\`${tool}\``) && !tools.includes(tool))).toEqual([]);
       expect(prompt).not.toMatch(/undefined|false|\n\n|\[\[|<!--/);
     }
   }
   const many = { ...report, apps: Array.from({ length: 25 }, (_, index) => app(`app${index}`)) };
-  expect(localAppsPrompt(many, [], null)).toMatch(/ {2}- app19 .*\n {2}- and 5 more\.\n/);
+  expect(localAppsPrompt(many, [], null).instructions).toMatch(/ {2}- app19 .*\n {2}- and 5 more\.\n/);
 });
 
 test("a run that may change the environment is led from nothing to a running app", () => {
-  const prompt = localAppsPrompt(null, localAppTools("implementing"), { state: "none" });
+  const { instructions: prompt } = localAppsPrompt(null, localAppTools("implementing"), { state: "none" });
   expect(prompt.match(/^(?: +\d\.|- [A-Z ,]+:| {5}This)/gm)).toEqual([
     ...["- ENVIRONMENT SAFETY:", "  1.", "  2.", "  3.", "  4.", "     This", "  5."],
     ...["- WHEN IS SETUP DONE:", "- VERIFY IN THE SHAPE OF THE PROJECT:", "- FINISH WITH A CLEAN REBUILD:"],

@@ -1,4 +1,5 @@
 import type { EnvironmentApp, EnvironmentService } from "#ipc/environment.ts";
+import type { AppsPrompt } from "#lib/agent-runs/payload/preparation.ts";
 import {
   firstEnvironmentLines,
   isDevServerApp,
@@ -11,6 +12,7 @@ import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 /** How many apps, services or secrets are listed. */
 const LISTED = 20;
 const HEADING = "Project apps (Tarn Local):";
+const STATE_HEADING = "Tarnwick tells how the project's apps and services stand as this prompt begins:";
 
 const APP_STATUS: Record<EnvironmentApp["status"], string> = {
   up: "running and answering",
@@ -46,16 +48,24 @@ export type AppsConfigStanding =
 
 type Has = (tool: string) => boolean;
 
-/** Tells a run of its thread's apps and of what its tools can do with them; empty when there is nothing to tell. */
+/**
+ * Tells a run of its thread's apps and of what its tools can do with them, and apart from that how they stand, since it
+ * changes from run to run. Each is empty when there is nothing to tell.
+ */
 export function localAppsPrompt(
   report: AppsReport | null,
   tools: readonly string[],
   config: AppsConfigStanding | null,
-): string {
+): AppsPrompt {
   const has: Has = (tool) => tools.includes(tool);
-  if (!report || report.apps.length + report.idle.length + report.services.length === 0)
-    return config && config.state !== "declared" && has("environment_config_get") ? withoutApps(config, has) : "";
+  if (!report || report.apps.length + report.idle.length + report.services.length === 0) {
+    const isTold = config && config.state !== "declared" && has("environment_config_get");
+    return { instructions: isTold ? withoutApps(config, has) : "", state: "" };
+  }
+  return { instructions: instructionsOf(report, has, config), state: stateOf(report, has) };
+}
 
+function instructionsOf(report: AppsReport, has: Has, config: AppsConfigStanding | null): string {
   const { path, apps, idle, shellEnv, secrets = [] } = report;
   const declaresApps = apps.length + idle.length > 0;
   const unsupported = config?.state === "declared" ? (config.unsupported ?? []) : [];
@@ -78,13 +88,11 @@ export function localAppsPrompt(
 }
 
 function appsLines(report: AppsReport, has: Has): (string | false)[] {
-  const { path, logsDir, apps, portsPending, runtime } = report;
+  const { path, logsDir, apps } = report;
   if (apps.length === 0)
     return [`- ${path} declares apps, but none has a startup command, so nothing runs in this container.`];
   return [
-    runtime === "workspace"
-      ? `- ${path} declares these apps. ${onDemand(has)} The apps:`
-      : `- ${path} declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again:`,
+    `- ${path} declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again. How they stand is told with the person's message:`,
     ...apps.slice(0, LISTED).map(appLine),
     more(apps),
     has("sandbox_inspect") &&
@@ -97,20 +105,42 @@ function appsLines(report: AppsReport, has: Has): (string | false)[] {
         ]
       : [blocked("app")]),
     "- The person reaches an app from their computer only when it listens on 0.0.0.0 inside the container, not on 127.0.0.1.",
-    ...previewLines(apps, has),
+    apps.some(({ port }) => port !== null) && previewLine(has),
+  ];
+}
+
+function appLine({ name, dir, port, hmrPort, startup }: App): string {
+  const server = isDevServerApp({ hmrPort, startup }) ? "dev server" : "server";
+  const served = port === null ? "background process" : `${server} on port ${port}${hmrPort ? " (live reload)" : ""}`;
+  return `  - ${name} (${dir ?? "workspace root"}, ${served}).`;
+}
+
+/** How the apps and services stand as the run begins. */
+function stateOf(report: AppsReport, has: Has): string {
+  const { path, apps, portsPending, runtime, services } = report;
+  const running = services.filter(({ kind }) => kind !== null);
+  if (apps.length + running.length === 0) return "";
+  const urls = new Map(rootAppUrls(apps.flatMap(openApp)).map(({ app, url }) => [app, url]));
+  const lines = [
+    ...apps.slice(0, LISTED).map((app) => `- ${app.name}: ${standingOf(app, urls.get(app.name))}.`),
+    (more(apps) || "").trim(),
+    ...running.slice(0, LISTED).map(serviceState),
+    runtime === "workspace" && `- ${onDemand(has)}`,
     portsPending &&
       (has("sandbox_rebuild")
         ? `- ${path} declares a port that this container does not publish yet, so that app has no preview URL and the person cannot open it. \`sandbox_rebuild\` makes a new container that publishes it (the workspace and the services' data stay; every setup runs and the apps launch). Otherwise it is published after this run ends.`
         : `- ${path} declares a port that this container does not publish yet. The person can reach that app after this run ends.`),
-  ];
+  ].filter(Boolean);
+  return [STATE_HEADING, ...lines].join("\n");
 }
 
-function appLine({ name, dir, port, hmrPort, status, startup, containerUrl }: App): string {
-  const server = isDevServerApp({ hmrPort, startup }) ? "dev server" : "server";
-  const served = port === null ? "background process" : `${server} on port ${port}${hmrPort ? " (live reload)" : ""}`;
+const openApp = ({ name, hostUrl, status }: App) =>
+  hostUrl && (status === "up" || status === "starting" || status === "unhealthy") ? [{ app: name, url: hostUrl }] : [];
+
+function standingOf({ status, containerUrl }: App, previewUrl: string | undefined): string {
   const answers = containerUrl && (status === "up" || status === "starting");
   const where = answers ? ` at ${containerUrl} in this container` : "";
-  return `  - ${name} (${dir ?? "workspace root"}, ${served}): ${APP_STATUS[status]}${where}.`;
+  return APP_STATUS[status] + where + (previewUrl ? `, preview URL ${previewUrl}` : "");
 }
 
 const more = ({ length }: { length: number }) => length > LISTED && `  - and ${length - LISTED} more.`;
@@ -127,18 +157,11 @@ function onDemand(has: Has): string {
   return `The services, setup and apps are not running yet: the sandbox started with its code and tools only, and they start on demand. The person opening the Preview starts them too. ${how} Skip it for docs, lint, typecheck and tests that need no service. Once started, they come back with the sandbox in later runs.`;
 }
 
-function previewLines(apps: readonly App[], has: Has): string[] {
-  const isOpen = ({ status }: App) => status === "up" || status === "starting" || status === "unhealthy";
-  const open = apps.flatMap((app) => (app.hostUrl && isOpen(app) ? { app: app.name, url: app.hostUrl } : []));
-  if (open.length === 0) return [];
+function previewLine(has: Has): string {
   const later = has("sandbox_inspect")
     ? " An app that starts later has its preview URL in `sandbox_inspect` (hostUrl)."
     : "";
-  return [
-    "- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL on the person's computer, the address that they see:",
-    ...rootAppUrls(open.slice(0, LISTED)).map(({ app, url }) => `  - ${app}: ${url}`),
-    `- That browser runs outside this container and cannot open localhost or an in-container address.${later}`,
-  ];
+  return `- To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL, the address that the person sees. That browser runs outside this container and cannot open localhost or an in-container address.${later}`;
 }
 
 const SHELL_ENV_LINES = [
@@ -146,19 +169,14 @@ const SHELL_ENV_LINES = [
   '- For a repository-level command, or a tool that reads no .env file, "tarn-run <app> <command…>" runs it in the app\'s folder with the app\'s exact environment, the project\'s env files included, and "tarn-run __root__ <command…>" at the workspace root.',
 ];
 
-function servicesLines({ path, apps, idle, services, runtime }: AppsReport, has: Has): (string | false)[] {
+function servicesLines({ path, services }: AppsReport, has: Has): (string | false)[] {
   const run = services.filter(({ kind }) => kind !== null);
   const notRun = services.filter(({ kind }) => kind === null).map(({ name, image }) => `${name} (${image})`);
-  const waits = runtime === "workspace";
-  const when = waits
-    ? "once the environment starts (before the apps)"
-    : "which Tarnwick starts on demand, before the apps";
   return [
     ...(run.length > 0
       ? [
-          waits && apps.length + idle.length === 0 && `- ${onDemand(has)}`,
-          `- The services from ${path} run as their own containers, ${when}. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.`,
-          ...run.slice(0, LISTED).map(serviceLine),
+          `- The services from ${path} run as their own containers, which Tarnwick starts on demand, before the apps. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.`,
+          ...run.slice(0, LISTED).map(({ name, image }) => `  - ${name} (${image}).`),
           "- Apps get every service's connection environment from the apps file. Service data survives container restarts and replacements.",
           has("sandbox_inspect") &&
             "- `sandbox_inspect` lists the services with their state and the end of each one's output. Read it before you guess why a service misbehaves.",
@@ -172,10 +190,10 @@ function servicesLines({ path, apps, idle, services, runtime }: AppsReport, has:
   ];
 }
 
-function serviceLine({ name, image, status, host, note }: AppsReport["services"][number]): string {
+function serviceState({ name, status, host, note }: AppsReport["services"][number]): string {
   const serves = host && !["stopped", "error", "exited"].includes(status);
   const why = note && status !== "up" ? ` ${note}` : "";
-  return `  - ${name} (${image}): ${SERVICE_STATUS[status]}${serves ? ` on ${host}` : ""}.${why}`;
+  return `- ${name}: ${SERVICE_STATUS[status]}${serves ? ` on ${host}` : ""}.${why}`;
 }
 
 function secretsLines(secrets: DeclaredSecrets): (string | false)[] {

@@ -68,6 +68,16 @@ test("an older database announces its migration first", async () => {
   ]);
 });
 
+test("a controller over data of a newer version says that no other start will help", async () => {
+  const dataDir = await temporaryFolder();
+  const database = new DatabaseSync(join(dataDir, "local.sqlite"));
+  database.exec("PRAGMA user_version = 9999");
+  database.close();
+  await using controller = new RunningController(dataDir, {}, APPLICATION_CONTROLLER);
+  const failure = await controller.next((message) => "startupFailed" in message);
+  expect(failure).toEqual({ startupFailed: expect.stringContaining("Install the newest Tarnwick"), isLasting: true });
+});
+
 test("a controller that cannot open its data says why and ends, although main still holds the channel", async () => {
   const dataDir = await temporaryFolder();
   await using _owner = await start(dataDir);

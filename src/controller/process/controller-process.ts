@@ -3,6 +3,7 @@ import { MAIN_QUIT_MS } from "#ipc/quit-budget.ts";
 import type { ParentChannel } from "#platform/types.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Controller } from "../facade/controller.ts";
+import { NewerData } from "../storage/database.ts";
 import type { WorkerOptions } from "./worker.ts";
 import { startWorker } from "./worker.ts";
 
@@ -17,7 +18,9 @@ export async function runController(channel: ParentChannel, dataDir: string, opt
   } catch (error) {
     const reason = sentenceOf(error, "Unknown error");
     process.stderr.write(`Local controller startup failed: ${reason}\n`);
-    channel.post({ startupFailed: reason } satisfies ControllerStartupFailure);
+    const failure: ControllerStartupFailure = { startupFailed: reason };
+    if (error instanceof NewerData) failure.isLasting = true;
+    channel.post(failure);
     // The open channel would keep the process alive, and main waiting. It gets a moment to carry the reason.
     setTimeout(() => process.exit(1), REASON_MS);
   }

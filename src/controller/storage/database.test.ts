@@ -93,6 +93,24 @@ test("an older database is copied before it is migrated", async () => {
   expect(backup.prepare("SELECT key FROM settings").get()).toEqual({ key: "kept" });
 });
 
+test("what ended before an update raises no notification after it", async () => {
+  const dataDir = await dataDirectory();
+  const run = (id: string, status: string) => `('${id}', 't', 'h', '{}', '${status}', 'Go', '${at}')`;
+  await oldDatabase(
+    dataDir,
+    40,
+    `INSERT INTO projects (id, name, slug, created_at) VALUES ('p', '', 'p', '${at}');
+     INSERT INTO threads (id, project_id, title, created_at, updated_at) VALUES ('t', 'p', '', '${at}', '${at}');
+     INSERT INTO runs (id, thread_id, request_hash, intent_json, status, prompt, submitted_at)
+       VALUES ${run("over", "done")}, ${run("live", "running")}`,
+  );
+  (await Database.open(dataDir)).close();
+  expect(read(dataDir, "SELECT key FROM notification_events")).toEqual([["run:over"]]);
+  edit(dataDir, "DELETE FROM notification_events");
+  (await Database.open(dataDir)).close();
+  expect(read(dataDir, "SELECT key FROM notification_events")).toEqual([]);
+});
+
 test("a migration that fails leaves the database as it was", async () => {
   const dataDir = await dataDirectory();
   const key = (id: string, engine: string) => `('${id}', '${engine}', 'p', 'l', 'x', '${at}', '${at}')`;
@@ -110,13 +128,14 @@ test("a migration that fails leaves the database as it was", async () => {
   expect(await readdir(`${dataDir}-migration-backups`)).toHaveLength(1);
 });
 
-test.each([LOCAL_DATABASE_VERSION + 1, -1])("a database of the unknown version %i is left alone", async (version) => {
+test.each([
+  [LOCAL_DATABASE_VERSION + 1, "A newer version of Tarnwick wrote your data"],
+  [-1, "Unsupported local database version. Existing data was retained."],
+])("a database of the unknown version %i is left alone", async (version, reason) => {
   const dataDir = await dataDirectory();
   (await Database.open(dataDir)).close();
   edit(dataDir, `PRAGMA user_version = ${version}`);
-  await expect(Database.open(dataDir)).rejects.toThrow(
-    "Unsupported local database version. Existing data was retained.",
-  );
+  await expect(Database.open(dataDir)).rejects.toThrow(reason);
   expect(read(dataDir, "SELECT * FROM controller_owner")).toEqual([]);
 });
 

@@ -5,6 +5,7 @@ import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../base/pat
 import { Connection } from "./connection.ts";
 import { backUpBeforeMigration } from "./migration-backup.ts";
 import { migrations } from "./migrations/list.ts";
+import { settleEndedRuns } from "./migrations/tables/notifications.ts";
 import { isLiveOwner, newOwnerToken, recordedOwner } from "./ownership.ts";
 import { recoverInterruptedRestore } from "./restore-journal.ts";
 
@@ -21,6 +22,15 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS usage_receipts_by_run ON usage_receipts(run_id);
   CREATE INDEX IF NOT EXISTS thread_starts_by_first_run ON thread_starts(first_run_id);
 `;
+
+/** No start of this version can open such data. */
+export class NewerData extends Error {
+  constructor() {
+    super(
+      "A newer version of Tarnwick wrote your data, and this one cannot open it. Install the newest Tarnwick to go on. Your data was left as it is.",
+    );
+  }
+}
 
 /** The controller's database. Every store works on this one connection; one live process owns a data directory. */
 export class Database {
@@ -63,8 +73,8 @@ export class Database {
       const backups = file ? await ensureBackupsFolder(directory) : null;
       database.transaction(() => {
         const version = sqlite.prepare("PRAGMA user_version").get()!["user_version"] as number;
-        if (version < 0 || version > LOCAL_DATABASE_VERSION)
-          throw new Error("Unsupported local database version. Existing data was retained.");
+        if (version > LOCAL_DATABASE_VERSION) throw new NewerData();
+        if (version < 0) throw new Error("Unsupported local database version. Existing data was retained.");
         // Read again under the write lock: somebody else may have become the owner meanwhile.
         const owner = recordedOwner(sqlite);
         if (owner && owner.token !== gone)
@@ -158,11 +168,14 @@ async function ensureBackupsFolder(directory: string): Promise<string> {
 }
 
 function migrate(sqlite: Connection, from: number): void {
+  if (from === LOCAL_DATABASE_VERSION) return;
   for (const { version, up } of migrations) {
     if (version <= from) continue;
     up(sqlite);
     sqlite.exec(`PRAGMA user_version = ${version}`);
   }
+  // An older version may not have told of them, or not kept that it did. After an update they are no news.
+  sqlite.exec(settleEndedRuns);
 }
 
 /** Runs a step that cleans up after a failure and must not hide it behind one of its own. */

@@ -132,6 +132,16 @@ describe("start", () => {
     child().say(READY);
     expect(client.status).not.toHaveProperty("problem");
   });
+
+  test("a controller that can never open its data is not started again, nor offered to be", async () => {
+    const { client, children, child } = startClient();
+    const problem = "A newer version of Tarnwick wrote your data.";
+    child().say({ startupFailed: problem, isLasting: true });
+    child().exit(1);
+    await later(10 * SECOND);
+    expect(client.retry()).toEqual({ state: "disconnected", generation: 1, attempt: 0, canRetry: false, problem });
+    expect(children).toHaveLength(1);
+  });
 });
 
 describe("restart", () => {

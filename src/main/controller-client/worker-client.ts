@@ -56,6 +56,8 @@ export class WorkerClient {
   #state: ControllerStatus["state"] = "starting";
   /** Why the last start failed, as far as the controller told it. */
   #problem: string | undefined;
+  /** No start would change that. */
+  #isLasting = false;
   /** Null while no controller process runs. */
   #run: Run | null = null;
   #generation = 0;
@@ -81,7 +83,7 @@ export class WorkerClient {
       state: this.#state,
       generation: this.#generation,
       attempt: this.#attempts,
-      canRetry: this.#state === "disconnected" && !this.#run && !this.#suspended,
+      canRetry: this.#state === "disconnected" && !this.#run && !this.#suspended && !this.#isLasting,
       ...(this.#problem && { problem: this.#problem }),
     };
   }
@@ -163,6 +165,8 @@ export class WorkerClient {
   resumeRecovery(): void {
     if (this.#closed) return;
     this.#suspended = false;
+    // The data may have been replaced meanwhile.
+    this.#isLasting = false;
     if (this.#run?.phase === "ready") this.#awaitStability();
     if (!this.#run && !this.#restartTimer) this.#scheduleRestart();
   }
@@ -257,6 +261,7 @@ export class WorkerClient {
     const failure = controllerStartupFailureSchema.safeParse(message);
     if (failure.success) {
       this.#problem = failure.data.startupFailed;
+      this.#isLasting = failure.data.isLasting === true;
       return true;
     }
     if (!readyMessage.safeParse(message).success) return false;
@@ -314,7 +319,7 @@ export class WorkerClient {
   #scheduleRestart(): void {
     clearTimeout(this.#stableTimer);
     const delay = this.#settings.restartDelaysMs[this.#attempts];
-    if (this.#suspended || delay === undefined) {
+    if (this.#suspended || this.#isLasting || delay === undefined) {
       this.#publish("disconnected");
       return;
     }

@@ -18,5 +18,9 @@ export const controllerStartupMessageSchema = z.strictObject({ startup: z.enum([
 export type ControllerStartup = z.infer<typeof controllerStartupMessageSchema>["startup"];
 
 /** Posted by a controller that could not open, right before it ends. */
-export const controllerStartupFailureSchema = z.strictObject({ startupFailed: z.string() });
+export const controllerStartupFailureSchema = z.strictObject({
+  startupFailed: z.string(),
+  /** Another start would fail in the same way. */
+  isLasting: z.literal(true).optional(),
+});
 export type ControllerStartupFailure = z.infer<typeof controllerStartupFailureSchema>;

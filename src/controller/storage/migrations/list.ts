@@ -114,8 +114,7 @@ export const migrations: readonly Migration[] = [
     notifications.notifications,
     notifications.notificationEvents,
     // What had ended before there were notifications must not raise one now.
-    `INSERT OR IGNORE INTO notification_events (key, created_at)
-      SELECT 'run:' || id, ifnull(ended_at, submitted_at) FROM runs WHERE status IN ('done','error','cancelled')`,
+    notifications.settleEndedRuns,
   ),
   migration(15, comments.threadComments),
   migration(16, history.threadHistoryIndexedRuns, history.threadHistorySearch),

@@ -20,3 +20,8 @@ export const notificationEvents = `
     created_at TEXT NOT NULL
   ) STRICT;
 `;
+
+/** Has no run that ended by now raise a notification. */
+export const settleEndedRuns = `
+  INSERT OR IGNORE INTO notification_events (key, created_at)
+    SELECT 'run:' || id, ifnull(ended_at, submitted_at) FROM runs WHERE status IN ('done','error','cancelled')`;

@@ -32,6 +32,7 @@ export type EngineEnvironmentInput = {
   /** Holds the package that drives the capture browser. */
   capturePlaywrightDir: string | null;
   playwrightBrowsersPath?: string | undefined;
+  /** Known to every run, whose commands must not see what agents of other runs keep there. */
   claudeSessionsDir: string;
   codexSessionsDir: string;
   engineScratchDir: string | null;
@@ -65,13 +66,14 @@ export function buildEngineEnvironment(input: EngineEnvironmentInput): Environme
       TARN_RUN_FAMILY: family,
     },
     setVariables({
-      DOCKER_HOST: input.dockerHost,
+      DOCKER_CONFIG: source["DOCKER_CONFIG"],
+      DOCKER_HOST: input.dockerHost ?? source["DOCKER_HOST"],
       PLAYWRIGHT_BROWSERS_PATH: input.playwrightBrowsersPath ?? source["PLAYWRIGHT_BROWSERS_PATH"],
       TARN_CAPTURE_PW_DIR: input.capturePlaywrightDir,
       TARN_CODEX_BIN: codexBinary,
-      TARN_CODEX_SESSIONS_DIR: codexBinary && input.codexSessionsDir,
+      TARN_CODEX_SESSIONS_DIR: input.codexSessionsDir,
       TARN_CLAUDE_CODE_BIN: claudeBinary,
-      TARN_CLAUDE_SESSIONS_DIR: claudeBinary && input.claudeSessionsDir,
+      TARN_CLAUDE_SESSIONS_DIR: input.claudeSessionsDir,
       TARN_DESKTOP_LOCAL_AI_FILE: input.localAiFile,
       TARN_ENGINE_SCRATCH_DIR: input.engineScratchDir,
     }),

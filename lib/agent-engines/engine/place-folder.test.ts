@@ -2,7 +2,8 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -67,6 +68,42 @@ test.skipIf(!limit)("commands write in the folder, the tool caches and nowhere e
   expect(await place.run(`echo x >'${elsewhere}'`)).not.toMatchObject({ exitCode: 0 });
   expect(existsSync(elsewhere)).toBe(false);
 });
+
+test.skipIf(limit !== "bwrap")("the limit holds for root as well", async () => {
+  const { place } = await homeAndPlace({ folder: await temporaryFolder() });
+  for (const attack of ["mount -o remount,bind,rw /", "cat /proc/sys/vm/swappiness >/proc/sys/vm/swappiness"])
+    expect(await place.run(attack), attack).not.toMatchObject({ exitCode: 0 });
+});
+
+test.skipIf(!limit)(
+  "commands reach neither Docker, which writes anywhere, nor what agents of other runs keep",
+  async () => {
+    const [folder, sessions, elsewhere] = [await temporaryFolder(), await temporaryFolder(), await temporaryFolder()];
+    const { place, home } = await homeAndPlace({ folder, hidden: [sessions] });
+    await writeFile(join(sessions, "mcp.json"), "token");
+    expect(await place.run(`cat ${sessions}/mcp.json`)).not.toMatchObject({ exitCode: 0 });
+
+    const named = join(home, ".docker/contexts/meta/other");
+    await Promise.all([named, join(home, ".docker/run")].map((path) => mkdir(path, { recursive: true })));
+    const sockets = [
+      join(home, ".docker/run/docker.sock"),
+      join(elsewhere, "docker.sock"),
+      join(elsewhere, "any.sock"),
+    ];
+    await writeFile(
+      join(named, "meta.json"),
+      JSON.stringify({ Endpoints: { docker: { Host: `unix://${sockets[1]}` } } }),
+    );
+    for (const path of sockets) {
+      const server = createServer((socket) => void socket.end()).listen(path);
+      onTestFinished(() => void server.close());
+      await once(server, "listening");
+    }
+    const connect = (path: string) => place.run(`'${process.execPath}' -e 'net.connect("${path}").resume()'`);
+    const reached = (await Promise.all(sockets.map(connect))).map(({ exitCode }) => exitCode === 0);
+    expect(reached).toEqual([false, false, true]);
+  },
+);
 
 test.skipIf(limit !== "bwrap")("commands do not see the engine, whose environment holds keys", async () => {
   const { place } = await homeAndPlace({ folder: await temporaryFolder() });

@@ -7,7 +7,8 @@ import { promisify } from "node:util";
 import { isGitData } from "#shared/workspace/reserved-paths.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
-import { gitAccessOf } from "./place-git-access.ts";
+import { type GitAccess, gitAccessOf } from "./place-git-access.ts";
+import { unlimitedHelpers } from "./place-hidden.ts";
 import { type Allowance, limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
 import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
@@ -31,7 +32,11 @@ export type FolderPlaceOptions = {
   access?: "workspace" | "network" | "full" | undefined;
   /** Folders elsewhere that can be read too. */
   readable?: readonly string[];
+  /** Folders with what gives access to the tools of other runs. */
+  hidden?: readonly string[];
 };
+
+type Writable = { folder: string; git: GitAccess; writable: readonly string[] };
 
 /** The person's own folder. Commands run as the person, and where the system can it keeps them from writing elsewhere. */
 export class FolderPlace implements Place {
@@ -39,7 +44,7 @@ export class FolderPlace implements Place {
   readonly folder: string;
   readonly startFolder: string;
   readonly #options: FolderPlaceOptions;
-  #allowance: Promise<Allowance> | undefined;
+  #writable: Promise<Writable> | undefined;
 
   constructor(options: FolderPlaceOptions) {
     this.#options = options;
@@ -149,13 +154,20 @@ export class FolderPlace implements Place {
     const limit = this.#options.access === "full" ? null : await writeLimit();
     // Bubblewrap ends with this process and takes everything along.
     const guarded = limit === "bwrap" ? command : ["/bin/sh", "-c", GUARDED, "sh", ...command];
-    if (limit) this.#allowance ??= this.#allow();
-    const [program, ...args] = limit ? limitedCommand(limit, (await this.#allowance)!, guarded) : guarded;
+    const [program, ...args] = limit ? limitedCommand(limit, await this.#allow(), guarded) : guarded;
     const stop = limit === "bwrap" ? endGroup : endTree;
     return runProcess({ program: program!, args, env, cwd, stop }, options);
   }
 
   async #allow(): Promise<Allowance> {
+    const { environment, hidden = [] } = this.#options;
+    this.#writable ??= this.#findWritable();
+    // Each time, since Docker may have started meanwhile.
+    const helpers = await unlimitedHelpers(environment);
+    return { ...(await this.#writable), hidden: [...helpers, ...hidden] };
+  }
+
+  async #findWritable(): Promise<Writable> {
     const folder = await realpath(this.folder);
     const { HOME = homedir() } = this.#options.environment;
     const [git, writable] = await Promise.all([gitAccessOf(folder), sharedFolders(HOME)]);

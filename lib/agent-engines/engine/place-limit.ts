@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { statSync } from "node:fs";
 import { mkdir, realpath } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -9,8 +10,8 @@ import type { GitAccess } from "./place-git-access.ts";
 export type WriteLimit = "bwrap" | "sandbox-exec";
 
 export type Allowance =
-  /** The command may write in the workspace and in these folders beside it. */
-  | { folder: string; git: GitAccess; writable: readonly string[] }
+  /** The command may write in the workspace and in these folders beside it, and never reaches what is hidden. */
+  | { folder: string; git: GitAccess; writable: readonly string[]; hidden: readonly string[] }
   /** It may write in the scratch folder alone, and reaches no network. */
   | { folder: string; scratch: string };
 
@@ -25,6 +26,12 @@ const TOOL_CACHES = [
   ...["Library/Caches", "Library/Developer/Xcode/DerivedData", "Library/pnpm"],
 ];
 
+/** What commands need of /run, where else the sockets of services lie that would do their work without the limit. */
+const KEPT_IN_RUN = [
+  ...["systemd/resolve", "NetworkManager", "resolvconf", "nscd", "current-system", "wrappers"],
+  ...["postgresql", "mysqld", "media", `user/${process.getuid?.()}/gnupg`],
+].map((path) => `/run/${path}`);
+
 let found: Promise<WriteLimit | null> | undefined;
 
 /** Which limit holds on this machine: none where the program is missing, or the system forbids it. */
@@ -35,7 +42,12 @@ export function writeLimit(): Promise<WriteLimit | null> {
 
 async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
   const folder = await realpath(tmpdir());
-  const allowance = { folder, git: { written: [folder], readOnly: [folder] }, writable: [folder] };
+  const allowance = {
+    folder,
+    git: { written: [folder], readOnly: [folder] },
+    writable: [folder],
+    hidden: [join(folder, "tarn-hidden")],
+  };
   const [program, ...args] = limitedCommand(limit, allowance, ["/usr/bin/true"]);
   return promisify(execFile)(program!, args, { timeout: 10_000 }).then(
     () => limit,
@@ -62,8 +74,9 @@ export function limitedCommand(limit: WriteLimit, allowance: Allowance, command:
 }
 
 function inBubblewrap(allowance: Allowance, command: string[]): string[] {
-  const view = ["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc"];
-  const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent"];
+  const view = ["--ro-bind", "/", "/", "--dev", "/dev", "--proc", "/proc", "--ro-bind-try", "/proc/sys", "/proc/sys"];
+  // Who runs as root could else mount everything anew, or above have the kernel start programs.
+  const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent", "--cap-drop", "ALL"];
   const bind = (kind: string) => (path: string) => [kind, path, path];
   if ("scratch" in allowance) {
     const { scratch, folder } = allowance;
@@ -71,17 +84,28 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
     const hidden = ["--tmpfs", "/run", "--bind", scratch, "/tmp", ...bind("--ro-bind")(folder)];
     return [...base, "--unshare-net", ...hidden, "--", ...command];
   }
-  const { folder, git, writable } = allowance;
+  const { folder, git, writable, hidden } = allowance;
+  const agent = process.env["SSH_AUTH_SOCK"];
+  const kept = agent?.startsWith("/run/") ? [...KEPT_IN_RUN, agent] : KEPT_IN_RUN;
   return [
     ...base,
+    ...["--tmpfs", "/run", ...kept.flatMap(bind("--ro-bind-try"))],
     ...writable.flatMap(bind("--bind-try")),
     ...[...git.written.filter((path) => !isIn(folder, path)), folder].flatMap(bind("--bind")),
     // As a mount of its own it cannot be moved away to make room for another one.
     ...git.written.filter((path) => isIn(folder, path)).flatMap(bind("--bind")),
     ...git.readOnly.flatMap(bind("--ro-bind")),
+    ...hidden.flatMap(hide),
     "--",
     ...command,
   ];
+}
+
+/** Lays nothing over a path. What is not there needs no hiding. */
+function hide(path: string): string[] {
+  const status = statSync(path, { throwIfNoEntry: false });
+  if (!status) return [];
+  return status.isDirectory() ? ["--tmpfs", path] : ["--ro-bind", "/dev/null", path];
 }
 
 const isIn = (folder: string, path: string) => path.startsWith(`${folder}/`);
@@ -104,11 +128,12 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
   ];
   if ("scratch" in allowance) profile.push("(deny network*)", rule("allow file-write*", "subpath")(allowance.scratch));
   else {
-    const { folder, git, writable } = allowance;
+    const { folder, git, writable, hidden } = allowance;
     profile.push(
       ...[...writable, ...git.written, folder].map(rule("allow file-write*", "subpath")),
       ...git.written.map(rule("deny file-write-unlink", "literal")),
       ...git.readOnly.map(rule("deny file-write*", "subpath")),
+      ...hidden.map(rule("deny file-read* file-write* network-outbound", "subpath")),
     );
   }
   const parameters = names.flatMap((path, index) => ["-D", `P${index}=${path}`]);

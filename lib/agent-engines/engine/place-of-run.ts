@@ -5,6 +5,7 @@ import type { Environment } from "../account-environment.ts";
 import { commandEnvironment } from "../command-environment.ts";
 import { toolProgramsDir } from "../host-tools.ts";
 import type { RunPayload } from "../run-payload.ts";
+import { TEMPORARY_SESSIONS } from "./agents/session-folder.ts";
 import type { Place } from "./place.ts";
 import { ContainerPlace, type ContainerPlaceOptions } from "./place-container.ts";
 import { FolderPlace } from "./place-folder.ts";
@@ -30,7 +31,14 @@ export async function openPlace(
     environment: { ...environment, PATH: path },
     access: input.hostShellAccess,
     readable: [await resultsFolder(engine, input.threadId)],
+    hidden: sessionFolders(engine),
   });
+}
+
+/** Where the agents of all runs find the way to their tools, which may write in other projects. */
+function sessionFolders(engine: Environment): string[] {
+  const named = [engine["TARN_CLAUDE_SESSIONS_DIR"], engine["TARN_CODEX_SESSIONS_DIR"]];
+  return [TEMPORARY_SESSIONS, ...named.filter((folder) => folder !== undefined)];
 }
 
 /** Where the long results of a thread's tools lie when it works in the person's folder, which is not to hold them. */

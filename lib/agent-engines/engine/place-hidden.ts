@@ -1,0 +1,40 @@
+import { readdir, readFile, realpath } from "node:fs/promises";
+import { homedir, tmpdir } from "node:os";
+import { join } from "node:path";
+import { z } from "zod";
+import type { Environment } from "../account-environment.ts";
+
+const contextSchema = z.object({ Endpoints: z.object({ docker: z.object({ Host: z.string() }) }) });
+
+/**
+ * Where programs listen that run any command for whoever asks, and do so without the limit of the one that asks: Docker
+ * under its several names, and the keepers of terminals.
+ */
+export async function unlimitedHelpers(environment: Environment): Promise<string[]> {
+  const { DOCKER_CONFIG, DOCKER_HOST, HOME = homedir(), TMUX_TMPDIR = "/tmp" } = environment;
+  const inHome = [".docker/run", ".docker/desktop", ".orbstack/run", ".colima", ".rd/docker.sock", ".screen"];
+  const endpoints = [DOCKER_HOST, ...(await contextEndpoints(DOCKER_CONFIG ?? join(HOME, ".docker")))];
+  const paths = [
+    "/var/run/docker.sock",
+    ...endpoints.flatMap((endpoint) => (endpoint?.startsWith("unix://") ? [endpoint.slice("unix://".length)] : [])),
+    ...inHome.map((path) => join(HOME, path)),
+    join(HOME, ".local/share/containers/podman/machine"),
+    join(tmpdir(), "podman"),
+    join(tmpdir(), ".screen"),
+    join(TMUX_TMPDIR, `tmux-${process.getuid?.()}`),
+  ];
+  return Promise.all(paths.map((path) => realpath(path).catch(() => path)));
+}
+
+/** The daemons that Docker's program can be switched to. */
+async function contextEndpoints(config: string): Promise<string[]> {
+  const folder = join(config, "contexts/meta");
+  const names = await readdir(folder).catch(() => []);
+  const read = async (name: string) => {
+    const context = await readFile(join(folder, name, "meta.json"), "utf8")
+      .then(JSON.parse, () => null)
+      .catch(() => null);
+    return contextSchema.safeParse(context).data?.Endpoints.docker.Host ?? "";
+  };
+  return Promise.all(names.map(read));
+}

@@ -15,7 +15,9 @@ const INTERRUPTED =
   "Workspace preparation was interrupted. Its files were retained and the source was not changed. It will be prepared again.";
 
 const MAX_ERROR_LENGTH = 4_096;
-const KEPT_CHECKPOINTS = 4;
+const MOST_KEPT_CHECKPOINTS = 16;
+/** Of their stored texts. That of a folder with 150,000 files has 32 million. */
+const MOST_KEPT_CHARACTERS = 200_000_000;
 
 const recoverySchema = z.array(uuidSchema);
 
@@ -121,30 +123,44 @@ export class Workspaces {
     const row = this.#database.sqlite
       .prepare(
         `SELECT id, project_id AS projectId, thread_id AS threadId, status, host_path AS hostPath,
-           checkpoint_json AS checkpoint, error, recovery_json AS recovery, source_grant_json AS sourceGrant,
+           error, recovery_json AS recovery, source_grant_json AS sourceGrant,
            include_untracked AS includeUntracked, created_at AS createdAt
          FROM workspaces WHERE ${condition}`,
       )
       .get(value);
     if (!row) return null;
+    const readCheckpoint = () => this.#readCheckpoint(row["id"] as string);
+    let checkpoint: Checkpoint | null | undefined;
     return {
       ...row,
-      checkpoint: this.#parseCheckpoint(row["checkpoint"] as string | null),
+      // Most readers want to know only where the copy is.
+      get checkpoint() {
+        checkpoint ??= readCheckpoint();
+        return checkpoint;
+      },
       recovery: recoverySchema.parse(JSON.parse(row["recovery"] as string)),
       sourceGrant: sourceGrantSchema.parse(JSON.parse(row["sourceGrant"] as string)),
       includeUntracked: row["includeUntracked"] === 1,
     } as Workspace;
   }
 
-  #parseCheckpoint(json: string | null): Checkpoint | null {
-    if (json === null) return null;
-    return this.#keep(json, this.#checkpoints.get(json) ?? checkpointSchema.parse(JSON.parse(json)));
+  #readCheckpoint(id: string): Checkpoint | null {
+    const row = this.#database.sqlite.prepare("SELECT checkpoint_json AS json FROM workspaces WHERE id = ?").get(id);
+    const json = (row?.["json"] ?? null) as string | null;
+    return json === null
+      ? null
+      : this.#keep(json, this.#checkpoints.get(json) ?? checkpointSchema.parse(JSON.parse(json)));
   }
 
   #keep(json: string, checkpoint: Checkpoint): Checkpoint {
     this.#checkpoints.delete(json);
     this.#checkpoints.set(json, checkpoint);
-    if (this.#checkpoints.size > KEPT_CHECKPOINTS) this.#checkpoints.delete(this.#checkpoints.keys().next().value!);
+    let characters = 0;
+    for (const [index, text] of [...this.#checkpoints.keys()].reverse().entries()) {
+      characters += text.length;
+      if (index > 0 && (index >= MOST_KEPT_CHECKPOINTS || characters > MOST_KEPT_CHARACTERS))
+        this.#checkpoints.delete(text);
+    }
     return checkpoint;
   }
 }

@@ -35,7 +35,7 @@ export async function probeApplySide(
   if (stat.isSymbolicLink()) return { state: "symlink" };
   if (!stat.isFile()) return { state: "special" };
 
-  const isCompared = stat.size <= HASHED_FILE_LIMIT && budget.covers(full, stat);
+  const isCompared = stat.size <= HASHED_FILE_LIMIT && budget.covers(stat);
   const hash = isCompared ? await contentHash(full, stat, statAt) : null;
   await reading?.(path);
   const now = look();

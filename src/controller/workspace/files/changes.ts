@@ -118,7 +118,7 @@ export class CopyComparison {
       this.unverified++;
       return null;
     }
-    if (!this.#budget.covers(full, stat)) {
+    if (!this.#budget.covers(stat)) {
       this.isCutShort = true;
       return null;
     }

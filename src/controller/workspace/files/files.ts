@@ -61,7 +61,7 @@ export class WorkspaceFileService {
   /** The thread's copy once it is complete. */
   prepared(threadId: string): PreparedWorkspace | null {
     const workspace = this.#workspaceOf(threadId);
-    return workspace?.status === "prepared" && workspace.checkpoint ? (workspace as PreparedWorkspace) : null;
+    return workspace?.status === "prepared" ? (workspace as PreparedWorkspace) : null;
   }
 
   async listDir(threadId: string, dirPath: string): Promise<WorkspaceListing> {

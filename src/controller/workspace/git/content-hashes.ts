@@ -5,32 +5,47 @@ export type ContentStat = Pick<Stats, "dev" | "ino" | "size" | "mode" | "mtimeMs
 
 /** Clocks of file systems are coarse: two writes this close together can leave one and the same status. */
 const RACY_MS = 3_000;
-const MAX_ENTRIES = 200_000;
+/** As many as six threads have that work on one of the largest projects. Only what is in use takes memory. */
+const MOST_FILES = 1_000_000;
+
+const FIELDS = ["dev", "ino", "size", "mode", "mtimeMs", "ctimeMs"] as const;
+const HASH_BYTES = 32;
 
 /** Remembers the SHA-256 of files, so that a file is read again only after it changed. */
 export class ContentHashes {
-  readonly #entries = new Map<string, ContentStat & { hash: string }>();
+  /** By inode, the place of the file in the two lists below. */
+  readonly #places = new Map<number, number>();
+  readonly #stats = new Float64Array(MOST_FILES * FIELDS.length);
+  readonly #hashes = Buffer.alloc(MOST_FILES * HASH_BYTES);
+  #next = 0;
 
-  get(path: string, stat: ContentStat): string | null {
-    const entry = this.#entries.get(path);
-    return entry &&
-      entry.dev === stat.dev &&
-      entry.ino === stat.ino &&
-      entry.size === stat.size &&
-      entry.mode === stat.mode &&
-      entry.mtimeMs === stat.mtimeMs &&
-      entry.ctimeMs === stat.ctimeMs
-      ? entry.hash
-      : null;
+  get(stat: ContentStat): string | null {
+    const place = this.#places.get(stat.ino);
+    if (place === undefined) return null;
+    const start = place * FIELDS.length;
+    if (FIELDS.some((field, index) => this.#stats[start + index] !== stat[field])) return null;
+    return this.#hashes.toString("hex", place * HASH_BYTES, (place + 1) * HASH_BYTES);
   }
 
   /** Keeps the hash of the bytes that were read after `stat`, which was taken at `statAt` or later. */
-  set(path: string, stat: ContentStat, hash: string, statAt: number): void {
-    this.#entries.delete(path);
-    const { dev, ino, size, mode, mtimeMs, ctimeMs } = stat;
-    if (Math.max(mtimeMs, ctimeMs) > statAt - RACY_MS) return;
-    if (this.#entries.size >= MAX_ENTRIES) this.#entries.delete(this.#entries.keys().next().value!);
-    this.#entries.set(path, { dev, ino, size, mode, mtimeMs, ctimeMs, hash });
+  set(stat: ContentStat, hash: string, statAt: number): void {
+    if (Math.max(stat.mtimeMs, stat.ctimeMs) > statAt - RACY_MS) {
+      this.#places.delete(stat.ino);
+      return;
+    }
+    const place = this.#places.get(stat.ino) ?? this.#freePlace();
+    for (const [index, field] of FIELDS.entries()) this.#stats[place * FIELDS.length + index] = stat[field];
+    this.#hashes.write(hash, place * HASH_BYTES, "hex");
+    this.#places.set(stat.ino, place);
+  }
+
+  /** That of the file which was added longest ago, once all are taken. */
+  #freePlace(): number {
+    const place = this.#next;
+    this.#next = (place + 1) % MOST_FILES;
+    const before = this.#stats[place * FIELDS.length + FIELDS.indexOf("ino")]!;
+    if (this.#places.get(before) === place) this.#places.delete(before);
+    return place;
   }
 }
 

@@ -101,11 +101,11 @@ export function readSmallFile(path: string, expected?: Stats): Buffer | null {
  * changed since the last time.
  */
 export async function contentHash(path: string, stat: Stats, statAt: number): Promise<string> {
-  const known = contentHashes.get(path, stat);
+  const known = contentHashes.get(stat);
   if (known) return known;
   const small = stat.size < buffer.length ? readSmallFile(path, stat) : null;
   const found = small ? hash("sha256", small) : await hashFile(path, stat);
-  contentHashes.set(path, stat, found, statAt);
+  contentHashes.set(stat, found, statAt);
   return found;
 }
 
@@ -114,8 +114,8 @@ export class ReadBudget {
   #left = READ_BUDGET;
 
   /** Whether the file's hash is known or may be had by reading the file, which then counts as read. */
-  covers(path: string, stat: Stats): boolean {
-    if (contentHashes.get(path, stat)) return true;
+  covers(stat: Stats): boolean {
+    if (contentHashes.get(stat)) return true;
     if (stat.size > this.#left) return false;
     this.#left -= stat.size;
     return true;

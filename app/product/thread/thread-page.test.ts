@@ -909,6 +909,11 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.press("Enter");
     await page.getByRole("heading", { name: "Shipping", exact: true }).waitFor();
 
+    await composer().fill(`/rename ${"x".repeat(121)}`);
+    await composer().press("Enter");
+    await page.getByText("A title has at most 120 characters.").waitFor();
+    await field.press("Escape");
+
     title = "";
     await page.evaluate(() => window.dispatchEvent(new Event("focus")));
     await page.getByText("Where is the price for shipping worked out").first().waitFor();

@@ -42,6 +42,7 @@ export function removeInstallation(installationId: string): void {
     if (found.size > 0) docker(...removal, ...found);
   };
   remove(["ps", "-aq"], ["rm", "-f", "-v"]);
+  remove(["network", "ls", "-q"], ["network", "rm"]);
   remove(["volume", "ls", "-q"], ["volume", "rm"]);
   remove(["image", "ls", "-q"], ["image", "rm", "-f"]);
 }

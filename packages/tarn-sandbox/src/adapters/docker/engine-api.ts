@@ -22,7 +22,12 @@ export class EngineApi {
     this.#socketPath = endpoint.replace(/^(unix|npipe):\/\//, "");
   }
 
-  async request(method: "GET" | "POST", path: string, body?: object, timeoutMs?: number): Promise<EngineReply> {
+  async request(
+    method: "GET" | "POST" | "DELETE",
+    path: string,
+    body?: object,
+    timeoutMs?: number,
+  ): Promise<EngineReply> {
     const { response } = await this.#send({ method, path, timeout: timeoutMs ?? TIMEOUT_MS }, body);
     if (!response) throw unanswered();
     return read(response);

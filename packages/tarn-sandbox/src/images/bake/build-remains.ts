@@ -35,6 +35,7 @@ export async function removeBuild(
     `label=${LABEL_WORKSPACE}=${buildId}`,
   );
   if (others.length > 0) await run("rm", "-f", ...others);
+  await run("network", "rm", buildContainerName(tiers.installationId, buildId));
   await tiers.serviceData.removeWorkspace(endpoint, buildId, CLEAN).catch(() => []);
 }
 
@@ -50,7 +51,10 @@ export async function sweepAbandonedBuilds({ docker, tiers, endpoint }: RemainsO
     await run("rm", "-f", id);
     if (buildId) builds.add(buildId);
   }
-  for (const buildId of builds) await tiers.serviceData.removeWorkspace(endpoint, buildId, CLEAN).catch(() => []);
+  for (const buildId of builds) {
+    await run("network", "rm", buildContainerName(tiers.installationId, buildId));
+    await tiers.serviceData.removeWorkspace(endpoint, buildId, CLEAN).catch(() => []);
+  }
   const images = await run(
     "image",
     "ls",

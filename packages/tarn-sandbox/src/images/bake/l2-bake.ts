@@ -11,6 +11,7 @@ import type { DockerOptions, DockerResult, DockerRunner } from "../../adapters/d
 import { repoRunnerName } from "../../adapters/docker/runner-files/layout.ts";
 import type { ServiceTarget } from "../../adapters/docker/services/service-records.ts";
 import { SANDBOX_CONTAINER_ENV } from "../../adapters/docker/workspace/daemon.ts";
+import { OwnNetwork } from "../../adapters/docker/workspace/own-network.ts";
 import type { EnvironmentPlan, PlannedRepo } from "../../definition/plan/environment-plan.ts";
 import type { L2Config } from "../../definition/plan/l2-config.ts";
 import { repoKey } from "../../definition/plan/workspace-places.ts";
@@ -256,11 +257,13 @@ export class L2Bake {
 
   async #start(image: string): Promise<void> {
     const { container, workspaceId } = this.#target;
-    const { installationId } = this.#options.tiers;
+    const labels = { [LABEL_INSTALLATION]: this.#options.tiers.installationId, [LABEL_WORKSPACE]: workspaceId };
+    const api = new EngineApi(this.#target.endpoint);
+    await new OwnNetwork({ api, name: container, labels }).make();
     await this.#succeeded("making the build container", [
       ...["create", "--pull=never", "--name", container, "--hostname", "tarn-l2-build", "--init"],
-      ...["--network", "bridge", "--security-opt", "no-new-privileges"],
-      ...["--label", `${LABEL_INSTALLATION}=${installationId}`, "--label", `${LABEL_WORKSPACE}=${workspaceId}`],
+      ...["--network", container, "--security-opt", "no-new-privileges"],
+      ...Object.entries(labels).flatMap(([name, value]) => ["--label", `${name}=${value}`]),
       ...["--mount", `type=bind,src=${this.#files},dst=/workspace`, "--workdir", "/workspace"],
       ...Object.entries(SANDBOX_CONTAINER_ENV).map(([name, value]) => `--env=${name}=${value}`),
       ...[image, "sleep", "infinity"],

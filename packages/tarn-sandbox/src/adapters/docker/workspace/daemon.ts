@@ -2,6 +2,7 @@ import { z } from "zod";
 import { EngineApi, engineFailure } from "../engine-api.ts";
 import { LABEL_GENERATION, LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE, workspaceHostName } from "../names.ts";
 import { checked, type DockerOptions, type DockerResult, type DockerRunner } from "../runner.ts";
+import { OwnNetwork } from "./own-network.ts";
 import { CONTAINER_WORKSPACE } from "./owned-folder.ts";
 import type { Receipt } from "./receipt.ts";
 
@@ -39,7 +40,10 @@ const containerSchema = z.object({
       .nullable(),
     Tmpfs: z.record(z.string(), z.string()).nullish(),
   }),
+  NetworkSettings: z.object({ Networks: z.record(z.string(), z.unknown()).nullish() }),
 });
+
+export type OwnedContainer = { id: string; running: boolean; paused: boolean; networks: string[] };
 
 const listSchema = z.array(z.object({ Id: z.string() }));
 
@@ -76,12 +80,13 @@ export class Daemon {
   }
 
   /** The receipt's container, once everything about it is as the receipt says; null when there is none. */
-  async inspectOwned(receipt: Receipt): Promise<{ id: string; running: boolean; paused: boolean } | null> {
+  async inspectOwned(receipt: Receipt): Promise<OwnedContainer | null> {
     const container = await this.#container(receipt.name);
     if (!container) return null;
     if (!isAsReceipted(container, receipt)) throw new WorkspaceContainerMismatch();
     const { Paused: paused, Running: running } = container.State;
-    return { id: container.Id, running, paused };
+    const networks = Object.keys(container.NetworkSettings.Networks ?? {});
+    return { id: container.Id, running, paused, networks };
   }
 
   async #container(name: string): Promise<z.infer<typeof containerSchema> | null> {
@@ -102,15 +107,13 @@ export class Daemon {
 
   /** Makes the container and gives its id. */
   async create(receipt: Receipt): Promise<string> {
-    const { installationId, workspaceId, generation } = receipt;
-    const labels = {
-      [LABEL_INSTALLATION]: installationId,
-      [LABEL_WORKSPACE]: workspaceId,
-      [LABEL_GENERATION]: String(generation),
-    };
+    const { workspaceId, generation } = receipt;
+    const labels = { ...ownerLabels(receipt), [LABEL_GENERATION]: String(generation) };
+    const network = this.#networkOf(receipt);
+    await network.make();
     const args = [
       ["create", "--pull=never", "--name", receipt.name, "--hostname", workspaceHostName(workspaceId)],
-      ["--init", "--network", "bridge", "--security-opt", "no-new-privileges"],
+      ["--init", "--network", network.name, "--security-opt", "no-new-privileges"],
       ...Object.entries(labels).map(([name, value]) => ["--label", `${name}=${value}`]),
       ...bindsOf(receipt).map(({ source, destination }) => ["--mount", `type=bind,src=${source},dst=${destination}`]),
       ["--workdir", CONTAINER_WORKSPACE],
@@ -128,8 +131,27 @@ export class Daemon {
     return id;
   }
 
+  /** Starts a container that has its network already. */
   start(name: string): Promise<DockerResult> {
     return this.run(["start", name], START);
+  }
+
+  /** Sees to it that the container is in its own network and no other, as those of older versions are. */
+  async isolate(receipt: Receipt, { id, networks, running }: OwnedContainer): Promise<void> {
+    const network = this.#networkOf(receipt);
+    const isAlone = running && networks.length === 1 && networks[0] === network.name;
+    if (!isAlone) await network.take(id, networks);
+  }
+
+  /** Gives back what only a running container needs. Never fails: what stays goes at the next start. */
+  async releaseNetwork(receipt: Receipt): Promise<void> {
+    await this.#networkOf(receipt)
+      .remove()
+      .catch(() => {});
+  }
+
+  #networkOf(receipt: Receipt): OwnNetwork {
+    return new OwnNetwork({ api: this.#api, name: receipt.name, labels: ownerLabels(receipt) });
   }
 
   stop(container: string, graceSeconds: number, timeoutMs = START.timeoutMs): Promise<DockerResult> {
@@ -194,6 +216,10 @@ function isAsReceipted(container: z.infer<typeof containerSchema>, receipt: Rece
     portsExact(HostConfig.PortBindings ?? {}, receipt) &&
     tmpfsExpected(HostConfig.Tmpfs ?? {})
   );
+}
+
+function ownerLabels({ installationId, workspaceId }: Receipt): Labels {
+  return { [LABEL_INSTALLATION]: installationId, [LABEL_WORKSPACE]: workspaceId };
 }
 
 export function isOwned(labels: Labels, { installationId, workspaceId }: Receipt): boolean {

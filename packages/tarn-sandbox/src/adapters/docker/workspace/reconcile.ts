@@ -44,6 +44,8 @@ const FIELDS = [
   `{{.Label "${COMMAND_LABEL}"}}`,
 ];
 
+const PRUNE = { timeoutMs: 60_000 };
+
 /** Adopts the containers that the receipts account for, and removes all others of this installation. */
 export async function reconcileContainers(options: ReconciliationOptions): Promise<ReconciliationReport> {
   const report: ReconciliationReport = { adopted: [], removed: [], resolved: [] };
@@ -89,6 +91,8 @@ class Reconciliation {
 
     for (const { receipt } of journal.all())
       if (!this.#adopted.has(receipt.workspaceId)) await this.#forgetMissing(receipt.workspaceId);
+    // Those of containers that sleep. Each gets a new one when it wakes.
+    await this.#daemon.run(["network", "prune", "--force", ...ownedBy(this.#options.installationId)], PRUNE);
     const volumes = await removeOrphanedData(this.#location.endpoint, (id) => store.workspaceExists(id));
     this.#report.removed.push(...volumes);
   }

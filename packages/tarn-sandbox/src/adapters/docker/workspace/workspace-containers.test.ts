@@ -88,6 +88,38 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     expect(processes()).not.toContain("sleep 1234");
   });
 
+  test("is reached by no other sandbox, and has no network while it sleeps", async () => {
+    const [one, other] = [await withWorkspace(), await withWorkspace()];
+    const { docker, installationId, workspace } = one;
+    const containers = one.controller();
+    const { container, ports } = await containers.ensure(workspace, {}, { ports: [80] });
+    const { container: stranger } = await other.controller().ensure(other.workspace);
+    const addressOf = () =>
+      docker("inspect", "-f", "{{range .NetworkSettings.Networks}}{{.IPAddress}}{{end}}", container);
+    const read = (from: string, address: string) =>
+      docker("exec", from, "curl", "-s", "-m", "2", `${address}/hats.txt`);
+    const serve = () => docker("exec", "-d", container, "python3", "-m", "http.server", "80");
+    const fromHere = async () => (await fetch(`http://127.0.0.1:${ports[0]!.hostPort}/hats.txt`)).text();
+    serve();
+    await expect.poll(() => read(container, "localhost")).toBe("wool");
+    expect(read(stranger, addressOf())).toBe("");
+
+    // Older versions made all containers in this one.
+    docker("network", "disconnect", container, container);
+    docker("network", "connect", "bridge", container);
+    expect(await containers.ensure(workspace)).toMatchObject({ action: "found", generation: 1 });
+    expect(read(stranger, addressOf())).toBe("");
+    expect(await fromHere()).toBe("wool\n");
+
+    await containers.stop(workspace.id);
+    expect(docker("network", "ls", "-q", "--filter", `label=${LABEL_INSTALLATION}=${installationId}`)).toBe("");
+    expect(await containers.ensure(workspace)).toMatchObject({ action: "started", generation: 1, ports });
+    serve();
+    await expect.poll(() => read(container, "localhost")).toBe("wool");
+    expect(await fromHere()).toBe("wool\n");
+    expect(read(stranger, addressOf())).toBe("");
+  });
+
   test("ends before its services, so that no app sees them go", async () => {
     const { controller, docker, installationId, workspace } = await withWorkspace();
     const containers = controller();

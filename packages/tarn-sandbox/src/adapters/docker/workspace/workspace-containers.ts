@@ -157,6 +157,7 @@ export class WorkspaceContainers {
       // An app that loses its database first ends with an error, and would not come back with the sandbox.
       if (found) succeeded(await daemon.stop(found.id, 10), "stop");
       await daemon.stopServices(workspaceId);
+      await daemon.releaseNetwork(entry.receipt);
       // The person may have removed it.
       this.#journal.save(entry.receipt, found ? "created" : "removed");
       return found !== null;
@@ -219,6 +220,7 @@ export class WorkspaceContainers {
       const daemon = this.#daemon(receipt.endpoint);
       await daemon.removeServices(workspaceId);
       await remove(daemon, receipt);
+      await daemon.releaseNetwork(receipt);
       this.#journal.save(receipt, "removed");
       return true;
     });
@@ -361,8 +363,9 @@ export class WorkspaceContainers {
         if (found.paused) succeeded(await daemon.run(["unpause", found.id]), "unpause");
         const portsCurrent = areAsked(receipt, options.ports);
         if (portsCurrent || (options.recreate === false && found.running)) {
+          if (!found.running) hooks.onWork?.("started");
+          await daemon.isolate(receipt, found);
           if (!found.running) {
-            hooks.onWork?.("started");
             const started = await daemon.start(receipt.name);
             if (started.code !== 0 && PORT_TAKEN.test(started.stderr) && !isRetry) {
               log(

@@ -15,8 +15,10 @@ export type CodexTranslateState = {
   /** The turn is over. Reset when the thread goes on with another one, so that both count as one. */
   terminal: boolean;
   latestUsage: TokenUsage;
-  /** What the thread had used before this turn: Codex counts on from there. */
-  usageBefore: TokenUsage;
+  /** What is on record of the thread from before this turn: Codex counts on from there. Null when nobody knows. */
+  usageBefore: TokenUsage | null;
+  /** The whole thread's, as Codex told it last. */
+  totalUsage: TokenUsage;
   hasBegun: boolean;
   finalMessage: string;
   /** By item. */
@@ -45,7 +47,8 @@ export function createCodexTranslateState(
     taskRoleModels,
     terminal: false,
     latestUsage: NO_USAGE,
-    usageBefore: NO_USAGE,
+    usageBefore: null,
+    totalUsage: NO_USAGE,
     hasBegun: false,
     finalMessage: "",
     openParts: new Map(),
@@ -54,7 +57,7 @@ export function createCodexTranslateState(
   };
 }
 
-const NO_USAGE: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
+export const NO_USAGE: TokenUsage = { inputTokens: 0, outputTokens: 0, cacheRead: 0, cacheCreate: 0 };
 
 /** Codex counts cached tokens as input too. */
 export function usageOf(counts: Fields): TokenUsage {

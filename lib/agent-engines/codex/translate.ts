@@ -4,7 +4,7 @@ import { countUnhandled, eventCounts } from "../event-counts.ts";
 import { countOf, type Fields, fieldsOf, filledTextOf, isFields, textOf } from "../loose-json.ts";
 import { translateRateLimits } from "./rate-limits.ts";
 import { closeParts, completeItem, continuePart, startItem, UNHANDLED_KEY_MAX } from "./translate-items.ts";
-import { type CodexTranslateState, usageOf, usageSince } from "./translate-state.ts";
+import { type CodexTranslateState, NO_USAGE, usageOf, usageSince } from "./translate-state.ts";
 
 type Translation = (params: Fields, state: CodexTranslateState, now: number) => TarnEvent[];
 
@@ -110,13 +110,11 @@ const TODO_STATUS = new Map<unknown, "done" | "in_progress">([
 
 function translateUsage({ tokenUsage }: Fields, state: CodexTranslateState, now: number): TarnEvent[] {
   const { total, last, modelContextWindow } = fieldsOf(tokenUsage);
-  const used = usageOf(fieldsOf(total));
-  if (!state.hasBegun) {
-    // A resumed thread first tells what it had used.
-    state.usageBefore = used;
-    return [];
-  }
-  state.latestUsage = usageSince(state.usageBefore, used);
+  state.totalUsage = usageOf(fieldsOf(total));
+  // A resumed thread first tells what it had used. Of the step in which it asked nobody knew until now.
+  if (!state.hasBegun) state.usageBefore ??= state.totalUsage;
+  state.latestUsage = usageSince(state.usageBefore ?? NO_USAGE, state.totalUsage);
+  if (!state.hasBegun && state.usageBefore === state.totalUsage) return [];
   state.contextTokens = countOf(fieldsOf(last)["inputTokens"]);
   const contextWindow = countOf(modelContextWindow);
   if (contextWindow > 0) state.contextWindow = contextWindow;

@@ -63,6 +63,8 @@ export interface Driver {
    * nobody looks at what it gives then. What it throws ends the run as an error with that message.
    */
   lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd>;
+  /** Hears of the turn that it leads what is known only at its end, since that is about to be stopped. */
+  windUp?(): Promise<void>;
   /** Answers in one go, without tools. */
   answer(question: HelperQuestion, signal: AbortSignal): Promise<HelperAnswer>;
 }

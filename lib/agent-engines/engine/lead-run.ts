@@ -23,8 +23,8 @@ export async function leadRun({ payload, stopped, ...start }: RunStart): Promise
     return frames.fail("INCOMPLETE_PAYLOAD", "Tarnwick closed while it handed this run over. Send the prompt again.");
   try {
     const run = new Run({ ...start, payload: runPayloadSchema.parse(payload), frames, log: engineLog });
-    if (stopped.aborted) run.stop();
-    else stopped.addEventListener("abort", () => run.stop());
+    if (stopped.aborted) void run.stop();
+    else stopped.addEventListener("abort", () => void run.stop());
     await run.lead();
   } catch (error) {
     engineLog("The run failed.", error);

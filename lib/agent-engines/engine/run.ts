@@ -10,7 +10,7 @@ import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
 import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
-import type { StopReason, Turn } from "./driver.ts";
+import type { Driver, StopReason, Turn } from "./driver.ts";
 import { driverOf } from "./drivers.ts";
 import { fitHistory } from "./fit-history.ts";
 import type { Frames, PauseCheckpoint } from "./frames.ts";
@@ -54,6 +54,7 @@ export class Run {
   readonly #answers: Answers;
   readonly #questions: Questions;
   #conversation: unknown[] = [];
+  #driver: Driver | null = null;
   #team: Team | null = null;
 
   constructor(options: RunOptions) {
@@ -76,6 +77,7 @@ export class Run {
     const { signal } = end;
     try {
       const driver = await driverOf(this.#options);
+      this.#driver = driver;
       const turn = await this.#turn();
       // A run that goes on after a question has its history already.
       if (payload.input.resume) return frames.end(await driver.lead(turn, signal));
@@ -96,9 +98,10 @@ export class Run {
     }
   }
 
-  /** Ends the run at once, or pauses it when it waits for the person. */
-  stop(): void {
+  /** Ends the run, or pauses it when it waits for the person. */
+  async stop(): Promise<void> {
     if (this.#questions.pause()) return;
+    await this.#driver?.windUp?.();
     this.#options.frames.fail("CANCELLED", "Stopped.");
     this.#abort("cancelled");
   }

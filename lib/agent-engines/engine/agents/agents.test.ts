@@ -6,9 +6,23 @@ import { resumeAfter } from "#test/engine-runs.ts";
 import { describeWith } from "#test/machine.ts";
 import type { ModelStep } from "#test/model-server.ts";
 import { waitingPrompts } from "#test/waiting-prompts.ts";
+import { fieldsOf } from "../../loose-json.ts";
 
 const PIXEL = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const BOTH: RealAgent[] = ["codex", "claude-code"];
+
+type Markers = { markers: Record<string, unknown>[] };
+
+/** What the usage ledger has of a run's processes: the latest word on each call counts. */
+function recordedInput(...processes: Markers[]): number {
+  const calls = new Map<unknown, number>();
+  for (const marker of processes.flatMap(({ markers }) => markers)) {
+    const { kind, payload } = fieldsOf(marker["usage"]);
+    const { callId, tokens } = fieldsOf(payload);
+    if (kind === "modelCall" && tokens) calls.set(callId, Number(fieldsOf(tokens)["inputTokens"]));
+  }
+  return [...calls.values()].reduce((sum, tokens) => sum + tokens, 0);
+}
 
 describeWith("Codex and Claude Code", "a run that an agent leads", () => {
   test.for(BOTH)("changes a file with our tools (%s)", async (agent) => {
@@ -104,12 +118,14 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
     await second.next("question.ask");
     await second.cancel();
     const again = await second.end();
-    const third = await start({ runId, generation: 3, input: { resume: resumeAfter(again.last, "Yes") } });
-    const { events } = await third.end();
+    const last = await start({ runId, generation: 3, input: { resume: resumeAfter(again.last, "Yes") } });
+    const third = await last.end();
 
-    const { shown, state } = transcriptOf([...pause.events, ...again.events, ...events]);
+    const { shown, state } = transcriptOf([...pause.events, ...again.events, ...third.events]);
     expect(shown).toEqual(["Let me ask.", 'AskUser: "Blue"', "And?", 'AskUser: "Yes"', "Dark blue."]);
-    expect(state.result?.usage).toMatchObject({ inputTokens: 40 });
+    expect(state.status).toBe("done");
+    // Each of the three steps counts once, whichever process tells of it.
+    expect(recordedInput(pause, again, third)).toBe(10 + 30 + 40);
     const request = JSON.stringify(server.prompts[2]!.body);
     expect(request).toMatch(/Do it\..*Let me ask\..*Red or blue\?.*answered: Blue.*answered: Yes/);
     expect(leftSessions()).toEqual([]);
@@ -205,6 +221,19 @@ describeWith("Codex and Claude Code", "a run that an agent leads", () => {
       data: { code: "CANCELLED" },
     });
     await vi.waitFor(() => expect(leftSessions()).toEqual([]));
+  });
+
+  test.for(BOTH)("tells what it used when it is stopped while a tool works (%s)", async (agent) => {
+    const { shell } = AGENTS[agent];
+    const { start } = await agentRuns(agent, [
+      { tools: [{ tool: shell, input: { command: "echo begun; sleep 600" } }], usage: { input: 3_000 } },
+    ]);
+    const run = await start();
+    await run.next("tool.output");
+    await run.cancel();
+    const end = await run.end();
+    expect(end.last).toMatchObject({ kind: "error", data: { code: "CANCELLED", usage: { inputTokens: 3_000 } } });
+    expect(recordedInput(end)).toBe(3_000);
   });
 
   const failure = (status: number, type: string, message: string) =>

@@ -6,6 +6,8 @@ import { CodexTurn } from "./codex-turn.ts";
 
 /** Works with the person's Codex. */
 export class CodexDriver extends AgentDriver<CodexProgram> {
+  #leading: CodexTurn | undefined;
+
   constructor(options: DriverOptions) {
     const binary = options.environment["TARN_CODEX_BIN"];
     super(options, { id: "codex", label: "Codex", binary, started: options.started?.codex });
@@ -17,6 +19,11 @@ export class CodexDriver extends AgentDriver<CodexProgram> {
 
   protected async leadWith(program: CodexProgram, turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
     using leading = new CodexTurn({ program, turn, signal, taskModels: this.taskModels });
+    this.#leading = leading;
     return await leading.lead();
+  }
+
+  async windUp(): Promise<void> {
+    await this.#leading?.windUp();
   }
 }

@@ -1,11 +1,13 @@
-import { readFile, writeFile } from "node:fs/promises";
+import { renameSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
+import { inTime } from "#shared/waiting.ts";
 import type { TaskRoleModels } from "../../agent-tools.ts";
 import { AppServerError, type AppServerMessage, type CodexAppServerRpc } from "../../codex/app-server-rpc.ts";
 import { type CodexMcpServer, codexThreadStart } from "../../codex/thread-start.ts";
 import { deliveredToCodex, translateCodexMessage } from "../../codex/translate.ts";
-import { createCodexTranslateState } from "../../codex/translate-state.ts";
+import { createCodexTranslateState, NO_USAGE } from "../../codex/translate-state.ts";
 import { fieldsOf, textOf } from "../../loose-json.ts";
 import { effortFor } from "../../one-shot/one-shot-turn.ts";
 import { AgentTurn } from "../agents/agent-turn.ts";
@@ -20,7 +22,16 @@ import type { CodexProgram } from "./codex-program.ts";
 const METHOD_NOT_FOUND = -32_601;
 const INVALID_REQUEST = -32_600;
 
-const sessionSchema = z.object({ threadId: z.string() });
+/** Codex tells of a step's usage only when its tools are done, and of an interrupted one at once. */
+const TELL_MS = 500;
+
+const count = z.int().min(0);
+const sessionSchema = z.object({
+  threadId: z.string(),
+  /** What the thread used, as far as that is on record. */
+  used: z.object({ inputTokens: count, outputTokens: count, cacheRead: count, cacheCreate: count }).optional(),
+});
+type Session = z.infer<typeof sessionSchema>;
 
 export type CodexTurnOptions = {
   program: CodexProgram;
@@ -34,7 +45,10 @@ export class CodexTurn implements Disposable {
   readonly #options: CodexTurnOptions;
   readonly #shared: AgentTurn;
   readonly #server: CodexAppServerRpc;
+  readonly #told = Promise.withResolvers<void>();
   #threadId = "";
+  #turnId: string | undefined;
+  #isStopping = false;
 
   constructor(options: CodexTurnOptions) {
     const { program, turn, signal } = options;
@@ -55,7 +69,10 @@ export class CodexTurn implements Disposable {
     const state = createCodexTranslateState(turn.model, Date.now(), taskModels);
     const start = this.#threadStart();
     await program.opened;
-    const isResumed = await this.#openThread(start);
+    const session = await this.#openThread(start);
+    const isResumed = session !== null;
+    state.usageBefore = session ? (session.used ?? null) : NO_USAGE;
+    this.#keepSession(state.usageBefore ?? undefined);
     const text = isResumed && turn.resume ? answerText(turn.resume) : codexOpening(turn);
     await this.#send({ text, images: isResumed ? [] : turn.prompt.images });
     for await (const message of this.#server.messages()) {
@@ -66,13 +83,25 @@ export class CodexTurn implements Disposable {
       }
       const delivered = deliveredToCodex(message);
       if (delivered) this.#shared.delivered(delivered);
+      if (message.method === "turn/started") this.#turnId = textOf(fieldsOf(fieldsOf(message.params)["turn"])["id"]);
       for (const event of translateCodexMessage(message, state)) {
+        if (event.kind === "usage") this.#keepSession(state.totalUsage);
         if (event.kind !== "done") this.#shared.emit(event);
+        else if (this.#isStopping) this.#told.resolve();
         else if (await this.#shared.goesOn(event.data.result)) state.terminal = false;
         else return this.#shared.end(event.data.result);
       }
     }
     throw this.#shared.endedEarly(program.stderrTail());
+  }
+
+  /** Has Codex tell what it used until now. Its run is about to be stopped, and nothing more comes of the turn. */
+  async windUp(): Promise<void> {
+    if (!this.#turnId) return;
+    this.#isStopping = true;
+    const { threadId, turnId } = { threadId: this.#threadId, turnId: this.#turnId };
+    this.#server.request("turn/interrupt", { threadId, turnId }).catch(() => this.#told.resolve());
+    await inTime(this.#told.promise, TELL_MS, () => {});
   }
 
   [Symbol.dispose](): void {
@@ -93,16 +122,24 @@ export class CodexTurn implements Disposable {
     });
   }
 
-  /** Takes up the thread of a run that had paused, or begins one. Tells whether it was there. */
-  async #openThread(start: object): Promise<boolean> {
-    const { turn, program } = this.#options;
-    const sessionFile = join(program.folder, "session.json");
-    const known = turn.resume ? await readSession(sessionFile) : null;
-    if (known && (await this.#resumeThread(known, start))) return true;
+  /** Takes up the thread of a run that had paused, or begins one. Gives what is known of it from before. */
+  async #openThread(start: object): Promise<Session | null> {
+    const known = this.#options.turn.resume ? await readSession(this.#sessionFile) : null;
+    if (known && (await this.#resumeThread(known.threadId, start))) return known;
     const { thread } = fieldsOf(await this.#server.request("thread/start", start));
     this.#threadId = z.string().parse(fieldsOf(thread)["id"]);
-    await writeFile(sessionFile, JSON.stringify({ threadId: this.#threadId }), { mode: 0o600 });
-    return false;
+    return null;
+  }
+
+  get #sessionFile(): string {
+    return join(this.#options.program.folder, "session.json");
+  }
+
+  /** For the process that goes on after a pause. */
+  #keepSession(used: Session["used"]): void {
+    const session: Session = { threadId: this.#threadId, used };
+    writeFileSync(`${this.#sessionFile}.new`, JSON.stringify(session), { mode: 0o600 });
+    renameSync(`${this.#sessionFile}.new`, this.#sessionFile);
   }
 
   async #resumeThread(threadId: string, start: object): Promise<boolean> {
@@ -164,9 +201,9 @@ function addressOf(name: string, tools: ToolServer): CodexMcpServer {
   return { url, http_headers: headers };
 }
 
-async function readSession(file: string): Promise<string | null> {
+async function readSession(file: string): Promise<Session | null> {
   try {
-    return sessionSchema.parse(JSON.parse(await readFile(file, "utf8"))).threadId;
+    return sessionSchema.parse(JSON.parse(await readFile(file, "utf8")));
   } catch {
     return null; // It begins again, and is told what was said.
   }

@@ -185,6 +185,19 @@ describeWith("Chromium", "the kit in a window", () => {
     await kit.getByText("deletion undone").waitFor();
   });
 
+  test("a toast over a dialog can be used, and the dialog stays", async () => {
+    await button("Delete…").click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Delete thread" }).click();
+    await page.getByText("Thread deleted", { exact: true }).waitFor();
+    await page.getByRole("alertdialog").waitFor({ state: "detached" });
+    await button("Rename…").click();
+    const dialog = page.getByRole("dialog", { name: "Rename project" });
+    await dialog.waitFor();
+    await page.locator("[data-sonner-toast] button", { hasText: "Undo" }).click();
+    expect(await kit.getByTestId("last").textContent()).toBe("deletion undone");
+    expect(await dialog.isVisible()).toBe(true);
+  });
+
   test("a toast changes in place, and its new time counts from then", async () => {
     await page.clock.install();
     await button("Apply").click();

@@ -77,5 +77,12 @@ describeWith("Chromium", "the notifications page", () => {
     await page.getByRole("main").getByText("Export orders finished").waitFor();
     await page.getByText("2 unread.").waitFor();
     await page.getByRole("link", { name: "Notifications, 2 unread" }).waitFor();
+
+    const many = Array.from({ length: 40 }, (_, index) => item(`3f2504e0-4f89-41d3-9a0c-0305e82c34${index + 10}`));
+    items.unshift(...many);
+    bridge.stream("directory").item({ at: 2, kind: "change" });
+    await page.getByText("42 unread.").waitFor();
+    // The list scrolls, not the window.
+    expect(await page.evaluate(() => document.documentElement.scrollHeight - innerHeight)).toBe(0);
   });
 });

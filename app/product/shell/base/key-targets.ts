@@ -3,6 +3,8 @@ const NOT_TYPED_INTO = ["button", "checkbox", "color", "file", "image", "radio",
 /** Whether keys pressed there write text. */
 export function isTextEditing(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
+  // The field of a code editor is no element that the browser knows as one.
+  if (keepsItsKeys(target)) return true;
   if (target instanceof HTMLInputElement) return !NOT_TYPED_INTO.includes(target.type);
   return target instanceof HTMLTextAreaElement || target.isContentEditable;
 }

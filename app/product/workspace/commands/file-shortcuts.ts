@@ -1,4 +1,5 @@
 import { useEventListener } from "@vueuse/core";
+import { keepsItsKeys } from "../../shell/base/key-targets.ts";
 import type { FileBrowserCommands } from "../files/file-browser-commands.ts";
 
 type FileShortcutsOptions = {
@@ -15,6 +16,8 @@ export function useWorkspaceFileShortcuts({ isActive, openFiles }: FileShortcuts
     "keydown",
     async (event) => {
       if (!isActive() || event.repeat || event.altKey || !(event.metaKey || event.ctrlKey)) return;
+      // In a shell Control+P fetches the command before.
+      if (!event.metaKey && keepsItsKeys(event.target)) return;
       const key = event.key.toLowerCase();
       const wanted =
         key === "p" && !event.shiftKey ? "focusSearch" : key === "f" && event.shiftKey ? "openTextSearch" : null;

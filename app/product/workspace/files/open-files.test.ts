@@ -73,6 +73,18 @@ test("an edit does not overwrite what an agent wrote meanwhile, and both texts s
   expect([disk["a"], files.conflict.value]).toEqual(["mine", null]);
 });
 
+test("while a file that cannot be read is shown, no other one is saved, and its tab leads back", async () => {
+  const { disk, service, open } = workspace({ a: "one", b: "two" });
+  const files = open();
+  await files.open("a");
+  files.edit("a", "mine");
+  service.readFile.mockRejectedValueOnce(new Error("It is locked."));
+  await files.open("b");
+  expect([files.activePath.value, files.state.value.kind, disk["a"]]).toEqual([null, "error", "one"]);
+  await files.open("a");
+  expect([files.activePath.value, files.active.value?.buffer]).toEqual(["a", "mine"]);
+});
+
 test("what is typed during a save stays unsaved", async () => {
   const { disk, service, open } = workspace({ a: "one" });
   const files = open();

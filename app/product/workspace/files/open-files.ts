@@ -5,39 +5,15 @@ import type {
   WorkspaceWriteInput,
   WorkspaceWriteResult,
 } from "#ipc/workspace.ts";
-import { toast } from "#kit/toast.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { FileLocation } from "./file-browser-commands.ts";
+import { useFileSaving } from "./file-saving.ts";
 import { type FileReadReply, type FileState, fileStateOf } from "./file-state.ts";
-import { editorText, fileText } from "./text-form.ts";
+import { isModified, type OpenFile } from "./open-file.ts";
+import { editorText } from "./text-form.ts";
 import type { UnsavedTexts } from "./unsaved-texts.ts";
 
 const WAKING_MS = 2_000;
-
-export type OpenFile = {
-  path: string;
-  /** The text in the editor. */
-  buffer: string;
-  /** The same as last read or saved. */
-  savedContent: string;
-  /** What the file holds, in the form in which it holds it. */
-  original: string;
-  size: number;
-  ext: string;
-  /** The version of the file that `savedContent` matches. */
-  version: string;
-};
-
-export const isModified = ({ buffer, savedContent }: OpenFile): boolean => buffer !== savedContent;
-
-/** A file changed since it was read, and was left alone. */
-export type SaveConflict = {
-  path: string;
-  localContent: string;
-  remoteContent: string;
-  remoteVersion: string;
-  remoteSize: number;
-};
 
 /** A place to show once its file is in the editor. */
 export type PendingReveal = { path: string; line: number; endLine: number; column: number };
@@ -65,8 +41,6 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
   const activePath = ref<string | null>(null);
   const state = shallowRef<FileState>({ kind: "idle" });
   const pendingReveal = shallowRef<PendingReveal | null>(null);
-  const conflict = shallowRef<SaveConflict | null>(null);
-  const saving = ref(false);
   /** Grows with every file that is opened, also when it was open. */
   const openGeneration = ref(0);
   let refreshGeneration = 0;
@@ -85,6 +59,8 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     const { buffer: text, version } = next;
     unsaved.write(threadId, next.path, isModified(next) ? { text, version } : null);
   }
+
+  const { conflict, saving, save, takeRemote } = useFileSaving({ threadId, service, find, update, onSaved });
 
   function activate(path: string): void {
     activePath.value = path;
@@ -109,6 +85,8 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
     }
 
     pendingReveal.value = place;
+    // What is not on the screen can't be saved by mistake, and its tab leads back to it.
+    activePath.value = null;
     state.value = { kind: "loading", path };
     try {
       const reply = await service.readFile(threadId, path);
@@ -134,7 +112,7 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
           version: kept.version,
         });
         activate(path);
-      } else activePath.value = null;
+      }
       if (reply.kind === "reviving" && isActive()) {
         waking = setTimeout(
           () => isActive() && mine === openGeneration.value && open(path, { line, endLine, column }),
@@ -145,56 +123,6 @@ export function useOpenFiles({ threadId, service, unsaved, isActive, onSaved }: 
       if (mine !== openGeneration.value) return;
       state.value = { kind: "error", path, message: failureMessage(error, "Failed to read file.") };
     }
-  }
-
-  async function save(path: string, expectedVersion?: string): Promise<void> {
-    const file = find(path);
-    if (!file || saving.value || (!isModified(file) && expectedVersion === undefined)) return;
-    saving.value = true;
-    const { buffer } = file;
-    const content = fileText(buffer, file.original);
-    try {
-      const request = { filePath: path, content, expectedVersion: expectedVersion ?? file.version };
-      const reply = await service.writeFile(threadId, request);
-      if (reply.kind === "ok") {
-        const { size, version } = reply;
-        update(path, { savedContent: buffer, original: content, size, version });
-        if (conflict.value?.path === path) conflict.value = null;
-        toast.success(`Saved ${path}`);
-        onSaved(path);
-      } else if (reply.kind === "conflict") {
-        const { content: remoteContent, version: remoteVersion, size: remoteSize } = reply;
-        conflict.value = { path, localContent: buffer, remoteContent, remoteVersion, remoteSize };
-      } else if (reply.kind === "not-found") {
-        const action = { label: "Create it again", onClick: () => void recreate(path) };
-        toast.error(`File not found: ${path}`, { action });
-      } else {
-        toast.error(`File too large to save (${reply.size}B exceeds ${reply.limit}B limit).`);
-      }
-    } catch (error) {
-      toast.error(failureMessage(error, "Save failed."));
-    } finally {
-      saving.value = false;
-    }
-  }
-
-  /** Writes the text of a file that was deleted meanwhile into a new one. */
-  async function recreate(path: string): Promise<void> {
-    try {
-      const created = await service.entryOperation(threadId, { action: "create-file", path });
-      const reply = created.kind === "ok" ? await service.readFile(threadId, path) : null;
-      if (reply?.kind === "text") await save(path, reply.version);
-      else toast.error(created.kind === "exists" ? `${path} already exists.` : "The parent folder no longer exists.");
-    } catch (error) {
-      toast.error(failureMessage(error, "Save failed."));
-    }
-  }
-
-  /** Takes what the file holds in place of the person's text, which the editor can bring back. */
-  function takeRemote({ path, remoteContent: original, remoteVersion: version, remoteSize: size }: SaveConflict): void {
-    const text = editorText(original);
-    update(path, { buffer: text, savedContent: text, original, version, size });
-    conflict.value = null;
   }
 
   /** Reads the active file again, unless the person has changed it. True while nothing newer did. */

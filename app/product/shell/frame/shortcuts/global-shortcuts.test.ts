@@ -29,6 +29,7 @@ test.each([
   ["ctrl+shift+N", { mac: false }, page, null],
   ["ctrl+a", { mac: true }, page, "arm-prefix"],
   ["ctrl+a", { mac: true }, text, null],
+  ["ctrl+a", { mac: true }, terminal, null],
   ["ctrl+shift+A", { mac: true }, page, null],
   ["s", { mac: true, prefixArmed: true }, page, "toggle-palette"],
   ["s", { mac: true, prefixArmed: true }, text, null],

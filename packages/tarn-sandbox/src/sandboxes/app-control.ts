@@ -156,7 +156,7 @@ export class AppControl {
     name: string,
     action: "start" | "stop" | "restart",
   ): Promise<EnvironmentStatus> {
-    const { context, modes, plans, reads, startFailures } = this.#parts;
+    const { context, modes, plans, reads, startFailures, workflows } = this.#parts;
     const { services } = context.deps.containers;
     const steps = this.#steps;
     const loaded = await steps.loadForChange(sandboxId, { prepare: action !== "stop" });
@@ -180,8 +180,8 @@ export class AppControl {
     startFailures.forget(sandboxId);
     modes.activated(workspace.id);
     const serviceTarget = { ...target, workspaceId: workspace.id };
-    if (action === "restart") await services.restart(serviceTarget, servicePlan, [name]);
-    else await services.ensure(serviceTarget, servicePlan, "all", { names: [name] });
+    if (action === "restart") await workflows.aside(() => services.restart(serviceTarget, servicePlan, [name]));
+    else await steps.ensureServices(target, workspace.id, plan, "all", { names: [name] });
     if (service.managed) await plans.syncManaged(workspace, target, plan);
     await steps.relaunchOwed(sandboxId, loaded, target);
     return reads.statusOf(loaded);

@@ -40,6 +40,7 @@ export class IdleSleep {
         activity.terminalsOpen(sandboxId) ||
         modes.activations.has(sandboxId) ||
         (!queued && workflows.has(sandboxId)) ||
+        workflows.isAwaited(sandboxId) ||
         this.#rebuilds.isActive(sandboxId) ||
         (activity.engaged?.(sandboxId) ?? false)
       );

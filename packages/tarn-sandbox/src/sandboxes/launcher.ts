@@ -76,7 +76,7 @@ export class Launcher {
   }
 
   async launch(launch: Launch): Promise<void> {
-    const { context, plans, shellEnv } = this.#options;
+    const { context, plans, recreation, shellEnv } = this.#options;
     const { log, timed } = context;
     const { plan, sandboxId, servicesReady, target, tools, workspace } = launch;
     const apps = await context.presentApps(workspace, launch.apps);
@@ -136,11 +136,13 @@ export class Launcher {
     const batch = randomUUID();
     const siblings = units.map(({ unit }) => unit.name);
     await timed(`launch.units(${units.length})`, () =>
-      Promise.all(
-        units.map(async ({ needs, unit }) => {
-          await ready(needs);
-          await context.deps.containers.apps.launch(target, { ...unit, batch, siblings });
-        }),
+      recreation.awaiting(workspace.id, siblings, (left) =>
+        Promise.all(
+          units.map(async ({ needs, unit }) => {
+            await ready(needs);
+            if (left.has(unit.name)) await context.deps.containers.apps.launch(target, { ...unit, batch, siblings });
+          }),
+        ),
       ),
     );
   }
@@ -167,9 +169,16 @@ export class Launcher {
     target: ContainerTarget,
     {
       everything = false,
+      left,
       onWork,
       tools = null,
-    }: { everything?: boolean; onWork?(work: { setup: boolean }): void; tools?: readonly string[] | null } = {},
+    }: {
+      everything?: boolean;
+      /** The others were stopped since the start began. */
+      left?: ReadonlySet<string>;
+      onWork?(work: { setup: boolean }): void;
+      tools?: readonly string[] | null;
+    } = {},
   ): Promise<PlannedApp[]> {
     const { context, recreation, watch } = this.#options;
     const names = [...plan.apps.map(({ name }) => name), ...setupUnitNames(plan)];
@@ -185,6 +194,7 @@ export class Launcher {
     const owed = recreation.takeRelaunch(workspace.id);
     const isDue = ({ name }: PlannedApp) => {
       const unit = state?.apps.get(name);
+      if (left && !left.has(name)) return false;
       if (everything && !unit?.alive) return true;
       return isOwed ? owed.has(name) : startsWithSandbox(unit);
     };

@@ -42,6 +42,8 @@ export class Recreation {
   readonly #context: EngineContext;
   readonly #relaunch = new Map<string, Set<string>>();
   readonly #carried = new Map<string, CarriedUnit[]>();
+  /** The apps that are about to start, by the start that will do it. */
+  readonly #awaited = new Set<{ workspaceId: string; names: Set<string> }>();
 
   constructor(context: EngineContext) {
     this.#context = context;
@@ -110,7 +112,26 @@ export class Recreation {
 
   /** The person stopped them. */
   drop(workspaceId: string, names: readonly string[]): void {
-    for (const name of names) this.#relaunch.get(workspaceId)?.delete(name);
+    const starts = [...this.#awaited].filter((start) => start.workspaceId === workspaceId);
+    for (const name of names) {
+      this.#relaunch.get(workspaceId)?.delete(name);
+      for (const start of starts) start.names.delete(name);
+    }
+  }
+
+  /** Starts apps that may have to wait for something first. Those that the person stops meanwhile leave the list. */
+  async awaiting<Result>(
+    workspaceId: string,
+    names: readonly string[],
+    start: (left: ReadonlySet<string>) => Promise<Result>,
+  ): Promise<Result> {
+    const awaited = { workspaceId, names: new Set(names) };
+    this.#awaited.add(awaited);
+    try {
+      return await start(awaited.names);
+    } finally {
+      this.#awaited.delete(awaited);
+    }
   }
 
   forget(workspaceId: string): void {

@@ -86,13 +86,18 @@ export class SandboxSteps {
     this.keepFiles(loaded);
     await recreation.afterEnsure(workspace.id, ensured, target);
     const startsServices = ensured.action === "created" && servicesAlongside;
-    const alongside = () =>
-      context.timed("fork.servicesAlongside", () =>
-        this.ensureServices(target, workspace.id, plan, "with-sandbox", { settle: !servicesInBackground }),
+    let started: string[] = [];
+    const alongside = async () => {
+      started = await context.timed("fork.servicesAlongside", () =>
+        this.ensureServices(target, workspace.id, plan, "with-sandbox", { settle: false }),
       );
+    };
     await context.timed("fork.forked", () =>
-      forks.forked(workspace.id, ensured, startsServices ? alongside : null, { wait: !servicesInBackground }),
+      forks.forked(workspace.id, ensured, startsServices ? alongside : null, {
+        wait: !servicesInBackground,
+      }),
     );
+    if (!servicesInBackground) await this.waitServices(target, workspace.id, plan, started);
     return target;
   }
 
@@ -123,17 +128,24 @@ export class SandboxSteps {
     }
   }
 
-  /** Starts services, and names those that it started. */
+  /** Starts services, and names those that it started. While they come up, others have their turn at the sandbox. */
   async ensureServices(
     target: ContainerTarget,
     workspaceId: string,
     plan: Pick<EnvironmentPlan, "services" | "unknown">,
     which: ServiceStarts,
-    options?: { names?: readonly string[]; onWork?: () => void; settle?: boolean },
+    { settle = true, ...options }: { names?: readonly string[]; onWork?: () => void; settle?: boolean } = {},
   ): Promise<string[]> {
     const { context } = this.#parts;
     const { services } = context.deps.containers;
-    return (await services?.ensure({ ...target, workspaceId }, context.servicePlan(plan), which, options)) ?? [];
+    if (!services) return [];
+    const serviceTarget = { ...target, workspaceId };
+    const started = await services.ensure(serviceTarget, context.servicePlan(plan), which, {
+      ...options,
+      settle: false,
+    });
+    if (settle) await this.waitServices(target, workspaceId, plan, started);
+    return started;
   }
 
   /** Nobody could see or stop what goes on after it was taken out of the apps file. */
@@ -156,10 +168,12 @@ export class SandboxSteps {
     names: readonly string[],
     options?: { verdict?: boolean },
   ): Promise<void> {
-    const { context } = this.#parts;
-    if (names.length === 0) return;
-    const servicePlan = context.servicePlan(plan);
-    await context.deps.containers.services?.waitReady({ ...target, workspaceId }, servicePlan, names, options);
+    const { context, workflows } = this.#parts;
+    const { services } = context.deps.containers;
+    if (names.length === 0 || !services) return;
+    await workflows.aside(() =>
+      services.waitReady({ ...target, workspaceId }, context.servicePlan(plan), names, options),
+    );
   }
 
   /**

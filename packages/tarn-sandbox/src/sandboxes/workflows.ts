@@ -1,7 +1,19 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { EngineContext } from "./engine-context.ts";
 
 const UNOWNED = "workspace:";
+
+/** A workflow's turn at its sandbox. */
+type Turn = {
+  key: string;
+  /** Lets the next workflow begin, and settles once it can; null while this one has given its turn up. */
+  end: (() => Promise<void>) | null;
+  /** Settles once it has its turn again. */
+  next: Promise<void> | null;
+  /** How many of its steps wait aside. */
+  asides: number;
+};
 
 /**
  * Lets one workflow at a time work on a sandbox, so that none looks at a container that another is replacing. A workflow
@@ -10,6 +22,8 @@ const UNOWNED = "workspace:";
 export class SandboxWorkflows {
   readonly #context: EngineContext;
   readonly #queue = new KeyedQueue();
+  readonly #turn = new AsyncLocalStorage<Turn>();
+  readonly #asides = new Set<Turn>();
   readonly #generations = new Map<string, number>();
   readonly #usedAt = new Map<string, number>();
 
@@ -17,15 +31,61 @@ export class SandboxWorkflows {
     this.#context = context;
   }
 
-  run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
+  async run<Result>(key: string, work: () => Promise<Result>): Promise<Result> {
     this.use(key);
-    return this.#queue.run(key, async () => {
-      try {
-        return await work();
-      } finally {
-        this.use(key);
-      }
+    const turn: Turn = { key, end: null, next: null, asides: 0 };
+    await this.#take(turn);
+    try {
+      return await this.#turn.run(turn, work);
+    } finally {
+      await turn.next;
+      await turn.end?.();
+      this.use(key);
+    }
+  }
+
+  #take(turn: Turn): Promise<void> {
+    turn.next ??= new Promise((taken) => {
+      const ended = this.#queue.run(turn.key, () => {
+        const { promise, resolve } = Promise.withResolvers<void>();
+        turn.end = () => {
+          resolve();
+          return ended;
+        };
+        turn.next = null;
+        taken();
+        return promise;
+      });
     });
+    return turn.next;
+  }
+
+  /**
+   * Lets other workflows have their turn while this one waits for something that may take minutes, as for a database that
+   * does not come up. Whoever calls it has to expect that the sandbox is another one afterwards.
+   */
+  async aside<Result>(wait: () => Promise<Result>): Promise<Result> {
+    const turn = this.#turn.getStore();
+    if (!turn) return wait();
+    turn.asides += 1;
+    this.#asides.add(turn);
+    await turn.next;
+    void turn.end?.();
+    turn.end = null;
+    try {
+      return await wait();
+    } finally {
+      turn.asides -= 1;
+      if (turn.asides === 0) {
+        await this.#take(turn);
+        this.#asides.delete(turn);
+      }
+    }
+  }
+
+  /** Whether a workflow of the sandbox waits aside, and goes on later. */
+  isAwaited(sandboxId: string): boolean {
+    return [...this.#asides].some(({ key }) => key === sandboxId);
   }
 
   runForWorkspace<Result>(workspaceId: string, work: () => Promise<Result>): Promise<Result> {

@@ -252,7 +252,7 @@ test("nothing is read outside a copy while a program there swaps a folder for a 
   onTestFinished(() => void program.kill());
 
   const texts = new Set<string>();
-  const ignores = { excludes: () => false };
+  const ignores = { excludes: () => false, isKnown: () => false };
   for (let read = 0; read < 3_000; read++) {
     const opened = await openInside(root, "a/b/page.html");
     await using file = opened?.file;

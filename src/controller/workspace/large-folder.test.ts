@@ -29,6 +29,11 @@ test("a huge folder is listed, searched and compared within limits, and holds no
   workspace.checkpoint = { ...checkpoint, files: { ...checkpoint.files, ...files } };
   writeFileSync(join(hostPath, `${FILES - 1}`), "text");
   expect(await service.changes("")).toMatchObject({ files: [{ path: `${FILES - 1}` }], truncated: false });
+  expect(await service.search("", `${FILES - 1}`, { filesOnly: true })).toMatchObject({
+    entries: [{ path: `${FILES - 1}` }],
+    scanLimitHit: false,
+  });
+  expect(await service.searchText("", "text")).toMatchObject({ matches: [{ path: `${FILES - 1}` }], truncated: false });
 
   clearInterval(timer);
   expect(turns).toBeGreaterThan(50);

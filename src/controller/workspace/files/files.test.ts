@@ -276,6 +276,11 @@ test("files are found by name before they are found by folder", async () => {
   expect(await search("lf")).toEqual(["app/login-form.ts"]);
   expect(await search("日本")).toEqual(["src/日本.md"]);
   expect(await search("nothing like it")).toEqual([]);
+  await put("login/login_form.rb", "");
+  await put("login/login/form.rb.md", "");
+  await put("x/login_login_form.rb", "");
+  expect((await search("login/login_form.rb"))[0]).toBe("login/login_form.rb");
+  expect((await search("_form"))[0]).toBe("login/login_form.rb");
 });
 
 test("a text is found where it stands", async () => {

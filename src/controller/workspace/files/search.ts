@@ -23,6 +23,8 @@ const EXCERPT_BEFORE = 120;
 
 /** Above every match of a path. */
 const NAME_MATCH = 2_000;
+/** More than the place of a match in the text counts. */
+const LITERAL_MATCH = 200;
 
 /** Finds the entries whose path a query names, the best first. */
 export async function searchPaths(
@@ -55,14 +57,21 @@ export async function searchPaths(
 /** How well a query names a path; 0 when it doesn't. */
 export function scoreWorkspacePath(query: string, path: string): number {
   const name = path.slice(path.lastIndexOf("/") + 1);
-  // The fuzzy match knows no other letters.
-  const score = /[a-z0-9]/i.test(query) ? fuzzyScore : scoreLiterally;
-  const inName = score(query, name);
-  return inName === null ? (score(query, path) ?? 0) : NAME_MATCH + inName;
+  // Whoever types a slash means folders too.
+  const isPath = query.includes("/") && holds(path, query);
+  const inName = isPath ? null : score(query, name);
+  return inName === null ? (isPath ? NAME_MATCH : 0) + (score(query, path) ?? 0) : NAME_MATCH + inName;
 }
 
-function scoreLiterally(query: string, text: string): number | null {
-  return text.toLowerCase().includes(query.toLowerCase()) ? 1 : null;
+function score(query: string, text: string): number | null {
+  const literal = holds(text, query) ? LITERAL_MATCH : 0;
+  // The fuzzy match knows no other letters, and no punctuation.
+  const fuzzy = /[a-z0-9]/i.test(query) ? fuzzyScore(query, text) : null;
+  return fuzzy === null ? literal || null : fuzzy + literal;
+}
+
+function holds(text: string, part: string): boolean {
+  return text.toLowerCase().includes(part.toLowerCase());
 }
 
 /** Finds the lines that hold a text. Its case counts only when it has a capital. */
@@ -97,7 +106,8 @@ export async function searchText(root: string, ignores: Ignores, query: string):
 }
 
 function walkVisible(root: string, ignores: Ignores) {
-  return walk(root, (path, isDirectory) => hiddenPath(path) || ignores.excludes(path, isDirectory));
+  const isSkipped = (path: string, isDirectory: boolean) => hiddenPath(path) || ignores.excludes(path, isDirectory);
+  return walk(root, isSkipped, ignores.isKnown, { listsKnown: true });
 }
 
 /** Null also for a file that is gone by now or closed to us: the others are searched all the same. */

@@ -8,14 +8,18 @@ import { records } from "../git/git-files.ts";
 import { throwawayRepository } from "../git/throwaway-repository.ts";
 import type { Checkpoint } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
-import { pathInRepo, repoDirOf, usualExclusion, workspacePathOf } from "../rules.ts";
+import { foldersOf, pathInRepo, repoDirOf, usualExclusion, workspacePathOf } from "../rules.ts";
 import { startingPaths } from "../starting-paths.ts";
 import { isInCheckout } from "./directory-status.ts";
 import { syncedEnvFiles } from "./env-sync.ts";
 import { subRepoDirs } from "./layout.ts";
 
-/** Tells which files are there but are no work of the thread's. */
-export type Ignores = { excludes(path: string, isDirectory: boolean): boolean };
+export type Ignores = {
+  /** Whether a file is there but is no work of the thread's. */
+  excludes(path: string, isDirectory: boolean): boolean;
+  /** Whether the project has the file, or a file in the folder, by what the copy started with or by what Git tracks. */
+  isKnown(path: string, isDirectory: boolean): boolean;
+};
 
 export type CopyIgnores = Ignores & {
   /** Whether only our rules exclude a new file, not the project's own. A line with "!" in those takes it in. */
@@ -45,6 +49,7 @@ export async function workspaceIgnores(
       start.fileAt(path) === null &&
       !(isDirectory && (start.hasFolder(path) || dirs.includes(path))) &&
       (isSynced(path) || ignored.has(path)),
+    isKnown: (path, isDirectory) => (isDirectory ? start.hasFolder(path) : start.fileAt(path) !== null),
     isLeftOut: (path) => !isSynced(path) && hasAtOrAbove(ignored.leftOut, path),
   };
 }
@@ -52,11 +57,19 @@ export async function workspaceIgnores(
 /** What the person's own folder ignores, for a thread that works in it. */
 export async function directoryIgnores(root: string): Promise<Ignores> {
   const dirs = await subRepoDirs(root);
+  const tracked = new Set<string>();
   const ignored = await ignoredPaths(root, ["", ...dirs], async (dir) => {
-    const hasOwnGit = await isInCheckout(join(root, dir));
+    const folder = join(root, dir);
+    const hasOwnGit = await isInCheckout(folder);
+    if (hasOwnGit)
+      for (const path of records(await git(folder, ["ls-files", "-z"]))) tracked.add(workspacePathOf(dir, path));
     return { hasOwnGit, rules: hasOwnGit ? GLOBAL_GITIGNORE_CONTENT : PLAIN_FOLDER_GITIGNORE };
   });
-  return { excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path) };
+  const folders = foldersOf(tracked);
+  return {
+    excludes: (path, isDirectory) => !(isDirectory && dirs.includes(path)) && ignored.has(path),
+    isKnown: (path, isDirectory) => (isDirectory ? folders : tracked).has(path),
+  };
 }
 
 /** Listings under way, for scans that begin meanwhile. */

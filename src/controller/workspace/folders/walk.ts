@@ -29,17 +29,19 @@ export function entryKind(entry: Pick<Dirent, "isFile" | "isDirectory" | "isSymb
 
 /**
  * Lists what lies below a folder, level by level, so that the limits leave out what lies deepest. `isComplete` is false
- * when they did or a folder could not be read. What is skipped is left out with all that it holds; what is known is only
- * looked into, and no limit counts it.
+ * when they did or a folder could not be read. What is skipped is left out with all that it holds. No limit counts what
+ * is known, which is listed only if `listsKnown`.
  */
 export async function walk(
   root: string,
   isSkipped: (path: string, isDirectory: boolean) => boolean,
   isKnown: (path: string, isDirectory: boolean) => boolean = () => false,
+  { listsKnown = false } = {},
 ): Promise<{ entries: WalkedEntry[]; isComplete: boolean }> {
   const entries: WalkedEntry[] = [];
   const slices = new TimeSlices();
   let isComplete = true;
+  let counted = 0;
   let level = [""];
   for (let depth = 0; depth < MOST_LEVELS; depth++) {
     const below: string[] = [];
@@ -51,8 +53,11 @@ export async function walk(
           const isDirectory = kind === "dir";
           if (isSkipped(path, isDirectory)) continue;
           if (isDirectory) below.push(path);
-          if (isKnown(path, isDirectory)) continue;
-          if (entries.length === MOST_ENTRIES) return { entries, isComplete: false };
+          if (isKnown(path, isDirectory)) {
+            if (listsKnown) entries.push({ path, kind });
+            continue;
+          }
+          if (counted++ === MOST_ENTRIES) return { entries, isComplete: false };
           entries.push({ path, kind });
         }
       } catch (error) {

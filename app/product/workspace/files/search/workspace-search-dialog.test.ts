@@ -15,9 +15,9 @@ describeWith("Chromium", "the search in files", () => {
         "workspace.readFile": () => ({ kind: "binary", size: 1, ext: "ts" }),
         "workspace.search": ({ query }) => ({
           status: "ok",
-          entries: [{ path: `${query}.ts`, name: `${query}.ts`, kind: "file" }],
+          entries: query === "none" ? [] : [{ path: `${query}.ts`, name: `${query}.ts`, kind: "file" }],
           truncated: false,
-          scanLimitHit: false,
+          scanLimitHit: query === "none",
         }),
         "workspace.searchText": ({ query }) => ({
           status: "ok",
@@ -39,6 +39,8 @@ describeWith("Chromium", "the search in files", () => {
     };
 
     await page.getByRole("button", { name: "Go to file" }).click();
+    await page.getByRole("combobox", { name: "Go to file" }).fill("none");
+    await page.getByText("No matches in what was searched").waitFor();
     await search("Go to file", "hat", "hat.ts");
     await expect.poll(opened).toEqual(["hat.ts"]);
     await page.getByRole("button", { name: "Show the file tree" }).click();

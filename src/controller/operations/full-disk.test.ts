@@ -3,6 +3,7 @@ import { lstat, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import { APPLICATION_CONTROLLER } from "#test/controller.ts";
 import { SCRIPTED_ENGINE } from "#test/conversation.ts";
 import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
@@ -12,6 +13,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { startExecution } from "../execution/start.ts";
 import { Controller } from "../facade/controller.ts";
 import { failureReply } from "../process/failure-reply.ts";
+import { startersDirOf } from "../templates/starter-repositories.ts";
 import { run } from "./run.ts";
 
 async function newFolder(name: string): Promise<string> {
@@ -110,7 +112,9 @@ async function changesOf(controller: Controller): Promise<[ControllerOperation, 
 describeWith("the right to mount a disk", "a full disk", () => {
   test("no change that was not stored counts as done, and each says what to do", async () => {
     const disk = await smallDisk();
-    const controller = await Controller.open(join(disk.folder, "controller"));
+    const controller = await Controller.open(join(disk.folder, "controller"), {
+      startersDir: startersDirOf(APPLICATION_CONTROLLER),
+    });
     onTestFinished(async () => void (await controller.close()));
     const execution = startExecution(controller, {
       env: {},

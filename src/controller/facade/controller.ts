@@ -23,7 +23,7 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   applyPlanHooks?: ApplyPlanRequest["hooks"];
   /** How long one closer may take, in milliseconds. */
   subsystemCloseTimeoutMs?: number;
-  /** Holds the code of the starter projects; without it no project starts from a template. */
+  /** Holds the code of the starter projects; without it only a blank project starts from a template. */
   startersDir?: string;
 };
 

@@ -37,11 +37,9 @@ export class PublishedTemplates implements ProjectTemplates {
 
   async makeFolder(templateId: string, parentPath: string, options: Parameters<ProjectTemplates["makeFolder"]>[2]) {
     const template = this.#find(templateId);
-    const starters = this.#starters;
-    if (starters === null) throw new Error("The code of the starter projects is missing.");
     const values = this.#developmentValues();
     const git = createGitRunner();
-    await using repositories = new StarterRepositories({ starters, git, signal: options.signal });
+    await using repositories = new StarterRepositories({ starters: this.#starters, git, signal: options.signal });
     const appsYaml = new Map(template.repos.map((repo) => [repo.ghRepoFullName, repo.appsYmlOverride ?? ""]));
     const made = await materializeTemplate(template, parentPath, {
       ...options,

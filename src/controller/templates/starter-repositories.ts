@@ -12,7 +12,7 @@ export const startersDirOf = (controllerFile: string) => join(dirname(controller
 
 type StarterRepositoriesOptions = {
   /** Holds a folder for each starter project, named like its repository. */
-  starters: string;
+  starters: string | null;
   git: GitRunner;
   signal: AbortSignal;
 };
@@ -35,6 +35,7 @@ export class StarterRepositories implements AsyncDisposable {
    */
   async make(fullName: string, appsYaml: string): Promise<string> {
     const { starters, git, signal } = this.#options;
+    if (starters === null) throw new Error("The code of the starter projects is missing.");
     const project = join(starters, basename(fullName));
     const repository = await mkdtemp(join(tmpdir(), `tarn-starter-${process.pid}-`));
     this.#made.push(repository);

@@ -5,20 +5,18 @@ import { createServer } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { parse } from "yaml";
-import { APPLICATION_CONTROLLER } from "#test/controller.ts";
 import { describeWith, postgresPrograms } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { run } from "../operations/run.ts";
-import { startersDirOf } from "./starter-repositories.ts";
 
 type App = { port?: number; startup: string; health?: { endpoint: string }[] };
 type AppsFile = { env?: Record<string, string>; setup: string[]; apps: Record<string, App> };
 
 /** Makes the template's project, sets it up and starts its apps as a sandbox would; gives the main app's address. */
 async function startProject(templateId: string, env: Record<string, string> = {}): Promise<string> {
-  const controller = await temporaryController({ startersDir: startersDirOf(APPLICATION_CONTROLLER) });
+  const controller = await temporaryController();
   const input = { templateId, parentPath: await temporaryFolder() };
   const { project } = (await run(controller, "createProjectFromTemplate", input, null)) as {
     project: { grant: { hostPath: string } };

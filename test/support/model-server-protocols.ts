@@ -4,6 +4,8 @@ interface Call {
   name: string;
   namespace?: string;
   input: object;
+  /** Stands for the input, when the model writes something else than the JSON of an object. */
+  json?: string | undefined;
   id?: string | undefined;
   /** Set when the model may call tools only from a script. */
   script?: string;
@@ -37,6 +39,7 @@ interface Protocol {
 }
 
 const id = (prefix: string) => `${prefix}_${randomUUID().replaceAll("-", "")}`;
+const argumentsOf = ({ json, input }: Pick<Call, "json" | "input">) => json ?? JSON.stringify(input);
 const pieces = (text: string) => text.match(/\s*\S+\s*$|\s*\S+/g) ?? [];
 
 const serverSentEvents = {
@@ -66,7 +69,7 @@ const anthropicMessages: Protocol = {
     const content = [
       ...(reasoning ? [{ type: "thinking", thinking: reasoning, signature: "c2lnbmVk" }] : []),
       ...(text ? [{ type: "text", text }] : []),
-      ...calls.map(({ name, input }) => ({ type: "tool_use", id: id("toolu"), name, input })),
+      ...calls.map(({ name, input, json }) => ({ type: "tool_use", id: id("toolu"), name, input, json })),
     ];
     return {
       id: id("msg"),
@@ -100,15 +103,15 @@ const anthropicMessages: Protocol = {
 type AnthropicBlock =
   | { type: "thinking"; thinking: string; signature: string }
   | { type: "text"; text: string }
-  | { type: "tool_use"; input: object };
+  | { type: "tool_use"; input: object; json?: string };
 
 function anthropicDeltas(block: AnthropicBlock): { empty: object; deltas: object[] } {
   if (block.type === "text") {
     return { empty: { text: "" }, deltas: pieces(block.text).map((text) => ({ type: "text_delta", text })) };
   }
   if (block.type === "tool_use") {
-    const written = { type: "input_json_delta", partial_json: JSON.stringify(block.input) };
-    return { empty: { input: {} }, deltas: [written] };
+    const written = { type: "input_json_delta", partial_json: argumentsOf(block) };
+    return { empty: { input: {}, json: undefined }, deltas: [written] };
   }
   const thoughts = pieces(block.thinking).map((thinking) => ({ type: "thinking_delta", thinking }));
   const signed = { type: "signature_delta", signature: block.signature };
@@ -131,10 +134,10 @@ const openAiResponses: Protocol = {
             },
           ]
         : []),
-      ...calls.map(({ name, namespace, input, script }) => {
+      ...calls.map(({ name, namespace, input, json, script }) => {
         const call = { id: id("fc"), call_id: id("call"), name, namespace, status: "completed" };
         if (script) return { type: "custom_tool_call", ...call, input: script };
-        return { type: "function_call", ...call, arguments: JSON.stringify(input) };
+        return { type: "function_call", ...call, arguments: argumentsOf({ json, input }) };
       }),
     ];
     return {
@@ -188,8 +191,8 @@ const chatCompletions: Protocol = {
   ...serverSentEvents,
   speaks: (event) => Boolean(event.choices?.[0]?.delta.content),
   whole({ model, reasoning, text, calls, usage, stop = calls.length > 0 ? "tool_calls" : "stop" }) {
-    const tool_calls = calls.map(({ name, input, id: callId = id("call") }) => {
-      return { id: callId, type: "function", function: { name, arguments: JSON.stringify(input) } };
+    const tool_calls = calls.map(({ name, input, json, id: callId = id("call") }) => {
+      return { id: callId, type: "function", function: { name, arguments: argumentsOf({ json, input }) } };
     });
     const message = {
       role: "assistant",
@@ -285,7 +288,10 @@ export interface OfferedTools {
 }
 
 /** The calls under the names and in the namespaces in which the request offers the tools. */
-export function callsFor(wanted: { tool: string; input?: object; id?: string }[], body: OfferedTools): Call[] {
+export function callsFor(
+  wanted: { tool: string; input?: object; json?: string; id?: string }[],
+  body: OfferedTools,
+): Call[] {
   const items = Array.isArray(body.input) ? body.input.flatMap((item) => item.tools ?? []) : [];
   const offered = [...(body.tools ?? []), ...items].flatMap((entry): { name: string; namespace?: string }[] => {
     if (entry.type === "namespace") {
@@ -293,11 +299,11 @@ export function callsFor(wanted: { tool: string; input?: object; id?: string }[]
     }
     return [{ name: entry.function?.name ?? entry.name ?? "" }];
   });
-  return wanted.map(({ tool, input = {}, id }) => {
+  return wanted.map(({ tool, input = {}, json, id }) => {
     const match = offered.find(({ name }) => name === tool || name.endsWith(`__${tool}`));
     // An agent may also let the model call tools only from a script, which it hands to the tool "exec".
     const exec = match ? undefined : offered.find(({ name }) => name === "exec");
     if (exec) return { ...exec, input, script: `text(await tools.${tool}(${JSON.stringify(input)}));` };
-    return { name: tool, ...match, input, id };
+    return { name: tool, ...match, input, json, id };
   });
 }

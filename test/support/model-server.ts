@@ -11,8 +11,11 @@ import { type Answer, callsFor, MODEL_PROTOCOLS, type OfferedTools } from "./mod
 export interface ModelStep {
   reasoning?: string;
   text?: string;
-  /** A tool may be named without the server that offers it. A chat completion may name its call as well. */
-  tools?: { tool: string; input?: object; id?: string }[];
+  /**
+   * A tool may be named without the server that offers it. A chat completion may name its call as well. What a model writes
+   * instead of an object's JSON is given as it stands.
+   */
+  tools?: { tool: string; input?: object; json?: string; id?: string }[];
   /** Milliseconds before the answer, and between its pieces. */
   waitMs?: number;
   paceMs?: number;

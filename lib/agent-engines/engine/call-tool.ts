@@ -7,13 +7,26 @@ export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
   return schema;
 }
 
+/** Many models explain their calls in it, whatever the tool takes. Nothing depends on that. */
+const EXPLANATION = "description";
+
+/** Why the arguments are not those of the tool; null when they are. What a tool does not know would change nothing. */
+export function misfit({ name, input }: Pick<EngineTool, "name" | "input">, args: unknown): string | null {
+  const { error } = input.safeParse(args);
+  if (error) return `These arguments do not fit ${name}:\n${z.prettifyError(error)}`;
+  const known = Object.keys(input.shape);
+  const others = Object.keys(args as object).filter((key) => key !== EXPLANATION && !known.includes(key));
+  if (others.length === 0) return null;
+  return `${name} has no argument ${others.join(", ")}. It takes ${known.join(", ") || "none"}.`;
+}
+
 /** Runs a tool with what the model wrote as its arguments, unless the call was stopped. The model reads what goes wrong. */
 export async function callTool(tool: EngineTool, args: unknown, use: ToolUse): Promise<ToolOutcome> {
-  const { data: input, error } = tool.input.safeParse(args);
-  if (error) return failedCall(`These arguments do not fit ${tool.name}:\n${z.prettifyError(error)}`);
+  const reason = misfit(tool, args);
+  if (reason !== null) return failedCall(reason);
   const outcome = await outcomeOf(async () => {
     use.signal.throwIfAborted();
-    return tool.run(input, use);
+    return tool.run(tool.input.parse(args), use);
   });
   if (outcome.media) use.emit({ kind: "tool.media", data: { id: use.id, result: outcome.media } });
   return outcome;

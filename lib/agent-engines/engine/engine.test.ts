@@ -61,6 +61,34 @@ test("tool calls stay apart when the model's server numbers them anew in each an
   expect(results).toMatchObject([...tools.keys()].map((tool_call_id) => ({ tool_call_id })));
 });
 
+test("a model learns what is wrong with its arguments, and its calls are told whatever they are", async () => {
+  const write = (call: object) => ({ tool: "Write", ...call });
+  const model = await modelServer([
+    {
+      tools: [
+        write({ json: '{"path":"a.txt","content":"Hel' }),
+        write({ json: '["a.txt"]' }),
+        write({ input: { path: "a.txt", content: "", force: true } }),
+        write({ input: { path: "a.txt", content: "", description: "Makes a file" } }),
+      ],
+    },
+    {},
+  ]);
+  const { start } = await engineRuns(model);
+  const { tools } = project((await (await start()).end()).events);
+  expect([...tools.values()].map(({ result }) => result!.error ?? result!.result)).toEqual([
+    expect.stringMatching(/^The arguments must be one whole JSON object\. They end with: .*"Hel\n/),
+    expect.stringMatching(/^The arguments must be one whole JSON object\. They end with: \["a\.txt"\]\n/),
+    "Write has no argument force. It takes path, content.",
+    "Created a.txt.",
+  ]);
+  const [answer] = model.prompts[1]!.body.messages.slice(-5);
+  const written = answer.tool_calls.map(
+    ({ function: { arguments: json } }: { function: { arguments: string } }) => json,
+  );
+  expect(written.slice(0, 2)).toEqual(["{}", "{}"]);
+});
+
 test("a model begins while its run's tools still have to leave the workspace as it is", async () => {
   const model = await modelServer([{ tools: [{ tool: "Write", input: { path: "a.txt", content: "a" } }] }, {}]);
   const { start, folder } = await engineRuns(model);

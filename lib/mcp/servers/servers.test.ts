@@ -62,6 +62,8 @@ test("an agent gets the allowed tools of its thread, and reads what the applicat
   ]);
   const refused = { content: [{ type: "text", text: "Not now." }], isError: true };
   expect(await agent.callTool({ name: "get_goal" })).toEqual(refused);
+  const { content } = await agent.callTool({ name: "load_guidance", arguments: { topic: "widgets", part: 2 } });
+  expect(content).toEqual([{ type: "text", text: "load_guidance has no argument part. It takes topic." }]);
 
   // The application restarts while its agents work.
   application.closeAllConnections();

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { inputSchemaOf } from "#lib/agent-engines/engine/call-tool.ts";
+import { inputSchemaOf, misfit } from "#lib/agent-engines/engine/call-tool.ts";
 import { THREAD_TOOLS } from "../tools/table.ts";
 import type { ThreadTool } from "../tools/tool.ts";
 import type { Answer } from "./application.ts";
@@ -33,6 +33,8 @@ export function threadServer(variables: Readonly<Record<string, string | undefin
     async call({ name, arguments: args }, signal) {
       const tool = tools.get(name);
       if (!tool) throw new Error(`There is no tool ${name}.`);
+      const reason = misfit({ name, input: tool.input }, args);
+      if (reason !== null) throw new Error(reason);
       const ask = (fields: Answer) =>
         application.ask(tool.route, fields, { signal, ...(tool.waits && { timeoutMs: null }) });
       return toResult(tool, await (tool.call?.(args, ask, signal) ?? ask(args)));

@@ -1,10 +1,11 @@
 import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, type ToolSet } from "ai";
 import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
+import { isFields } from "../../loose-json.ts";
 import type { Turn } from "../driver.ts";
 import { MODEL_UNREACHABLE } from "../unreachable.ts";
 import { AnswerWriter } from "./answer-writer.ts";
-import { runOf } from "./conversation.ts";
+import { noteUnreadable, runOf } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
 import { isUnreachable, retryDelay } from "./retry.ts";
 import type { RunModel } from "./run-model.ts";
@@ -92,12 +93,15 @@ async function streamAnswer(
     onError() {},
   });
   let end: Omit<ModelAnswer, "message" | "text"> = { finishReason: null };
+  const unreadable = new Map<string, string>();
   for await (const part of answer.stream) {
     turn.heard?.();
     if (part.type === "error") throw part.error;
     if (part.type === "abort") throw new Error("The answer was cut.");
     if (part.type === "start-step") onRead();
     writer.take(part);
+    if (part.type === "tool-call" && !isFields(part.input))
+      unreadable.set(part.toolCallId, typeof part.input === "string" ? part.input : JSON.stringify(part.input));
     if (part.type !== "finish-step") continue;
     usage.complete(call, part.usage);
     const { id: responseId, modelId: resolvedModel } = part.response;
@@ -105,7 +109,11 @@ async function streamAnswer(
   }
   writer.end();
   const message = (await answer.responseMessages).find(({ role }) => role === "assistant");
-  return { message: (message as AssistantModelMessage | undefined) ?? null, text: writer.text, ...end };
+  return {
+    message: message ? noteUnreadable(message as AssistantModelMessage, unreadable) : null,
+    text: writer.text,
+    ...end,
+  };
 }
 
 function providerOptionsOf({

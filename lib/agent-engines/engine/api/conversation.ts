@@ -61,6 +61,24 @@ export function openCalls(messages: ModelMessage[]): { calls: ToolCallPart[]; re
   return { calls: calls.filter((call) => !call.providerExecuted && !known.has(call.toolCallId)), results };
 }
 
+/** Notes what a model wrote as the arguments of a call when that is no object, which no provider takes back as it is. */
+export function noteUnreadable(
+  answer: AssistantModelMessage,
+  unreadable: ReadonlyMap<string, string>,
+): AssistantModelMessage {
+  if (typeof answer.content === "string" || unreadable.size === 0) return answer;
+  const content = answer.content.map((part) => {
+    const written = part.type === "tool-call" && unreadable.get(part.toolCallId);
+    return typeof written === "string" ? { ...part, input: {}, providerOptions: { tarnwick: { written } } } : part;
+  });
+  return { ...answer, content };
+}
+
+/** What stands in the place of the call's arguments. */
+export function unreadableArguments({ providerOptions }: ToolCallPart): string | undefined {
+  return providerOptions?.["tarnwick"]?.["written"] as string | undefined;
+}
+
 export function callIdsOf({ content }: ModelMessage): string[] {
   if (typeof content === "string") return [];
   return content.flatMap((part) => (part.type === "tool-call" ? part.toolCallId : []));

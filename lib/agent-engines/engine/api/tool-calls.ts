@@ -1,10 +1,15 @@
 import type { ModelMessage, ToolCallPart } from "ai";
+import { textEnd } from "#shared/cut-text.ts";
 import { type ToolName, toolNameSchema } from "#shared/events/tools.ts";
+import { fieldsOf } from "../../loose-json.ts";
 import { failedCall, textOfOutcome } from "../call-tool.ts";
 import type { Turn } from "../driver.ts";
 import type { ToolOutcome } from "../tool.ts";
-import { openCalls, toolResult, userMessage } from "./conversation.ts";
+import { openCalls, toolResult, unreadableArguments, userMessage } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
+
+/** By which a model knows where its arguments broke off. */
+const LAST_WORDS = 100;
 
 type ToolCalls = Pick<Turn, "emit" | "results"> & {
   tools: ReadonlyMap<string, ModelTool>;
@@ -43,19 +48,24 @@ function groupCalls(calls: ToolCallPart[], tools: ToolCalls["tools"]): ToolCallP
   return groups;
 }
 
-async function runCall({ toolCallId: id, toolName, input }: ToolCallPart, run: ToolCalls): Promise<ToolOutcome> {
+async function runCall(call: ToolCallPart, run: ToolCalls): Promise<ToolOutcome> {
+  const { toolCallId: id, toolName, input } = call;
   const { emit, signal } = run;
   const startedAt = Date.now();
-  const args = typeof input === "object" && input !== null ? (input as Record<string, unknown>) : { input };
-  emit({ kind: "tool.call", data: { id, ...eventName(toolName), args, startedAt } });
+  const written = unreadableArguments(call);
+  emit({ kind: "tool.call", data: { id, ...eventName(toolName), args: fieldsOf(input), startedAt } });
   const tool = run.tools.get(toolName);
   let outcome: ToolOutcome;
   if (signal.aborted) outcome = failedCall(messageOf(signal.reason));
   else if (!tool) outcome = failedCall(`There is no tool ${toolName}.`);
+  else if (written !== undefined) outcome = failedCall(noObject(written));
   else outcome = await run.results.fit(await tool.call(input, { id, signal, emit }));
   emit({ kind: "tool.result", data: { id, elapsedMs: Date.now() - startedAt, ...eventResult(outcome) } });
   return outcome;
 }
+
+const noObject = (written: string) =>
+  `The arguments must be one whole JSON object. They end with: ${textEnd(written, LAST_WORDS)}\nWrite them again, and a long text in several calls.`;
 
 /** How run events name a tool. */
 function eventName(name: string): { name: ToolName; originalName?: string } {

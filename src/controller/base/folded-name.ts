@@ -8,10 +8,12 @@ export function foldedName(name: string): string {
 
 /** Whether the disk finds names whatever their letter case, told by the name of a folder on it. */
 export function ignoresLetterCase(folder: string): boolean {
-  const name = basename(folder);
+  const [name, parent] = [basename(folder), dirname(folder)];
   const respelled = name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase();
-  const [one, other] = [lookAt(folder), lookAt(join(dirname(folder), respelled))];
-  return respelled !== name && one !== null && one.ino === other?.ino && one.dev === other.dev;
+  // It has no letters.
+  if (respelled === name) return parent !== folder && ignoresLetterCase(parent);
+  const [one, other] = [lookAt(folder), lookAt(join(parent, respelled))];
+  return one !== null && one.ino === other?.ino && one.dev === other.dev;
 }
 
 /** Gives paths below a folder in a form that is the same for all spellings that its disk takes for one. */

@@ -81,7 +81,12 @@ export class AppControl {
     const { plan, workspace } = loaded;
     const picked = pick(plan, app);
     const running = await context.runningTarget(workspace.id);
-    if (typeof running !== "string") await this.#stopUnits(running.target, plan, picked, app === undefined);
+    if (typeof running !== "string") {
+      await this.#stopUnits(running.target, plan, picked, app === undefined);
+      // A setup has the saved secrets taken out of the dotenv files until it ends.
+      const runtime = await this.#steps.runtimePlanOrDeclared(workspace, plan);
+      await this.#steps.writeShells(sandboxId, workspace, running.target, runtime);
+    }
     recreation.drop(
       workspace.id,
       picked.map(({ name }) => name),

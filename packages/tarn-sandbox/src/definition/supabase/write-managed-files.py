@@ -89,8 +89,8 @@ def exclude(path):
             stream.write(pattern + "\n" if patterns.endswith("\n") or not patterns else f"\n{pattern}\n")
 
 
-def write_env_file(path, values, earlier):
-    """Sets the variables, and takes out those that were set before."""
+def write_env_file(path, values, earlier, mark):
+    """Sets the variables, and takes out those that were set before. `mark` begins what the sandbox generates itself."""
     folder, name = os.path.split(path)
     if not ENV_FILE.fullmatch(name):
         sys.exit("Unsafe managed env file")
@@ -101,18 +101,28 @@ def write_env_file(path, values, earlier):
         if values:
             sys.exit(f"Supabase env_file must be untracked: {path}")
         return
+    if values:
+        exclude(path)
+    lines = (content or "").splitlines(keepends=True)
+    if values and lines and mark in lines[0] and all(is_set(*value, lines) for value in values.items()):
+        return
     names = "|".join(map(re.escape, {*values, *earlier}))
     managed = re.compile(rf"\s*(?:export\s+)?(?:{names})\s*=")
-    lines = [line for line in (content or "").splitlines(keepends=True) if not managed.match(line)]
+    lines = [line for line in lines if not managed.match(line)]
+    if values and not lines and name == ".env":
+        lines = [f"{mark}\n"]  # So that the sandbox goes on with it, and adds what else the app needs.
     if lines and not lines[-1].endswith("\n"):
         lines[-1] += "\n"
     lines += [f"{variable}={json.dumps(value)}\n" for variable, value in values.items()]
-    if values:
-        exclude(path)
     write(path, "".join(lines))
 
 
-def write_env_files(current):
+def is_set(variable, value, lines):
+    """Whether a generated file has the value: its other variables are quoted in another way."""
+    return f"{variable}='{value}'\n" in lines or f"{variable}={json.dumps(value)}\n" in lines
+
+
+def write_env_files(current, mark):
     earlier = json.loads(read(BINDINGS) or "{}")
     # Noted before, so that each is found again whatever happens on the way.
     noted = {path: sorted({*current.get(path, {}), *earlier.get(path, [])}) for path in {**earlier, **current}}
@@ -120,7 +130,7 @@ def write_env_files(current):
         return
     write(BINDINGS, json.dumps(noted))
     for path, names in noted.items():
-        write_env_file(path, current.get(path, {}), names)
+        write_env_file(path, current.get(path, {}), names, mark)
     if current:
         write(BINDINGS, json.dumps({path: list(values) for path, values in current.items()}))
     else:
@@ -131,7 +141,7 @@ wanted = json.load(sys.stdin)
 for file in wanted.get("files", []):
     write(file["path"], file["content"])
 if "envFiles" in wanted:
-    write_env_files({file["path"]: file["values"] for file in wanted["envFiles"]})
+    write_env_files({file["path"]: file["values"] for file in wanted["envFiles"]}, wanted["generatedMark"])
 if "certificate" in wanted:
     # Programs take one file of certificates, and still need those of everybody else.
     with open(SYSTEM_CERTIFICATES, encoding="utf-8") as system:

@@ -9,6 +9,7 @@ import { serviceSandbox } from "#test/service-sandbox.ts";
 import { parseAppsYaml } from "../../../definition/parse-apps-yaml.ts";
 import { environmentPlan } from "../../../definition/plan/environment-plan.ts";
 import { sandboxFile } from "../../../sandbox-file.ts";
+import { GENERATED_MARK } from "../runner-files/dotenv-files.ts";
 import { SupabaseSync } from "./supabase-sync.ts";
 
 const APPS_FILE = `
@@ -110,6 +111,18 @@ describeWith("a Docker engine", "a Supabase preset", () => {
     await sync.prepare(target, { ...plan, managed: null });
     expect(await readFile(join(target.hostPath, ".env"), "utf8")).toBe("OWN=1\n");
     expect(shell("ls .tarn")).toBe("supabase");
+
+    // What the sandbox generates for the app holds the variables, too.
+    const generated = `${GENERATED_MARK}\nAPI='https://hats.test'\nKEY='saved'\n`;
+    for (const [before, after] of [
+      [null, `${GENERATED_MARK}\nAPI="https://hats.test"\n`],
+      [generated, generated],
+    ] as const) {
+      if (before === null) shell("rm .env");
+      else await put(".env", before);
+      await sync.prepare(target, plan);
+      expect(await readFile(join(target.hostPath, ".env"), "utf8")).toBe(after);
+    }
   });
 
   test("sets up its database once, and tells what changed since", async () => {

@@ -8,6 +8,7 @@ import type { ManagedFiles } from "../../../definition/supabase/managed-files.ts
 import { reasonOf } from "../../../failure-text.ts";
 import { sandboxFile } from "../../../sandbox-file.ts";
 import type { DockerResult, DockerRunner } from "../runner.ts";
+import { GENERATED_MARK } from "../runner-files/dotenv-files.ts";
 import type { ServiceContainers } from "./service-containers.ts";
 import type { ServiceTarget } from "./service-records.ts";
 
@@ -64,7 +65,8 @@ export class SupabaseSync {
     if (!managed && (unknown || !isThere(BINDINGS_FILE))) return;
     // What could not be read would be missing in the files, and services would start again without it.
     if (managed && unknown && managed.files.every(({ path }) => isThere(posix.relative("/workspace", path)))) return;
-    await attempt(() => this.#write(target, managed ?? { files: [], envFiles: [] }));
+    const wanted = managed ?? { files: [], envFiles: [] };
+    await attempt(() => this.#write(target, { ...wanted, generatedMark: GENERATED_MARK }));
     if (!managed) return;
     await attempt(async () => {
       const synced = services.run.filter((service) => service.managed);

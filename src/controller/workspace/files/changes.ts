@@ -13,7 +13,8 @@ import { SourceLook } from "../folders/source-look.ts";
 import { walk } from "../folders/walk.ts";
 import { contentHash, HASHED_FILE_LIMIT, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
-import { SYMLINK_MODE } from "../records.ts";
+import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
+import { isAtOrBelow } from "../rules.ts";
 import { startingPaths } from "../starting-paths.ts";
 import { objectRoot } from "./object-root.ts";
 
@@ -51,7 +52,7 @@ export async function copyChanges(root: string, checkpoint: Checkpoint): Promise
     await slices.pause();
     if (kind !== "dir") add(path, "added");
   }
-  const comparison = new CopyComparison(root);
+  const comparison = new CopyComparison(root, checkpoint);
   for (const path of Object.keys(checkpoint.files)) {
     await slices.pause();
     const version = checkpoint.files[path];
@@ -88,9 +89,11 @@ export class CopyComparison {
   readonly #budget = new ReadBudget();
   readonly #root: string;
   readonly #look = new SourceLook();
+  readonly #checkpoint: Pick<Checkpoint, "head" | "repos">;
 
-  constructor(root: string) {
+  constructor(root: string, checkpoint: Pick<Checkpoint, "head" | "repos">) {
     this.#root = root;
+    this.#checkpoint = checkpoint;
   }
 
   async changeOf(path: string, version: FileVersion): Promise<"modified" | "deleted" | null> {
@@ -110,7 +113,7 @@ export class CopyComparison {
     if (!stat || stat.isDirectory()) return "deleted";
     if (stat.isSymbolicLink())
       return version.mode === SYMLINK_MODE && hash("sha256", readlinkSync(full)) === version.hash ? null : "modified";
-    if (!stat.isFile() || (stat.mode & 0o777) !== version.mode) return "modified";
+    if (!stat.isFile() || !this.#hasMode(path, stat.mode & 0o777, version)) return "modified";
 
     if (stat.size > HASHED_FILE_LIMIT) {
       const object = lstatSync(join(objectRoot(this.#root), version.hash), { throwIfNoEntry: false });
@@ -123,5 +126,13 @@ export class CopyComparison {
       return null;
     }
     return (await contentHash(full, stat, statAt)) === version.hash ? null : "modified";
+  }
+
+  /** Git knows only whether a file can be run, and tools that write a file anew often change its other permissions. */
+  #hasMode(path: string, mode: number, version: FileVersion): boolean {
+    if (mode === version.mode) return true;
+    const { head, repos } = this.#checkpoint;
+    const isInGit = head !== PLAIN_FOLDER || repos.some(({ dir }) => isAtOrBelow(path, dir));
+    return isInGit && version.mode !== SYMLINK_MODE && ((mode ^ version.mode) & 0o100) === 0;
   }
 }

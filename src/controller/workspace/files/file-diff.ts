@@ -31,7 +31,7 @@ export async function copyFileDiff(root: string, checkpoint: Checkpoint, path: s
   if (!isRelativePath(path) || hiddenPath(path)) return NOT_FOUND;
   const version = startingVersion(checkpoint, startingPaths(root, checkpoint).fileAt(path) ?? path);
   const isListed = version
-    ? (await new CopyComparison(root).changeOf(path, version)) !== null
+    ? (await new CopyComparison(root, checkpoint).changeOf(path, version)) !== null
     : !(await workspaceIgnores(root, checkpoint)).excludes(path, false);
   if (!isListed) return NOT_FOUND;
   return fileDiff(path, version && (await startingSide(root, version)), await currentSide(root, path));

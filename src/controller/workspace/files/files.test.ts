@@ -152,6 +152,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
   await put("edited.ts", "2");
   await rm(join(root, "gone.ts"));
   await chmod(join(root, "run.sh"), 0o755);
+  await chmod(join(root, "same.ts"), 0o664);
   for (const path of ["now a folder", "now a link", "moved link"]) await rm(join(root, path));
   await put("now a folder/new.ts", "1");
   await symlink("same.ts", join(root, "now a link"));

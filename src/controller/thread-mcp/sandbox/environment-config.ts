@@ -15,7 +15,7 @@ import type { ThreadSandbox } from "./thread-sandbox.ts";
 const YAML_BUDGET = 40_000;
 
 const NOTE =
-  "Complete workspace overrides and project baselines are stored in Tarn Local’s database. Until a project baseline is saved, the folder’s committed apps.yml is the fallback. Save changes only this thread; promote makes it the project default. Files edited directly in the copy are code changes, never environment config overrides.";
+  "Complete workspace overrides and project baselines are stored in Tarn Local’s database. Until a project baseline is saved, the folder’s committed apps.yml is the fallback. A thread keeps the config that its sandbox was set up with when the project’s changes; discard takes over the project’s. Save changes only this thread; promote makes it the project default. Files edited directly in the copy are code changes, never environment config overrides.";
 
 type ProjectView = ProjectNames & { id: string };
 

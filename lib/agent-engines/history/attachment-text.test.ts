@@ -19,6 +19,11 @@ test.each([
   ["a text of the largest size", file({ byteSize: 32_768 }), "\nHello\n"],
   ["a larger text", file({ byteSize: 32_769 }), "available as workspace file a/b."],
   ["a text that is not in base64", file({ url: "data:text/plain,Hello" }), "5 bytes) — not shown inline]"],
+  [
+    "a small document",
+    file({ mediaType: "application/pdf" }),
+    "(application/pdf, 5 bytes) — not shown inline; available as workspace file a/b]",
+  ],
   ["a picture", file({ mediaType: "image/png", byteSize: 3_000_000 }), "`view_attachment` tool with filename"],
   ["a large drawing", file({ mediaType: "image/svg+xml", byteSize: 3_000_000 }), "[Large attachment"],
 ])("%s is told so", (_, attachment, expected) => {

@@ -92,7 +92,9 @@ export function renderAttachmentAsText(
     );
   if (isEmbeddableImageMediaType(mediaType))
     return `\n\n[Attachment: ${filename} (${mediaType}) — not shown inline; call the \`view_attachment\` tool with filename "${filename}" to see this image.]`;
-  return `\n\n[Attachment: ${filename} (${mediaType}, ${byteSize} bytes) — not shown inline]`;
+  // A text that could not be read out of its address lies nowhere else.
+  const place = isTextLikeMediaType(mediaType) ? "" : `; available as workspace file ${workspaceRelativePath}`;
+  return `\n\n[Attachment: ${filename} (${mediaType}, ${byteSize} bytes) — not shown inline${place}]`;
 }
 
 /** Says in a prompt's own references to its text files where an agent finds them. */

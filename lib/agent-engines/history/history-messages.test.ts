@@ -19,7 +19,7 @@ test("models see earlier pictures again, and read drawings", () => {
   const message = renderHistoryUserMessage({ runId: "r1", prompt: "Look", attachments, embeddedImages });
   expect(message!.messages).toMatchObject([{ content: [{ type: "text" }, { type: "image", mediaType: "image/png" }] }]);
   expect(message!.text).toContain("\n<svg/>\n");
-  expect(message!.text).toContain("photo.heic (image/heic, 4 bytes) — not shown inline]");
+  expect(message!.text).toContain("photo.heic (image/heic, 4 bytes) — not shown inline; available");
 });
 
 test("a thread's history keeps the text of a drawing", () => {

@@ -24,7 +24,7 @@ test("every guide that some text tells agents to load is there, complete and sho
     expect(guide, topic).not.toMatch(/\[\[[a-z_]+\]\]|<!--/);
     expect(guide.split(/\s+/).length, topic).toBeLessThan(1_500);
   }
-  expect(loadGuidance("hats").body).toContain("widgets");
+  for (const topic of ["hats", "toString"]) expect(loadGuidance(topic).body).toContain("widgets");
 });
 
 test("the examples of apps files are what the sandbox reads", () => {

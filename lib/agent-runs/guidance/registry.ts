@@ -23,6 +23,6 @@ export const GUIDES: Readonly<Record<string, string>> = {
 
 /** The guide on a topic. Who asks for another topic reads which ones there are. */
 export function loadGuidance(topic: string): { topic: string; body: string } {
-  const body = GUIDES[topic] ?? `There is no guide on "${topic}". Topics: ${Object.keys(GUIDES).join(", ")}.`;
-  return { topic, body };
+  const known = Object.hasOwn(GUIDES, topic) ? GUIDES[topic] : undefined;
+  return { topic, body: known ?? `There is no guide on "${topic}". Topics: ${Object.keys(GUIDES).join(", ")}.` };
 }

@@ -31,18 +31,20 @@ export function readTool({ place, seen }: Toolkit): ToolBody {
     }),
     async run({ path, offset = 1, limit = MOST_LINES }) {
       const bytes = await place.read(path);
-      seen.note(path, bytes);
       const start = toByteText(bytes.subarray(0, 16));
       const mediaType = IMAGE_TYPES.find(([pattern]) => pattern.test(start))?.[1];
       if (mediaType) {
         if (bytes.length > MOST_IMAGE_BYTES)
           throw new Error(`${path} is a picture of ${bytes.length} bytes, too large to show.`);
+        seen.note(path, bytes);
         return { ok: true, content: [{ type: "image", mediaType, base64: Buffer.from(bytes).toString("base64") }] };
       }
       assertText(path, bytes);
       const file = toByteText(bytes);
       const { isUtf8, read } = formOf(file);
-      return textResult(numberedLines(read(file), { path, offset, limit, isUtf8 }));
+      const result = textResult(numberedLines(read(file), { path, offset, limit, isUtf8 }));
+      seen.note(path, bytes);
+      return result;
     },
   });
 }
@@ -52,7 +54,7 @@ type Part = { path: string; offset: number; limit: number; isUtf8: boolean };
 function numberedLines(text: string, { path, offset, limit, isUtf8 }: Part): string {
   if (text === "") return `[${path} is empty.]`;
   const lines = text.replace(/\r?\n$/, "").split(/\r?\n/);
-  if (offset > lines.length) throw new Error(`${path} has only ${lines.length} lines.`);
+  if (offset > lines.length) throw new Error(`${path} ends with line ${lines.length}.`);
   const shown: string[] = [];
   let length = 0;
   for (const line of lines.slice(offset - 1, offset - 1 + limit)) {

@@ -38,6 +38,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       ["Edit", { path: "run.sh", oldString: "hello\necho you", newString: "bye\necho all" }, "Changed run.sh."],
       ["Edit", { path: "run.sh", oldString: "echo", newString: "printf" }, /^oldString is in run.sh 2 times/],
       ["Edit", { path: "run.sh", oldString: "nope", newString: "" }, /^oldString is not in run.sh/],
+      ["Read", { path: ".gitignore", offset: 9 }, ".gitignore ends with line 1."],
       ["Write", { path: ".gitignore", content: "" }, ".gitignore exists already. Read it before you replace it."],
     ];
     for (const [name, args, text] of calls) expect((await call(name, args)).text).toEqual(matching(text));

@@ -7,7 +7,8 @@ export function serveStdio(served: ServedTools): void {
   const protocol = new ToolProtocol(served);
   createInterface({ input: process.stdin })
     .on("line", async (line) => {
-      const answer = await protocol.answer(JSON.parse(line));
+      if (!line.trim()) return;
+      const answer = await protocol.answer(line);
       if (answer) process.stdout.write(`${JSON.stringify(answer)}\n`);
     })
     .on("close", () => process.exit());

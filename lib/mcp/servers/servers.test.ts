@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -72,6 +73,23 @@ test("an agent gets the allowed tools of its thread, and reads what the applicat
   await once(application, "close");
   await once(application.listen(port, "127.0.0.1"), "listening");
   expect(await call).toEqual(refused);
+});
+
+test("a server answers whatever it is told, and speaks a version that it knows", async () => {
+  const environment = { TARN_QUERY_ID: "r", TARN_SERVER_URL: "http://127.0.0.1:1", TARN_THREAD_MCP_TOKEN: "t" };
+  const env = { ...environment, TARN_THREAD_TOOLS_ALLOW: "get_goal" };
+  const server = spawn(process.execPath, [join(import.meta.dirname, "thread-mcp.ts")], { env });
+  onTestFinished(() => void server.kill());
+  const initialize = (protocolVersion: string) =>
+    JSON.stringify({ jsonrpc: "2.0", id: protocolVersion, method: "initialize", params: { protocolVersion } });
+  server.stdin.end(`no JSON\n\n[]\n${initialize("2025-06-18")}\n${initialize("2001-01-01")}\n`);
+  const answers = (await server.stdout.setEncoding("utf8").toArray()).join("").trim().split("\n");
+  expect(answers.map((answer) => JSON.parse(answer))).toMatchObject([
+    { id: null, error: { code: -32_700 } },
+    { id: null, error: { code: -32_600 } },
+    { result: { protocolVersion: "2025-06-18" } },
+    { result: { protocolVersion: "2025-11-25" } },
+  ]);
 });
 
 test("an agent uses one of the person's own servers through the application", async () => {

@@ -1,8 +1,12 @@
 import { z } from "zod";
 
+const PARSE_ERROR = -32_700;
 const INVALID_REQUEST = -32_600;
 const METHOD_NOT_FOUND = -32_601;
 const INVALID_PARAMS = -32_602;
+
+/** What is served here is the same in all of them. The latest comes first. */
+const VERSIONS = ["2025-11-25", "2025-06-18", "2025-03-26", "2024-11-05"];
 
 const requestId = z.union([z.string(), z.number()]);
 const messageSchema = z.object({
@@ -47,8 +51,14 @@ export class ToolProtocol {
     this.#served = served;
   }
 
-  /** The answer to a message of the client, or null when it wants none. */
-  async answer(message: unknown): Promise<object | null> {
+  /** The answer to a message of the client, as it came, or null when it wants none. */
+  async answer(text: string): Promise<object | null> {
+    let message: unknown;
+    try {
+      message = JSON.parse(text);
+    } catch {
+      return { jsonrpc: "2.0", id: null, ...failure(PARSE_ERROR, "This is no JSON.") };
+    }
     const { data: request } = messageSchema.safeParse(message);
     if (!request) return { jsonrpc: "2.0", id: null, ...failure(INVALID_REQUEST, "This is no request.") };
     const { id, method, params } = request;
@@ -67,7 +77,9 @@ export class ToolProtocol {
     switch (method) {
       case "initialize": {
         const serverInfo = { name: this.#served.name, version: "1" };
-        return { result: { protocolVersion: params["protocolVersion"], capabilities: { tools: {} }, serverInfo } };
+        // A client that knows none of these versions ends the connection.
+        const protocolVersion = VERSIONS.find((version) => version === params["protocolVersion"]) ?? VERSIONS[0];
+        return { result: { protocolVersion, capabilities: { tools: {} }, serverInfo } };
       }
       case "ping":
         return { result: {} };

@@ -46,7 +46,7 @@ export class ToolServer implements Disposable {
   async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!this.#isAllowed(request)) return void response.writeHead(401).end();
     if (request.method !== "POST") return void response.writeHead(405).end();
-    const message = JSON.parse(Buffer.concat(await request.toArray()).toString());
+    const message = Buffer.concat(await request.toArray()).toString();
     await this.#offered.promise;
     const protocol = this.#protocols[decodeURIComponent(request.url!.slice(PATH.length))];
     if (!protocol) return void response.writeHead(404).end();

@@ -1,4 +1,4 @@
-import { computed, nextTick, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue";
+import { computed, onScopeDispose, type Ref, ref, shallowReadonly, shallowRef, watch } from "vue";
 import type { OperationReply } from "#ipc/operations.ts";
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
@@ -7,6 +7,7 @@ import type { ConversationClient } from "../../shell/services/conversation/conve
 import type { ComposerPrompt } from "../../shell/services/conversation/run-intent.ts";
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
 import type { TranscriptScroll } from "../scroll/transcript-scroll.ts";
+import { useNewTurnPlaces } from "./new-turn-places.ts";
 import { effectiveQueueIntent } from "./queue-intent.ts";
 
 /** A prompt for a thread that exists. */
@@ -65,12 +66,9 @@ type FollowupSubmissionOptions = {
   composer: { text(): string; submit(): Promise<unknown>; clear(): void };
 };
 
-/** How long a new turn is held at the top of the view, while the page around it settles. */
-const HOLD_MS = 1_500;
-
 /** Sends the person's prompts to a thread that exists. */
 export function useFollowupSubmission(options: FollowupSubmissionOptions) {
-  const { conversation, busy, error, modelSelection, scroll, refreshThread } = options;
+  const { conversation, busy, error, modelSelection, refreshThread } = options;
   const { threadId } = conversation;
   const pendingFollowup = shallowRef<PendingFollowup | null>(null);
   const recapDismissedThreadId = ref<string | null>(null);
@@ -97,27 +95,10 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
   );
 
   let gone = false;
-  let holding = 0;
-  const cancelSettlingFollowupScroll = () => cancelAnimationFrame(holding);
   onScopeDispose(() => {
     gone = true;
-    cancelSettlingFollowupScroll();
   });
-
-  /** Prompts that wait for their turn, with how often the reader had moved when they were sent. */
-  const waiting = new Map<string, number>();
-  watch(options.latestRunId, async (runId) => {
-    const moves = runId === null ? undefined : waiting.get(runId);
-    if (runId === null || moves === undefined) return;
-    waiting.delete(runId);
-    // One that was cancelled did not get its turn.
-    if (options.findRun(runId)?.status === "cancelled") return;
-    // Whoever reads something else meanwhile stays there.
-    if (moves !== scroll.moves.value || scroll.followsOutput.value) return;
-    scroll.measureLastTurnReserve();
-    await nextTick();
-    if (!gone) holdAtTop(runId);
-  });
+  const places = useNewTurnPlaces(options);
 
   /** A prompt that `isRetry` was written before, and for something else than what the agent asks now. */
   async function submitFollowup(prompt: FollowupPrompt, fromComposer: boolean, isRetry = false): Promise<boolean> {
@@ -162,41 +143,23 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       { runId: followup.runId, prompt: followup.prompt, modelSelection: followup.modelSelection, queueIntent },
       taken?.createRun,
     );
-    cancelSettlingFollowupScroll();
-    const follows = scroll.followsOutput.value;
-    if (!steers) {
-      if (!follows) scroll.detach();
-      scroll.measureLastTurnReserve();
-    }
+    const place = places.makeRoom(steers);
     busy.value = true;
     recapDismissedThreadId.value = threadId;
     pendingFollowup.value = followup;
     let queryId: string | null = null;
     try {
-      const place = async (anchor: () => void) => {
-        await nextTick();
-        if (follows) scroll.repinToBottom();
-        else if (!steers) anchor();
-      };
-      void place(scroll.anchorPendingFollowupToTop);
+      void place.sent();
       const run = await accepting;
       if (gone) return true;
       queryId = run.runId;
       pendingFollowup.value = { ...followup, queryId };
       const isQueued = run.status === "queued";
-      if (isQueued && !follows) waiting.set(queryId, scroll.moves.value);
-      scroll.holdTranscriptHeight();
-      if (!isQueued) void place(scroll.anchorPendingFollowupToTop);
+      place.accepted(queryId, isQueued);
       await refreshThread();
       if (gone) return true;
       pendingFollowup.value = null;
-      if (isQueued) {
-        if (follows) scroll.repinToBottom();
-        return true;
-      }
-      await nextTick();
-      scroll.measureLastTurnReserve();
-      await place(() => holdAtTop(run.runId));
+      await place.drawn(queryId, isQueued);
       return true;
     } catch (reason) {
       if (gone) return queryId !== null;
@@ -205,7 +168,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       return queryId !== null;
     } finally {
       busy.value = false;
-      scroll.releaseTranscriptHeight();
+      place.settled();
     }
   }
 
@@ -244,22 +207,6 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     return false;
   }
 
-  /** Keeps the new turn where the reader expects it while its run takes its place on the page. */
-  function holdAtTop(runId: string): void {
-    const until = performance.now() + HOLD_MS;
-    const hold = () => {
-      if (performance.now() < until) {
-        scroll.detach();
-        scroll.anchorNewTurnToTop(runId);
-        holding = requestAnimationFrame(hold);
-        return;
-      }
-      const element = scroll.runElement(runId);
-      if (element) scroll.anchorTo(element);
-    };
-    hold();
-  }
-
   let retrying = false;
   async function retryPendingFollowup(): Promise<void> {
     const failed = pendingFollowup.value;
@@ -294,7 +241,7 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
     submitBlocked,
     submitFollowup,
     retryPendingFollowup,
-    cancelSettlingFollowupScroll,
+    cancelSettlingFollowupScroll: places.stopHolding,
   };
 }
 

@@ -31,6 +31,8 @@ export interface AgentSignIns {
   codex?: string | null;
   /** What `claude auth status --json` says. */
   claude?: object;
+  /** What the programs themselves get in their environment. */
+  variables?: Record<string, string>;
 }
 
 /** Both real agents, with every model request going to the server at `modelUrl`, for the running test. */
@@ -40,7 +42,7 @@ export async function realAgents(modelUrl: string, signIns?: AgentSignIns): Prom
 
 /** The same in an empty folder that its owner removes. */
 export async function realAgentsIn(bin: string, modelUrl: string, signIns: AgentSignIns = {}): Promise<RealAgents> {
-  const { codex = "Logged in using ChatGPT" } = signIns;
+  const { codex = "Logged in using ChatGPT", variables = {} } = signIns;
   const { claude = { loggedIn: true, authMethod: "claude.ai", subscriptionType: "max" } } = signIns;
   const home = join(bin, "home");
   await mkdir(home);
@@ -51,12 +53,13 @@ export async function realAgentsIn(bin: string, modelUrl: string, signIns: Agent
   const scripts = {
     codex: `[ "$1" = login ] && { echo ${quoted(codex ?? "Not logged in")} >&2; exit ${codex === null ? 1 : 0}; }
 exec ${quoted(installed("codex"))} "$@" -c model_provider=local -c ${quoted(provider)} -c ${quoted(account)}`,
-    claude: `[ "$1" = auth ] && { echo ${quoted(JSON.stringify(claude))}; exit ${signedIn ? 0 : 1}; }
+    claude: `case "$*" in *"auth status"*) echo ${quoted(JSON.stringify(claude))}; exit ${signedIn ? 0 : 1};; esac
 export ANTHROPIC_BASE_URL=${quoted(modelUrl)} ANTHROPIC_API_KEY=made-up CLAUDE_CODE_MAX_RETRIES=1
 exec ${quoted(installed("claude"))} "$@"`,
   };
+  const exported = Object.entries({ HOME: home, ...variables }).map(([name, value]) => `${name}=${quoted(value)}`);
   for (const [name, script] of Object.entries(scripts)) {
-    await writeFile(join(bin, name), `#!/bin/sh\nexport HOME=${quoted(home)}\n${script}\n`);
+    await writeFile(join(bin, name), `#!/bin/sh\nexport ${exported.join(" ")}\n${script}\n`);
     await chmod(join(bin, name), 0o755);
   }
   return { codex: join(bin, "codex"), claude: join(bin, "claude"), home };

@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { providerDetailSchema, subscriptionUsageSchema } from "#ipc/provider.ts";
 import { describeWith } from "#test/machine.ts";
@@ -6,6 +8,7 @@ import { findRealAgent, realAgents } from "#test/real-agents.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { accountModels } from "./account-models.ts";
 import { claudeModelOptions } from "./models.ts";
+import { probeClaudeCodeSignIn } from "./probe.ts";
 import { type ClaudeProviderOptions, createClaudeProvider } from "./provider.ts";
 import { parseUsage } from "./usage.ts";
 
@@ -80,6 +83,45 @@ describeWith("Codex and Claude Code", "the Claude Code provider", () => {
     });
     expect(allowed.descriptions[0]).toBe("Claude API key on this Mac · billed per token");
     expect(allowed.runtime.apiKeyEnv).toEqual({ ...variables, TARN_CLAUDE_CODE_USE_API_KEY: "1" });
+  });
+
+  /** A home in which Claude Code has these settings, and maybe a plan. */
+  async function homeWith(settings: object, { plan = false } = {}) {
+    const HOME = await temporaryFolder();
+    const claudeAiOauth = { accessToken: "a", refreshToken: "b", expiresAt: 4e12, scopes: ["user:inference"] };
+    await mkdir(join(HOME, ".claude"));
+    await writeFile(join(HOME, ".claude/settings.json"), JSON.stringify(settings));
+    if (plan) await writeFile(join(HOME, ".claude/.credentials.json"), JSON.stringify({ claudeAiOauth }));
+    return { TARN_CLAUDE_CODE_BIN: findRealAgent("claude")!, HOME };
+  }
+
+  test.each([{ env: { ANTHROPIC_API_KEY: "made-up" } }, { apiKeyHelper: "echo made-up" }])(
+    "sees the plan that runs are paid by, whatever key the settings hold: %j",
+    async (settings) => {
+      const env = await homeWith(settings, { plan: true });
+      await expect
+        .poll(() => probeClaudeCodeSignIn(env.TARN_CLAUDE_CODE_BIN, env))
+        .toMatchObject({ kind: "subscription" });
+    },
+  );
+
+  test("runs on the token of a gateway", async () => {
+    const { url } = await modelServer([]);
+    const variables = { ANTHROPIC_AUTH_TOKEN: "made-up", ANTHROPIC_BASE_URL: url };
+    const env = await homeWith({ env: variables });
+    await expect
+      .poll(() => check({ env, apiKeyAllowed: () => true, findKeyVariables: async () => ({ variables }) }))
+      .toMatchObject({ state: "ready", billing: "api-key" });
+  });
+
+  test("tells that runs cannot use a program that hands out keys", async () => {
+    const env = await homeWith({ apiKeyHelper: "echo made-up" });
+    await expect
+      .poll(() => check({ env }))
+      .toMatchObject({
+        state: "unsupported",
+        message: expect.stringContaining("gets its API key from an apiKeyHelper"),
+      });
   });
 });
 

@@ -13,6 +13,7 @@ const HELP_TIMEOUT_MS = 5_000;
 const REQUIRED_ISOLATION_FLAGS = ["--setting-sources", "--disable-slash-commands", "--strict-mcp-config"];
 /** How Claude Code names the sign-in with a Claude account. */
 const SUBSCRIPTION_METHOD = "claude.ai";
+const KEY_HELPER_METHOD = "api_key_helper";
 
 export type ClaudeCodeProbe = { state: "compatible" | "unsupported" | "error"; version?: string };
 
@@ -44,25 +45,35 @@ function readClaudeCodeHelp(binary: string, env: Record<string, string>): Promis
 export type ClaudeSignIn = {
   kind: "signed-out" | "subscription" | "api-key" | "other" | "unverified";
   subscriptionType: string | null;
-  /** Where Claude Code has its API key from. */
-  apiKeySource: string | null;
 };
 
 /** How Claude Code is signed in for a run that starts with this environment. Never fails. */
 export async function probeClaudeCodeSignIn(binary: string, source: SourceEnvironment): Promise<ClaudeSignIn> {
-  const env = buildClaudeCodeEnvironment(binary, source);
-  // Signed out, it answers as well, and exits with an error.
-  const { stdout } = await runAgentCommand({ binary, args: ["auth", "status", "--json"], env });
-  const status = parseFields(stdout);
-  if (!status) return { kind: "unverified", subscriptionType: null, apiKeySource: null };
+  // Runs leave out the person's settings, where a key would hide their subscription.
+  const status = await readSignIn(binary, source, ["--setting-sources", ""]);
+  if (!status) return { kind: "unverified", subscriptionType: null };
   return {
     kind: status["loggedIn"] === true ? (KINDS.get(status["authMethod"]) ?? "other") : "signed-out",
     subscriptionType: filledTextOf(status["subscriptionType"]) ?? null,
-    apiKeySource: filledTextOf(status["apiKeySource"]) ?? null,
   };
+}
+
+/** Whether a program that the person's settings name gives Claude Code its key. Runs leave those settings out. */
+export async function hasKeyHelper(binary: string, source: SourceEnvironment): Promise<boolean> {
+  return (await readSignIn(binary, source))?.["authMethod"] === KEY_HELPER_METHOD;
+}
+
+async function readSignIn(binary: string, source: SourceEnvironment, options: readonly string[] = []) {
+  const env = buildClaudeCodeEnvironment(binary, source);
+  // Signed out, it answers as well, and exits with an error.
+  const { stdout } = await runAgentCommand({ binary, args: [...options, "auth", "status", "--json"], env });
+  return parseFields(stdout);
 }
 
 const KINDS = new Map<unknown, "subscription" | "api-key">([
   [SUBSCRIPTION_METHOD, "subscription"],
   ["api_key", "api-key"],
+  // A gateway's token.
+  ["oauth_token", "api-key"],
+  [KEY_HELPER_METHOD, "api-key"],
 ]);

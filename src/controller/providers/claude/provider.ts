@@ -5,7 +5,7 @@ import { findClaudeKeyVariables } from "../key-sources.ts";
 import type { ProviderCheck, ProviderModule } from "../provider-module.ts";
 import { discoverClaudeCodeModels } from "./account-models.ts";
 import { claudeModelOptions } from "./models.ts";
-import { type ClaudeSignIn, probeClaudeCode, probeClaudeCodeSignIn } from "./probe.ts";
+import { type ClaudeSignIn, hasKeyHelper, probeClaudeCode, probeClaudeCodeSignIn } from "./probe.ts";
 import { readClaudeUsage } from "./usage.ts";
 
 const LOGIN = "claude auth login";
@@ -72,7 +72,7 @@ async function check({ env, apiKeyAllowed, findKeyVariables = findClaudeKeyVaria
   const apiKeyEnv = await findApiKey(binary, env, signIn, findKeyVariables);
   if (!apiKeyEnv) {
     const signInAgain = { recovery: ["sign-in" as const, "check" as const], command: LOGIN };
-    return notReady({ ...known, ...whyNoSignIn(signIn), ...signInAgain });
+    return notReady({ ...known, ...(await whyNoSignIn(binary, env, signIn)), ...signInAgain });
   }
   if (!apiKeyAllowed()) {
     return notReady({
@@ -125,16 +125,20 @@ async function findApiKey(
     const { kind } = await probeClaudeCodeSignIn(binary, { ...env, ...variables });
     return kind === "api-key" ? variables : null;
   }
-  return signIn.kind === "api-key" && signIn.apiKeySource !== "apiKeyHelper" ? {} : null;
+  return signIn.kind === "api-key" ? {} : null;
 }
 
-function whyNoSignIn({ kind }: ClaudeSignIn): Pick<Status, "state" | "message"> {
+async function whyNoSignIn(
+  binary: string,
+  env: SourceEnvironment,
+  { kind }: ClaudeSignIn,
+): Promise<Pick<Status, "state" | "message">> {
   if (kind === "other") {
     const message =
       "Claude Code is signed in a way Tarnwick runs cannot use. Run `claude auth login` with your Claude account, or export ANTHROPIC_API_KEY in your shell profile, then check again.";
     return { state: "unsupported", message };
   }
-  if (kind === "api-key") {
+  if (await hasKeyHelper(binary, env)) {
     const message =
       "Claude Code gets its API key from an apiKeyHelper, which Tarnwick runs cannot use. Export ANTHROPIC_API_KEY in your shell profile, or run `claude auth login` with your Claude account, then check again.";
     return { state: "unsupported", message };

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { codexUsageSchema, providerDetailSchema, providerUsageSchema } from "#ipc/provider.ts";
 import { describeWith } from "#test/machine.ts";
 import { modelServer } from "#test/model-server.ts";
-import { realAgents } from "#test/real-agents.ts";
+import { findRealAgent, realAgents } from "#test/real-agents.ts";
 import { fetchChatGptUsage } from "./chatgpt-usage.ts";
 import { createCodexProvider, isCodexSubscriptionModel } from "./provider.ts";
 import { parseCodexUsage } from "./usage.ts";
@@ -67,6 +67,31 @@ describeWith("Codex and Claude Code", "the Codex provider", () => {
     const models = status.models.map(({ value, order }) => [value, order]);
     if (login) expect(models).toContainEqual(["codex:gpt-5.5", 99 + models.length]);
     else expect(models).toEqual([]);
+  });
+
+  test.for<[string, string, boolean, object]>([
+    ["in its file, whatever the settings say", "model = [", true, { state: "api-key-only" }],
+    [
+      "not in the keychain",
+      `cli_auth_credentials_store = "keyring"`,
+      false,
+      { state: "unsupported", command: "codex login -c cli_auth_credentials_store=file" },
+    ],
+  ])("finds the sign-in where runs do: %s", async ([, settings, hasFile, expected]) => {
+    const { codex, home } = await withCodex();
+    await mkdir(join(home, ".codex"));
+    await writeFile(join(home, ".codex/config.toml"), settings);
+    if (hasFile) await writeFile(join(home, ".codex/auth.json"), JSON.stringify({ OPENAI_API_KEY: "made-up" }));
+    // The machine has no keychain, so in the person's own home Codex says what it would say with one.
+    const program = join(home, "codex");
+    const script = `#!/bin/sh
+[ "$1" = login ] && [ -n "$CODEX_HOME" ] && exec '${findRealAgent("codex")}' "$@"
+exec '${codex}' "$@"
+`;
+    await writeFile(program, script, { mode: 0o755 });
+    const env = { TARN_CODEX_BIN: program, HOME: home };
+    const { status } = await createCodexProvider({ env, apiKeyAllowed: () => false }).check();
+    expect(status).toMatchObject(expected);
   });
 
   test("keeps what runs would wait for in their new homes", async () => {

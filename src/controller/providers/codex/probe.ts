@@ -2,10 +2,14 @@ import { z } from "zod";
 import type { SourceEnvironment } from "#lib/agent-engines/account-environment.ts";
 import { runAgentCommand } from "#lib/agent-engines/agent-command.ts";
 import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
+import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
+import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
 import { askAppServer } from "./ask-app-server.ts";
 
 const MODEL_ID = /^[a-z0-9][a-z0-9._-]*$/i;
 const MODELS_PER_PAGE = 100;
+/** Signs in with a file, whatever the person's settings say of where to keep it. */
+export const LOGIN_IN_FILE = "codex login -c cli_auth_credentials_store=file";
 
 export type CodexProbe = {
   message: string;
@@ -13,10 +17,10 @@ export type CodexProbe = {
   version?: string;
 } & (
   | { state: "ready"; models: string[]; signIn: "api-key" | "chatgpt" | "unknown" }
-  | { state: "not-found" | "unsupported" | "not-authenticated" | "error" }
+  | { state: "not-found" | "unsupported" | "not-authenticated" | "in-keychain" | "error" }
 );
 
-/** Finds out whether a Codex program can serve runs, how it is signed in, and its models. Never fails. */
+/** Finds out whether a Codex program can serve runs, how it is signed in, and its models. */
 export async function probeCodex(
   binary: string | null,
   source: SourceEnvironment,
@@ -36,8 +40,17 @@ export async function probeCodex(
     const message = "Update Codex to a version that supports App Server over stdio.";
     return { state: "unsupported", message, ...version };
   }
-  const login = await run("login", "status");
+  // Runs have a home of their own, with the sign-in but without the settings of the person's.
+  const login = await inFolderOfItsOwn("codex-login", async (folder) => {
+    const home = await prepareIsolatedCodexHome(folder, source);
+    return runAgentCommand({ binary, args: ["login", "status"], env: buildCodexEnvironment(binary, source, home) });
+  });
   if (!login.ok) {
+    // What the keychain holds is found from the person's own home alone.
+    if ((await run("login", "status")).ok) {
+      const message = `Codex keeps its sign-in in the keychain, where Tarnwick runs cannot use it. Run \`${LOGIN_IN_FILE}\`, then check again.`;
+      return { state: "in-keychain", message, ...version };
+    }
     const message = "Codex is installed but signed out. Run `codex login`, then check again.";
     return { state: "not-authenticated", message, ...version };
   }

@@ -6,7 +6,7 @@ import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
 import { CODEX_PREFIX } from "#shared/engines/codex-engine-id.ts";
 import { NO_MODEL_NAMES, nameModelOption } from "../model-names.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
-import { type CodexProbe, probeCodex } from "./probe.ts";
+import { type CodexProbe, LOGIN_IN_FILE, probeCodex } from "./probe.ts";
 import { readCodexUsage } from "./usage.ts";
 
 const FIRST_ORDER = 100;
@@ -48,6 +48,7 @@ const NOT_READY = {
   "not-found": { state: "not-installed", recovery: ["install", "check"] },
   unsupported: { state: "unsupported", recovery: ["check"] },
   "not-authenticated": { state: "signed-out", recovery: ["sign-in", "check"], command: LOGIN },
+  "in-keychain": { state: "unsupported", recovery: ["sign-in", "check"], command: LOGIN_IN_FILE },
   error: { state: "error", recovery: ["check"] },
 } satisfies Record<string, { state: ProviderCheck["status"]["state"]; recovery: ProviderRecovery[]; command?: string }>;
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { baseUrlOf, type ModelCredential, NoServerAddress } from "./endpoints.ts";
+import { resolveVisionCapability } from "./vision.ts";
 
 const listSchema = z.object({ data: z.array(z.unknown()) });
 const tokens = z.int().positive().optional().catch(undefined);
@@ -8,7 +9,7 @@ const modelSchema = z.object({
   id: z.string().min(1),
   context_length: tokens,
   max_model_len: tokens,
-  input_modalities: z.array(z.unknown()).catch([]),
+  input_modalities: z.array(z.unknown()).nonempty().optional().catch(undefined),
 });
 
 export type ServerModel = { modelId: string; contextWindow: number | undefined; vision: boolean };
@@ -28,7 +29,8 @@ export async function listServerModels(credential: ModelCredential, signal: Abor
     if (!model || models.has(model.id)) continue;
     const { id: modelId, context_length, max_model_len, input_modalities } = model;
     const contextWindow = context_length ?? max_model_len;
-    models.set(modelId, { modelId, contextWindow, vision: input_modalities.includes("image") });
+    const told = { capabilities: { input: { image: input_modalities?.includes("image") } } };
+    models.set(modelId, { modelId, contextWindow, vision: resolveVisionCapability(told, modelId) });
   }
   return [...models.values()];
 }

@@ -1,6 +1,7 @@
 import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
 import { buildLocalModelRow, type ModelRow } from "#lib/ai-models/model-row.ts";
+import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import { goalPromptForModel } from "#lib/goals/slash-command.ts";
 import { localThreadMcpConfig, type McpConfig, mergeMcpConfigs } from "#lib/mcp/thread-mcp-config.ts";
@@ -56,7 +57,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
   const modelRow = family === "api" ? rowOf(input, model) : null;
 
   const history = buildLocalHistory(input.prior ?? [], {
-    visionCapable: modelRow?.metadata.capabilities?.input?.image ?? false,
+    visionCapable: modelRow !== null && resolveVisionCapability(modelRow.metadata, modelRow.modelId),
     context: input.historyContext,
   });
   const { systemPrompt, surface, recapContext, appsState } = buildLocalSystemPrompt(input, engine, {

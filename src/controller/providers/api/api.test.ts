@@ -82,6 +82,24 @@ test("a key for the person's own server reaches what the server lists, and tells
   });
 });
 
+test("a model of the person's own server sees as its name tells, unless the server does", async () => {
+  const data = [
+    { id: "llava-7b" },
+    { id: "llava-blind", input_modalities: ["text"] },
+    { id: "other", input_modalities: ["text", "image"] },
+    { id: "text-7b" },
+  ];
+  const { url } = await modelServer([], { "/v1/models": { data } });
+  const env = { TARN_CUSTOM_OPENAI_BASE_URL: `${url}/v1` };
+  const { models: listed } = await readOwnServer({ credentials: saved("custom-openai"), env, log() {} });
+  expect(listed.map(({ modelId, vision }) => [modelId, vision])).toEqual([
+    ["llava-7b", true],
+    ["llava-blind", false],
+    ["other", true],
+    ["text-7b", false],
+  ]);
+});
+
 test("a run gets its model and the key, with what its engine cannot know", async () => {
   const model = (provider: string, modelId: string) =>
     models.find((entry) => entry.provider === provider && entry.modelId === modelId) ?? null;

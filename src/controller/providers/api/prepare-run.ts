@@ -4,6 +4,7 @@ import type { ModelCredential } from "#lib/ai-models/endpoints.ts";
 import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import type { ModelRow } from "#lib/ai-models/model-row.ts";
 import { buildModelRow } from "#lib/ai-models/model-row.ts";
+import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 import { parseApiEngineId } from "#shared/engines/engine-id.ts";
 import { ownServerModelId } from "#shared/engines/own-server-model.ts";
 import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
@@ -36,7 +37,7 @@ export async function prepareApiRun(
 
   const own = ownServerModelId(engineId);
   if (own) {
-    const { contextWindow, vision = false } = ownModel?.(engineId) ?? {};
+    const { contextWindow, vision = resolveVisionCapability(null, own) } = ownModel?.(engineId) ?? {};
     const metadata = { capabilities: { input: { image: vision } } };
     const row = buildModelRow({
       provider: "custom-openai",

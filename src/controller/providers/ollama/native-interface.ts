@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ollamaNativeBaseUrl } from "#lib/ai-models/ollama-address.ts";
+import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
 
 const TIMEOUT_MS = 3_000;
 const LOADED_TIMEOUT_MS = 2_000;
@@ -73,11 +74,13 @@ export class OllamaInterface {
   async #describe(entry: ListedModel, name: string): Promise<OllamaModel> {
     const shown = detailsSchema.safeParse(await this.#ask("/api/show", { model: name }).catch(() => null)).data;
     const { context_length, family, parameter_size, quantization_level } = entry.details;
-    const capabilities = entry.capabilities ?? shown?.capabilities ?? [];
+    // An empty list tells nothing: every model can do something.
+    const capabilities = [entry.capabilities, shown?.capabilities].find((list) => list && list.length > 0);
+    const image = capabilities?.includes("vision");
     return {
       name,
-      tools: capabilities.includes("tools"),
-      vision: capabilities.includes("vision"),
+      tools: capabilities?.includes("tools") ?? false,
+      vision: resolveVisionCapability({ capabilities: { input: { image } } }, name),
       contextLength: context_length ?? entry.context_length ?? (shown ? ownContextLength(shown.model_info) : null),
       configuredContext: count.parse(Number(/^\s*num_ctx\s+(\d+)/m.exec(shown?.parameters ?? "")?.[1])),
       family,

@@ -5,6 +5,7 @@ import { providerDetailSchema } from "#ipc/provider.ts";
 import { modelServer } from "#test/model-server.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { effectiveContext } from "./model-option.ts";
+import { OllamaInterface } from "./native-interface.ts";
 import { OllamaProvider } from "./provider.ts";
 import { contextInLog } from "./server-context.ts";
 
@@ -56,6 +57,14 @@ test("models with tools and enough context are offered, and their runs know what
   expect(runtime).toEqual({ localAiFile, localModels: { "a:8b": { contextWindow: 65_536, vision: true } } });
   expect(JSON.parse(await readFile(localAiFile, "utf8"))).toEqual({ baseUrl: `${url}/v1/` });
   expect((await stat(localAiFile)).mode & 0o777).toBe(0o600);
+});
+
+test("a model of which the list tells nothing is asked about itself", async () => {
+  const { url } = await modelServer([], {
+    "/api/tags": { models: [{ name: "a:8b", capabilities: [] }] },
+    "/api/show": { capabilities: ["completion", "tools", "vision"] },
+  });
+  expect(await new OllamaInterface(url).models()).toMatchObject([{ name: "a:8b", tools: true, vision: true }]);
 });
 
 test.each([

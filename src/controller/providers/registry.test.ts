@@ -70,6 +70,17 @@ test("models that a provider had are listed with the reason why they cannot be u
   );
 });
 
+test("a model keeps its name while its agent is signed out", async () => {
+  const { registry, build, says } = await withProviders();
+  const opus = model("claude-code:opus", { provider: "claude-code", modelId: "opus" });
+  says("claude", [{ ...opus, cliModel: "claude-opus-9-1" }]);
+  await registry.check("claude");
+  says("claude", [opus], { state: "signed-out" });
+  for (const asked of [registry, build()]) {
+    expect((await asked.status("claude", { check: true })).models).toMatchObject([{ label: "Claude Opus 9.1" }]);
+  }
+});
+
 test("a prompt does not fail with an agent that once did not answer in time", async () => {
   const { registry, modules, says } = await withProviders();
   says("claude", [model("claude-code:sonnet")]);

@@ -78,10 +78,20 @@ export class ProviderRegistry {
   async #check(id: ProviderId): Promise<CheckedProvider> {
     const { status, ...more } = await this.#ask(id);
     const version = status.version?.slice(0, VERSION_MAX);
-    const entry = { status: { ...status, ...(version && { version }) }, ...more, checkedAt: this.#now() };
+    const models = status.state === "ready" ? status.models : this.#asToldBefore(id, status.models);
+    const entry = { status: { ...status, ...(version && { version }), models }, ...more, checkedAt: this.#now() };
     this.#latest.set(id, entry);
     if (entry.status.models.length > 0) this.#cache.remember(id, entry.status.models);
     return entry;
+  }
+
+  /** An agent that is not ready lists its usual models, and cannot tell what it runs for their aliases. */
+  #asToldBefore(id: ProviderId, models: readonly ProviderModel[]): ProviderModel[] {
+    const before = new Map(this.#cache.list(id).map(({ value, cliModel }) => [value, cliModel]));
+    return models.map((model) => {
+      const cliModel = model.cliModel ?? before.get(model.value);
+      return cliModel ? { ...model, cliModel } : model;
+    });
   }
 
   async #ask(id: ProviderId): Promise<ProviderCheck> {

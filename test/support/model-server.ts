@@ -28,6 +28,8 @@ export interface ModelStep {
   /** Why a chat completion or Ollama's answer ends, when it is not simply over. */
   stop?: string;
   headers?: Record<string, string>;
+  /** Comes in the middle of the stream, as what a provider begins to send one day. */
+  news?: { type: string };
 }
 
 export interface ModelRequest {
@@ -82,10 +84,13 @@ export async function startModelServer(script: ModelScript, facts: Record<string
     const whole = protocol.whole(answerOf(step, request.body));
     if (!(request.body.stream ?? protocol.streamsUnasked)) return sendJson(response, 200, whole);
     response.writeHead(200, { "content-type": protocol.contentType });
+    let { news } = step;
     let hasSpoken = false;
     for (const event of protocol.events(whole)) {
       if (response.destroyed) return;
       response.write(protocol.frame(event));
+      if (news) response.write(protocol.frame(news));
+      news = undefined;
       if (step.paceMs) await sleep(step.paceMs);
       if (!hasSpoken && step.restUntil && protocol.speaks(event)) {
         hasSpoken = true;

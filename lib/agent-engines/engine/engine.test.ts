@@ -217,6 +217,23 @@ test("a provider that fails for a while is asked again, and takes back what it b
   expect(last).toMatchObject({ data: { result: { usageAccounting: { startedCalls: 2, completedCalls: 1 } } } });
 });
 
+test.each(["custom-openai", "anthropic"] as const)(
+  "a run goes on when its provider (%s) sends what nobody here knows yet",
+  async (provider) => {
+    const news = { type: "wonder.started" };
+    const model = await modelServer([
+      { text: "I look.", tools: [{ tool: "Todo" }], news },
+      { text: "Done.", news },
+    ]);
+    const { start } = await engineRuns(model);
+    const credential = { kind: "api-key" as const, apiKey: "made-up", baseUrl: `${model.url}/v1` };
+    const payload = { engineId: `api:${provider}/m`, modelRow: { provider, modelId: "m" }, credential };
+    const { events, last } = await (await start({ payload })).end();
+    expect(said(events)).toEqual(["I look.", "Done."]);
+    expect(last).toMatchObject({ data: { result: { outcome: "done" } } });
+  },
+);
+
 test("a request that the provider refuses ends the run with its reason", async () => {
   const model = await modelServer([{ error: { status: 400, message: "No such model" } }]);
   const { start } = await engineRuns(model);

@@ -1,4 +1,12 @@
-import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, type ToolSet } from "ai";
+import {
+  type AssistantModelMessage,
+  JSONParseError,
+  jsonSchema,
+  type ModelMessage,
+  streamText,
+  type ToolSet,
+  TypeValidationError,
+} from "ai";
 import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import { isFields } from "../../loose-json.ts";
@@ -19,6 +27,8 @@ const KEEP_IN_CACHE = {
 };
 
 const MAX_REASON = 500;
+/** Its client would show the whole answer. */
+const UNREADABLE = "The answer is in a form that Tarnwick cannot read. Try again, or choose another model.";
 
 export type ModelQuestion = {
   model: RunModel;
@@ -96,7 +106,11 @@ async function streamAnswer(
   const unreadable = new Map<string, string>();
   for await (const part of answer.stream) {
     turn.heard?.();
-    if (part.type === "error") throw part.error;
+    if (part.type === "error") {
+      // Providers add kinds of events, which say nothing that was not there before.
+      if (TypeValidationError.isInstance(part.error)) continue;
+      throw part.error;
+    }
     if (part.type === "abort") throw new Error("The answer was cut.");
     if (part.type === "start-step") onRead();
     writer.take(part);
@@ -127,6 +141,7 @@ function providerOptionsOf({
 
 function failureOf(error: unknown, { label }: RunModel): string {
   if (isUnreachable(error)) return `${label}: ${MODEL_UNREACHABLE}`;
+  if (TypeValidationError.isInstance(error) || JSONParseError.isInstance(error)) return `${label}: ${UNREADABLE}`;
   // Some tell all that they got.
   return `${label}: ${cutText(error instanceof Error ? error.message : String(error), MAX_REASON)}`;
 }

@@ -73,16 +73,27 @@ test("setups that run again come before everything starts anew", async () => {
 });
 
 test.each(["setups run again", "the sandbox is rebuilt"])(
-  "new tools come when %s, though nothing is to be launched",
+  "new tools and runners come when %s, though nothing is to be launched",
   async (when) => {
     const { deps, engine } = scriptedSandbox("tools: [jq]");
     const ensure = vi.fn(async () => ({ state: "installed" as const, tools: ["jq"] }));
-    deps.containers.toolchain = { ensure };
+    const shellEnv = vi.fn(async () => ({ kept: [], failed: [] }));
+    Object.assign(deps.containers, { shellEnv, toolchain: { ensure } });
     if (when === "setups run again") await engine.rerunSetup(THREAD);
     else {
       engine.rebuildSandbox(THREAD);
       await vi.waitFor(() => expect(engine.rebuildStatus(THREAD)?.state).toBe("completed"));
     }
     expect(ensure).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ container: "container" }), ["jq"]);
+    expect(shellEnv).toHaveBeenCalled();
   },
 );
+
+test("apps that are stopped amid their setup leave dotenv files with their secrets", async () => {
+  const { deps, engine } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const shellEnv = vi.fn(async () => ({ kept: [], failed: [] }));
+  deps.containers.shellEnv = shellEnv;
+  await engine.stop(THREAD);
+  expect(shellEnv).toHaveBeenCalled();
+});

@@ -13,6 +13,7 @@ export type RunSurface = {
   workspacePullBase: boolean;
   readOnlyShell: boolean;
   webTools: boolean;
+  browser: boolean;
   languageServer: boolean;
   task: boolean;
   c4: boolean;
@@ -44,6 +45,7 @@ export function deriveLocalSurface(
     workspacePullBase: serves("workspace_pull_base"),
     readOnlyShell: mode !== "implementing" && has("Bash"),
     webTools: has("WebFetch", "WebSearch"),
+    browser: has("BrowserCapture"),
     languageServer: has("SymbolSearch", "Diagnose"),
     task: has("Task"),
     c4: serves("load_guidance"),

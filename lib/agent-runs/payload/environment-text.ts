@@ -12,22 +12,26 @@ const text = (name: string, values?: Record<string, string>) =>
 const NO_HISTORY = "The copy has no Git history.";
 const INTEGRATION_REPOSITORY =
   "The Git repository there was made for workers and the advisor. It holds one commit of the copy, and `git diff` shows what changed since. Do not commit, reset or switch branches in it.";
-const NO_SERVICES = "The container has a base toolchain, but no project services.";
 const DECLARED_APPS =
   "The container has a base toolchain. The declared apps that are listed below are the only servers that run there.";
+const SERVICES = {
+  none: "The container has a base toolchain, but no project services.",
+  declared: DECLARED_APPS,
+  unknown: "The container has a base toolchain. The project's apps and services may run there too.",
+};
 const DECLARED_APPS_FOR_WORKERS = `${DECLARED_APPS.replace(" that are listed below", "")} Starting them is the lead's job.`;
 
 export type ContainerFacts = {
   /** The copy has the repository from which workers cut their work trees. */
   gitIntegration: boolean;
-  /** The project declares apps or services. */
-  declaredApps: boolean;
+  /** Whether the project declares apps or services. A side answer is not told. */
+  apps: keyof typeof SERVICES;
 };
 
-export function containerEnvironmentPrompt({ gitIntegration, declaredApps }: ContainerFacts): string {
+export function containerEnvironmentPrompt({ gitIntegration, apps }: ContainerFacts): string {
   return text("container-environment", {
     git: gitIntegration ? INTEGRATION_REPOSITORY : NO_HISTORY,
-    services: declaredApps ? DECLARED_APPS : NO_SERVICES,
+    services: SERVICES[apps],
   });
 }
 
@@ -50,14 +54,14 @@ export function directoryEnvironmentPrompt(
 
 /** What workers are told of the same place. */
 export function localWorkerContext(
-  { gitIntegration, declaredApps }: ContainerFacts,
+  container: ContainerFacts,
   workspaceContext: string | undefined,
   folder: TargetFolder | null,
 ): string {
   const [, ...facts] = (
     folder
       ? directoryEnvironmentPrompt(folder)
-      : containerEnvironmentPrompt({ gitIntegration, declaredApps }).replace(DECLARED_APPS, DECLARED_APPS_FOR_WORKERS)
+      : containerEnvironmentPrompt(container).replace(DECLARED_APPS, DECLARED_APPS_FOR_WORKERS)
   ).split("\n");
   const lines = ["Environment facts (Tarn Local):", ...facts];
   return (workspaceContext ? [...lines, "", workspaceContext] : lines).join("\n");

@@ -102,7 +102,7 @@ export function buildLocalSystemPrompt(
   const { instructions: appsPrompt = "", state: appsState = "" } = input.appsPrompt?.(tools) ?? {};
   const environment = folder
     ? directoryEnvironmentPrompt(folder, { readOnly: mode !== "implementing" })
-    : containerEnvironmentPrompt({ ...containerFacts(input), declaredApps: Boolean(appsPrompt && apps) });
+    : containerEnvironmentPrompt(containerFacts(input));
   const sections = [
     assembled,
     environment,
@@ -117,9 +117,10 @@ export function buildLocalSystemPrompt(
 }
 
 /** What holds of the container, for the run and its workers. */
-export function containerFacts({ gitIntegration = false, apps }: PreparationInput): ContainerFacts {
-  const declaredApps = apps ? apps.apps.length > 0 || apps.services.some(({ kind }) => kind !== null) : false;
-  return { gitIntegration, declaredApps };
+export function containerFacts({ gitIntegration = false, apps, appsPrompt }: PreparationInput): ContainerFacts {
+  if (!apps) return { gitIntegration, apps: appsPrompt ? "none" : "unknown" };
+  const isDeclared = apps.apps.length > 0 || apps.services.some(({ kind }) => kind !== null);
+  return { gitIntegration, apps: isDeclared ? "declared" : "none" };
 }
 
 /** Without the thread's tools a run neither keeps a recap nor works towards a goal. */

@@ -19,7 +19,7 @@ export function appendMcpSystemPrompt(
 ): string {
   if (names.length === 0) return systemPrompt;
   const paragraphs = [
-    `These servers are available to you through MCP tools: ${names.join(", ")}. Use them as needed for the person's request.`,
+    `These servers are available to you through MCP tools: ${names.join(", ")}. Use them as needed for the person's request. In your list of tools each name begins with its server's, which these instructions leave out.`,
   ];
   if (names.includes(THREAD_SERVER_NAME)) {
     for (const [tools, paragraph] of GUIDANCE)

@@ -14,8 +14,16 @@ const parts: RunPromptParts = {
 const headings = (prompt: string) => prompt.match(/^(?:---|Base\.|These servers|Earlier tool|[A-Z].*:$)/gm);
 
 test("each section stands where its condition holds, and only the first join of a section is a border", () => {
-  expect(headings(assembleRunSystemPrompt({ ...parts, conditionalTexts: ["```html type=twireframe"] }))).toEqual([
+  const copy = {
+    ...parts,
+    conditionalTexts: ["```html type=twireframe"],
+    mcpServerNames: ["Thread"],
+    mcpThreadTools: ["thread_commit"],
+  };
+  expect(headings(assembleRunSystemPrompt(copy))).toEqual([
     "Base.",
+    "---",
+    "These servers",
     "Repository instruction files:",
     "---",
     "Project repository access:",

@@ -70,7 +70,9 @@ export function assembleRunSystemPrompt(parts: RunPromptParts): string {
   let prompt = appendMcpSystemPrompt(parts.basePrompt, parts.mcpServerNames, parts.mcpThreadTools);
   if (previewPrompt) prompt += `\n\n${previewPrompt}`;
   prompt = appendRepositoryInstructionDiscoveryPrompt(prompt);
-  if (workspaceActive) prompt = asSeparateBlock(prompt, `${prompt}\n\n${PROJECT_REPOSITORY_ACCESS}`);
+  // A copy's commits are made by the thread's tools alone.
+  if (workspaceActive && parts.mcpThreadTools?.includes("thread_commit"))
+    prompt = asSeparateBlock(prompt, `${prompt}\n\n${PROJECT_REPOSITORY_ACCESS}`);
   if (mode === "implementing") {
     if (textsContainTwireframe(parts.conditionalTexts)) prompt += `\n\n${BUILDING_FROM_WIREFRAMES}`;
     if (workspaceActive) prompt += `\n\n${DATABASE_SCHEMA_CHANGES}`;

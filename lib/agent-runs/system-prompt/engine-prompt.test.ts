@@ -40,7 +40,8 @@ const end = "wireframe-output grounding case response-contract tool-policy respo
 
 test.each<[string, Case, string]>([
   ["implements with its thread's tools", {}, `persona mode plan ${withTools} ${end}`],
-  ["plans", { mode: "planning" }, `persona mode ${withTools} ${end}`],
+  ["plans", { mode: "planning" }, `persona mode ${withTools.replace(" prototypes", "")} ${end}`],
+  ["answers", { mode: "asking" }, `persona mode plan ${withTools.replace(/slicing | prototypes/g, "")} ${end}`],
   ["leads a team", { orchestrated: true }, `persona mode strategy plan ${withTools} ${end}`],
   [
     "works on an API model, which has no team",
@@ -84,8 +85,8 @@ test.each<[string, Case, string, string[], string[]]>([
     ["read files and search code.", "no shell"],
     ["web tools."],
   ],
-  ["work by oneself", { family: "api" }, "tool-policy", ["Regular/Quick", "`sqlite3`"], ["Task"]],
-  ["a delegated run", { delegated: true }, "tool-policy", ["Parallel Task work"], ["Regular/Quick"]],
+  ["work by oneself", { family: "api" }, "tool-policy", ["`load_guidance`", "`sqlite3`"], ["Task", "scout"]],
+  ["a delegated run", { delegated: true }, "tool-policy", ["Parallel Task work"], ["scout"]],
 ])("%s", (_, input, id, present, absent) => {
   const text = blocksOf(input).find((block) => block.id === id)!.text;
   for (const part of present) expect(text).toContain(part);

@@ -30,7 +30,6 @@ import { delegationPolicy, toolUsagePolicy } from "./tool-usage-policy.ts";
 
 const TWIRE_FRAME_POLICY = text("wireframe-policy");
 const TWIRE_FRAME_STUB = text("wireframe-stub");
-const GROUNDING_NOTE = text("grounding-note");
 const RESPONSE_STYLE = text("response-style", { clear_writing: CLEAR_WRITING_GUIDANCE });
 
 export type EnginePromptInput = {
@@ -57,7 +56,8 @@ export function enginePromptBlocks(input: EnginePromptInput): { id: string; text
   const { persona, mode, threadTools: loader, surface } = input;
   const drawsByPersona = persona.includes(TWIRE_FRAME_GUIDE_HEADING_PREFIX);
   const wireframeLoader = loader && !drawsByPersona;
-  const slicing = mode === "implementing" ? VERTICAL_SLICING_IMPLEMENTATION_SUPPLEMENT : VERTICAL_SLICING_GUIDE;
+  const changesCode = mode === "implementing";
+  const slicing = changesCode ? VERTICAL_SLICING_IMPLEMENTATION_SUPPLEMENT : VERTICAL_SLICING_GUIDE;
   const strategy = input.orchestrated
     ? orchestratedRunNote(input.orchestrationRuntime)
     : input.delegated && DELEGATED_RUN_NOTE;
@@ -69,16 +69,16 @@ export function enginePromptBlocks(input: EnginePromptInput): { id: string; text
     { id: "mode", text: pickAddendum({ ...input, wireframeLoader, guidanceLoader: loader }) },
     { id: "strategy", text: surface.task && strategy },
     { id: "plan", text: mode !== "planning" && planToolNote(mode) },
-    { id: "slicing", text: loader ? VERTICAL_SLICING_TRIGGER : slicing },
+    { id: "slicing", text: (changesCode || mode === "planning") && (loader ? VERTICAL_SLICING_TRIGGER : slicing) },
     { id: "wireframe-policy", text: TWIRE_FRAME_POLICY },
-    { id: "prototypes", text: loader ? PROTOTYPE_GUIDANCE_TRIGGER : PROTOTYPE_WITHOUT_LOADER },
+    { id: "prototypes", text: changesCode && (loader ? PROTOTYPE_GUIDANCE_TRIGGER : PROTOTYPE_WITHOUT_LOADER) },
     { id: "architecture", text: surface.c4 && C4_GUIDANCE_TRIGGER },
     { id: "widgets", text: loader && surface.richVisuals && WIDGET_GUIDANCE_TRIGGER },
     { id: "visual-replies", text: loader && surface.richVisuals && VISUAL_REPLY_TRIGGER },
     { id: "handbook", text: loader && PRODUCT_HANDBOOK_TRIGGER },
     { id: "delegation", text: loader && surface.task && DELEGATION_GUIDANCE_TRIGGER },
     { id: "wireframe-output", text: wireframeLoader ? TWIRE_FRAME_STUB : TWIRE_FRAME_OUTPUT_CONTRACT },
-    { id: "grounding", text: GROUNDING_NOTE },
+    { id: "grounding", text: groundingNote(surface) },
     { id: "case", text: caseIdentificationGuidance(surface.questionChannel) },
     { id: "response-contract", text: userResponseContract(surface.questionChannel) },
     { id: "tool-policy", text: toolPolicy },
@@ -86,6 +86,11 @@ export function enginePromptBlocks(input: EnginePromptInput): { id: string; text
     { id: "brevity", text: brevityNote(input.brevity) },
   ];
   return blocks.flatMap(({ id, text }) => (text ? [{ id, text }] : []));
+}
+
+/** Only a run with sub-agents has reports to judge. */
+function groundingNote({ task }: RunSurface): string {
+  return text("grounding-note", { reports: task ? `\n${text("grounding-reports")}\n\n` : "\n" });
 }
 
 /** An agent's own instructions. The same input gives the same text, byte for byte. */

@@ -35,8 +35,10 @@ function implementingAddendum({ modeSource, guidanceLoader, surface }: AddendumI
     modeSource === "classifier" ? text("auto-mode-framing") : "You are in IMPLEMENTING MODE for this turn.";
   const secrets = surface.questionChannel === "AskUser" ? "sandbox-secret-bullet" : "missing-secret-bullet";
   const workflow = text("implementing-workflow", {
+    reports: surface.task ? "; explorer reports are evidence" : "",
     slicing: VERTICAL_SLICING_IMPLEMENTATION,
     secrets: surface.sandboxSecrets ? `${text(secrets)}\n` : "",
+    screenshot: surface.browser ? ", and look at a screenshot of the changed region before you finish" : "",
     derived_state: text(guidanceLoader ? "derived-state-trigger" : "derived-state-bullet"),
     commit: surface.commit ? text("commit-bullets") : "",
   });

@@ -8,9 +8,9 @@ const TEAM_TOOL_DELEGATION_POLICY = text("team-delegation-policy");
 const DIRECT_TOOL_DELEGATION_POLICY = `${DIRECT_WORK_POLICY}\n- ${DIRECT_TASK_RULE}\n${text("direct-task-brief")}`;
 
 /** Which tool for what, and which calls go out together. */
-export function toolUsagePolicy({ task, readOnlyShell }: RunSurface, mode: RunMode): string {
+export function toolUsagePolicy({ task, readOnlyShell, c4: loader }: RunSurface, mode: RunMode): string {
   const together =
-    "Make independent tool calls together in one turn. Call in sequence only when one result sets the arguments of another.";
+    "Make independent tool calls together in one turn, and in sequence only when one result sets the arguments of another.";
   const parallelTasks = task ? " Parallel Task work uses the shape that the Task description advertises." : "";
   const isImplementing = mode === "implementing";
   const files = `Use the file tools (${isImplementing ? "Read, Edit, Write, Grep, Glob" : "Read, Grep, Glob"}) for files`;
@@ -20,15 +20,18 @@ export function toolUsagePolicy({ task, readOnlyShell }: RunSurface, mode: RunMo
   const shell = isImplementing
     ? ", and Bash for commands, builds, tests, git and command-line tools such as `jq`, `sqlite3` and `gh`"
     : looking;
-  return `Tool usage policy:\n- ${together}${parallelTasks}\n- ${files}${shell}.`;
+  const guides = loader
+    ? "\n- Guides come from `load_guidance`, with the guide's name as the topic. Follow one that you load, and load it again only when it has left your context."
+    : "";
+  return `Tool usage policy:\n- ${together}${parallelTasks}\n- ${files}${shell}.${guides}`;
 }
 
-/** How far an agent works by itself; nothing where its strategy note says it. */
+/** How far an agent works by itself; nothing where it has no choice, or where its strategy note says it. */
 export function delegationPolicy(
   { task }: RunSurface,
   strategy: { orchestrated: boolean; delegated: boolean },
 ): string {
-  if (!task) return DIRECT_WORK_POLICY;
+  if (!task) return "";
   if (strategy.orchestrated) return TEAM_TOOL_DELEGATION_POLICY;
   return strategy.delegated ? "" : DIRECT_TOOL_DELEGATION_POLICY;
 }

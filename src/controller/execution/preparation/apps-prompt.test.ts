@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { GUIDES } from "#lib/agent-runs/guidance/registry.ts";
 import { localAppTools } from "#lib/mcp/thread-tools.ts";
 import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
@@ -99,7 +100,7 @@ test("a run that may not change the environment learns what is wrong with it", (
   expect(localAppsPrompt(null, localAppTools("asking"), config).instructions.split("\n")).toEqual([
     "Project apps (Tarn Local):",
     "- The project's apps file cannot be used, so no apps or services run and there is no preview URL: tarn.apps.yml: apps must be a mapping. Code, builds and unit tests still work.",
-    "- The environment config is a project baseline for each repository, stored by Tarn Local; until one is stored, the folder's committed apps file counts. `environment_config_get` shows this thread's effective config, its project baseline, the validation error and the full schema reference. Changing it needs an implementing run.",
+    "- `environment_config_get` shows the environment's configuration and what is wrong with it. Changing it needs an implementing run.",
   ]);
   const nothing = { instructions: "", state: "" };
   expect(localAppsPrompt(null, [], config)).toEqual(nothing);
@@ -121,12 +122,11 @@ test("a run is told only of tools that it has", () => {
   expect(localAppsPrompt(many, [], null).instructions).toMatch(/ {2}- app19 .*\n {2}- and 5 more\.\n/);
 });
 
-test("a run that may change the environment is led from nothing to a running app", () => {
-  const { instructions: prompt } = localAppsPrompt(null, localAppTools("implementing"), { state: "none" });
-  expect(prompt.match(/^(?: +\d\.|- [A-Z ,]+:| {5}This)/gm)).toEqual([
-    ...["- ENVIRONMENT SAFETY:", "  1.", "  2.", "  3.", "  4.", "     This", "  5."],
-    ...["- WHEN IS SETUP DONE:", "- VERIFY IN THE SHAPE OF THE PROJECT:", "- FINISH WITH A CLEAN REBUILD:"],
-    ...["- FIX IT IN THE CONFIG, NOT THE REPO:", "- REPORT WHAT IS TRUE:"],
-  ]);
-  expect(prompt.split("\n").at(-1)).toContain("the person is the project owner");
+test("a run that may change the environment is led to the guide for it, whose tools it has", () => {
+  const tools = [...localAppTools("implementing"), "load_guidance"];
+  const { instructions } = localAppsPrompt(null, tools, { state: "none" });
+  const topic = /guide "([a-z-]+)"/.exec(instructions)![1]!;
+  const named = new Set(GUIDES[topic]!.match(/(?<=`)(?:environment|sandbox)_[a-z_]+/g));
+  expect(named.size).toBeGreaterThan(3);
+  expect([...named].filter((tool) => !tools.includes(tool))).toEqual([]);
 });

@@ -1,10 +1,9 @@
 import type { EnvironmentApp, EnvironmentService } from "#ipc/environment.ts";
 import type { AppsPrompt } from "#lib/agent-runs/payload/preparation.ts";
 import {
-  firstEnvironmentLines,
+  ENVIRONMENT_SETUP_SAFETY_LINE,
   isDevServerApp,
   PROMOTE_CHANGED_CONFIG_LINE,
-  PROMOTE_TO_PROJECT_LINES,
 } from "#lib/agent-runs/run-sections/environment-setup.ts";
 import { rootAppUrls } from "#sandbox/definition/plan/preview-routes.ts";
 import type { AppsReport } from "#sandbox/sandboxes/run-hooks.ts";
@@ -212,23 +211,19 @@ function secretsLines(secrets: DeclaredSecrets): (string | false)[] {
 
 /** For a project whose apps files declare nothing that runs, or can't be used. */
 function withoutApps(config: Exclude<AppsConfigStanding, { state: "declared" }>, has: Has): string {
-  const isInvalid = config.state === "invalid";
-  const mayChange = has("environment_config_save");
   const lines = [
     HEADING,
-    isInvalid
+    config.state === "invalid"
       ? `- The project's apps file cannot be used, so no apps or services run and there is no preview URL: ${config.message.replace(/\.$/, "")}. Code, builds and unit tests still work.`
-      : "- No apps or services are configured yet (no apps file, or one that declares none), so nothing runs and there is no preview URL. Code, builds and unit tests still work.",
-    `- The environment config is a project baseline for each repository, stored by Tarn Local; until one is stored, the folder's committed apps file counts. \`environment_config_get\` shows this thread's effective config, its project baseline${isInvalid ? ", the validation error" : ""} and the full schema reference. ${
-      mayChange
-        ? "`environment_config_save` validates and saves a complete workspace-only override in Tarn Local's database. It writes no apps file, and editing one in the copy is a code change that does not change the running config."
-        : "Changing it needs an implementing run."
-    }`,
-    mayChange && firstEnvironmentLines({ rerunSetup: has("sandbox_rerun_setup"), rebuild: has("sandbox_rebuild") }),
-    mayChange && has("environment_config_promote") && PROMOTE_TO_PROJECT_LINES,
-    mayChange &&
-      has("environment_config_promote") &&
-      "- In Tarn Local the person is the project owner, so promotion needs no separate permission grant. The baseline is saved in Local's database.",
+      : "- No apps or services are configured yet, so nothing runs and there is no preview URL. Code, builds and unit tests still work.",
+    ...(has("environment_config_save")
+      ? [
+          '- When the person wants the app to run (run it, test it, see it, "set up the environment"), or the task needs that, set its environment up yourself and go on until it works: load the guide "environment-setup" first. An apps file that you write into the copy configures nothing.',
+          ENVIRONMENT_SETUP_SAFETY_LINE,
+        ]
+      : [
+          "- `environment_config_get` shows the environment's configuration and what is wrong with it. Changing it needs an implementing run.",
+        ]),
   ];
-  return lines.filter(Boolean).join("\n");
+  return lines.join("\n");
 }

@@ -3,3 +3,6 @@
  * they can't read what the person types beside them.
  */
 export const BLINK_FEATURES = "BlockingFocusWithoutUserActivation";
+
+/** A page may name all that it and its frames connect to, and then they make no calls past its policy. */
+export const BROWSER_FEATURES = "ConnectionAllowlists";

@@ -30,6 +30,17 @@ export type AppSchemeOptions = {
  */
 const SANDBOXED_FILES = /^\/(?:a\/[^/]+\/files|api\/workspace\/artifacts|api\/sandboxed-frames|frame-runtime)\//;
 
+/**
+ * Keeps what agents wrote from talking past its policy, which knows nothing of calls between browsers nor of connections
+ * that are opened ahead. It holds for the frames within as well. Pictures may come from any public place, whose servers
+ * listen at the usual port; other ports are those of programs on this machine.
+ */
+function withoutPeers(response: Response): Response {
+  if (response.headers.get("content-security-policy")?.startsWith("sandbox "))
+    response.headers.set("connection-allowlist", '(response-origin "https://*:443/*")');
+  return response;
+}
+
 /** Answers one request, or leaves it to the routes after it. */
 type Route = (request: Request, url: URL) => Response | null | Promise<Response | null>;
 
@@ -50,7 +61,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
     if (request.headers.get("origin") === "null" && !SANDBOXED_FILES.test(url.pathname)) return forbidden();
     for (const route of routes) {
       const response = await route(request, url);
-      if (response) return response;
+      if (response) return withoutPeers(response);
     }
     return notFound();
   };

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { app, autoUpdater, ipcMain, Menu, nativeTheme, net, protocol, screen, session, shell } from "electron";
-import { BLINK_FEATURES } from "../blink-features.ts";
+import { BLINK_FEATURES, BROWSER_FEATURES } from "../blink-features.ts";
 import type { MissingFeature, Platform } from "../types.ts";
 import { answerWith } from "./answers.ts";
 import { allowPermission, verifyCertificates } from "./browsing-profile.ts";
@@ -33,6 +33,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
   // Under its own launcher the shell gets the application's folder as the first argument.
   const ownArgs = process.defaultApp ? 2 : 1;
   app.commandLine.appendSwitch("enable-blink-features", BLINK_FEATURES);
+  app.commandLine.appendSwitch("enable-features", BROWSER_FEATURES);
 
   return {
     os: process.platform,

@@ -4,7 +4,7 @@ import { mkdirSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { inTime, sleep } from "#shared/waiting.ts";
-import { BLINK_FEATURES } from "../blink-features.ts";
+import { BLINK_FEATURES, BROWSER_FEATURES } from "../blink-features.ts";
 import { DevTools } from "./devtools.ts";
 import { keepNoSecrets } from "./profile-preferences.ts";
 
@@ -113,6 +113,7 @@ function argumentsFor({ profile, headless, appHost, devToolsPort }: ChromiumOpti
     // Else a bar across each window warns the person of the flag above.
     "--test-type",
     `--enable-blink-features=${BLINK_FEATURES}`,
+    `--enable-features=${BROWSER_FEATURES}`,
     ...(headless ? ["--headless", "--screen-info={1920x1080}"] : []),
     ...(devToolsPort ? ["--remote-debugging-port=0"] : []),
     // Chromium's sandbox refuses to run as root.

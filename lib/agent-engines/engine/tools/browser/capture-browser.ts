@@ -66,7 +66,8 @@ export class CaptureBrowser {
       // Root has no sandbox to give away.
       chromiumSandbox: process.getuid?.() !== 0,
       proxy: { server: proxy.url },
-      args: ["--force-webrtc-ip-handling-policy=disable_non_proxied_udp"],
+      // Browsers with windows and those without have different names for it.
+      args: ["webrtc", "force-webrtc"].map((name) => `--${name}-ip-handling-policy=disable_non_proxied_udp`),
       env: {
         PATH: environment["PATH"],
         HOME: environment["HOME"],

@@ -118,6 +118,8 @@ const engineInputSchema = z.looseObject({
   env: z.record(z.string(), z.string()).optional(),
   promptCacheKey: z.string().optional(),
   localPreviews: z.object({ origins: z.array(z.string()) }).optional(),
+  /** The prompt was sent with a Live Preview open, which the run may drive. */
+  livePreview: z.boolean().optional(),
   localChannel: channelSchema.optional(),
   sandboxContext: channelSchema.optional(),
   mcp: z

@@ -7,6 +7,8 @@ export type RunToolOptions = {
   askUser: boolean;
   /** The run can look at its thread's apps. */
   sandbox: boolean;
+  /** The run can drive the person's Live Preview. */
+  preview?: boolean | undefined;
   /** What the run can have on this machine, when it works in the person's own folder. */
   host?: HostToolAvailability | undefined;
   toolSurface?: string | undefined;
@@ -17,7 +19,7 @@ export function localRunToolNames(
   family: "api" | "codex" | "claude-code",
   mode: RunMode,
   modeSource: string,
-  { askUser, sandbox, host, toolSurface }: RunToolOptions,
+  { askUser, sandbox, preview = false, host, toolSurface }: RunToolOptions,
 ): string[] {
   const readOnlyShell = offersReadOnlyShell({ mode, modeSource, toolSurface });
   const implementing = mode === "implementing";
@@ -28,7 +30,7 @@ export function localRunToolNames(
       readOnlyShell,
       askUser: askUser && family === "claude-code",
     });
-    const capabilities = { sharedTools, readOnlyShell, subagents: true, sandbox, host: host !== undefined };
+    const capabilities = { sharedTools, readOnlyShell, subagents: true, sandbox, preview, host: host !== undefined };
     return cliRunToolNames(toolMode, capabilities);
   }
   const offered: [string[], boolean][] = [

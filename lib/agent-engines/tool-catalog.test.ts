@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { cliRunToolNames, cliSharedToolNames, isCliToolName, offersReadOnlyShell } from "./tool-catalog.ts";
 
-const READING = ["Read", "Glob", "Grep", "BrowserScreenshot", "BrowserCapture", "BrowserPreview"];
+const READING = ["Read", "Glob", "Grep", "BrowserScreenshot", "BrowserCapture"];
 const SHELL = ["Bash", "BashOutput", "BashKill"];
 
 test("an implementing run in a container gets every tool that it has a use for", () => {
   const sharedTools = cliSharedToolNames("implementing", { askUser: true });
-  expect(cliRunToolNames("implementing", { sharedTools, subagents: true, sandbox: true })).toEqual([
+  expect(cliRunToolNames("implementing", { sharedTools, subagents: true, sandbox: true, preview: true })).toEqual([
     ...["Read", "Glob", "Grep", "Write", "Edit", "MultiEdit", "ApplyPatch"],
     ...["BrowserScreenshot", "BrowserCapture", "BrowserPreview", "DesktopCapture", "WebFetch", "WebSearch", "Todo"],
     ...["CreateSkill", "Task", "TaskMessage", "TaskStop", "SandboxStart", "SandboxPreview", "SandboxLogs"],

@@ -6,7 +6,7 @@ type DesktopTool = {
   wireName: string;
   /** It changes the workspace. */
   mutates?: true;
-  needs?: "container" | "sandbox" | "subagents";
+  needs?: "container" | "preview" | "sandbox" | "subagents";
   /** Calls of it may run side by side. */
   parallelSafe?: true;
 };
@@ -23,7 +23,7 @@ export const DESKTOP_TOOL_CATALOG = {
   ApplyPatch: { wireName: "workspace_apply_patch", mutates: true },
   BrowserScreenshot: { wireName: "browser_screenshot" },
   BrowserCapture: { wireName: "browser_capture" },
-  BrowserPreview: { wireName: "browser_preview" },
+  BrowserPreview: { wireName: "browser_preview", needs: "preview" },
   DesktopCapture: { wireName: "desktop_capture", needs: "container" },
   WebFetch: { wireName: "web_fetch" },
   WebSearch: { wireName: "web_search" },
@@ -103,14 +103,17 @@ export type RunCapabilities = {
   sharedTools?: readonly string[];
   readOnlyShell?: boolean;
   subagents?: boolean;
+  /** The project declares apps or services. */
   sandbox?: boolean;
+  /** The prompt was sent with a Live Preview open. */
+  preview?: boolean;
   /** The run works in the person's folder, not in a container. */
   host?: boolean;
 };
 
 /** The names of all workspace tools of a run that a command-line agent leads. */
 export function cliRunToolNames(mode: RunMode, run: RunCapabilities): string[] {
-  const { sharedTools = [], subagents, sandbox, host, readOnlyShell } = run;
+  const { sharedTools = [], subagents, sandbox, preview, host, readOnlyShell } = run;
   const catalog = Object.entries<DesktopTool>(DESKTOP_TOOL_CATALOG).filter(
     ([name]) => !(run.sharedTools && isSharedTool(name)),
   );
@@ -119,7 +122,7 @@ export function cliRunToolNames(mode: RunMode, run: RunCapabilities): string[] {
     const tool: DesktopTool = SHARED_DESKTOP_TOOLS[name];
     return [name, readOnlyShell && READ_ONLY_SHELL_TOOLS.includes(name) ? { wireName: tool.wireName } : tool];
   });
-  const has = { container: !host, sandbox, subagents };
+  const has = { container: !host, preview, sandbox, subagents };
   return [...catalog, ...shared]
     .filter(([, { mutates, needs }]) => (mode === "implementing" || !mutates) && (!needs || has[needs]))
     .map(([name]) => name);

@@ -96,8 +96,9 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     ...workspace,
     promptCacheKey: `thread:${input.threadId}`,
     localPreviews: { origins: previewOrigins(input) },
+    livePreview: input.intent.previewContext ? true : undefined,
     localChannel: channel,
-    sandboxContext: input.apps ? channel : undefined,
+    sandboxContext: containerFacts(input).apps === "declared" ? channel : undefined,
     mcp: runMcp(input, mode, hasSkillTools(engine, input)),
     librarySkills: family === "api" ? input.skills?.map(({ slug, files }) => ({ slug, files })) : undefined,
     workerContext:

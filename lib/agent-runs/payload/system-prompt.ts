@@ -47,7 +47,7 @@ export function buildLocalSystemPrompt(
   engine: LocalEngine,
   { mode, modeSource, historyTexts }: { mode: RunMode; modeSource: string; historyTexts: readonly string[] },
 ): LocalSystemPrompt {
-  const { target, threadMcp, botSlug, apps } = input;
+  const { target, threadMcp, botSlug } = input;
   const { family } = engine;
   const folder = target.place === "directory" ? target : null;
   const interactive = !input.unattended && botSlug !== COORDINATOR_BOT && !isSpecialist(botSlug);
@@ -55,7 +55,8 @@ export function buildLocalSystemPrompt(
 
   const engineTools = localRunToolNames(family, mode, modeSource, {
     askUser: interactive,
-    sandbox: Boolean(threadMcp && apps),
+    sandbox: Boolean(threadMcp) && containerFacts(input).apps === "declared",
+    preview: input.intent.previewContext !== undefined,
     host: folder ? (input.hostTools ?? { symbolSearch: false, structuralEdit: false }) : undefined,
   });
   const mcpTools = threadMcp

@@ -25,7 +25,7 @@ test("the tools for the thread's apps and preview speak with the application", a
     },
   };
   const { call } = await toolRun({
-    input: { sandboxContext: { serverUrl: "", token: "" } },
+    input: { sandboxContext: { serverUrl: "", token: "" }, livePreview: true },
     channel: channel as never,
   });
 

@@ -269,7 +269,7 @@ test.for<[ToolRunStart, string[]]>([
   [
     { engineId: "claude-code:opus", input: { mode: "research", modeSource: "agent", toolSurface: "verify" } },
     [
-      ...[...reading, "BrowserScreenshot", "BrowserCapture", "BrowserPreview", ...web, "Todo"],
+      ...[...reading, "BrowserScreenshot", "BrowserCapture", ...web, "Todo"],
       ...["SymbolSearch", "Diagnose", "Bash", "BashOutput", "BashKill"],
     ],
   ],

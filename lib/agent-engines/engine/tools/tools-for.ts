@@ -36,6 +36,7 @@ export async function toolsFor(run: ToolRun): Promise<EngineTool[]> {
   const names = localRunToolNames(family === "mock" ? "api" : family, mode, modeSource, {
     askUser: false,
     sandbox: input.sandboxContext !== undefined,
+    preview: input.livePreview,
     host: isInFolder ? await hostSharedToolAvailability(run.environment) : undefined,
     toolSurface,
   });

@@ -32,8 +32,11 @@ const SERVICE_STATUS: Record<EnvironmentService["status"], string> = {
 };
 
 const BY_HAND = "it would compete for the same port, and Tarnwick would not track it";
-const blocked = (kind: "app" | "service") =>
-  `- Do not start or restart a declared ${kind} by hand: ${BY_HAND}. When verification needs ${kind === "app" ? "an app" : "a service"} that is not running, say that it is blocked and why.`;
+function notByHand(kind: "app" | "service", has: Has): string {
+  const needed = `When verification needs ${kind === "app" ? "an app" : "a service"} that is not running`;
+  const way = has("SandboxStart") ? "call `SandboxStart`" : "say that it is blocked and why";
+  return `- Do not start or restart a declared ${kind} by hand: ${BY_HAND}. ${needed}, ${way}.`;
+}
 
 type App = AppsReport["apps"][number];
 type DeclaredSecrets = NonNullable<AppsReport["secrets"]>;
@@ -102,7 +105,7 @@ function appsLines(report: AppsReport, has: Has): (string | false)[] {
           '- `sandbox_control_app` starts, stops or restarts one app and waits until it serves. Use it to bring back an app that is not running, or, with reason "changes", to restart a server after you changed its dependencies, configuration or startup. A dev server picks up code changes by itself. A run may start or restart each app only a few times: read the log and fix the cause before you try again.',
           `- Do not start a declared app by hand in a shell: ${BY_HAND}.`,
         ]
-      : [blocked("app")]),
+      : [notByHand("app", has)]),
     "- The person reaches an app from their computer only when it listens on 0.0.0.0 inside the container, not on 127.0.0.1.",
     apps.some(({ port }) => port !== null) && previewLine(has),
   ];
@@ -181,7 +184,7 @@ function servicesLines({ path, services }: AppsReport, has: Has): (string | fals
             "- `sandbox_inspect` lists the services with their state and the end of each one's output. Read it before you guess why a service misbehaves.",
           has("sandbox_control_service")
             ? `- \`sandbox_control_service\` starts, stops or restarts one service (its name as \`container\`) and waits until it serves. Do not start a declared service by hand in a shell: ${BY_HAND}.`
-            : blocked("service"),
+            : notByHand("service", has),
         ]
       : []),
     notRun.length > 0 &&

@@ -26,7 +26,7 @@ test.each<[string, Partial<ThreadMcpRun>, { tools: string[]; without: string[]; 
     {},
     {
       tools: ["save_thread_recap", "sandbox_rebuild", "thread_commit", "forum_create_topic"],
-      without: ["forum_reply", "skill", "tarn_reply", "github_get_pr"],
+      without: ["forum_reply", "skill", "tarn_reply", "github_get_pr", "get_goal"],
       set: ["TARN_RECAP_ARMED", "TARN_FORUM_POSTER_ARMED", "TARN_FORUM_SCOPE"],
       unset: ["TARN_LOCAL_COORDINATOR", "TARN_SKILL_DISCOVERY_ARMED"],
     },
@@ -37,9 +37,14 @@ test.each<[string, Partial<ThreadMcpRun>, { tools: string[]; without: string[]; 
     { tools: ["sandbox_inspect"], without: ["sandbox_control_app", "thread_commit"], set: [], unset: [] },
   ],
   [
-    "work in a folder",
-    { sandbox: false },
-    { tools: ["history_read"], without: ["sandbox_inspect", "thread_commit"], set: [], unset: [] },
+    "work in a folder, toward a goal",
+    { sandbox: false, goal: true },
+    {
+      tools: ["history_read", "report_goal_progress"],
+      without: ["sandbox_inspect", "thread_commit"],
+      set: [],
+      unset: [],
+    },
   ],
   [
     "a question about a passage",

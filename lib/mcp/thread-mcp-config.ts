@@ -8,6 +8,7 @@ import {
   LOCAL_FORUM_SPECIALIST_TOOLS,
   LOCAL_FORUM_TOOLS,
   LOCAL_GITHUB_TOOLS,
+  LOCAL_GOAL_TOOLS,
   LOCAL_SKILL_TOOLS,
   LOCAL_TARN_TOOLS,
   LOCAL_THREAD_TOOLS,
@@ -39,6 +40,8 @@ export type ThreadMcpRun = {
   /** The bot of a side run. */
   aside?: string | undefined;
   github?: boolean;
+  /** The thread has a standing goal. */
+  goal?: boolean;
 };
 
 /** The server that gives a run its thread's tools: only those that belong to its role. */
@@ -66,7 +69,7 @@ export function localThreadMcpConfig(run: ThreadMcpRun): McpConfig {
     ...(!aside && forum && { TARN_FORUM_SCOPE: "device" }),
     TARN_ARTIFACT_SCOPE: "device",
     ...(skillTools && { TARN_SKILL_DISCOVERY_SCOPE: "device" }),
-    TARN_THREAD_TOOLS_ALLOW: allowedThreadTools(run).join(","),
+    TARN_THREAD_TOOLS_ALLOW: threadToolsOf(run).join(","),
   };
   const command = [process.execPath, join(run.scriptsDir, "thread-mcp.cjs")];
   return { api: { servers: { thread: { type: "local", command, environment } }, names: ["Thread"] } };
@@ -83,11 +86,13 @@ export function mergeMcpConfigs(first: McpConfig | undefined, second: McpConfig 
   };
 }
 
-function allowedThreadTools({ mode, sandbox, aside, served, ...run }: ThreadMcpRun): string[] {
+/** The names of the thread's tools that belong to a run. */
+export function threadToolsOf({ mode, sandbox, aside, served, ...run }: ThreadMcpRun): string[] {
   const forumTools = run.forum === "specialist" ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
   const allowed: string[] = [
     ...(run.coordinator ? LOCAL_TARN_TOOLS : []),
     ...LOCAL_THREAD_TOOLS.filter((tool) => !aside || !ASIDE_WITHHELD_TOOLS.includes(tool)),
+    ...(run.goal ? LOCAL_GOAL_TOOLS : []),
     ...(aside === CONTEXTUAL_ASK ? LOCAL_CONTEXTUAL_ASK_TOOLS : []),
     ...localAppTools(mode, sandbox),
     ...(run.skillTools ? LOCAL_SKILL_TOOLS : []),

@@ -31,10 +31,6 @@ export const LOCAL_THREAD_TOOLS = [
   "get_web_artifact",
   "load_guidance",
   "wireframe_vocabulary",
-  "get_goal",
-  "report_goal_progress",
-  "set_goal_criteria",
-  "summarize_goal",
   "video_kit",
   "video_narrate",
   "video_music",
@@ -42,6 +38,9 @@ export const LOCAL_THREAD_TOOLS = [
   "thread_wakeup",
   "thread_schedule",
 ] as const;
+
+/** For a thread that has a standing goal. */
+export const LOCAL_GOAL_TOOLS = ["get_goal", "report_goal_progress", "set_goal_criteria", "summarize_goal"] as const;
 
 /** What only a thread's own runs may do. */
 export const ASIDE_WITHHELD_TOOLS: readonly string[] = [
@@ -91,6 +90,7 @@ export function localAppTools(mode: RunMode, sandbox = true): readonly string[] 
 export type ThreadToolName = (
   | typeof LOCAL_TARN_TOOLS
   | typeof LOCAL_THREAD_TOOLS
+  | typeof LOCAL_GOAL_TOOLS
   | typeof LOCAL_CONTEXTUAL_ASK_TOOLS
   | typeof IMPLEMENTING_APP_TOOLS
   | typeof LOCAL_SKILL_TOOLS

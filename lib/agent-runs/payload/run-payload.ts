@@ -2,9 +2,13 @@ import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
 import { buildLocalModelRow, type ModelRow } from "#lib/ai-models/model-row.ts";
 import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
-import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import { goalPromptForModel } from "#lib/goals/slash-command.ts";
-import { localThreadMcpConfig, type McpConfig, mergeMcpConfigs } from "#lib/mcp/thread-mcp-config.ts";
+import {
+  localThreadMcpConfig,
+  type McpConfig,
+  mergeMcpConfigs,
+  type ThreadMcpRun,
+} from "#lib/mcp/thread-mcp-config.ts";
 import { localLeadReasoning } from "#lib/reasoning/local-lead-reasoning.ts";
 import { marlowModelId } from "#shared/engines/marlow-model.ts";
 import { given } from "#shared/events/given.ts";
@@ -13,7 +17,8 @@ import { deepTestPromptForModel } from "./deep-test-prompt.ts";
 import { type LocalEngine, localRunMode, resolveLocalEngine } from "./engine.ts";
 import { localWorkerContext } from "./environment-text.ts";
 import type { PreparationInput, RunTarget } from "./preparation.ts";
-import { buildLocalSystemPrompt, COORDINATOR_BOT, containerFacts, hasSkillTools } from "./system-prompt.ts";
+import { buildLocalSystemPrompt, containerFacts } from "./system-prompt.ts";
+import { threadMcpRun } from "./thread-mcp-run.ts";
 
 /** How the providers that work faster for more money are asked to. */
 const FAST_PROCESSING: Partial<Record<string, object>> = {
@@ -99,7 +104,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     livePreview: input.intent.previewContext ? true : undefined,
     localChannel: channel,
     sandboxContext: containerFacts(input).apps === "declared" ? channel : undefined,
-    mcp: runMcp(input, mode, hasSkillTools(engine, input)),
+    mcp: runMcp(input, threadMcpRun(input, family, mode)),
     librarySkills: family === "api" ? input.skills?.map(({ slug, files }) => ({ slug, files })) : undefined,
     workerContext:
       family === "api" ? undefined : localWorkerContext(containerFacts(input), input.workspaceContext, folder),
@@ -162,24 +167,6 @@ function previewOrigins({ apps }: PreparationInput): string[] {
 }
 
 /** The servers that the run starts. Connected ones are reached through the thread's own, so it needs that first. */
-function runMcp(input: PreparationInput, mode: RunMode, skillTools: boolean): McpConfig | undefined {
-  const { threadMcp, botSlug } = input;
-  if (!threadMcp) return undefined;
-  const coordinator = botSlug === COORDINATOR_BOT;
-  const specialist = isSpecialist(botSlug);
-  const thread = localThreadMcpConfig({
-    runId: input.runId,
-    mode,
-    serverUrl: threadMcp.serverUrl,
-    token: threadMcp.token,
-    scriptsDir: threadMcp.scriptsDir,
-    served: threadMcp.tools,
-    sandbox: input.target.place === "sandbox",
-    skillTools,
-    github: threadMcp.github ?? false,
-    coordinator,
-    forum: coordinator ? undefined : specialist ? "specialist" : "notes",
-    aside: coordinator || specialist ? undefined : botSlug,
-  });
-  return mergeMcpConfigs(input.connectedMcp, thread);
+function runMcp({ connectedMcp }: PreparationInput, thread: ThreadMcpRun | null): McpConfig | undefined {
+  return thread ? mergeMcpConfigs(connectedMcp, localThreadMcpConfig(thread)) : undefined;
 }

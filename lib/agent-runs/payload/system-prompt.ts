@@ -10,7 +10,7 @@ import { appendBrevityClosingNote } from "#lib/agent-runs/system-prompt/brevity.
 import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
 import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
 import { isSpecialist } from "#lib/bots/specialist-personas.ts";
-import { LOCAL_GITHUB_TOOLS, LOCAL_SKILL_TOOLS, LOCAL_THREAD_TOOLS, localAppTools } from "#lib/mcp/thread-tools.ts";
+import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { LocalEngine } from "./engine.ts";
 import {
@@ -21,9 +21,7 @@ import {
   previewPrompt,
 } from "./environment-text.ts";
 import type { PreparationInput } from "./preparation.ts";
-
-/** The bot of a turn in which the application's own agent leads. */
-export const COORDINATOR_BOT = "project_lead";
+import { COORDINATOR_BOT, threadMcpRun } from "./thread-mcp-run.ts";
 
 export type LocalSystemPrompt = {
   systemPrompt: string;
@@ -36,11 +34,6 @@ export type LocalSystemPrompt = {
   appsState: string;
 };
 
-/** Whether the run gets the thread's tools for skills. */
-export function hasSkillTools({ family }: Pick<LocalEngine, "family">, input: PreparationInput): boolean {
-  return family !== "api" && Boolean(input.threadMcp) && Boolean(input.skills?.length);
-}
-
 /** The run's whole instructions. The same input gives the same text, byte for byte: providers keep it per thread. */
 export function buildLocalSystemPrompt(
   input: PreparationInput,
@@ -51,7 +44,6 @@ export function buildLocalSystemPrompt(
   const { family } = engine;
   const folder = target.place === "directory" ? target : null;
   const interactive = !input.unattended && botSlug !== COORDINATOR_BOT && !isSpecialist(botSlug);
-  const withSkills = hasSkillTools(engine, input);
 
   const engineTools = localRunToolNames(family, mode, modeSource, {
     askUser: interactive,
@@ -59,14 +51,8 @@ export function buildLocalSystemPrompt(
     preview: input.intent.previewContext !== undefined,
     host: folder ? (input.hostTools ?? { symbolSearch: false, structuralEdit: false }) : undefined,
   });
-  const mcpTools = threadMcp
-    ? [
-        ...LOCAL_THREAD_TOOLS,
-        ...localAppTools(mode, !folder),
-        ...(withSkills ? LOCAL_SKILL_TOOLS : []),
-        ...(threadMcp.github ? LOCAL_GITHUB_TOOLS : []),
-      ].filter((tool) => threadMcp.tools.includes(tool))
-    : [];
+  const thread = threadMcpRun(input, family, mode);
+  const mcpTools = thread ? threadToolsOf(thread) : [];
   const surface = deriveLocalSurface(family, mode, engineTools, mcpTools, interactive);
   if (input.manualGit || input.autoCommit === false) surface.commit = false;
 
@@ -113,7 +99,7 @@ export function buildLocalSystemPrompt(
     input.memory?.(tools),
   ];
   const prompt = appendBrevityClosingNote(sections.filter(Boolean).join("\n\n"), runBrevity(settings));
-  const systemPrompt = withSkills && input.skillToolsNote ? `${prompt}\n\n${input.skillToolsNote}` : prompt;
+  const systemPrompt = thread?.skillTools && input.skillToolsNote ? `${prompt}\n\n${input.skillToolsNote}` : prompt;
   return { systemPrompt, surface, tools, recapContext, appsState };
 }
 

@@ -1,10 +1,11 @@
 import { z } from "zod";
 import { inputSchemaOf, misfit } from "#lib/agent-engines/engine/call-tool.ts";
+import { questionAskSchema } from "#shared/events/asks.ts";
 import { THREAD_TOOLS } from "../tools/table.ts";
 import type { ThreadTool } from "../tools/tool.ts";
 import type { Answer } from "./application.ts";
 import { Application } from "./application.ts";
-import type { ServedTool, ServedTools, ToolCallResult } from "./tool-protocol.ts";
+import type { ServedTool, ServedTools, ToolCall, ToolCallResult } from "./tool-protocol.ts";
 
 const imagesSchema = z.array(z.object({ filename: z.string(), mediaType: z.string(), data: z.string() }));
 
@@ -16,8 +17,20 @@ const environmentSchema = z.object({
   TARN_THREAD_TOOLS_ALLOW: z.string(),
 });
 
-/** The tools with which a run reaches its thread. */
-export function threadServer(variables: Readonly<Record<string, string | undefined>>): ServedTools {
+const questionSchema = questionAskSchema.omit({ token: true });
+
+/** Has the person answer a question that a call depends on. The application itself knows what they said. */
+export type AskPerson = (
+  question: z.infer<typeof questionSchema>,
+  call: ToolCall,
+  signal: AbortSignal,
+) => Promise<unknown>;
+
+/** The tools with which a run reaches its thread. Without somebody to ask, what needs the person's word is left undone. */
+export function threadServer(
+  variables: Readonly<Record<string, string | undefined>>,
+  askPerson: AskPerson | null = null,
+): ServedTools {
   const environment = environmentSchema.parse(variables);
   const application = new Application({
     runId: environment.TARN_QUERY_ID,
@@ -30,14 +43,23 @@ export function threadServer(variables: Readonly<Record<string, string | undefin
   return {
     name: "thread",
     list: () => list,
-    async call({ name, arguments: args }, signal) {
+    async call(call, signal) {
+      const { name, arguments: args } = call;
       const tool = tools.get(name);
       if (!tool) throw new Error(`There is no tool ${name}.`);
       const reason = misfit({ name, input: tool.input }, args);
       if (reason !== null) throw new Error(reason);
       const ask = (fields: Answer) =>
         application.ask(tool.route, fields, { signal, ...(tool.waits && { timeoutMs: null }) });
-      return toResult(tool, await (tool.call?.(args, ask, signal) ?? ask(args)));
+      const work = () => tool.call?.(args, ask, signal) ?? ask(args);
+      let answer = await work();
+      const question = questionSchema.safeParse(answer["question"]).data;
+      if (question && askPerson) {
+        await askPerson(question, call, signal);
+        answer = await work();
+      }
+      const { question: _, ...told } = answer;
+      return toResult(tool, question ? told : answer);
     },
   };
 }

@@ -1,0 +1,31 @@
+import { isSpecialist } from "#lib/bots/specialist-personas.ts";
+import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
+import type { EngineFamily } from "#shared/engines/engine-id.ts";
+import type { RunMode } from "#shared/product/conversation.ts";
+import type { PreparationInput } from "./preparation.ts";
+
+/** The bot of a turn in which the application's own agent leads. */
+export const COORDINATOR_BOT = "project_lead";
+
+/** What decides on the thread's tools of a run; null for one that has none. */
+export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode: RunMode): ThreadMcpRun | null {
+  const { threadMcp, botSlug, skills = [] } = input;
+  if (!threadMcp) return null;
+  const coordinator = botSlug === COORDINATOR_BOT;
+  const specialist = isSpecialist(botSlug);
+  return {
+    runId: input.runId,
+    mode,
+    serverUrl: threadMcp.serverUrl,
+    token: threadMcp.token,
+    scriptsDir: threadMcp.scriptsDir,
+    served: threadMcp.tools,
+    sandbox: input.target.place === "sandbox",
+    skillTools: family !== "api" && skills.length > 0,
+    github: threadMcp.github ?? false,
+    goal: threadMcp.goal !== undefined,
+    coordinator,
+    forum: coordinator ? undefined : specialist ? "specialist" : "notes",
+    aside: coordinator || specialist ? undefined : botSlug,
+  };
+}

@@ -35,6 +35,15 @@ const waitMsSchema = z.int().positive().max(20_000).optional();
 /** One thing that an agent does in the page, or checks there. */
 export const previewBrowserStepSchema = z.discriminatedUnion("kind", [
   browserStateCheckSchema,
+  z.object({
+    kind: z.literal("assert"),
+    text: z.string().min(1).max(4_000),
+    /** The region that is searched. */
+    selector: elementSelectorSchema.optional(),
+    present: z.boolean().optional(),
+    ms: waitMsSchema,
+    min_duration_ms: minDurationSchema,
+  }),
   z.object({ kind: z.literal("goto"), url: z.url() }),
   z.object({ kind: z.literal("click"), selector: elementSelectorSchema }),
   z.object({
@@ -77,15 +86,6 @@ export const previewBrowserStepSchema = z.discriminatedUnion("kind", [
     kind: z.literal("evaluate"),
     expression: z.string().min(1).max(20_000),
     result_limit: z.int().positive().max(64_000).optional(),
-  }),
-  z.object({
-    kind: z.literal("assert"),
-    text: z.string().min(1).max(4_000),
-    /** The region that is searched. */
-    selector: elementSelectorSchema.optional(),
-    present: z.boolean().optional(),
-    ms: waitMsSchema,
-    min_duration_ms: minDurationSchema,
   }),
 ]);
 export type PreviewBrowserStep = z.infer<typeof previewBrowserStepSchema>;

@@ -9,9 +9,15 @@ import { describeState, holdState } from "./state-check.ts";
 
 const QUIET_MS = 500;
 
+const [stateCheck, textCheck, ...actions] = previewBrowserStepSchema.options;
+/** Nobody speaks over the recordings that are made here. */
+const NARRATION = { min_duration_ms: true } as const;
+
 /** What the steps of the person's own preview know, and what only a browser of its own can have done to it. */
 export const captureStepSchema = z.discriminatedUnion("kind", [
-  ...previewBrowserStepSchema.options,
+  stateCheck.omit(NARRATION).describe(stateCheck.description!),
+  textCheck.omit(NARRATION),
+  ...actions,
   z.object({
     kind: z.literal("setCookie"),
     name: z.string().min(1),

@@ -36,7 +36,9 @@ export const workspaceOperations = {
   workspaceSearch: entry(workspace["workspace.search"].request, ({ files }, { threadId, query, filesOnly }) =>
     files.search(threadId, query, { filesOnly }),
   ),
-  workspaceChanges: entry(thread, ({ files }, { threadId }) => files.changes(threadId)),
+  workspaceChanges: entry(workspace["workspace.changes"].request, ({ files }, { threadId, unless }) =>
+    unless === undefined ? files.changes(threadId) : files.changesUnless(threadId, unless),
+  ),
   workspaceDiffFile: entry(workspace["workspace.diffFile"].request, ({ files }, { threadId, path }) =>
     files.diffFile(threadId, path),
   ),

@@ -313,8 +313,11 @@ export const workspaceChangesReplySchema = z.discriminatedUnion("status", [
     unverified: count,
     /** New files and folders that don't count, though the project's own ignore rules would take them in. */
     leftOut: z.array(path).max(WORKSPACE_LIST_LIMITS.leftOut).optional(),
+    /** Names this state for who asks again. Absent where only a new list tells whether it still holds. */
+    revision: z.string().optional(),
   }),
   z.strictObject({ status: z.literal("not-materialized") }),
+  z.strictObject({ status: z.literal("unchanged") }),
 ]);
 export type WorkspaceChangesReply = z.infer<typeof workspaceChangesReplySchema>;
 
@@ -362,7 +365,11 @@ export const workspace = {
     thread.extend({ query: z.string().trim().min(1).max(200), filesOnly: z.boolean().default(false) }),
     workspaceSearchReplySchema,
   ),
-  "workspace.changes": operation(thread, workspaceChangesReplySchema),
+  "workspace.changes": operation(
+    /** Whoever asks again and again names the revision that it knows, or "" without one. */
+    thread.extend({ unless: z.string().optional() }),
+    workspaceChangesReplySchema,
+  ),
   "workspace.diffFile": operation(thread.extend({ path: workspacePathSchema }), workspaceFileDiffSchema),
   "workspace.applyPlan": operation(thread, workspaceApplyPlanSchema),
 };

@@ -17,15 +17,20 @@ afterEach(() => {
 function follow(files: Record<string, string>) {
   const version = ref(0);
   const active = ref(true);
-  const list = vi.fn(async (): Promise<WorkspaceChangesReply> => {
-    const changed = Object.entries(files).map(([path, { length: size }]) => ({
-      path,
-      status: "modified" as const,
-      size,
-    }));
-    const counts = { added: 0, modified: changed.length, deleted: 0, total: changed.length };
-    return { status: "ok", files: changed, counts, truncated: false, unverified: 0 };
-  });
+  const now = { revision: undefined as string | undefined };
+  const list = vi.fn(
+    async (_: string, { unless }: { unless?: string | undefined } = {}): Promise<WorkspaceChangesReply> => {
+      if (unless && unless === now.revision) return { status: "unchanged" };
+      const changed = Object.entries(files).map(([path, { length: size }]) => ({
+        path,
+        status: "modified" as const,
+        size,
+      }));
+      const counts = { added: 0, modified: changed.length, deleted: 0, total: changed.length };
+      const known = unless === undefined ? undefined : now.revision;
+      return { status: "ok", files: changed, counts, truncated: false, unverified: 0, revision: known };
+    },
+  );
   const diffFile = vi.fn(async (_: string, { path }: { path: string }): Promise<WorkspaceFileDiff> => {
     const newContent = files[path];
     if (newContent === undefined) return { kind: "not-found" };
@@ -47,7 +52,7 @@ function follow(files: Record<string, string>) {
     version.value++;
     await vi.advanceTimersByTimeAsync(1_000);
   };
-  return { changes, active, list, diffFile, shown, touch, scope };
+  return { changes, active, list, diffFile, now, shown, touch, scope };
 }
 
 test("what is shown stays until what is new was read", async () => {
@@ -118,7 +123,7 @@ test("rests in proportion to what reading costs, and while nobody looks", async 
   const answer = list.getMockImplementation()!;
   list.mockImplementationOnce(async () => {
     await promise;
-    return answer();
+    return answer("thread");
   });
   await touch();
   await vi.advanceTimersByTimeAsync(1_000);
@@ -136,6 +141,29 @@ test("rests in proportion to what reading costs, and while nobody looks", async 
   active.value = true;
   await vi.advanceTimersByTimeAsync(100);
   expect(list).toHaveBeenCalledTimes(4);
+});
+
+test("reads nothing again that cannot have changed, and nothing at all once it is over", async () => {
+  const files: Record<string, string> = { "a.ts": "1\n" };
+  const { changes, diffFile, list, now, shown, scope } = follow(files);
+  now.revision = "one";
+  changes.loadAll();
+  await vi.advanceTimersByTimeAsync(60_000);
+  diffFile.mockClear();
+  files["a.ts"] = "1\n2\n";
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([diffFile.mock.calls.length, shown()]).toEqual([0, ["a.ts 1"]]);
+  now.revision = "two";
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([diffFile.mock.calls.length, shown()]).toEqual([1, ["a.ts 2"]]);
+
+  const answer = Promise.withResolvers<WorkspaceChangesReply>();
+  list.mockClear().mockReturnValueOnce(answer.promise);
+  await vi.advanceTimersByTimeAsync(10_000);
+  scope.stop();
+  answer.resolve({ status: "unchanged" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(list).toHaveBeenCalledTimes(1);
 });
 
 test("a refresh that fails leaves the changes in place", async () => {

@@ -12,7 +12,8 @@ import { type DiffFileEntry, type FileContents, placeholderEntry } from "./model
 type CallOptions = { signal?: AbortSignal | undefined };
 
 export type ChangesService = {
-  list(threadId: string, options?: CallOptions): Promise<WorkspaceChangesReply>;
+  /** With `unless` it answers "unchanged" while the list of that revision still holds. */
+  list(threadId: string, options?: CallOptions & { unless?: string | undefined }): Promise<WorkspaceChangesReply>;
   diffFile(threadId: string, file: { path: string }, options?: CallOptions): Promise<WorkspaceFileDiff>;
 };
 
@@ -20,7 +21,7 @@ type ReadyList = Extract<WorkspaceChangesReply, { status: "ok" }>;
 export type ChangeListState =
   | { state: "loading" }
   | { state: "ready"; list: ReadyList }
-  | { state: "not-ready"; reason: Exclude<WorkspaceChangesReply["status"], "ok"> }
+  | { state: "not-ready"; reason: "not-materialized" }
   | { state: "error"; message: string };
 
 export type ContentState =
@@ -33,7 +34,7 @@ const READ_AHEAD = 48 * 1_024 * 1_024;
 /** The list of a large folder takes a while: it is read a fifth of the time at most, and no sooner than this. */
 const REST_FACTOR = 4;
 const LEAST_REST_MS = 300;
-/** Files also change without an agent's word. */
+/** Files also change without an agent's word. So often is asked whether one did. */
 const POLL_MS = 10_000;
 const SHOW_MS = 40;
 
@@ -65,6 +66,8 @@ export function useChangeList(options: ChangeListOptions) {
   const contentGeneration = shallowRef(0);
 
   let request = 0;
+  /** What the list was when it was last looked at; empty when that has to be read again. */
+  let revision = "";
   let listReading = new AbortController();
   let contentReading = new AbortController();
   let wanted: string[] = [];
@@ -95,18 +98,22 @@ export function useChangeList(options: ChangeListOptions) {
     readFor.delete(path);
   }
 
-  async function refresh(): Promise<void> {
+  /** A look only reads again what may have changed since the last one. */
+  async function refresh(isLook = false): Promise<void> {
     const mine = ++request;
     listReading.abort();
     listReading = new AbortController();
     if (!ready.value) list.value = { state: "loading" };
     try {
-      const reply = await service.list(threadId, { signal: listReading.signal });
-      if (mine !== request) return;
+      const { signal } = listReading;
+      const reply = await service.list(threadId, isLook ? { signal, unless: revision } : { signal });
+      if (mine !== request || reply.status === "unchanged") return;
+      revision = reply.status === "ok" ? (reply.revision ?? revision) : "";
       list.value =
         reply.status === "ok" ? { state: "ready", list: reply } : { state: "not-ready", reason: reply.status };
     } catch (error) {
       if (mine !== request) return;
+      revision = "";
       const message = failureMessage(error, "Could not load the changes.");
       if (ready.value) refreshError.value = message;
       else list.value = { state: "error", message };
@@ -247,7 +254,7 @@ function isSame(one: FileContents, other: FileContents): boolean {
 }
 
 type FollowOptions = {
-  refresh: () => Promise<void>;
+  refresh: (isLook: boolean) => Promise<void>;
   version: Readonly<Ref<number>>;
   watched: Readonly<Ref<boolean>>;
 };
@@ -256,15 +263,17 @@ type FollowOptions = {
 function followChanges({ refresh, version, watched }: FollowOptions) {
   let isDue = true;
   let isRunning = false;
+  let isOver = false;
   let restsUntil = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   async function run(): Promise<void> {
     clearTimeout(timer);
+    const isLook = !isDue;
     isDue = false;
     isRunning = true;
     const started = performance.now();
-    await refresh();
+    await refresh(isLook);
     const took = performance.now() - started;
     isRunning = false;
     restsUntil = performance.now() + Math.max(LEAST_REST_MS, REST_FACTOR * took);
@@ -272,7 +281,7 @@ function followChanges({ refresh, version, watched }: FollowOptions) {
   }
   function plan(): void {
     clearTimeout(timer);
-    if (isRunning || !watched.value) return;
+    if (isRunning || isOver || !watched.value) return;
     const rest = Math.max(0, restsUntil - performance.now());
     timer = setTimeout(run, isDue ? rest : Math.max(rest, POLL_MS));
   }
@@ -284,7 +293,13 @@ function followChanges({ refresh, version, watched }: FollowOptions) {
   watch(watched, plan, { immediate: true });
   return {
     /** At once, because the person asks for it. */
-    refresh: run,
-    stop: () => clearTimeout(timer),
+    refresh() {
+      isDue = true;
+      return run();
+    },
+    stop() {
+      isOver = true;
+      clearTimeout(timer);
+    },
   };
 }

@@ -1,4 +1,5 @@
 import { hash } from "node:crypto";
+import { join } from "node:path";
 import type {
   WorkspaceChangesReply,
   WorkspaceEntryInput,
@@ -29,11 +30,13 @@ import { DIRECTORY_THREAD, DirectoryThreadRefused } from "../folders/directory.t
 import { withSizes } from "../folders/directory-status.ts";
 import { folderChanges } from "../folders/folder-changes.ts";
 import { listFolder } from "../folders/folder-listing.ts";
+import { FolderWatches } from "../folders/folder-watches.ts";
 import type { Ignores } from "../folders/ignores.ts";
 import { directoryIgnores, workspaceIgnores } from "../folders/ignores.ts";
 import { placeRoot } from "../folders/places.ts";
 import { SourceOwnership } from "../folders/source-ownership.ts";
 import { asText, openInside } from "../git/file-content.ts";
+import { findGitData } from "../git/git-data.ts";
 import type { Checkpoint, Place, Workspace } from "../records.ts";
 import { copyChanges } from "./changes.ts";
 import { copyFileDiff, directoryFileDiff } from "./file-diff.ts";
@@ -50,6 +53,7 @@ const NO_COPY = { kind: "unavailable", message: "The workspace copy is not prepa
 export class WorkspaceFileService {
   readonly #workspaceOf: (threadId: string) => Workspace | null;
   readonly #placeOf: (threadId: string) => Place | null;
+  readonly #watches = new FolderWatches();
   /** Lets one change at a time into each copy. */
   readonly #changing = new SourceOwnership();
 
@@ -124,6 +128,28 @@ export class WorkspaceFileService {
     };
   }
 
+  /** Does the same for who asks again and again, unless nothing changed since the revision that it names. */
+  async changesUnless(threadId: string, known: string): Promise<WorkspaceChangesReply> {
+    // Named before the look: what changes meanwhile is found by the next one.
+    const revision = await this.#revision(threadId);
+    if (revision !== null && revision === known) return { status: "unchanged" };
+    const changes = await this.changes(threadId);
+    return changes.status === "ok" && revision !== null ? { ...changes, revision } : changes;
+  }
+
+  /** The same until the thread's changes may be others. Null where only reading them tells. */
+  async #revision(threadId: string): Promise<string | null> {
+    const place = this.#placeOf(threadId);
+    if (place?.place === "directory") {
+      const { path } = place;
+      return holdsGitData(path) ? this.#watches.revision(path, null, () => directoryIgnores(path)) : null;
+    }
+    const workspace = this.prepared(threadId);
+    if (!workspace) return null;
+    const { checkpoint, hostPath } = workspace;
+    return this.#watches.revision(hostPath, checkpoint, () => workspaceIgnores(hostPath, checkpoint));
+  }
+
   /** One changed file as it was and as it is. */
   async diffFile(threadId: string, path: string): Promise<WorkspaceFileDiff> {
     const place = this.#placeOf(threadId);
@@ -191,6 +217,16 @@ async function readVisible(
   await using file = opened.file;
   const bytes = await readBounded(file, limit);
   return { size: bytes?.length ?? opened.stat.size, bytes };
+}
+
+/** Whether nothing outside the folder says what is committed. */
+function holdsGitData(root: string): boolean {
+  try {
+    const found = findGitData(root);
+    return !found || found.commonDir === join(root, ".git");
+  } catch {
+    return false; // It belongs elsewhere.
+  }
 }
 
 async function directoryChanges(root: string): Promise<WorkspaceChangesReply> {

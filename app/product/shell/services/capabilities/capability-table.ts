@@ -148,7 +148,8 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
     "workspace.files": { service: createWorkspaceFilesService(bridge) },
     "workspace.changes": {
       service: {
-        list: (threadId: string, options?: CallOptions) => call("workspace.changes", { threadId }, options),
+        list: (threadId: string, { unless, ...options }: CallOptions & { unless?: string | undefined } = {}) =>
+          call("workspace.changes", { threadId, unless }, options),
         diffFile: (threadId: string, { path }: { path: string }, options?: CallOptions) =>
           call("workspace.diffFile", { threadId, path }, options),
       },

@@ -8,8 +8,7 @@ import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
 
 const THREAD_URL = /\/thread\/[\da-f-]{36}(?:[/?#]|$)/i;
-const IS_THREAD =
-  "This is a Tarn thread URL, not an image attachment. Call tarn_read_thread with the URL to inspect its transcript.";
+const IS_THREAD = "This is a Tarn thread URL, not an image attachment.";
 
 type ViewedImage = { filename: string; mediaType: string; data: string };
 type AttachmentAnswer =

@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { toolRun } from "#test/tool-calls.ts";
 
 test("a symbol is found by its meaning, in every language alike", async () => {
@@ -69,4 +70,14 @@ test("the project's own language server tells of errors in what was changed", as
   await call("Edit", { path: "my code/a.go", oldString: "wrong", newString: "int" });
   expect((await call("Diagnose", {})).text).toBe("No errors or warnings in my code/a.go.");
   expect((await call("Diagnose", { paths: ["a.txt"] })).text).toBe("There is no language server for a.txt.");
+});
+
+test("Ruby's language server is found where the sandbox installs it", async () => {
+  const HOME = await temporaryFolder();
+  const { call } = await toolRun({ environment: { HOME } });
+  const bin = join(HOME, ".local/share/tarn/lsp/ruby/bin");
+  await mkdir(bin, { recursive: true });
+  await writeFile(join(bin, "ruby-lsp"), LANGUAGE_SERVER, { mode: 0o755 });
+  await call("Write", { path: "a.rb", content: "wrong\n" });
+  expect((await call("Diagnose", {})).text).toBe("a.rb:1:1: error: This is wrong.");
 });

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { type Diagnostic, LanguageServer } from "./language-server.ts";
-import { type LanguageServerKind, languageServerFor } from "./language-servers.ts";
+import { type LanguageServerKind, languageServerFor, SERVER_PATH } from "./language-servers.ts";
 import { shellWords } from "./shell-words.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
 
@@ -54,8 +54,7 @@ export function diagnoseTool(kit: Toolkit): ToolBody {
 const programOf = ({ command }: LanguageServerKind) => command.split(" ", 1)[0]!;
 
 async function isInstalled({ place }: Toolkit, kind: LanguageServerKind): Promise<boolean> {
-  const program = programOf(kind);
-  const look = `command -v ${shellWords(program)} || test -x node_modules/.bin/${shellWords(program)}`;
+  const look = `${SERVER_PATH}; command -v ${shellWords(programOf(kind))}`;
   return (await place.run(look, { cwd: place.folder })).exitCode === 0;
 }
 

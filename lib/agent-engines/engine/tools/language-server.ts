@@ -3,7 +3,7 @@ import { PassThrough } from "node:stream";
 import { z } from "zod";
 import { sleep } from "#shared/waiting.ts";
 import type { Place } from "../place.ts";
-import type { LanguageServerKind } from "./language-servers.ts";
+import { type LanguageServerKind, SERVER_PATH } from "./language-servers.ts";
 
 /** A server may first read the whole project. */
 const LONGEST_CHECK_MS = 90_000;
@@ -55,7 +55,7 @@ export class LanguageServer {
   constructor({ place, kind, readOnly }: LanguageServerStart) {
     this.#place = place;
     this.#kind = kind;
-    const command = `PATH="$PWD/node_modules/.bin:$PATH" exec ${kind.command}`;
+    const command = `${SERVER_PATH} exec ${kind.command}`;
     const options = { cwd: place.folder, readOnly, stdin: this.#input, signal: this.#stop.signal };
     this.#ended = place
       .run(command, { ...options, onOutput: (chunk, stream) => stream === "stdout" && this.#hear(chunk) })

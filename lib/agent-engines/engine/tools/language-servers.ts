@@ -46,6 +46,9 @@ const KINDS = kinds(
   ["vscode-html-language-server --stdio", { ".html": "html" }],
 );
 
+/** Finds them: the project's own first, and last Ruby's, which the sandbox keeps apart from the project's gems. */
+export const SERVER_PATH = `PATH="$PWD/node_modules/.bin:$PATH:\${XDG_DATA_HOME:-$HOME/.local/share}/tarn/lsp/ruby/bin"`;
+
 export function languageServerFor(path: string): LanguageServerKind | undefined {
   return KINDS.find(({ languages }) => extname(path) in languages);
 }

@@ -46,7 +46,7 @@ const report: AppsReport = {
 };
 
 test("a run without tools for its apps is told how they stand, and to leave them alone", () => {
-  const { instructions, state } = localAppsPrompt(report, [], {
+  const { instructions, state } = localAppsPrompt(report, ["BrowserCapture"], {
     state: "declared",
     unsupported: ["services", "1password"],
   });
@@ -55,15 +55,14 @@ Project apps (Tarn Local):
 - tarn.apps.yml declares these apps. Tarnwick manages them; a stopped or crashed app stays down until it is requested again. How they stand is told with the person's message:
   - web (workspace root, dev server on port 3000).
   - jobs (server, background process).
-- Each app's output is also in "/run/tarn/apps/<app>/log" (the part before in "log.1"), outside /workspace. Read the log before you guess why an app misbehaves or crashed.
+- Read the log before you guess why an app misbehaves or crashed: "/run/tarn/apps/<app>/log" (the part before in "log.1"), outside /workspace.
 - Do not start or restart a declared app by hand: it would compete for the same port, and Tarnwick would not track it. When verification needs an app that is not running, say that it is blocked and why.
 - The person reaches an app from their computer only when it listens on 0.0.0.0 inside the container, not on 127.0.0.1.
 - To look at a running app with the browser tools (BrowserScreenshot, BrowserCapture), open it at its preview URL, the address that the person sees. That browser runs outside this container and cannot open localhost or an in-container address.
 - Declared without a startup command (nothing to run): docs.
-- The services from tarn.apps.yml run as their own containers, which Tarnwick starts on demand, before the apps. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.
+- The services from tarn.apps.yml run as their own containers, which Tarnwick starts before the apps. Here each listens on localhost at its image's port, and under its name. Their processes and files are not in this container, and their data survives its end.
   - postgres (postgres:17).
   - queue (rabbit:4).
-- Apps get every service's connection environment from the apps file. Service data survives container restarts and replacements.
 - Do not start or restart a declared service by hand: it would compete for the same port, and Tarnwick would not track it. When verification needs a service that is not running, say that it is blocked and why.
 - Services declared in apps.yml that Tarn Local does not run: mail (mail:1). Commands that need them will fail, so say so instead of inventing a workaround.
 - Tarn Local does not run these parts of tarn.apps.yml yet: 1password. Commands that need them will fail; say so instead of inventing a workaround.
@@ -92,7 +91,7 @@ test("what is told before all that was said stays the same when apps start, cras
   const [one, other] = [report, sleeping].map((given) => localAppsPrompt(given, tools, null));
   expect(one!.instructions).toBe(other!.instructions);
   expect(other!.state).toContain("- web: not running.\n");
-  expect(other!.state).toContain("they start on demand");
+  expect(other!.state).toContain("start on demand");
 });
 
 test("a run that may not change the environment learns what is wrong with it", () => {
@@ -108,13 +107,13 @@ test("a run that may not change the environment learns what is wrong with it", (
 });
 
 test("a run is told only of tools that it has", () => {
-  const known = [...localAppTools("implementing"), "SandboxStart"];
+  const known = [...localAppTools("implementing"), "SandboxStart", "BrowserCapture"];
   const sleeping: AppsReport = { ...report, runtime: "workspace", portsPending: true, shellEnv: true };
   for (const tools of [known, localAppTools("implementing"), localAppTools("asking"), ["sandbox_control_app"], []]) {
     for (const given of [sleeping, { ...sleeping, apps: [], idle: [] }, null]) {
       const { instructions, state } = localAppsPrompt(given, tools, { state: "none" });
       const prompt = `${instructions}\n${state}`.trim();
-      expect(known.filter((tool) => prompt.includes(`\`${tool}\``) && !tools.includes(tool))).toEqual([]);
+      expect(known.filter((tool) => prompt.includes(tool) && !tools.includes(tool))).toEqual([]);
       expect(prompt).not.toMatch(/undefined|false|\n\n|\[\[|<!--/);
     }
   }

@@ -81,9 +81,7 @@ function instructionsOf(report: AppsReport, has: Has, config: AppsConfigStanding
       `- Tarn Local does not run these parts of ${path} yet: ${unsupported.filter((feature) => feature !== "services").join(", ")}. Commands that need them will fail; say so instead of inventing a workaround.`,
     ...secretsLines(secrets),
     has("environment_config_get") &&
-      "- `environment_config_get` reads the effective stored config. Workspace overrides and project baselines live in Tarn Local's database: edits to apps files in the copy are ordinary code changes and do not change it.",
-    has("environment_config_save") &&
-      "- Change the environment config with `environment_config_save`, then reconcile the sandbox with the sandbox tools. Do not write an apps file for environment setup.",
+      `- \`environment_config_get\` reads the configuration of all this, ${has("environment_config_save") ? "and `environment_config_save` changes it; then bring the sandbox in line with its tools" : "which only an implementing run can change"}. Apps files in the copy are code and configure nothing.`,
     has("environment_config_promote") && PROMOTE_CHANGED_CONFIG_LINE,
   ];
   return lines.filter(Boolean).join("\n");
@@ -98,11 +96,11 @@ function appsLines(report: AppsReport, has: Has): (string | false)[] {
     ...apps.slice(0, LISTED).map(appLine),
     more(apps),
     has("sandbox_inspect") &&
-      "- `sandbox_inspect` shows each app's health and the end of its log (setup and startup output). To wait for an app that is starting, call it with `wait_seconds` instead of sleeping in a shell.",
-    `- Each app's output is also in "${logsDir}/<app>/log" (the part before in "log.1"), outside /workspace. Read the log before you guess why an app misbehaves or crashed.`,
+      "- `sandbox_inspect` shows the state of each app and service and the end of its log. With `wait_seconds` it waits for what is starting; do not sleep in a shell.",
+    `- Read the log before you guess why an app misbehaves or crashed: "${logsDir}/<app>/log" (the part before in "log.1"), outside /workspace.`,
     ...(has("sandbox_control_app")
       ? [
-          '- `sandbox_control_app` starts, stops or restarts one app and waits until it serves. Use it to bring back an app that is not running, or, with reason "changes", to restart a server after you changed its dependencies, configuration or startup. A dev server picks up code changes by itself. A run may start or restart each app only a few times: read the log and fix the cause before you try again.',
+          '- `sandbox_control_app` brings back an app that is not running or, with reason "changes", restarts one after you changed its dependencies, configuration or startup. A dev server picks up code changes by itself. A run may do so only a few times for each app, so fix the cause before you try again.',
           `- Do not start a declared app by hand in a shell: ${BY_HAND}.`,
         ]
       : [notByHand("app", has)]),
@@ -150,16 +148,17 @@ const more = ({ length }: { length: number }) => length > LISTED && `  - and ${l
 /** For a sandbox that began with its code and tools alone. */
 function onDemand(has: Has): string {
   const how = has("SandboxStart")
-    ? "Call `SandboxStart` early, as soon as you expect browser verification, integration tests, migrations or commands that need a database, cache or search service: it returns at once, and the environment starts in the background while you read and edit. Before a command that needs it, call it again with wait=true and go on only once it is ready."
+    ? "Call `SandboxStart` as soon as you expect browser verification, integration tests, migrations or commands that need a service: it returns at once. Before such a command, call it again with wait=true and go on only once all is ready."
     : has("sandbox_rerun_setup")
       ? "`sandbox_rerun_setup` starts them (services, setup, then every app), and `sandbox_control_app` starts one app with the services."
       : has("sandbox_control_app")
         ? '`sandbox_control_app` with action "start" starts an app with the services.'
         : "When verification needs them, say that it is blocked and why.";
-  return `The services, setup and apps are not running yet: the sandbox started with its code and tools only, and they start on demand. The person opening the Preview starts them too. ${how} Skip it for docs, lint, typecheck and tests that need no service. Once started, they come back with the sandbox in later runs.`;
+  return `The services, setup and apps start on demand, also when the person opens the Preview. ${how} Skip it for docs, lint, typecheck and tests that need no service. Once started, they come back with the sandbox in later runs.`;
 }
 
-function previewLine(has: Has): string {
+function previewLine(has: Has): string | false {
+  if (!has("BrowserCapture")) return false;
   const later = has("sandbox_inspect")
     ? " An app that starts later has its preview URL in `sandbox_inspect` (hostUrl)."
     : "";
@@ -167,8 +166,9 @@ function previewLine(has: Has): string {
 }
 
 const SHELL_ENV_LINES = [
-  '- Shell commands get each app\'s environment too: every service\'s connection environment and that of the apps file. Run an app\'s command from its folder, for example "cd /workspace/<app folder> && <command>": that also puts the folder\'s own bin folder and that of its installed packages first on the path. For the app\'s own tooling, Tarnwick writes ".env", ".env.development.local" and ".env.test.local" there (the test file points at "<name>_test" databases, apart from development data), unless the project has its own file of that name. They are written again on every run, so change the apps file, not them.',
-  '- For a repository-level command, or a tool that reads no .env file, "tarn-run <app> <command…>" runs it in the app\'s folder with the app\'s exact environment, the project\'s env files included, and "tarn-run __root__ <command…>" at the workspace root.',
+  "- Shell commands have the apps' environment too, that of the services included. Run an app's command from its folder, which also puts the programs of its packages on the path.",
+  '- For the app\'s own tooling Tarnwick writes ".env", ".env.development.local" and ".env.test.local" there, anew on every run, unless the project has its own file of that name. The test file points at "<name>_test" databases, apart from development data.',
+  '- "tarn-run <app> <command…>" runs a command in the app\'s folder with its exact environment, for a tool that reads no .env file; "tarn-run __root__ <command…>" does so at the workspace root.',
 ];
 
 function servicesLines({ path, services }: AppsReport, has: Has): (string | false)[] {
@@ -177,13 +177,10 @@ function servicesLines({ path, services }: AppsReport, has: Has): (string | fals
   return [
     ...(run.length > 0
       ? [
-          `- The services from ${path} run as their own containers, which Tarnwick starts on demand, before the apps. They share this container's network: each listens on localhost here at its image's port, and its name resolves to 127.0.0.1 here too, so connection settings with the service name as host work. Their processes and files are not in this container.`,
+          `- The services from ${path} run as their own containers, which Tarnwick starts before the apps. Here each listens on localhost at its image's port, and under its name. Their processes and files are not in this container, and their data survives its end.`,
           ...run.slice(0, LISTED).map(({ name, image }) => `  - ${name} (${image}).`),
-          "- Apps get every service's connection environment from the apps file. Service data survives container restarts and replacements.",
-          has("sandbox_inspect") &&
-            "- `sandbox_inspect` lists the services with their state and the end of each one's output. Read it before you guess why a service misbehaves.",
           has("sandbox_control_service")
-            ? `- \`sandbox_control_service\` starts, stops or restarts one service (its name as \`container\`) and waits until it serves. Do not start a declared service by hand in a shell: ${BY_HAND}.`
+            ? `- \`sandbox_control_service\` starts, stops or restarts one service (its name as \`container\`). Do not start a declared service by hand in a shell: ${BY_HAND}.`
             : notByHand("service", has),
         ]
       : []),

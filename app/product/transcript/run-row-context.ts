@@ -15,6 +15,8 @@ export type RunRowContext = {
   stateFor(runId: string): TranscriptState | undefined;
   /** The transcript is on its way. */
   responseLoadingFor(runId: string): boolean;
+  /** Why the run stands still although it counts as working. */
+  standstillOf?(runId: string): string | undefined;
   /** The turn that the page is about, which need not be the last one drawn. */
   readonly isLatest: boolean;
   readonly isLast: boolean;
@@ -61,6 +63,7 @@ type RunRowOptions = Pick<
   RunRowContext,
   | "stateFor"
   | "responseLoadingFor"
+  | "standstillOf"
   | "pendingSteeringFor"
   | "selectPendingSteering"
   | "cancelPendingSteering"
@@ -119,7 +122,7 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
     reuse,
     archive,
   } = options;
-  const { scroll, stateFor, responseLoadingFor, pendingSteeringFor } = options;
+  const { scroll, stateFor, responseLoadingFor, standstillOf, pendingSteeringFor } = options;
   const { selectPendingSteering, cancelPendingSteering, retryPendingSteering } = options;
   const stages = computed((before: StagesByTurn = new Map()): StagesByTurn => {
     const now = stagesByTurn(runs.value);
@@ -153,6 +156,7 @@ export function runRowContexts(options: RunRowOptions): (run: ConversationRun) =
       },
       stateFor,
       responseLoadingFor,
+      ...(standstillOf && { standstillOf }),
       get isLatest() {
         return isLatest.value;
       },

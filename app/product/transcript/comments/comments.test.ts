@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
+import type { WireframeAnnotation } from "#ipc/wireframes.ts";
 import { builtPage } from "#test/built-page.ts";
 import { describeWith } from "#test/machine.ts";
 import { fail, type ScriptedBridge } from "#test/scripted-bridge.ts";
@@ -102,6 +103,77 @@ describeWith("Chromium", "comments on a thread", () => {
     await expect.poll(() => field.inputValue()).toBe("So a^2 + b^2 = c^2 for all.");
     await field.fill("Is it?\n".repeat(9));
     await expect.poll(() => card.evaluate((form) => form.scrollHeight - form.clientHeight)).toBe(0);
+  });
+
+  test("a comment that is half written waits for its person", async () => {
+    const wireframe = '```html type=twireframe\n<main data-tw-version="1">Hats</main>\n```';
+    // Tells what a wireframe's own page tells of a click on it, or on the last pin.
+    const frame = `<button id="place">Hats</button><button id="pin">Pin</button><script>
+      const tell = (id, message) => (document.getElementById(id).onclick = () => parent.postMessage(message(), "*"));
+      let pins = [];
+      onmessage = ({ data }) => (pins = data.__tarnWireframeAnnotations ?? pins);
+      tell("place", () => ({ __tarnWireframeAnnotationPoint: true, x: 0, y: 0, viewportWidth: 9, viewportHeight: 9 }));
+      tell("pin", () => ({ __tarnWireframeAnnotationOpen: true, id: pins.at(-1).id }));
+      parent.postMessage({ __twireframe: true, height: 200 }, "*");
+    </script>`;
+    ({ bridge, page } = await openCommentedThread(app, {
+      stored,
+      frame,
+      answer: `${ANSWER}\n\n${wireframe}`,
+      answers: {
+        "wireframes.share": () => ({ id: crypto.randomUUID(), path: "" }),
+        "wireframes.annotations": () => ({
+          // The first is on words.
+          annotations: stored.slice(1).map(({ id, body, occurredAt, metadata }) => ({
+            id,
+            body,
+            occurredAt,
+            authorName: null,
+            authorAvatarUrl: null,
+            mentionedUser: null,
+            mentionedUsers: [],
+            location: metadata["location"] as WireframeAnnotation["location"],
+            replies: [],
+          })),
+        }),
+      },
+    }));
+    const card = page.getByRole("dialog", { name: "New comment" });
+    const field = page.getByRole("textbox", { name: "Comment" });
+    // The window puts a page of its own around what an agent wrote.
+    const drawing = page.frameLocator("iframe").frameLocator("iframe");
+    const ends = ["is light", "says so", "stays"];
+    const onWords = async () => {
+      await select("Silk", ends.pop()!);
+      await actions().getByRole("button", { name: "Comment" }).click();
+    };
+    const onWireframe = async () => {
+      await page.getByTestId("wireframe").getByRole("button", { name: "Comment" }).click();
+      await drawing.getByText("Hats").click();
+    };
+    for (const begin of [onWords, onWireframe]) {
+      await begin();
+      await field.fill("Is it");
+      await page.mouse.click(700, 5);
+      await card.waitFor({ state: "hidden" });
+      await begin();
+      await expect.poll(() => field.inputValue()).toBe("Is it");
+      await page.keyboard.press("Escape");
+      await card.waitFor({ state: "hidden" });
+      await begin();
+      await expect.poll(() => field.inputValue()).toBe("Is it");
+      await card.getByRole("button", { name: "Comment" }).click();
+      await card.waitFor({ state: "hidden" });
+    }
+
+    const note = page.getByRole("dialog", { name: "Comment" });
+    const reply = note.getByRole("textbox", { name: "Reply" });
+    await note.getByRole("button", { name: "Reply" }).click();
+    await reply.fill("It is");
+    await page.mouse.click(700, 5);
+    await note.waitFor({ state: "hidden" });
+    await drawing.getByText("Pin").click();
+    await expect.poll(() => reply.inputValue()).toBe("It is");
   });
 
   test("who is to answer a comment is chosen from a list, and a comment that nobody answers says so", async () => {

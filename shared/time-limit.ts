@@ -13,15 +13,15 @@ export class TimeLimit {
   readonly #steps: number;
   readonly #stepMs: number;
   readonly #onOver: () => void;
-  readonly #onWake: (() => void) | undefined;
+  readonly #onWake: ((lostMs: number) => void) | undefined;
   #stepsLeft = 0;
   #endsAt = 0;
   #wasLate = false;
   #holdsProcess = true;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** `onWake` is called when the machine slept meanwhile. */
-  constructor(ms: number, onOver: () => void, onWake?: () => void) {
+  /** `onWake` is called when the machine slept meanwhile, with the time that does not count. */
+  constructor(ms: number, onOver: () => void, onWake?: (lostMs: number) => void) {
     this.#steps = Math.max(1, Math.ceil(ms / STEP_MS));
     this.#stepMs = ms / this.#steps;
     this.#onOver = onOver;
@@ -60,7 +60,7 @@ export class TimeLimit {
     if (!hasSlept) this.#stepsLeft--;
     if (this.#stepsLeft === 0) return this.#onOver();
     this.#beginStep();
-    if (hasSlept) this.#onWake?.();
+    if (hasSlept) this.#onWake?.(this.#stepMs + lateMs);
   }
 }
 

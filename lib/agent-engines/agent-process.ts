@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Environment } from "./account-environment.ts";
 
 const STDERR_TAIL = 8_000;
@@ -37,11 +38,11 @@ export function startAgentProcess({ binary, args, cwd, env, signal, inBackground
   });
   child.stdin.on("error", () => {}); // It reads no more, and its end tells why.
 
-  let force: NodeJS.Timeout | undefined;
+  let force: TimeLimit | undefined;
   let silence: NodeJS.Timeout | undefined;
   function stop(): void {
     child.kill();
-    force ??= setTimeout(() => child.kill("SIGKILL"), PATIENCE_MS);
+    force ??= new TimeLimit(PATIENCE_MS, () => child.kill("SIGKILL"));
   }
   // A program that the agent started and left behind may hold its streams open.
   child.on("exit", () => {
@@ -56,7 +57,7 @@ export function startAgentProcess({ binary, args, cwd, env, signal, inBackground
       if (child.pid === undefined) resolve();
     });
   }).finally(() => {
-    clearTimeout(force);
+    force?.stop();
     clearTimeout(silence);
     signal?.removeEventListener("abort", stop);
   });

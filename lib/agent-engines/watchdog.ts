@@ -1,3 +1,4 @@
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Log } from "../log.ts";
 
 export const SUBAGENT_SILENCE_MS = 180_000;
@@ -48,20 +49,22 @@ export function createSubagentWatchdog({
 }: WatchdogOptions): Watchdog {
   const hardCapMs = Math.max(budgetMs, givenCapMs);
   const abort = new AbortController();
-  const startedAt = performance.now();
+  let asleepMs = 0;
+  const timeAwake = () => performance.now() - asleepMs;
+  const startedAt = timeAwake();
   let activeAt = startedAt;
   let isOver = false;
   let fired: { reason: WatchdogReason; detail: WatchdogDetail } | undefined;
 
   const detail = (): WatchdogDetail => {
-    const now = performance.now();
+    const now = timeAwake();
     const elapsedMs = Math.round(now - startedAt);
     return { elapsedMs, budgetMs, hardCapMs, silenceMs, lastActivityAgeMs: Math.round(now - activeAt) };
   };
   const stop = () => {
     isOver = true;
-    clearTimeout(silence);
-    clearTimeout(wall);
+    silence.stop();
+    wall.stop();
     parentSignal?.removeEventListener("abort", endWithParent);
   };
   const fire = (reason: WatchdogReason) => {
@@ -81,12 +84,15 @@ export function createSubagentWatchdog({
       elapsedMs,
       lastActivityAgeMs,
     });
-    wall = setTimeout(endOrExtend, Math.min(activityGraceMs, hardCapMs - elapsedMs)).unref();
+    wall = limitTo(Math.min(activityGraceMs, hardCapMs - elapsedMs));
   };
 
-  const listen = () => setTimeout(fire, silenceMs, "silence").unref();
-  let silence = listen();
-  let wall = setTimeout(endOrExtend, budgetMs).unref();
+  const onWake = (lostMs: number) => {
+    asleepMs += lostMs;
+  };
+  const limitTo = (ms: number) => new TimeLimit(ms, endOrExtend, onWake).unref();
+  const silence = new TimeLimit(silenceMs, () => fire("silence")).unref();
+  let wall = limitTo(budgetMs);
   parentSignal?.addEventListener("abort", endWithParent);
   if (parentSignal?.aborted) endWithParent();
 
@@ -94,9 +100,8 @@ export function createSubagentWatchdog({
     signal: abort.signal,
     bump() {
       if (isOver) return;
-      activeAt = performance.now();
-      clearTimeout(silence);
-      silence = listen();
+      activeAt = timeAwake();
+      silence.restart();
     },
     stop,
     reason: () => fired?.reason,

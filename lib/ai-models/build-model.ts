@@ -5,13 +5,22 @@ import type { ChatProvider } from "#shared/engines/provider-catalog.ts";
 import type { Environment, ModelCredential } from "./endpoints.ts";
 import { baseUrlOf, decodeBedrockCredential, NoServerAddress, settledCredential } from "./endpoints.ts";
 import { devModelFetch } from "./model-call-log.ts";
-import { cerebrasQwenFetch, withHeadersTimeout, withoutKeyInErrors, withoutWebPages } from "./model-fetch.ts";
+import {
+  cerebrasQwenFetch,
+  withHeadersTimeout,
+  withoutKeyInErrors,
+  withoutWebPages,
+  withSilenceLimit,
+} from "./model-fetch.ts";
 
 /** A model that can be called, alone or through the functions of `ai`. */
 export type ModelClient = Extract<LanguageModel, { specificationVersion: "v4" }>;
 
-/** A model may think this long without a word, and a local server reads a long prompt as long. */
-const SILENCE_MS = 30 * 60_000;
+/** Providers give a sign of life while a model thinks. */
+const SILENCE_MS = 5 * 60_000;
+const SILENCE_AFTER_WAKING_MS = 30_000;
+/** A server of the person's own reads a long prompt this long without a word. */
+const OWN_SERVER_SILENCE_MS = 30 * 60_000;
 
 export type ModelOptions = {
   provider: ChatProvider;
@@ -64,11 +73,15 @@ export async function buildModel(options: ModelOptions): Promise<ModelClient> {
 
 async function modelFetch({ provider, runId, log, env }: ModelOptions, apiKey: string): Promise<FetchFunction> {
   const { Agent, fetch } = await import("undici");
-  const dispatcher = new Agent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS });
+  // Its own limits would be over when the machine wakes.
+  const dispatcher = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
   const patient = ((input: string, init: object) => fetch(input, { ...init, dispatcher })) as unknown as FetchFunction;
   const logged = devModelFetch(patient, { label: provider, apiKey, ...(runId && { runId }), ...(env && { env }) });
-  const safe = withoutKeyInErrors(withoutWebPages(logged), apiKey);
-  if (provider === "custom-openai") return safe;
-  const inTime = withHeadersTimeout(safe, { log });
+  const isOwnServer = provider === "custom-openai";
+  const safe = withoutKeyInErrors(withoutWebPages(logged, isOwnServer), apiKey);
+  if (isOwnServer) {
+    return withHeadersTimeout(withSilenceLimit(safe, OWN_SERVER_SILENCE_MS), { ms: OWN_SERVER_SILENCE_MS, log });
+  }
+  const inTime = withHeadersTimeout(withSilenceLimit(safe, SILENCE_MS, SILENCE_AFTER_WAKING_MS), { log });
   return provider === "cerebras" ? cerebrasQwenFetch(inTime) : inTime;
 }

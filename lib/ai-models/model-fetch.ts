@@ -1,5 +1,6 @@
 import type { FetchFunction } from "@ai-sdk/provider-utils";
 import type { Log } from "#lib/log.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { redactKeyEcho } from "./redact-key.ts";
 
 export const PROVIDER_HEADERS_TIMEOUT = "PROVIDER_HEADERS_TIMEOUT";
@@ -23,7 +24,7 @@ export function withHeadersTimeout(
   return async (input, init) => {
     const late = new AbortController();
     const timeout = new ProviderHeadersTimeout(ms);
-    const timer = setTimeout(() => late.abort(timeout), ms);
+    const limit = new TimeLimit(ms, () => late.abort(timeout));
     const signal = init?.signal ? AbortSignal.any([init.signal, late.signal]) : late.signal;
     try {
       return await inner(input, { ...init, signal });
@@ -32,17 +33,67 @@ export function withHeadersTimeout(
       log?.(timeout.message, { event: "model.headers_timeout" });
       throw timeout;
     } finally {
-      clearTimeout(timer);
+      limit.stop();
     }
   };
 }
 
-/** Fails when a web page answers, as at a wrong address: read as a model's answer it would be one that says nothing. */
-export function withoutWebPages(inner: FetchFunction): FetchFunction {
+/** An answer that stopped in the middle, as when its connection was lost without a sign. */
+export class ProviderSilence extends Error {
+  constructor() {
+    super("The model stopped in the middle of its answer.");
+  }
+}
+
+/** Gives an answer up that says nothing for this long, and sooner after the machine slept: few connections last. */
+export function withSilenceLimit(inner: FetchFunction, ms: number, afterWakingMs = ms): FetchFunction {
+  return async (input, init) => {
+    const response = await inner(input, init);
+    if (!response.body) return response;
+    let silence: TimeLimit;
+    let wakingUp: TimeLimit | undefined;
+    const stop = () => {
+      silence.stop();
+      wakingUp?.stop();
+    };
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      start(controller) {
+        const giveUp = () => {
+          stop();
+          controller.error(new ProviderSilence());
+        };
+        silence = new TimeLimit(ms, giveUp, () => {
+          wakingUp ??= new TimeLimit(afterWakingMs, giveUp).unref();
+        }).unref();
+      },
+      transform(bytes, controller) {
+        silence.restart();
+        wakingUp?.stop();
+        wakingUp = undefined;
+        controller.enqueue(bytes);
+      },
+      flush: stop,
+      cancel: stop,
+    });
+    const { status, statusText, headers } = response;
+    return new Response(response.body.pipeThrough(watched), { status, statusText, headers });
+  };
+}
+
+/** A network that answers everything with a page of its own, until the person has signed in there. */
+export class NetworkLoginPage extends Error {
+  constructor() {
+    super("A web page answers in place of the model provider");
+  }
+}
+
+/** Fails when a web page answers: read as a model's answer it would be one that says nothing. */
+export function withoutWebPages(inner: FetchFunction, isOwnServer: boolean): FetchFunction {
   return async (input, init) => {
     const response = await inner(input, init);
     if (!response.ok || !response.headers.get("content-type")?.startsWith("text/html")) return response;
     await response.body?.cancel();
+    if (!isOwnServer) throw new NetworkLoginPage();
     throw new Error(`A web page answers at ${input}, not a model server. Check the server’s address.`);
   };
 }

@@ -13,6 +13,7 @@ export const AGENTS = {
     write: "workspace_write",
     ask: "request_user_input",
     shell: "workspace_shell",
+    task: "task",
     read: "workspace_read",
     stopped: /The person sent a message/,
   },
@@ -21,6 +22,7 @@ export const AGENTS = {
     write: "Write",
     ask: "AskUser",
     shell: "Bash",
+    task: "Task",
     read: "Read",
     stopped: /interrupted/,
   },
@@ -28,13 +30,18 @@ export const AGENTS = {
 export type RealAgent = keyof typeof AGENTS;
 
 /** The real engine with the real agent, whose model answers from the script. */
-export async function agentRuns(agent: RealAgent, script: Parameters<typeof modelServer>[0]) {
+export async function agentRuns(
+  agent: RealAgent,
+  script: Parameters<typeof modelServer>[0],
+  variables: Record<string, string> = {},
+) {
   const server = await modelServer(script);
-  const { codex, claude, home } = await realAgents(server.url);
+  const { codex, claude, home } = await realAgents(server.url, { variables });
   const sessions = await temporaryFolder();
   const { start, folder } = await engineRuns(server);
   const { model } = AGENTS[agent];
   const environment = {
+    ...variables,
     HOME: home,
     TARN_CODEX_BIN: codex,
     TARN_CLAUDE_CODE_BIN: claude,

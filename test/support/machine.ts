@@ -6,6 +6,7 @@ import { canMakeCaselessDisk } from "./caseless-disk.ts";
 import { findDockerEngine } from "./docker-engine.ts";
 import { PATIENCE_MS } from "./patience.ts";
 import { findRealAgent } from "./real-agents.ts";
+import { canSleep } from "./sleeping-machine.ts";
 
 const QUIETLY = { stdio: "ignore", timeout: PATIENCE_MS } as const;
 
@@ -20,6 +21,7 @@ const TOOLS = {
   Caddy: () => spawnSync("caddy", ["version"], QUIETLY).status === 0,
   "the right to mount a disk": () =>
     process.platform === "linux" && spawnSync("unshare", ["--mount", "true"], QUIETLY).status === 0,
+  "clocks that a test can move": canSleep,
   "a disk that ignores letter case": canMakeCaselessDisk,
 };
 type Tool = keyof typeof TOOLS;

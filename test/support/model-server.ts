@@ -24,6 +24,8 @@ export interface ModelStep {
   restUntil?: Promise<unknown>;
   /** Without a status the connection breaks. */
   error?: { status?: number; type?: string; message?: string };
+  /** Answers with a web page, as the login page of a hotel's network does to everything. */
+  page?: boolean;
   usage?: { input?: number; cached?: number; output?: number };
   /** Why a chat completion or Ollama's answer ends, when it is not simply over. */
   stop?: string;
@@ -76,6 +78,9 @@ export async function startModelServer(script: ModelScript, facts: Record<string
     const step = nextStep(request) ?? { text: "The script has ended." };
     await Promise.all([step.until, sleep(step.waitMs ?? 0)]);
     for (const [name, value] of Object.entries(step.headers ?? {})) response.setHeader(name, value);
+    if (step.page) {
+      return void response.writeHead(200, { "content-type": "text/html" }).end("<!doctype html><title>Welcome</title>");
+    }
     if (step.error) {
       const { status, type = "api_error", message = "Failed as scripted" } = step.error;
       if (!status) return void response.destroy();

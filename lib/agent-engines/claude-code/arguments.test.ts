@@ -35,7 +35,7 @@ test.each([
 test("an API key reaches Claude Code only when it is to run on one", () => {
   const shell = { HOME: "/home/me", LANG: "de", ANTHROPIC_API_KEY: "made-up", OPENAI_API_KEY: "made-up" };
   const environment = buildClaudeCodeEnvironment("/opt/claude/bin/claude", shell);
-  expect(environment).toMatchObject({ HOME: "/home/me", LANG: "de", MCP_TOOL_TIMEOUT: "4800000" });
+  expect(environment).toMatchObject({ HOME: "/home/me", LANG: "de", MCP_TOOL_TIMEOUT: "604800000" });
   expect(environment["PATH"]).toMatch(/^\/opt\/claude\/bin:/);
   expect(Object.values(environment)).not.toContain("made-up");
 

@@ -16,13 +16,15 @@ const CLAUDE_CODE_ISOLATION_ENV = {
   ENABLE_CLAUDEAI_MCP_SERVERS: "false",
   // Its own default, pinned so that no remote setting moves it.
   MAX_MCP_OUTPUT_TOKENS: "25000",
+  // Our tools have limits of their own. Its limits count the time in which the machine sleeps.
+  CLAUDE_CODE_MCP_TOOL_IDLE_TIMEOUT: "0",
 };
 
 /** Under this name Claude Code reaches the workspace tools. */
 export const WORKSPACE_MCP_SERVER = "tarn_workspace";
 
-/** The longest work of a sub-agent, an hour, and the 20 minutes in which it winds up. */
-export const MCP_TOOL_TIMEOUT_MS = 4_800_000;
+/** More than any tool takes, also when the machine sleeps in the middle of it. */
+export const MCP_TOOL_TIMEOUT_MS = 7 * 24 * 60 * 60_000;
 
 /** Lets the API key variables through. Without it a key in the shell could hide a missing subscription. */
 export const USE_API_KEY = "TARN_CLAUDE_CODE_USE_API_KEY";

@@ -7,6 +7,7 @@ import {
   type Block,
   belongsTo,
   type ClaudeCodeTranslateState,
+  type ClaudeMessage,
   messageOf,
   noteModel,
   type PartBlock,
@@ -29,6 +30,7 @@ export function translateAssistant(line: Fields, { state, now }: Translating): T
   const content = Array.isArray(whole["content"]) ? whole["content"].map(fieldsOf) : [];
   const blocks = content.flatMap((item, index) => confirmItem(item, { message, index, state, now }));
   const error = textOf(line["error"]);
+  state.lastIssue = error ? { kind: error, line: textOf(line["uuid"]) } : undefined;
   const issue = error ? status("Claude response issue", error.replaceAll("_", " ")) : [];
   return [...replaced, ...usage, ...blocks, ...issue];
 }
@@ -112,13 +114,29 @@ export function endTool(id: string, { startedTools }: ClaudeCodeTranslateState, 
 export function retract(lines: unknown, reason: string, state: ClaudeCodeTranslateState): TarnEvent[] {
   const uuids = Array.isArray(lines) ? lines.filter((line) => typeof line === "string") : [];
   const messages = new Set(uuids.flatMap((uuid) => state.messagesByLine.get(uuid) ?? []));
-  const blocks = [...messages].flatMap((message) => [...message.blocks.values()]);
-  const toolIds = blocks.flatMap((block) => (block.kind === "tool" ? block.toolId : []));
-  const partIds = blocks.flatMap((block) => ("partId" in block ? block.partId : []));
+  return retractBlocks([...messages], () => true, reason, state);
+}
+
+/** Takes back the blocks of these messages whose place fits. */
+export function retractBlocks(
+  messages: readonly ClaudeMessage[],
+  fits: (index: number) => boolean,
+  reason: string,
+  state: ClaudeCodeTranslateState,
+): TarnEvent[] {
+  const toolIds: string[] = [];
+  const partIds: string[] = [];
+  for (const { blocks } of messages) {
+    for (const [index, block] of blocks) {
+      if (!fits(index)) continue;
+      if (block.kind === "tool") toolIds.push(block.toolId);
+      if ("partId" in block) partIds.push(block.partId);
+      // The end of the turn would show again what is still open.
+      blocks.delete(index);
+    }
+  }
   if (toolIds.length + partIds.length === 0) return [];
   for (const id of toolIds) state.startedTools.delete(id);
-  // The end of the turn would show again what is still open.
-  for (const { blocks } of messages) blocks.clear();
   state.lastNonEmptyText = "";
   return [{ kind: "transcript.retract", data: { partIds, toolIds, reason } }];
 }

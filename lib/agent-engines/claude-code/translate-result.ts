@@ -6,6 +6,8 @@ import { addPart, finalizeMessage, partEvent } from "./blocks.ts";
 import { type ClaudeCodeTranslateState, messageOf, type Translating } from "./translate-state.ts";
 import { addModelUsage, contextOf, modelUsageOf, sumOf, usageOf } from "./usage.ts";
 
+/** What stands between here and the model answers so, when it answers at all. */
+const NETWORK_STATUSES = [502, 503, 504, 511];
 const CANCELLED = ["aborted_streaming", "aborted_tools"];
 
 type StopReason = RunResult["stopReason"];
@@ -35,6 +37,7 @@ const STOPS: Record<string, StopReason> = {
 export function translateResult(line: Fields, { state, now, requestedModel }: Translating): TarnEvent[] {
   const ended = [...state.messages.values()].flatMap((message) => finalizeMessage(message, now));
   state.terminal = true;
+  state.isUnreachable = isUnreachable(line, state);
   const elapsedMs = countOf(line["duration_ms"]);
   const { usage, cost } = countResult(line, state);
   const spent: TarnEvent = { kind: "usage", data: { ...usage, elapsedMs, cost, ...contextOf(state) } };
@@ -57,6 +60,16 @@ export function translateResult(line: Fields, { state, now, requestedModel }: Tr
     providerDetails: detailsOf(line, state),
   };
   return [...ended, spent, ...words, { kind: "done", data: { result } }];
+}
+
+/** An answer that is no model's, as a network's login page is, counts as an unknown error without a status. */
+function isUnreachable(line: Fields, { lastIssue }: ClaudeCodeTranslateState): boolean {
+  const status = numberOf(line["api_error_status"]);
+  return (
+    line["terminal_reason"] === "api_error" &&
+    ["server_error", "unknown"].includes(lastIssue?.kind ?? "") &&
+    (status === undefined || NETWORK_STATUSES.includes(status))
+  );
 }
 
 /** What this process used and cost. After a resume Claude Code's own totals hold the earlier processes too. */

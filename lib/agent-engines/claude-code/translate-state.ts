@@ -64,6 +64,10 @@ export type ClaudeCodeTranslateState = {
   lastNonEmptyText: string;
   sawText: boolean;
   lastStopReason: string | null | undefined;
+  /** The last line on which Claude Code itself speaks of an error, in place of the model. */
+  lastIssue: { kind: string; line: string | undefined } | undefined;
+  /** The turn ended since its model could not be reached. */
+  isUnreachable: boolean;
   /** The model that answers now, and the one that the session started on. */
   resolvedModel: string | undefined;
   sessionModel: string | undefined;
@@ -92,6 +96,8 @@ export function createClaudeCodeTranslateState(taskRoleModels?: TaskRoleModels, 
     lastNonEmptyText: "",
     sawText: false,
     lastStopReason: undefined,
+    lastIssue: undefined,
+    isUnreachable: false,
     resolvedModel: undefined,
     sessionModel: undefined,
     unhandled: new Map(),

@@ -13,8 +13,11 @@ import {
   partEvent,
   toolEvent,
 } from "./blocks.ts";
+import { retractBlocks } from "./translate-messages.ts";
 import {
   belongsTo,
+  type ClaudeCodeTranslateState,
+  type ClaudeMessage,
   messageOf,
   noteModel,
   type PartBlock,
@@ -58,11 +61,18 @@ export function translateStreamEvent(line: Fields, { state, now }: Translating):
     }
     case "message_stop":
       state.activeMessageId = undefined;
-      return finalizeMessage(message, now);
+      return [...takeBackAbandoned(line, message, state), ...finalizeMessage(message, now)];
     default:
       countUnhandled(state.unhandled, `stream.${type}`, UNHANDLED_KEY_MAX);
       return [];
   }
+}
+
+/** An answer whose connection broke begins again, or goes on in another message that repeats what it had said. */
+function takeBackAbandoned(line: Fields, message: ClaudeMessage, state: ClaudeCodeTranslateState): TarnEvent[] {
+  const from = numberOf(fieldsOf(line["abandoned_blocks"])["from_block_index"]);
+  if (from === undefined) return [];
+  return retractBlocks([message], (index) => index >= from, "The connection to the model broke.", state);
 }
 
 function startBlock(block: Fields, place: Place): TarnEvent[] {

@@ -14,6 +14,8 @@ export type CodexTranslateState = {
   readonly taskRoleModels: TaskRoleModels | undefined;
   /** The turn is over. Reset when the thread goes on with another one, so that both count as one. */
   terminal: boolean;
+  /** The turn ended since its model could not be reached. */
+  isUnreachable: boolean;
   latestUsage: TokenUsage;
   /** What is on record of the thread from before this turn: Codex counts on from there. Null when nobody knows. */
   usageBefore: TokenUsage | null;
@@ -46,6 +48,7 @@ export function createCodexTranslateState(
     resolvedModel: model,
     taskRoleModels,
     terminal: false,
+    isUnreachable: false,
     latestUsage: NO_USAGE,
     usageBefore: null,
     totalUsage: NO_USAGE,

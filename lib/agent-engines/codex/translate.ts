@@ -135,6 +135,7 @@ function completeTurn({ turn }: Fields, state: CodexTranslateState, now: number)
   if (state.terminal || !isFields(turn)) return [];
   state.terminal = true;
   const terminalReason = textOf(turn["status"]) || "failed";
+  state.isUnreachable = terminalReason === "failed" && isUnreachable(fieldsOf(turn["error"]));
   const end = ENDS[terminalReason] ?? { outcome: "done", stopReason: "stop" };
   const { latestUsage, finalMessage, resolvedModel, contextWindow, contextTokens, responseId } = state;
   const result: RunResult = {
@@ -157,6 +158,10 @@ function completeTurn({ turn }: Fields, state: CodexTranslateState, now: number)
   };
   return [...closeParts(state, now), usageEvent(state, now), { kind: "done", data: { result } }];
 }
+
+/** Codex gives no kind to a connection that broke, nor to an answer that is no model's. */
+const isUnreachable = ({ message }: Fields) =>
+  /^stream disconnected|^unexpected status (502|503|504|511)\b/.test(textOf(message) ?? "");
 
 function turnError({ message, codexErrorInfo: info }: Fields): { code: string; message: string } {
   // A text, or an object whose only key is the kind of error.

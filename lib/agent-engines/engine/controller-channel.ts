@@ -2,6 +2,7 @@ import { once } from "node:events";
 import type { IncomingMessage } from "node:http";
 import { request } from "node:http";
 import { z } from "zod";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const DEFAULT_TIMEOUT_MS = 60_000;
 
@@ -68,7 +69,7 @@ export class ControllerChannel {
     { method, path, headers, body }: Message,
     { signal, timeoutMs = DEFAULT_TIMEOUT_MS }: ControllerCall,
   ): Promise<unknown> {
-    const signals = [signal, timeoutMs === null ? undefined : AbortSignal.timeout(timeoutMs)];
+    const signals = [signal, timeoutMs === null ? undefined : timeLimit(timeoutMs)];
     // Not `fetch`, which gives up an answer that takes more than five minutes.
     const sent = request(new URL(path, this.#serverUrl), {
       method,

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { constants } from "node:os";
 import { Readable } from "node:stream";
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions } from "./place.ts";
 
@@ -69,7 +70,7 @@ export async function runProcess(
     timedOut = true;
     void end();
   };
-  const timer = timeoutMs === undefined ? undefined : setTimeout(expire, timeoutMs);
+  const limit = timeoutMs === undefined ? undefined : new TimeLimit(timeoutMs, expire);
   signal?.addEventListener("abort", end, { once: true });
   let silence: NodeJS.Timeout | undefined;
   try {
@@ -84,7 +85,7 @@ export async function runProcess(
     const exitCode = code ?? 128 + constants.signals[killedBy!];
     return { exitCode: isStopped ? null : exitCode, stdout: outputs[0]!(), stderr: outputs[1]!(), timedOut };
   } finally {
-    clearTimeout(timer);
+    limit?.stop();
     clearTimeout(silence);
     signal?.removeEventListener("abort", end);
     child.stdio[3]?.destroy();

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { ControllerChannel } from "./controller-channel.ts";
 
@@ -25,14 +26,14 @@ export async function reviveSandbox(options: SandboxRevivalOptions): Promise<voi
   const tell = (label: string, note?: string) => emit({ kind: "status", data: { label, ...(note && { note }) } });
   tell("Starting the sandbox again");
   let told: string | undefined;
-  for (const until = Date.now() + patienceMs; ; await sleep(RETRY_MS, signal)) {
+  for (const late = timeLimit(patienceMs); ; await sleep(RETRY_MS, signal)) {
     signal.throwIfAborted();
     const { problem } = await channel
       .post("/api/internal/sandbox-revival", {}, answerSchema, { signal, timeoutMs: null })
       .catch(() => ({ problem: "Tarnwick did not answer." }));
     if (problem === null) return;
     signal.throwIfAborted();
-    if (Date.now() >= until) {
+    if (late.aborted) {
       const message = `The sandbox ended in the middle of this run and could not be started again: ${problem} The files are as the run left them. Send a prompt to go on.`;
       giveUp(message);
       throw new Error(message);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { promptText } from "#lib/prompt-text.ts";
 import type { AdvisorNote } from "#shared/events/messages.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { RoleDescriptor } from "../../run-payload.ts";
 import { AddedPrompts } from "../agents/added-prompts.ts";
 import { WorkLog } from "../agents/work-log.ts";
@@ -59,7 +60,7 @@ export class Advisor {
     const { descriptor, turn, signal } = this.#options;
     this.#unseen = 0;
     this.#isLooking = true;
-    const late = AbortSignal.timeout(MAX_LOOK_MS);
+    const late = timeLimit(MAX_LOOK_MS);
     try {
       const answer = await this.#ask(AbortSignal.any([signal, late]));
       this.#failures = 0;

@@ -3,13 +3,22 @@ import { excerptOf } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { MessagePart } from "#shared/events/messages.ts";
 import type { RunResult, TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
+import { sleep } from "#shared/waiting.ts";
 import type { Turn, TurnEnd } from "../driver.ts";
 import type { ClaimedPrompt } from "../steering.ts";
 import type { ToolOutcome } from "../tool.ts";
+import { MODEL_UNREACHABLE } from "../unreachable.ts";
 import { type AgentToolCall, AgentToolCalls } from "./tool-calls.ts";
 
 /** Agents give a sign of life more often than this, also while they try a lost connection again. */
 const MAX_SILENCE_MS = 15 * 60_000;
+
+/** An agent gives up a lost connection within a minute or so. It is told to go on, for an hour at least. */
+const FIRST_PAUSE_MS = 5_000;
+const LONGEST_PAUSE_MS = 60_000;
+const MAX_UNREACHED = 64;
+const GO_ON = "The connection to you was lost, and is back. Go on where you stopped.";
 
 type AgentTurnOptions = {
   turn: Turn;
@@ -30,7 +39,7 @@ export class AgentTurn implements Disposable {
   readonly #signal: AbortSignal;
   readonly #options: AgentTurnOptions;
   readonly #calls: AgentToolCalls;
-  readonly #silence: NodeJS.Timeout;
+  readonly #silence: TimeLimit;
   readonly #silent = new AbortController();
   readonly #stopListening: () => void;
   /** Also those that its program makes without us. */
@@ -42,6 +51,8 @@ export class AgentTurn implements Disposable {
   #revision = 0;
   #tokens: TokenUsage | undefined;
   #failedToolCalls = 0;
+  /** How often the agent could not reach its model since that last answered. */
+  #unreached = 0;
   /** The agent said something or used a tool, perhaps before the run paused. */
   #hasAnswered: boolean;
   /** The agent has finished, and waits for what may still come. */
@@ -60,7 +71,7 @@ export class AgentTurn implements Disposable {
       signal: this.#signal,
       onAllDone: () => this.#sendWaiting("between steps"),
     });
-    this.#silence = setTimeout(() => this.#endSilence(), MAX_SILENCE_MS);
+    this.#silence = new TimeLimit(MAX_SILENCE_MS, () => this.#endSilence());
     this.#stopListening = turn.steering.onWaiting((isUrgent) => {
       if (isUrgent) this.#sendWaiting("now");
       else if (this.#isResting) this.#sendWaiting("between steps");
@@ -70,7 +81,7 @@ export class AgentTurn implements Disposable {
 
   /** The agent gave a sign of life. */
   heard(): void {
-    this.#silence.refresh();
+    this.#silence.restart();
     this.#options.turn.heard?.();
   }
 
@@ -107,6 +118,21 @@ export class AgentTurn implements Disposable {
     this.#sendWaiting("between steps");
   }
 
+  /** Has an agent go on that could not reach its model. False when it never will, or is stopped meanwhile. */
+  async goesOnLater(): Promise<boolean> {
+    const { agent, send, turn } = this.#options;
+    if (this.#unreached >= MAX_UNREACHED) return false;
+    const pause = Math.min(FIRST_PAUSE_MS * 2 ** this.#unreached, LONGEST_PAUSE_MS);
+    const attempt = ++this.#unreached;
+    const message = `${agent}: ${MODEL_UNREACHABLE}`;
+    turn.emit({ kind: "rate-limit", data: { retryAt: Date.now() + pause, attempt, message } });
+    await sleep(pause, this.#signal);
+    if (this.#signal.aborted) return false;
+    this.heard();
+    await send({ runId: turn.runId, text: GO_ON, images: [] }, randomUUID(), false);
+    return true;
+  }
+
   /** Whether the agent goes on after its last word, since the person said more. */
   async goesOn({ outcome }: RunResult): Promise<boolean> {
     // What was not delivered then runs as a turn of its own.
@@ -137,7 +163,7 @@ export class AgentTurn implements Disposable {
   }
 
   [Symbol.dispose](): void {
-    clearTimeout(this.#silence);
+    this.#silence.stop();
     this.#stopListening();
   }
 
@@ -166,7 +192,7 @@ export class AgentTurn implements Disposable {
 
   #endSilence(): void {
     const { agent, end } = this.#options;
-    if (this.#isIdle || this.#openCalls.size > 0) this.#silence.refresh();
+    if (this.#isIdle || this.#openCalls.size > 0) this.#silence.restart();
     else {
       this.#silent.abort(new Error(`${agent} has said nothing for 15 minutes, so the run was stopped.`));
       void end();
@@ -176,7 +202,9 @@ export class AgentTurn implements Disposable {
   #noteUsage({ inputTokens, outputTokens, cacheRead, cacheCreate }: TokenUsage): void {
     const before = this.#tokens;
     this.#tokens = { inputTokens, outputTokens, cacheRead, cacheCreate };
-    if (JSON.stringify(before) !== JSON.stringify(this.#tokens)) this.#record("partial");
+    if (JSON.stringify(before) === JSON.stringify(this.#tokens)) return;
+    this.#unreached = 0;
+    this.#record("partial");
   }
 
   /** The ledger knows all that the agent's program uses as one call, which grows. */

@@ -7,14 +7,16 @@ import {
   type ToolSet,
   TypeValidationError,
 } from "ai";
+import { ProviderSilence } from "#lib/ai-models/model-fetch.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import { isFields } from "../../loose-json.ts";
 import type { Turn } from "../driver.ts";
+import { MODEL_UNREACHABLE } from "../unreachable.ts";
 import { AnswerWriter } from "./answer-writer.ts";
 import { noteUnreadable, runOf } from "./conversation.ts";
 import type { ModelTool } from "./model-tool.ts";
-import { retryDelay } from "./retry.ts";
+import { isUnreachable, retryDelay } from "./retry.ts";
 import type { RunModel } from "./run-model.ts";
 import type { UsageAccount } from "./usage-account.ts";
 
@@ -139,9 +141,11 @@ function providerOptionsOf({
 }
 
 function failureOf(error: unknown, { label }: RunModel): string {
+  if (isUnreachable(error)) return `${label}: ${MODEL_UNREACHABLE}`;
   if (TypeValidationError.isInstance(error) || JSONParseError.isInstance(error)) return `${label}: ${UNREADABLE}`;
+  const reason = error instanceof Error && error.cause instanceof ProviderSilence ? error.cause : error;
   // Some tell all that they got.
-  return `${label}: ${cutText(error instanceof Error ? error.message : String(error), MAX_REASON)}`;
+  return `${label}: ${cutText(reason instanceof Error ? reason.message : String(reason), MAX_REASON)}`;
 }
 
 function cutAnswer(writer: AnswerWriter): ModelAnswer {

@@ -9,7 +9,8 @@ import {
   SIGN_IN_REFUSED,
   translateClaudeCodeMessage,
 } from "../../claude-code/translate.ts";
-import { createClaudeCodeTranslateState } from "../../claude-code/translate-state.ts";
+import { retract } from "../../claude-code/translate-messages.ts";
+import { type ClaudeCodeTranslateState, createClaudeCodeTranslateState } from "../../claude-code/translate-state.ts";
 import { type ClaudeContent, type ClaudeDelivery, claudeUserMessage } from "../../claude-code/user-message.ts";
 import { ClaudeWorkflows } from "../../claude-code/workflows.ts";
 import { parseFields } from "../../loose-json.ts";
@@ -67,6 +68,7 @@ export class ClaudeCodeTurn implements Disposable {
       if (delivered) this.#shared.delivered(delivered);
       for (const event of translateClaudeCodeMessage(message, state, turn.model)) {
         if (event.kind !== "done") this.#shared.emit(event);
+        else if (state.isUnreachable && (await this.#shared.goesOnLater())) this.#takeBackIssue(state);
         else if (workflows.arePending && event.data.result.outcome !== "error") this.#shared.rest();
         else if (!(await this.#shared.goesOn(event.data.result))) {
           await program.finish();
@@ -81,6 +83,12 @@ export class ClaudeCodeTurn implements Disposable {
 
   [Symbol.dispose](): void {
     this.#shared[Symbol.dispose]();
+  }
+
+  /** Claude Code words its errors as if the model had spoken. */
+  #takeBackIssue(state: ClaudeCodeTranslateState): void {
+    const words = retract([state.lastIssue?.line], "The model could not be reached.", state);
+    for (const event of words) this.#shared.emit(event);
   }
 
   #say(prompt: Said, delivery?: ClaudeDelivery): Promise<void> {

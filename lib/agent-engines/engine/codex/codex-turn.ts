@@ -88,8 +88,11 @@ export class CodexTurn implements Disposable {
         if (event.kind === "usage") this.#keepSession(state.totalUsage);
         if (event.kind !== "done") this.#shared.emit(event);
         else if (this.#isStopping) this.#told.resolve();
-        else if (await this.#shared.goesOn(event.data.result)) state.terminal = false;
-        else return this.#shared.end(event.data.result);
+        else if (
+          state.isUnreachable ? await this.#shared.goesOnLater() : await this.#shared.goesOn(event.data.result)
+        ) {
+          state.terminal = false;
+        } else return this.#shared.end(event.data.result);
       }
     }
     throw this.#shared.endedEarly(program.stderrTail());

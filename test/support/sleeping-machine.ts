@@ -1,0 +1,61 @@
+import { globSync, readFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { vi } from "vitest";
+import { temporaryFolder } from "./temporary-folder.ts";
+
+/** Gives the programs that load it a clock of the test's own. */
+const CLOCK_LIBRARY = globSync("/usr/lib/*/faketime/libfaketimeMT.so.1")[0];
+
+export const canSleep = () => CLOCK_LIBRARY !== undefined;
+
+/**
+ * A laptop whose lid a test can close. Programs with its variables, and all that they started, then stand still, and go
+ * on with clocks that moved, also the steady one: so it is on a Mac, where every timer that came due fires on waking.
+ */
+export async function sleepingMachine() {
+  const clock = join(await temporaryFolder(), "clock");
+  await writeFile(clock, "+0");
+  let asleep = 0;
+  return {
+    variables: { LD_PRELOAD: CLOCK_LIBRARY!, FAKETIME_TIMESTAMP_FILE: clock, FAKETIME_NO_CACHE: "1" },
+    async sleep(minutes: number): Promise<void> {
+      const processes = processesOf(clock);
+      for (const { pid } of processes) signal(pid, "SIGSTOP");
+      await vi.waitUntil(() => processes.every(({ pid }) => /^[TZ]?$/.test(processState(pid))), { interval: 5 });
+      asleep += minutes * 60;
+      await writeFile(clock, `+${asleep}`);
+      for (const { pid } of processes) signal(pid, "SIGCONT");
+    },
+  };
+}
+
+function processesOf(clock: string): { pid: number }[] {
+  const all = globSync("/proc/[0-9]*").map((folder) => {
+    const pid = Number(folder.slice("/proc/".length));
+    return { pid, parent: Number(statOf(pid)[1]), knowsClock: readOrNothing(`${folder}/environ`).includes(clock) };
+  });
+  const found = new Set(all.filter(({ knowsClock }) => knowsClock));
+  // A set also gives what joins it meanwhile.
+  for (const { pid } of found) for (const child of all) if (child.parent === pid) found.add(child);
+  return [...found];
+}
+
+const processState = (pid: number) => statOf(pid)[0] ?? "";
+
+/** What follows the program's name, which may hold anything. */
+const statOf = (pid: number) => readOrNothing(`/proc/${pid}/stat`).split(") ").at(-1)!.split(" ");
+
+function readOrNothing(path: string): string {
+  try {
+    return readFileSync(path, "latin1");
+  } catch {
+    return ""; // The process has ended.
+  }
+}
+
+function signal(pid: number, name: "SIGSTOP" | "SIGCONT"): void {
+  try {
+    process.kill(pid, name);
+  } catch {} // It has ended.
+}

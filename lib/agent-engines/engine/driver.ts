@@ -1,5 +1,6 @@
 import type { RelayedUsage } from "#lib/agent-engines/usage-relay.ts";
 import type { Log } from "#lib/log.ts";
+import type { AskPerson } from "#lib/mcp/servers/thread-server.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Environment } from "../account-environment.ts";
@@ -22,6 +23,8 @@ export type Turn = TurnStart & {
   prompt: { text: string; images: PromptImage[] };
   /** Questions are one of them, where they can be answered. */
   tools: EngineTool[];
+  /** For tools that need the person's word; null where nobody can be asked. */
+  askPerson: AskPerson | null;
   /** Fits what tools give to what a model gets. */
   results: Pick<LongResults, "fit" | "shorten">;
   steering: Steering;

@@ -10,21 +10,25 @@ import { fromMcpResult, toMcpResult } from "./mcp-content.ts";
 const PROGRAMS: Record<string, typeof threadServer> = { "thread-mcp": threadServer, "local-mcp-relay": relayServer };
 
 /** The tools of an MCP server of the run. */
-export function toolsOfServer({ command, environment = {}, toolCatalog }: McpServerEntry): ServedTools {
+export function toolsOfServer(
+  { command, environment = {}, toolCatalog }: McpServerEntry,
+  askPerson: Turn["askPerson"] = null,
+): ServedTools {
   const program = parse(command.at(-1)!).name;
   const serve = PROGRAMS[program];
   if (!serve) throw new Error(`The engine has no MCP server ${program}.`);
-  const tools = serve(environment);
+  const tools = serve(environment, askPerson);
   return toolCatalog ? { ...tools, list: () => toolCatalog } : tools;
 }
 
 /** The MCP servers of a run as an agent's program speaks with them. */
 export function protocolsOf({
+  askPerson,
   mcpServers,
   results,
-}: Pick<Turn, "mcpServers" | "results">): Record<string, ToolProtocol> {
+}: Pick<Turn, "askPerson" | "mcpServers" | "results">): Record<string, ToolProtocol> {
   const protocols = Object.entries(mcpServers).map(([name, server]) => {
-    const tools = toolsOfServer(server);
+    const tools = toolsOfServer(server, askPerson);
     const call: ServedTools["call"] = async (...asked) =>
       toMcpResult(await results.fit(fromMcpResult(await tools.call(...asked))));
     return [name, new ToolProtocol({ ...tools, call })];

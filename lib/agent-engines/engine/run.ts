@@ -8,6 +8,7 @@ import { LEAST_CONTEXT_WINDOW } from "../summary/summarize-in-parts.ts";
 import type { StartedAgent } from "./agents/start-agent.ts";
 import { Answers } from "./answers.ts";
 import { askUserTool } from "./ask-user.ts";
+import { callIdOf } from "./call-meta.ts";
 import { contextManifest } from "./context-manifest.ts";
 import { ControllerChannel } from "./controller-channel.ts";
 import type { Driver, StopReason, Turn } from "./driver.ts";
@@ -146,6 +147,12 @@ export class Run {
       history: input.contextMessages,
       prompt: await promptWithFiles(input, { place, seesImages }),
       tools: this.#canAsk() ? [...tools, askUserTool(this.#questions)] : tools,
+      askPerson: this.#canAsk()
+        ? (ask, { name: toolName, arguments: args, _meta }, signal) => {
+            const question = { ask, toolName, args: { ...args, prompt: ask.prompt } };
+            return this.#questions.ask(question, { id: callIdOf(_meta), signal, emit });
+          }
+        : null,
       results: new LongResults(run),
       steering: channel
         ? new RunSteering({ answers: this.#answers, channel, supportsImages: seesImages, emit, log })

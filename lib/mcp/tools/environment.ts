@@ -6,7 +6,7 @@ const repo = z
   .trim()
   .min(1)
   .describe("The repository's folder in the project, or \".\" for the project's own.");
-const confirmed = z.boolean().describe("True only when the person said yes to exactly this.");
+const confirmed = z.boolean().describe("True when you mean it. The person is asked all the same.");
 
 export const environmentConfigSaveBody = z.object({ repo, yaml: z.string().max(200_000) });
 export const environmentConfigPromoteBody = z.object({ repo, confirmed });
@@ -38,7 +38,7 @@ export const environmentTools = {
   },
   environment_config_promote: {
     description:
-      "Makes this thread's environment the default of the whole project. Ask the person first, once it has been seen to work.",
+      "Makes this thread's environment the default of the whole project, once it has been seen to work. The window shows the person what changes and asks whether they agree, so you need not ask before.",
     input: environmentConfigPromoteBody,
     route: "POST /api/thread-mcp/environment-config-promote",
   },
@@ -49,7 +49,7 @@ export const environmentTools = {
   },
   sandbox_secret_promote: {
     description:
-      "Gives a secret that was saved for this thread to every new thread of the project. You never see its value. Ask the person first.",
+      "Gives a secret that was saved for this thread to every new thread of the project. You never see its value. The window asks the person whether they agree, so you need not ask before.",
     input: sandboxSecretPromoteBody,
     route: "POST /api/thread-mcp/sandbox-secret-promote",
   },

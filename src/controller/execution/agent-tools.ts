@@ -1,3 +1,4 @@
+import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import type { BackgroundWork } from "../base/background-work.ts";
 import type { ThreadHistory } from "../storage/history/thread-history.ts";
@@ -12,6 +13,7 @@ type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "scriptsDi
   runtime: ContainerRuntime;
   history: ThreadHistory;
   bus: RunBus;
+  engine: Pick<EngineHost, "answered">;
   activity: ActivityHub;
   background: BackgroundWork;
   log: Log;
@@ -23,7 +25,7 @@ export class AgentTools {
   readonly threadMcp: ThreadMcpService;
 
   constructor(options: AgentToolsOptions) {
-    const { activity, background, bus, controller, history, log, runtime, scriptsDir } = options;
+    const { activity, background, bus, controller, engine, history, log, runtime, scriptsDir } = options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
     this.threadMcp = new ThreadMcpService({
@@ -32,6 +34,7 @@ export class AgentTools {
       workerControls: this.workerControls,
       changed: (threadId, runId) => activity.change(threadId, runId),
       publish: (runId, event) => bus.publish(runId, event),
+      answered: ({ id, engineGeneration }, token) => engine.answered(id, engineGeneration, token)?.text ?? null,
       scriptsDir,
       sandbox: sandboxes,
       reviveSandbox: (threadId) => runtime.reviveForRun(threadId),

@@ -139,6 +139,7 @@ export class Execution {
       history,
       bus,
       activity,
+      engine,
       background,
       scriptsDir: engineDir,
       log,

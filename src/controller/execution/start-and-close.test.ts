@@ -106,7 +106,7 @@ test("without the engine's program a run says how to get it", async () => {
 
 test("an agent that makes its apps file the project's does not wait for the images", async () => {
   const { controller, start } = await withProject();
-  const { agentTools, runtime } = start();
+  const { agentTools, bus, engine, runtime } = start();
   vi.spyOn(runtime.projectImages, "hasImages").mockResolvedValue(true);
   const prebuild = vi.spyOn(runtime.projectImages, "prebuild").mockReturnValue(new Promise(() => {}));
   const { environmentConfigs, runs, threads } = controller;
@@ -118,12 +118,19 @@ test("an agent that makes its apps file the project's does not wait for the imag
   environmentConfigs.save(projectId, copy.id, null, "tools: [jq]");
 
   const { serverUrl, token } = (await agentTools.threadMcp.grant(id))!;
-  const response = await fetch(`${serverUrl}/api/thread-mcp/environment-config-promote?queryId=${id}`, {
-    method: "POST",
-    headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
-    body: JSON.stringify({ repo: ".", confirmed: true }),
-  });
-  expect(await response.json()).toMatchObject({ promoted: true, baseRebuild: [{ action: "building" }] });
+  const promote = async () => {
+    const response = await fetch(`${serverUrl}/api/thread-mcp/environment-config-promote?queryId=${id}`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
+      body: JSON.stringify({ repo: ".", confirmed: true }),
+    });
+    return (await response.json()) as { question: { prompt: string; options: string[] } };
+  };
+  const { question } = await promote();
+  await bus.publish(id, { kind: "question.ask", data: { ...question, token: "q" } });
+  // The engine has the answer before it tells of it.
+  vi.spyOn(engine, "answered").mockReturnValue({ decision: "answer", text: question.options[0]! });
+  expect(await promote()).toMatchObject({ promoted: true, baseRebuild: [{ action: "building" }] });
   expect(prebuild).toHaveBeenCalledWith(projectId);
 });
 

@@ -8,6 +8,7 @@ import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { claimSteeringPrompt } from "./claim-prompt.ts";
+import { Consent } from "./consent.ts";
 import { engineRoutes } from "./engine-routes.ts";
 import { goalRoutes } from "./goal-tools.ts";
 import { guidanceRoutes } from "./guidance-routes.ts";
@@ -42,6 +43,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   scriptsDir: string;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
+  /** What the engine of a run was answered to its question with that token, once it was. */
+  answered?(run: Run, token: string): string | null;
   /** Starts the sandbox of a thread again that ended under its run, or tells why that can't be. */
   reviveSandbox?(threadId: string): Promise<{ problem: string | null }>;
 };
@@ -59,7 +62,9 @@ export class ThreadMcpService {
     const { attachments, database, goals, runMedia, runs } = controller;
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
-    this.#sandboxTools = sandbox ? new SandboxTools({ ...options, sandbox }) : null;
+    this.#sandboxTools = sandbox
+      ? new SandboxTools({ ...options, sandbox, consent: new Consent({ runs, answered: options.answered }) })
+      : null;
     const routes = [
       ...threadRoutes({ stores: controller, changed }),
       ...engineRoutes({

@@ -31,7 +31,7 @@ export class ApiDriver implements Driver {
   }
 
   async lead(turn: Turn, signal: AbortSignal): Promise<TurnEnd> {
-    const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn.mcpServers, turn.log))];
+    const tools = [...turn.tools.map(modelTool), ...(await mcpTools(turn))];
     const { queryId: runId, localChannel } = this.#run;
     // A helper's turn leaves nothing behind that the thread keeps.
     const channel = localChannel && turn.runId === runId ? new ControllerChannel({ ...localChannel, runId }) : null;

@@ -1,18 +1,21 @@
-import type { Log } from "#lib/log.ts";
 import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
 import { acceptableToolName } from "../../acceptable-tool-name.ts";
-import type { McpServerEntry } from "../../run-payload.ts";
 import { outcomeOf } from "../call-tool.ts";
+import type { Turn } from "../driver.ts";
 import { fromMcpResult } from "../mcp-content.ts";
 import { toolsOfServer } from "../mcp-servers.ts";
 import type { ModelTool } from "./model-tool.ts";
 
 /** The tools of a run's MCP servers, each under its server's name. A server that does not tell its tools has none. */
-export async function mcpTools(servers: Record<string, McpServerEntry>, log: Log): Promise<ModelTool[]> {
+export async function mcpTools({
+  askPerson,
+  log,
+  mcpServers,
+}: Pick<Turn, "askPerson" | "log" | "mcpServers">): Promise<ModelTool[]> {
   const tools = await Promise.all(
-    Object.entries(servers).map(async ([name, entry]) => {
+    Object.entries(mcpServers).map(async ([name, entry]) => {
       try {
-        const server = toolsOfServer(entry);
+        const server = toolsOfServer(entry, askPerson);
         return (await server.list()).map((tool) => toolOf(name, server, tool));
       } catch (error) {
         log(`The MCP server ${name} does not tell its tools, so the run goes on without them.`, error);
@@ -30,9 +33,9 @@ function toolOf(server: string, served: ServedTools, tool: ServedTool): ModelToo
     description,
     inputSchema,
     changes: annotations?.readOnlyHint !== true,
-    call: (args, { signal }) =>
+    call: (args, { id, signal }) =>
       outcomeOf(async () => {
-        const call = { name, arguments: args as Record<string, unknown>, _meta: {} };
+        const call = { name, arguments: args as Record<string, unknown>, _meta: { callId: id } };
         return fromMcpResult(await served.call(call, signal));
       }),
   };

@@ -1,12 +1,9 @@
-import { z } from "zod";
 import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
 import type { AgentToolCall } from "../agents/tool-calls.ts";
+import { callIdOf } from "../call-meta.ts";
 import { inputSchemaOf } from "../call-tool.ts";
 import { toMcpResult } from "../mcp-content.ts";
 import type { EngineTool, ToolOutcome } from "../tool.ts";
-
-/** Claude Code says here under which id its own stream tells of the call. */
-const callMetaSchema = z.object({ "claudecode/toolUseId": z.string() });
 
 type CallTool = (call: AgentToolCall, signal: AbortSignal) => Promise<ToolOutcome>;
 
@@ -19,7 +16,7 @@ export function workspaceServer(tools: readonly EngineTool[], callTool: CallTool
     list: () => list,
     async call({ name, arguments: args, _meta }, signal) {
       const tool = tools.find((offered) => offered.name === name);
-      const id = callMetaSchema.parse(_meta)["claudecode/toolUseId"];
+      const id = callIdOf(_meta);
       return toMcpResult(await callTool({ id, tool, name, args }, signal));
     },
   };

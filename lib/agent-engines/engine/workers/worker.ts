@@ -248,6 +248,7 @@ export class Worker {
       history: [],
       prompt: { text: task.prompt, images: [] },
       tools: allowedTools(tools, definition),
+      askPerson: null,
       results: new LongResults(run),
       mcpServers: {},
       resume: undefined,

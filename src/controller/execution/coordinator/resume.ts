@@ -9,13 +9,25 @@ export function resumeInput(checkpoint: SuspendCheckpoint & { answer: string }):
   const { toolCallId, toolName } = checkpoint.ask as Ask;
   return {
     messages: buildSuspendResumeMessages(checkpoint),
-    ...(toolCallId && { toolResult: { toolCallId, toolName, answer: checkpoint.answer } }),
+    ...(toolCallId && { toolResult: { toolCallId, toolName, answer: resultOf(toolName, checkpoint.answer) } }),
   };
+}
+
+/** A tool that asks before it works has not worked yet, which the agent could take for done. */
+function resultOf(toolName: string, answer: string): string {
+  return toolName === "AskUser"
+    ? answer
+    : `${answer}\n\n[Nothing is done yet. Call ${toolName} again, which goes by this answer.]`;
 }
 
 export function buildSuspendResumeMessages({ ask, answer = "", priorMessages }: SuspendCheckpoint): unknown[] {
   const { token: toolCallId, toolName, args } = ask as Ask;
-  const result = { type: "tool-result", toolCallId, toolName, output: { type: "text", value: answer } };
+  const result = {
+    type: "tool-result",
+    toolCallId,
+    toolName,
+    output: { type: "text", value: resultOf(toolName, answer) },
+  };
   return [
     ...(Array.isArray(priorMessages) ? priorMessages : []),
     { role: "assistant", content: [{ type: "tool-call", toolCallId, toolName, input: args }] },

@@ -32,4 +32,12 @@ test("a running run is parked on its newest ask until just that one is answered"
   ask(permission);
   expect(runs.pendingQuestion(run.id, "p")).toBeNull();
   expect(runs.clearPendingAttention(run.id, "p")).toBe(true);
+
+  ask({ kind: "question.answered", data: { token: "a", answer: "This one" } });
+  const answers = runs.questions(run.id).map((asked) => [asked.ask.token, asked.answer]);
+  expect(answers).toEqual([
+    ["early", null],
+    ["a", "This one"],
+    ["b", null],
+  ]);
 });

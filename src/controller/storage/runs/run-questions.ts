@@ -37,6 +37,24 @@ export class RunQuestions {
     return asked ? (questionAskSchema.safeParse(JSON.parse(asked["ask"] as string)).data ?? null) : null;
   }
 
+  /** All that the run asked the person, with the answers that it told of. */
+  questions(runId: string): { ask: QuestionAsk; answer: string | null }[] {
+    const events = this.#sqlite
+      .prepare(
+        `SELECT json_extract(event_json, '$.kind') AS kind, json_extract(event_json, '$.data') AS data FROM run_events
+         WHERE run_id = ? AND json_extract(event_json, '$.kind') IN ('question.ask', 'question.answered') ORDER BY seq`,
+      )
+      .all(runId)
+      .map(({ kind, data }) => ({ kind, data: JSON.parse(data as string) }));
+    const answers = new Map(
+      events.flatMap(({ kind, data }) => (kind === "question.answered" ? [[data.token, data.answer]] : [])),
+    );
+    return events.flatMap(({ kind, data }) => {
+      const ask = kind === "question.ask" && questionAskSchema.safeParse(data).data;
+      return ask ? [{ ask, answer: answers.get(ask.token) ?? null }] : [];
+    });
+  }
+
   /** Ends the wait for the ask that the token names. A late answer to an earlier ask leaves a newer one alone. */
   clearPendingAttention(runId: string, token: string | null): boolean {
     const { changes } = this.#sqlite

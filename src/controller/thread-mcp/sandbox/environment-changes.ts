@@ -11,9 +11,11 @@ import type { AppsYamlRead } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { MAX_APPS_YAML_BYTES } from "#sandbox/definition/workspace-apps-yaml.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { ProjectEnvironmentConfigs, RepositoryEnvironmentConfig } from "../../storage/environment-configs.ts";
+import type { NoConsent, Wish } from "../consent.ts";
 import { HttpError, parseBody } from "../host/http-error.ts";
 import type { EnvironmentConfig, ThreadEnvironment } from "./environment-config.ts";
 import { declaredNames, repositoryNamed, warningsOf } from "./environment-config.ts";
+import { shownDiff } from "./shown-diff.ts";
 
 type EnvironmentChangesOptions = {
   environments: EnvironmentConfig;
@@ -70,7 +72,7 @@ export class EnvironmentChanges {
       scope: "workspace",
       note: [
         "Saved a complete workspace-only override in Tarn Local’s database. No apps.yml file was written.",
-        "Once verified healthy and usable project-wide, ask the user whether to make it the project default, then call environment_config_promote with confirmed: true. An explicit request to promote already supplies approval.",
+        "Once verified healthy and usable project-wide, call environment_config_promote with confirmed: true: the window then shows the user what changes and asks whether to make it the project default.",
         portsPending
           ? "This container does not publish the new app ports yet, so those apps would have no preview URL until this run ends: run `sandbox_rebuild` (a new container that publishes them, keeping the workspace and the services' data, runs every setup and launches the apps), then `sandbox_inspect` with its operation_id until it completes."
           : "Apply it with `sandbox_rerun_setup`, then `sandbox_inspect`: it runs every setup again, the changed lists included, and restarts the apps. An app that is already running keeps its old setup until then.",
@@ -81,8 +83,12 @@ export class EnvironmentChanges {
     };
   }
 
-  /** Makes the thread's apps file that of the whole project. */
-  async promote(threadId: string, { repo, confirmed }: z.infer<typeof environmentConfigPromoteBody>): Promise<object> {
+  /** Makes the thread's apps file that of the whole project, once the person has seen what changes and agreed. */
+  async promote(
+    threadId: string,
+    { repo, confirmed }: z.infer<typeof environmentConfigPromoteBody>,
+    missingConsent: (wish: Wish) => NoConsent | null,
+  ): Promise<object> {
     const { environments, store, changed } = this.#options;
     if (!confirmed)
       throw new HttpError(
@@ -102,6 +108,8 @@ export class EnvironmentChanges {
       assertUniqueApps(config, baselines);
       assertUniqueApps(config, othersOf(configs, dir, "effective"));
       assertPreviewRoot(config, baselines);
+      const missing = missingConsent(promotionOf(label, own.projectAppsYaml ?? "", yaml));
+      if (missing) return missing;
       store.promote(project.id, workspace.id, dir);
       return { yaml, config, replacedExistingConfig: Boolean(own.projectAppsYaml?.trim()) };
     });
@@ -113,6 +121,7 @@ export class EnvironmentChanges {
         scope: "project",
         note: "Nothing to promote — this repo has no workspace-only config; the thread is already running the project baseline.",
       };
+    if ("note" in promoted) return { ok: true, promoted: false, repo: label, scope: "workspace", ...promoted };
     changed(threadId);
     const { yaml, config, replacedExistingConfig } = promoted;
     const { apps, services, tools } = declaredNames(config);
@@ -179,6 +188,15 @@ export class EnvironmentChanges {
       return [{ nodeId: "local", action: "error" }];
     }
   }
+}
+
+function promotionOf(repository: string, before: string, after: string): Wish {
+  return {
+    prompt: `Should every new thread of this project start with this environment of ${repository}?`,
+    intro: `An agent wants to make the apps file of this thread the project’s default. This would change:\n\n${shownDiff(before, after)}`,
+    yes: "Make it the default",
+    no: "Keep it in this thread",
+  };
 }
 
 const invalid = (problem: string) => new HttpError(400, `invalid tarn.apps.yml — ${problem}`);

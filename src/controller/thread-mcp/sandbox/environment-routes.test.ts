@@ -1,6 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { servedThread } from "#test/served-thread.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { localEnvironmentDivergence } from "./environment-divergence.ts";
@@ -32,7 +34,19 @@ async function shop(files: Record<string, string> = {}) {
   const agent = async (of = run) => {
     await controller.prepareWorkspace(of.threadId);
     const { call, send } = await agentOf(of);
+    let seq = 0;
+    const tell = (event: TarnEvent) =>
+      controller.database.sqlite
+        .prepare("INSERT INTO run_events (run_id, seq, event_json) VALUES (?, ?, ?)")
+        .run(of.id, ++seq, JSON.stringify(event));
     return {
+      /** The person answers what a call gave to ask, by the place of the answer in the window. */
+      answer(refused: unknown, choice: 0 | 1) {
+        const { question } = refused as { question: { prompt: string; options: string[] } };
+        const token = randomUUID();
+        tell({ kind: "question.ask", data: { ...question, token } });
+        tell({ kind: "question.answered", data: { token, answer: question.options[choice]! } });
+      },
       save: (repo: string, yaml: string) => call("environment-config-save", { repo, yaml }),
       promote: (repo: string, confirmed = true) => call("environment-config-promote", { repo, confirmed }),
       discard: (repo: string) => call("environment-config-discard", { repo }),
@@ -44,7 +58,7 @@ async function shop(files: Record<string, string> = {}) {
 }
 
 test("an agent saves an apps file for its thread, makes it the project's, and takes one back", async () => {
-  const { another, changed, controller, discard, promote, read, rebuild, run, save } = await shop({
+  const { another, answer, changed, controller, discard, promote, read, rebuild, run, save } = await shop({
     "web/apps.yml": web("shop"),
   });
   expect(await save("WEB", web("site"))).toMatchObject({
@@ -71,7 +85,11 @@ test("an agent saves an apps file for its thread, makes it the project's, and ta
 
   expect(await promote("web", false)).toEqual([400, expect.stringContaining("explicit OK")]);
   expect(await promote("api")).toMatchObject({ promoted: false });
+  const asked = await promote("web");
+  expect(asked).toMatchObject({ promoted: false, question: { intro: expect.stringContaining("-apps: {shop:") } });
+  expect(await other.read("web")).toMatchObject({ repos: [{ apps: ["shop"] }] });
   expect(rebuild).not.toHaveBeenCalled();
+  answer(asked, 0);
   expect(await promote("web")).toMatchObject({
     promoted: true,
     replacedExistingConfig: true,
@@ -88,7 +106,7 @@ test("an agent saves an apps file for its thread, makes it the project's, and ta
 });
 
 test("an apps file that would break the project is refused, and nothing changes", async () => {
-  const { another, discard, promote, read, save } = await shop({ "web/apps.yml": "apps: [" });
+  const { another, answer, discard, promote, read, save } = await shop({ "web/apps.yml": "apps: [" });
   expect(await save("hats", "")).toEqual([404, 'repo "hats" is not part of this project — repos: api, web']);
   expect(await save("api", "apps: 1")).toEqual([400, expect.stringMatching(/^invalid tarn\.apps\.yml — /)]);
   expect(await save("api", `# ${"鞋".repeat(90_000)}`)).toEqual([400, expect.stringContaining("larger than 256 KiB")]);
@@ -104,8 +122,24 @@ test("an apps file that would break the project is refused, and nothing changes"
   // Each thread may have its own, but the project only one of them.
   const other = await another();
   await other.save("api", web("shop"));
+  answer(await promote("web"), 0);
+  other.answer(await other.promote("api"), 0);
   const answers = await Promise.all([promote("web"), other.promote("api")]);
   expect(answers.filter((answer) => Array.isArray(answer))).toEqual([[409, expect.stringContaining('"shop"')]]);
+});
+
+test("the person's yes holds for what they saw, and a no is no", async () => {
+  const { another, answer, promote, save } = await shop();
+  await save("web", web("shop"));
+  answer(await promote("web"), 0);
+  await save("web", web("shop", ", env: {KEY: x}"));
+  const asked = await promote("web");
+  expect(asked).toMatchObject({ promoted: false, question: { intro: expect.stringContaining("KEY: x") } });
+  answer(asked, 1);
+  const refused = await promote("web");
+  expect(refused).toMatchObject({ promoted: false, note: expect.stringContaining("“Keep it in this thread”") });
+  expect(refused).not.toHaveProperty("question");
+  expect(await (await another()).read("web")).toMatchObject({ repos: [{ apps: [] }] });
 });
 
 test("long apps files come one by one", async () => {
@@ -119,7 +153,7 @@ test("long apps files come one by one", async () => {
 });
 
 test("a thread's secret becomes the project's, and its value is never told", async () => {
-  const { controller, project, promoteSecret, read, run, save } = await shop();
+  const { answer, controller, project, promoteSecret, read, run, save } = await shop();
   await save("api", "secrets: {KEY: Ask Ann}\napps: {api: {startup: a, secrets: [TOKEN]}}");
   const key = { projectId: project.id, threadId: run.threadId, repo: "api", app: "api", name: "TOKEN" };
   controller.sandboxSecrets.store.upsert(key, "c2VhbGVk");
@@ -130,6 +164,9 @@ test("a thread's secret becomes the project's, and its value is never told", asy
   ]);
   const secret = { repo: "api", app: "api", name: "TOKEN" };
   expect(await promoteSecret({ ...secret, confirmed: false })).toEqual([400, expect.stringContaining("explicit OK")]);
+  const asked = await promoteSecret({ ...secret, confirmed: true });
+  expect(asked).toMatchObject({ promoted: false, question: { prompt: expect.stringContaining("TOKEN") } });
+  answer(asked, 0);
   expect(await promoteSecret({ ...secret, confirmed: true })).toMatchObject({ ok: true, promoted: true, ...secret });
   expect(await promoteSecret({ ...secret, confirmed: true })).toEqual([
     404,

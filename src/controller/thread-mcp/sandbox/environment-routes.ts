@@ -5,6 +5,7 @@ import {
   sandboxSecretPromoteBody,
 } from "#lib/mcp/tools/environment.ts";
 import type { SandboxSecretStore } from "../../secrets/sandbox-secret-store.ts";
+import type { Consent } from "../consent.ts";
 import type { Caller } from "../host/callers.ts";
 import { assertRunning } from "../host/callers.ts";
 import { HttpError, parseBody, withRefusals } from "../host/http-error.ts";
@@ -18,11 +19,18 @@ type EnvironmentRoutesOptions = {
   environments: EnvironmentConfig;
   changes: EnvironmentChanges;
   secrets: SandboxSecretStore;
+  consent: Consent;
   changed(threadId: string): void;
 };
 
 /** How runs read and change what their thread's sandbox consists of. */
-export function environmentRoutes({ environments, changes, secrets, changed }: EnvironmentRoutesOptions): Route[] {
+export function environmentRoutes({
+  environments,
+  changes,
+  consent,
+  secrets,
+  changed,
+}: EnvironmentRoutesOptions): Route[] {
   const assertMayChange = (caller: Caller) =>
     assertRunning(caller, "Only an active run may change its thread’s environment config.");
   return [
@@ -35,7 +43,11 @@ export function environmentRoutes({ environments, changes, secrets, changed }: E
     }),
     toolRoute("POST /api/thread-mcp/environment-config-promote", (caller, body) => {
       assertMayChange(caller);
-      return withRefusals(() => changes.promote(caller.threadId, parseBody(environmentConfigPromoteBody, body)));
+      return withRefusals(() =>
+        changes.promote(caller.threadId, parseBody(environmentConfigPromoteBody, body), (wish) =>
+          consent.missing(caller.run, wish),
+        ),
+      );
     }),
     toolRoute("POST /api/thread-mcp/environment-config-discard", (caller, body) => {
       assertMayChange(caller);
@@ -52,6 +64,13 @@ export function environmentRoutes({ environments, changes, secrets, changed }: E
       const { threadId } = caller;
       const project = await environments.project(threadId);
       const { dir, label } = repositoryNamed(project, repo);
+      const missing = consent.missing(caller.run, {
+        prompt: `Should every new thread of this project get the secret ${name}?`,
+        intro: `An agent wants to share a secret that only this thread has so far, for ${app ?? "all apps"} of ${label}.`,
+        yes: "Give it to every new thread",
+        no: "Keep it in this thread",
+      });
+      if (missing) return { ok: true, promoted: false, repo: label, app, name, ...missing };
       if (!secrets.promote({ projectId: project.id, threadId, repo: dir ?? ".", app, name }))
         throw new HttpError(404, "This thread has no value for that secret.");
       changed(threadId);

@@ -1,6 +1,7 @@
 import type { TierBuild } from "#ipc/environment.ts";
 import type { Log } from "#lib/log.ts";
 import type { Controller } from "../../facade/controller.ts";
+import type { Consent } from "../consent.ts";
 import type { Route } from "../host/routes.ts";
 import { AppControlAttempts } from "./app-control-attempts.ts";
 import { EnvironmentChanges } from "./environment-changes.ts";
@@ -20,6 +21,7 @@ export type SandboxToolsOptions = {
     /** Has them built anew in the background for changed apps files; false when the project has none. */
     rebuild(projectId: string): Promise<boolean>;
   };
+  consent: Consent;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;
@@ -30,7 +32,7 @@ export class SandboxTools {
   readonly routes: Route[];
   readonly #attempts = new AppControlAttempts();
 
-  constructor({ controller, sandbox, images, changed, log }: SandboxToolsOptions) {
+  constructor({ controller, sandbox, images, consent, changed, log }: SandboxToolsOptions) {
     const environments = new EnvironmentConfig({ controller, sandbox, log });
     const changes = new EnvironmentChanges({
       environments,
@@ -49,7 +51,7 @@ export class SandboxTools {
         control: new SandboxControl({ sandbox, attempts: this.#attempts, log }),
         imageBuild: (threadId) => images?.latestBuild(controller.threads.get(threadId).projectId) ?? null,
       }),
-      ...environmentRoutes({ environments, changes, secrets: controller.sandboxSecrets.store, changed }),
+      ...environmentRoutes({ environments, changes, consent, secrets: controller.sandboxSecrets.store, changed }),
     ];
   }
 

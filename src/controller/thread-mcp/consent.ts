@@ -1,0 +1,53 @@
+import { isDeepStrictEqual } from "node:util";
+import type { QuestionAsk } from "#shared/events/asks.ts";
+import type { Run } from "../storage/runs/run.ts";
+import type { Runs } from "../storage/runs/runs.ts";
+
+/** A change that reaches further than the agent's own thread. */
+export type Wish = {
+  prompt: string;
+  /** What would change, as Markdown. */
+  intro: string;
+  /** The two answers that the window offers. */
+  yes: string;
+  no: string;
+};
+
+/** What the agent is told instead, with the question that its engine puts to the person. */
+export type NoConsent = { question?: Omit<QuestionAsk, "token">; note: string };
+
+export type ConsentOptions = {
+  runs: Pick<Runs, "questions">;
+  /** What the run's engine was answered, also when it has not told so yet. */
+  answered?: ((run: Run, token: string) => string | null) | undefined;
+};
+
+/**
+ * Lets agents do what the person allowed in the window. That an agent says so proves nothing: the run must have asked
+ * exactly this question, and the person must have said yes to it.
+ */
+export class Consent {
+  readonly #options: ConsentOptions;
+
+  constructor(options: ConsentOptions) {
+    this.#options = options;
+  }
+
+  /** Null when the person has agreed. */
+  missing(run: Run, { prompt, intro, yes, no }: Wish): NoConsent | null {
+    const { answered, runs } = this.#options;
+    const question = { prompt, intro, options: [yes, no] };
+    const answers = runs.questions(run.id).flatMap(({ ask: { token, ...asked }, answer }) => {
+      if (!isDeepStrictEqual(asked, question)) return [];
+      return answer ?? answered?.(run, token) ?? [];
+    });
+    const last = answers.at(-1);
+    if (last === yes) return null;
+    if (last !== undefined)
+      return { note: `Nothing was changed: the person was asked, and answered “${last}”. Do not ask for it again.` };
+    return {
+      question,
+      note: "Nothing was changed: the person has to agree in the window first, and nobody could be asked now. Leave it for later, and say in your answer that they can still decide it.",
+    };
+  }
+}

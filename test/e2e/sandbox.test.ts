@@ -17,7 +17,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy
     async (_, { engineId, write, shell }) => {
       const { controller, dataDir, folder, projectId } = await controllerWithAgents([
         { text: "Hats.", tools: [{ tool: write, input: { path: "hats.txt", content: "wool\n" } }] },
-        { text: "There are hats now.", tools: [{ tool: shell, input: { command: "echo $(ls /workspace)" } }] },
+        {
+          text: "There are hats now.",
+          tools: [{ tool: shell, input: { command: "echo wool >socks.txt; echo $(ls /workspace)" } }],
+        },
         { text: "Done." },
         { text: "I look.", tools: [{ tool: shell, input: { command: "echo $(ls /workspace)" } }] },
         { text: "Done." },
@@ -39,10 +42,14 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a thread with a copy
         const results = conversation.said.flatMap((item) =>
           item.type === "event" && item.event.kind === "tool.result" ? [JSON.stringify(item.event.data)] : [],
         );
-        return results.at(-1);
+        const changes = conversation.events(firstRun.id).find((event) => event.kind === "file.changes");
+        return { output: results.at(-1), changed: changes?.data.files.map(({ path }) => path) };
       };
-      expect(await ask("Add hats")).toContain("hats.txt shoes.txt");
-      expect(await ask("What is there?")).not.toContain("hats.txt");
+      const { output, changed } = await ask("Add hats");
+      expect(output).toContain("hats.txt shoes.txt");
+      // Also what a command wrote.
+      expect(changed).toEqual(["hats.txt", "socks.txt"]);
+      expect((await ask("What is there?")).output).not.toContain("hats.txt");
       expect(await readdir(folder)).toEqual(["shoes.txt"]);
     },
   );

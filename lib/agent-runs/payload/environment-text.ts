@@ -28,8 +28,12 @@ export type ContainerFacts = {
   apps: keyof typeof SERVICES;
 };
 
-export function containerEnvironmentPrompt({ gitIntegration, apps }: ContainerFacts): string {
+export function containerEnvironmentPrompt(
+  { gitIntegration, apps }: ContainerFacts,
+  { readOnly = false }: { readOnly?: boolean } = {},
+): string {
   return text("container-environment", {
+    edits: readOnly ? "" : `${text("container-edits")}\n`,
     git: gitIntegration ? INTEGRATION_REPOSITORY : NO_HISTORY,
     services: SERVICES[apps],
   });

@@ -87,9 +87,10 @@ export function buildLocalSystemPrompt(
 
   const tools = [...engineTools, ...mcpTools];
   const { instructions: appsPrompt = "", state: appsState = "" } = input.appsPrompt?.(tools) ?? {};
+  const readOnly = mode !== "implementing";
   const environment = folder
-    ? directoryEnvironmentPrompt(folder, { readOnly: mode !== "implementing" })
-    : containerEnvironmentPrompt(containerFacts(input));
+    ? directoryEnvironmentPrompt(folder, { readOnly })
+    : containerEnvironmentPrompt(containerFacts(input), { readOnly });
   const sections = [
     assembled,
     environment,

@@ -98,7 +98,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     },
   });
 
-  useThreadLiveSync({
+  const { standstills } = useThreadLiveSync({
     conversation: client,
     runs: runs.runs,
     latestRunId: runs.latestRunId,
@@ -129,6 +129,8 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
     start,
     /** A thread that is not there may still have to start. */
     mayBeNew: computed(() => !identified.value || start.isPendingNewThread.value),
+    /** Why runs stand still that count as working. */
+    standstills,
     restreamRun: stream.restreamRun,
     loadAllTranscripts,
     staleData: staleThreadData([thread.refreshState, liveSource]),

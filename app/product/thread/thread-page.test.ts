@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { LocalThreadComment } from "#ipc/comments.ts";
+import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { bridgePage } from "#test/bridged-page.ts";
@@ -296,6 +297,25 @@ describeWith("Chromium", "a thread's page", () => {
     await cancelled.waitFor();
     const asked = turn().getByText("Were real orders affected?");
     await expect.poll(async () => [await isSeen(asked), await isSeen(cancelled)]).toEqual([true, true]);
+  });
+
+  test("says why a run stands still for want of room, and offers no prompt to it that it can't take", async () => {
+    runs.unshift(run("streaming"));
+    await open();
+    await play(streamedText("a", "I count them.").slice(0, -1));
+    const activity = { at: 1, kind: "activity", threadId: THREAD, runId: live } as const;
+    (await streamOf("threadActivity")).item({ ...activity, label: DISK_FULL_HOLDS_RUN });
+    await turn().getByText(DISK_FULL_HOLDS_RUN).waitFor();
+    expect(await turn().getByTestId("run-progress").count()).toBe(0);
+    (await streamOf("threadActivity")).item({ ...activity, label: null });
+    await turn().getByTestId("run-progress").waitFor();
+
+    const start = page.getByRole("combobox", { name: "When to start" });
+    await composer().fill("Count June too");
+    await start.waitFor();
+    await composer().fill("/goal Every order is counted");
+    await page.getByRole("button", { name: "Next task" }).waitFor();
+    expect(await start.count()).toBe(0);
   });
 
   test("asks for approval, again when the decision did not arrive, and takes the composer's text as an answer", async () => {

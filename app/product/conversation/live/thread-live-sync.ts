@@ -1,5 +1,6 @@
-import { computed, onScopeDispose, type Ref, watch } from "vue";
+import { computed, onScopeDispose, type Ref, shallowReactive, watch } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
+import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { isLive } from "#shared/product/run-status.ts";
 import type { ConversationClient } from "../../shell/services/conversation/conversation-client.ts";
@@ -31,7 +32,7 @@ const AFTER_RUN_MS = [0, 2_000, 8_000];
 const CHANGE_MS = 2_000;
 
 /** Keeps an open thread's page current: after runs, when the person comes back, and when something else changed it. */
-export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
+export function useThreadLiveSync(options: ThreadLiveSyncOptions) {
   const { conversation, runs, latestRunId, streamingRunIds, visible, hasThread, refreshThread } = options;
   const { threadId } = conversation;
 
@@ -60,11 +61,19 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
     },
   );
 
+  /** What keeps runs from going on that count as working, by their ids. It is told again and again while it lasts. */
+  const standstills = shallowReactive(new Map<string, string>());
+  function showStandstill({ runId, label }: ActivityTick): void {
+    if (!runId) return;
+    if (label === DISK_FULL_HOLDS_RUN) standstills.set(runId, label);
+    else standstills.delete(runId);
+  }
+
   let pendingChange: ReturnType<typeof setTimeout> | undefined;
   const activity = new LiveReader<ActivityTick>({
     open: (signal) => conversation.feed.activity(signal),
     onItem(tick) {
-      if (tick.kind === "activity") return;
+      if (tick.kind === "activity") return showStandstill(tick);
       options.onChangeTick?.(threadId, tick);
       pendingChange ??= setTimeout(() => {
         pendingChange = undefined;
@@ -73,10 +82,14 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
         quietly(options.refreshRestoreHistory?.());
       }, CHANGE_MS);
     },
-    onReopen: () => quietly(options.refreshThreadData()),
+    onReopen() {
+      standstills.clear();
+      quietly(options.refreshThreadData());
+    },
   });
   const stopActivity = () => {
     activity.stop();
+    standstills.clear();
     clearTimeout(pendingChange);
     pendingChange = undefined;
   };
@@ -96,6 +109,7 @@ export function useThreadLiveSync(options: ThreadLiveSyncOptions): void {
   const page = new EventTarget();
   watch(visible, () => page.dispatchEvent(new Event("visibilitychange")));
   onScopeDispose(startSyncTriggers({ sync, isVisible: () => visible.value, document: page, window }));
+  return { standstills };
 }
 
 /** The page goes on with what it has; whether that is out of date is told by what holds it. */

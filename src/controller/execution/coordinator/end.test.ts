@@ -3,11 +3,13 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { removeSessionTranscript } from "#lib/agent-engines/engine/claude-code/session-transcript.ts";
+import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import { isAlive } from "#test/is-alive.ts";
 import { createRepository } from "#test/repository.ts";
 import type { Script } from "#test/run-side.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { asks, atWork, endOf, paused, temporaryRunSide, working, worksOn, yes } from "#test/temporary-run-side.ts";
+import { ActivityHub } from "../../streams/activity-hub.ts";
 
 const kinds = ({ bus }: Awaited<ReturnType<typeof temporaryRunSide>>, { id }: { id: string }) =>
   bus.read(id).map(({ event }) => event.kind);
@@ -113,15 +115,18 @@ test.each([
     beforeStart.mockImplementationOnce(() => {
       throw new Error("Not now.");
     });
-  const side = await temporaryRunSide({ terminalRetryMs: [], beforeStart });
+  const activity = new ActivityHub();
+  const told = vi.spyOn(activity, "activity");
+  const side = await temporaryRunSide({ terminalRetryMs: [], beforeStart, activity });
   const run = side.startThread(script);
   const next = side.submit(run.threadId, [{ done: "Next." }]);
   vi.spyOn(side.bus, "ensureTerminalEvent").mockImplementationOnce(() => {
-    throw new Error("database or disk is full");
+    throw Object.assign(new Error("database or disk is full"), { errcode: 13 });
   });
   side.coordinator.kick(run.threadId);
   await vi.waitFor(() => expect(endOf(side, next)).toEqual(["done", null, "Next."]));
   expect(endOf(side, run)).toEqual(expected);
+  expect(told).toHaveBeenCalledWith(run.threadId, run.id, DISK_FULL_HOLDS_RUN);
 });
 
 test("a pause that was cancelled stays so, also when only its last event could be stored", async () => {

@@ -3,7 +3,9 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import type { Log } from "#lib/log.ts";
+import { DISK_FULL, DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { PausedAnswers } from "./paused-answers.ts";
 import type { RunEvents, TerminalEvent } from "./run-events.ts";
@@ -135,12 +137,14 @@ export class RunEnds {
    * False when the run stays live.
    */
   async persistEnd(run: Run, ending: Ending, lastEvent: TerminalEvent): Promise<boolean> {
-    const { changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
+    const { activity, changes, log, terminalRetryMs = TERMINAL_RETRY_MS, working } = this.#options;
     for (let attempt = 0; ; attempt++) {
       try {
         await changes.publishMeasuredChanges(run.id);
         return await this.#record(run, ending, lastEvent);
       } catch (error) {
+        // Until its end is recorded the run counts as working.
+        if (sentenceOf(error, "") === DISK_FULL) activity.activity(run.threadId, run.id, DISK_FULL_HOLDS_RUN);
         const wait = terminalRetryMs[attempt];
         const mayPass = !isPermanentStorageFailure(error);
         if (wait === undefined || working.stopped || !mayPass) {

@@ -1,4 +1,5 @@
 import { statfs } from "node:fs/promises";
+import { DISK_FULL_HOLDS_RUN } from "#shared/disk-full.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { CoordinatorOptions } from "./services.ts";
 
@@ -16,13 +17,13 @@ export class FullDisk {
     this.#run = run;
   }
 
-  /** To be called whenever the run has nothing new. */
+  /** To be called whenever the run has nothing new. It tells again each time, for windows that come to the thread later. */
   async look(): Promise<void> {
     const { bavail, bsize } = await statfs(this.#options.database.dataDir);
     const isFull = bavail * bsize < LEAST_ROOM;
-    if (isFull === this.#isTold) return;
+    if (!isFull && !this.#isTold) return;
     this.#isTold = isFull;
     const { id, threadId } = this.#run;
-    this.#options.activity.activity(threadId, id, isFull ? "The disk is full. Free some space to go on." : null);
+    this.#options.activity.activity(threadId, id, isFull ? DISK_FULL_HOLDS_RUN : null);
   }
 }

@@ -114,6 +114,18 @@ test.each([
   expect(usualQueueIntent({ engineId: "ollama:qwen", mode }, { kind: "auto" }, setting)).toBe(intent);
 });
 
+test.each([
+  ["a picture", "Like this", "image/png", "current_work"],
+  ["another file", "Like this", "application/pdf", "next_task"],
+  ["a command", "/goal All tests pass", null, "next_task"],
+])("with %s, a prompt written while a run works goes where it can be read", async (_, text, mediaType, intent) => {
+  const { submitFollowup, activeRunId, requests } = open();
+  activeRunId.value = "working";
+  const file = mediaType && { filename: "a", mediaType, byteSize: 1, url: "data:," };
+  await submitFollowup({ text, attachments: file ? [file] : [] }, true);
+  expect(requests()[0]!.queueIntent).toBe(intent);
+});
+
 test("a prompt that waited comes to the top with its turn, unless it was cancelled or the reader has moved on", async () => {
   const { submitFollowup, submit, latestRunId, cancelledRunIds, scroll } = open();
   submit.mockImplementation(async ({ runId }) => ({ runId, status: "queued" }));

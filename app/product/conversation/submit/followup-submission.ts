@@ -8,7 +8,7 @@ import type { ComposerPrompt } from "../../shell/services/conversation/run-inten
 import type { RunRequest } from "../../shell/services/conversation/submission.ts";
 import type { TranscriptScroll } from "../scroll/transcript-scroll.ts";
 import { useNewTurnPlaces } from "./new-turn-places.ts";
-import { effectiveQueueIntent } from "./queue-intent.ts";
+import { canSteer, effectiveQueueIntent } from "./queue-intent.ts";
 
 /** A prompt for a thread that exists. */
 export type FollowupPrompt = ComposerPrompt & {
@@ -123,7 +123,8 @@ export function useFollowupSubmission(options: FollowupSubmissionOptions) {
       again?.prompt.queueIntent ??
       effectiveQueueIntent(
         prompt.queueIntent ?? options.usualIntent.value ?? undefined,
-        options.canAddToCurrentWork.value,
+        options.canAddToCurrentWork.value &&
+          canSteer({ text: prompt.text, mediaTypes: (prompt.attachments ?? []).map(({ mediaType }) => mediaType) }),
       );
     const steers = queueIntent === "current_work";
     const followup = {

@@ -1,4 +1,6 @@
+import { needsOwnTurn } from "#lib/agent-runs/own-turn-commands.ts";
 import type { ConversationRun, QueueIntent } from "#shared/product/conversation.ts";
+import { isPicture } from "#shared/product/is-picture.ts";
 import type { ModelSelection } from "#shared/product/model-selection.ts";
 import type { ThreadModeSetting } from "#shared/product/thread-vocabulary.ts";
 
@@ -7,6 +9,11 @@ export const queueIntentLabels: Record<QueueIntent, string> = {
   current_work: "Steer current run",
   next_task: "Next task",
 };
+
+/** Whether a run at work could take the prompt into its turn: it reads words and pictures, but neither commands nor files. */
+export function canSteer({ text, mediaTypes }: { text: string; mediaTypes: readonly string[] }): boolean {
+  return text.trim() !== "" && !needsOwnTurn(text) && mediaTypes.every(isPicture);
+}
 
 /** Where a prompt goes: into the work that is under way where it can, unless the person wants a turn of its own. */
 export function effectiveQueueIntent(requested: QueueIntent | undefined, canAddToCurrentWork: boolean): QueueIntent {

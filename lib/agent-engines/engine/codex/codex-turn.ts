@@ -184,7 +184,7 @@ export class CodexTurn implements Disposable {
 }
 
 /** The instructions are the same for all agents, and name tools as the others call them. */
-function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "tools">): string {
+export function instructionsOf({ systemPrompt, tools }: Pick<Turn, "systemPrompt" | "tools">): string {
   const renamed = tools.filter(({ name, wireName }) => name !== wireName);
   if (renamed.length === 0) return systemPrompt;
   const names = renamed.map(({ name, wireName }) => `${name} is \`${wireName}\``).join(", ");

@@ -17,7 +17,8 @@ export function environmentStanding(source: EnvironmentSource): Standing {
   }
   const all = counted(apps.length, "app");
   const stopped = apps.filter(({ processRunning }) => !processRunning).length;
-  if (stopped > 0) return { tone: "attention", text: `${stopped} of ${all} stopped` };
+  const why = apps.some(({ setupFailed }) => setupFailed) ? "Setup failed: " : "";
+  if (stopped > 0) return { tone: "attention", text: `${why}${stopped} of ${all} stopped` };
   const unhealthy = apps.filter(({ statusLabel }) => statusLabel === "unhealthy").length;
   if (unhealthy > 0) return { tone: "attention", text: `${unhealthy} of ${all} unhealthy` };
   return { tone: "success", text: `${all} running` };

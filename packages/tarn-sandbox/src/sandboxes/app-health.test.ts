@@ -32,6 +32,20 @@ test("an app has three minutes to answer, but none once it was up", async () => 
   expect(await web()).toMatchObject({ status: "exited", exitCode: 0 });
 });
 
+test("an app that does not listen on its port says so, and on which it does", async () => {
+  const { engine, unitOf, world } = scriptedSandbox("apps: {web: {port: 3000, startup: serve}}");
+  await engine.start(THREAD);
+  world.answers = () => Promise.reject(new Error("refused"));
+  const noteOn = async (ports: number[]) => {
+    world.units.set("web", { ...unitOf("web"), port: null, ports });
+    const status = await engine.read(THREAD);
+    return status.state === "ready" && status.apps[0]!.note;
+  };
+  expect(await noteOn([])).toBe("Not listening on 3000 yet.");
+  const note = "It listens on 5173 and 24678, not on 3000 as apps.yml says. Change one of the two.";
+  expect(await noteOn([5173, 24_678])).toBe(note);
+});
+
 test("an app whose condition is not met does not start, and says why", async () => {
   const { engine, news } = scriptedSandbox(APPS);
   const status = await engine.start(THREAD, "gone");

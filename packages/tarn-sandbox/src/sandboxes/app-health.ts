@@ -11,6 +11,9 @@ const CHECK_TIMEOUT_MS = 4_000;
 const ONLY_INSIDE =
   "It listens on 127.0.0.1 inside the workspace container only, so this machine cannot reach it; start it on 0.0.0.0 (for example with --host 0.0.0.0).";
 
+const PORTS = new Intl.ListFormat("en-GB");
+const MAX_PORTS = 5;
+
 export type AppSighting = {
   workspace: SandboxWorkspace;
   app: PlannedApp;
@@ -42,7 +45,8 @@ export class AppHealth {
     if (stopped) return { ...base, note: alive ? "Stopping." : null };
     const failure = exitCodes.find((code) => code !== 0);
     if (failure !== undefined) {
-      const note = alive ? failedButAliveNote(app.startup.length, exitCodes) : null;
+      const note =
+        phase === "setup" ? "Its setup failed." : alive ? failedButAliveNote(app.startup.length, exitCodes) : null;
       return { ...base, status: "error", exitCode: failure, note };
     }
     if (!alive) return exitCodes.length > 0 ? { ...base, status: "exited", exitCode: 0 } : base;
@@ -70,8 +74,7 @@ export class AppHealth {
       return hostPort === null ? listens(app.port) : this.#answers(hostPort, probe);
     };
     const passed = await Promise.all(appHealthProbes(app).map(passes));
-    const onlyInside = app.port !== null && state?.listening.get(app.port)?.loopbackOnly;
-    return { passed: passed.every(Boolean), note: onlyInside ? ONLY_INSIDE : null };
+    return { passed: passed.every(Boolean), note: portNote(app, state) };
   }
 
   /** Asks the published port, so that no preview has to work for an app to count as ready. */
@@ -107,6 +110,17 @@ function entryOf(app: PlannedApp, unit: UnitState | undefined, hostPort: number 
     readyAt: null,
     note: null,
   };
+}
+
+/** Why nobody reaches the app at its port. */
+function portNote({ name, port }: PlannedApp, state: AppsState | null): string | null {
+  if (port === null || !state) return null;
+  const listener = state.listening.get(port);
+  if (listener) return listener.loopbackOnly ? ONLY_INSIDE : null;
+  const others = state.apps.get(name)?.ports ?? [];
+  if (others.length === 0) return `Not listening on ${port} yet.`;
+  const found = PORTS.format(others.slice(0, MAX_PORTS).map(String));
+  return `It listens on ${found}, not on ${port} as apps.yml says. Change one of the two.`;
 }
 
 function hostPortOf(ports: readonly PortMapping[], port: number | null): number | null {

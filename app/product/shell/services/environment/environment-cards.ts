@@ -19,6 +19,8 @@ export type EnvironmentCard = {
   statusLabel: string;
   statusVariant: Tone;
   processRunning: boolean;
+  /** It never started, since the setup before it failed. */
+  setupFailed?: boolean;
   exitCode: number | null;
   /** Inside the container. */
   port: number | null;
@@ -46,6 +48,7 @@ function appCard(app: EnvironmentApp, repo: string | undefined): EnvironmentCard
     ...(app.hostUrl && { url: app.hostUrl }),
     statusLabel: app.status,
     ...describeStatus(app.status),
+    setupFailed: app.status === "error" && app.phase === "setup",
     exitCode: app.exitCode,
     port: app.port,
     note: app.note,

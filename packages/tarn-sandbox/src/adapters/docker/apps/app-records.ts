@@ -44,6 +44,8 @@ export type UnitState = {
   exitCodes: number[];
   phase: "setup" | "startup" | "done" | null;
   setupDone: boolean;
+  /** On which its processes listen. */
+  ports?: number[];
 };
 
 /** What a container tells of its units and of the ports that something listens on. */

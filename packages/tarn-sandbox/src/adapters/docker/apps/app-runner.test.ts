@@ -76,7 +76,8 @@ describeWith("a Docker engine", "the units of a container", () => {
       "=== Tarnwick: starting web ===",
       "at /workspace/web with it's $(id) \\n",
     ]);
-    expect(await state("web")).toMatchObject({ alive: true, phase: "startup", exitCodes: [], setupDone: true });
+    const standing = { alive: true, phase: "startup", exitCodes: [], setupDone: true, ports: [4000] };
+    expect(await state("web")).toMatchObject(standing);
     expect(await apps.launch(target, web)).toBe("running");
     expect(await apps.logs(target, "web", 500)).toEqual(lines);
 
@@ -100,6 +101,24 @@ describeWith("a Docker engine", "the units of a container", () => {
     const { setup, startup } = splitUnitLog(await apps.logs(target, "api", 500), "setup");
     expect([setup.at(-1), startup]).toEqual(["=== Tarnwick: setup for api failed (exit 3) ===", []]);
     expect(run("ls /started")).toBe("");
+  });
+
+  test("of one batch try their repository's setup once when it fails", async () => {
+    const siblings = ["one", "two", "three"];
+    const launchAll = async () => {
+      const batch = randomUUID();
+      const parts = { batch, siblings, repoSetup: ["echo tried >>/tries", "(exit 3)"], startup: ["true"] };
+      await Promise.all(siblings.map((name) => apps.launch(target, unit(name, parts))));
+      for (const name of siblings) {
+        await ended(name);
+        expect(await state(name)).toMatchObject({ phase: "setup", exitCodes: [3] });
+        expect((await apps.logs(target, name, 1))[0]).toBe("=== Tarnwick: repo setup failed (exit 3) ===");
+      }
+    };
+    await launchAll();
+    expect(run("wc -l </tries")).toBe("1");
+    await launchAll();
+    expect(run("wc -l </tries")).toBe("2");
   });
 
   test("count as started when their setup is done", async () => {
@@ -184,6 +203,7 @@ describeWith("a Docker engine", "the units of a container", () => {
     run("touch /go");
     await expect.poll(() => apps.logTail(target, "long", "setup", 1)).toBe("late\n");
     await expect.poll(() => run("cd /run/tarn/apps/long; wc -c <log; wc -c <setup-log")).toMatch(/^\d{1,6}\n\d{1,6}$/);
+    expect(run("wc -c </run/tarn/apps/long/log.1")).toBe("1048576");
     const lines = await apps.logs(target, "long", 3);
     expect([lines.length, lines[0]]).toEqual([3, "x".repeat(2_000)]);
     expect(await state("long")).toMatchObject({ alive: true });

@@ -14,6 +14,11 @@ export function parseAppsState(text: string): AppsState {
     if (kind === "A" && fields.length >= 7) {
       const unit = unitState(fields);
       apps.set(unit.name, unit);
+    } else if (kind === "P" && fields.length >= 2) {
+      const unit = apps.get(fields[0]!);
+      const port = Number(fields[1]);
+      // A server may listen on several addresses.
+      if (unit && isPort(port)) unit.ports = [...new Set([...(unit.ports ?? []), port])];
     } else if (kind === "R" && fields[1] === "1") {
       const dir = fields[0]!;
       if (dir === "." || REPO_DIR.test(dir)) repoSetupsDone.add(dir);

@@ -1,9 +1,13 @@
 # Tells how the named units stand, which repositories are set up, and which ports something listens on.
+_twk_processes=
 for _twk_name; do
   _twk_known=0 _twk_alive=0 _twk_started=- _twk_stopped=0 _twk_exits=- _twk_phase=- _twk_passed=0
   if cd "$_twk_apps/$_twk_name" 2>/dev/null; then
     _twk_known=1
-    [ -z "$(_twk_members "$_twk_name")" ] || _twk_alive=1
+    for _twk_member in $(_twk_members "$_twk_name"); do
+      _twk_alive=1
+      _twk_processes="$_twk_processes $_twk_member $_twk_name"
+    done
     [ ! -s started ] || read -r _twk_started <started
     [ ! -e stopped ] || _twk_stopped=1
     [ ! -s exit ] || _twk_exits=$(tr '\n' , <exit)
@@ -30,3 +34,20 @@ cat /proc/net/tcp /proc/net/tcp6 2>/dev/null | awk '$4 == "0A" { print $2 }' | w
   esac
   printf 'L\t%s\t%s\n' $((0x$_twk_port)) "$_twk_loopback"
 done
+
+# Which unit listens on which port.
+[ -z "$_twk_processes" ] || ss -Hltnp 2>/dev/null | awk -v processes="$_twk_processes" '
+  BEGIN {
+    count = split(processes, words, " ")
+    for (i = 1; i < count; i += 2) units[words[i]] = words[i + 1]
+  }
+  {
+    port = $4
+    sub(/.*:/, "", port)
+    while (match($0, /pid=[0-9]+/)) {
+      process = substr($0, RSTART + 4, RLENGTH - 4)
+      if (process in units) printf "P\t%s\t%s\n", units[process], port
+      $0 = substr($0, RSTART + RLENGTH)
+    }
+  }'
+exit 0

@@ -41,7 +41,17 @@ echo setup >"$_twk_unit/phase"
 if [ -n "$_twk_repo_setup" ]; then
   _twk_lock "$_twk_repo"
   if ! _twk_passed "$_twk_repo" "$_twk_repo_key"; then
-    _twk_setup "$_twk_repo" "$_twk_repo_key" "$_twk_repo_label" _twk_in_repo "$_twk_repo_setup" || _twk_fail $?
+    # It failed for another unit that starts together with this one, and would again.
+    { read -r _twk_failed_batch _twk_failure <"$_twk_repo/failed"; } 2>/dev/null
+    if [ "$_twk_batch" != - ] && [ "$_twk_failed_batch" = "$_twk_batch" ]; then
+      echo "=== Tarnwick: $_twk_repo_label failed (exit $_twk_failure) ==="
+      _twk_fail "$_twk_failure"
+    fi
+    _twk_setup "$_twk_repo" "$_twk_repo_key" "$_twk_repo_label" _twk_in_repo "$_twk_repo_setup" || {
+      _twk_failure=$?
+      echo "$_twk_batch $_twk_failure" >"$_twk_repo/failed"
+      _twk_fail "$_twk_failure"
+    }
   fi
   _twk_unlock
 fi
@@ -49,6 +59,7 @@ fi
 # For the notices in it.
 (_twk_app_env)
 if ! cd "$_twk_workdir" 2>/dev/null; then
+  echo startup >"$_twk_unit/phase"
   echo "=== Tarnwick: the folder $_twk_workdir does not exist ==="
   _twk_fail 1
 fi

@@ -2,7 +2,7 @@ import type { ListItemNode, ParsedNode, TableNode, TableRowNode } from "@markmen
 import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
 import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
-import { type HtmlPiece, readHtml } from "./html-tags.ts";
+import { type HtmlPiece, pairedTags, readHtml } from "./html-tags.ts";
 import { childrenOf } from "./parser.ts";
 
 /** The kinds of nodes that have components of their own. Each gets its `node`. */
@@ -11,6 +11,8 @@ export type MarkdownElements = Record<
   Component
 >;
 export const markdownElementsKey: InjectionKey<MarkdownElements> = Symbol("tarn.markdown-elements");
+
+const HOLDS_BLOCKS = new Set<string>(["blockquote", "listItem", "footnoteDefinition"]);
 
 type Props = { nodes: readonly ParsedNode[]; parent?: ParsedNode | undefined };
 
@@ -43,13 +45,18 @@ function useDrawing() {
 
   const inside = (node: ParsedNode) => drawAll(childrenOf(node), node);
 
-  function drawAll(list: readonly ParsedNode[], around: ParsedNode | undefined): VNodeChild[] {
+  function drawAll(
+    list: readonly ParsedNode[],
+    around: ParsedNode | undefined,
+    paired = pairedTags(list),
+  ): VNodeChild[] {
     const drawn: VNodeChild[] = [];
+    const isBlock = !around || HOLDS_BLOCKS.has(around.type);
     for (let index = 0; index < list.length; index++) {
       const node = list[index]!;
       // What is defined elsewhere comes before a piece of a text, which has to keep its place.
       if (node.type === "definition" || (node.type === "footnoteDefinition" && !node.children.length)) continue;
-      const html = node.type === "html" ? readHtml(node.value) : null;
+      const html = node.type === "html" ? readHtml(node.value, { paired, isBlock }) : null;
       if (html?.kind !== "coloured") {
         drawn.push(html ? drawHtml(html) : draw(node, around));
         continue;
@@ -58,7 +65,7 @@ function useDrawing() {
       const rest = list.slice(index + 1);
       const end = rest.findIndex((later) => later.type === "html" && /^<\/span\s*>$/i.test(later.value));
       const coloured = end < 0 ? rest : rest.slice(0, end);
-      drawn.push(h("span", { style: html.style }, drawAll(coloured, around)));
+      drawn.push(h("span", { style: html.style }, drawAll(coloured, around, paired)));
       index += coloured.length + (end < 0 ? 0 : 1);
     }
     return drawn;

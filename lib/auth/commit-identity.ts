@@ -3,12 +3,8 @@ export type Identity = { name: string; email: string };
 /** Whom a thread's commits name as their author, and who said so. */
 export type CommitIdentity = Identity & { source: "settings" | "profile" | "fallback" };
 
-// The name ends where nobody can have an address.
-const FALLBACK_COMMIT_IDENTITY: CommitIdentity = {
-  name: "TarnWick",
-  email: "commits@tarnwick.invalid",
-  source: "fallback",
-};
+/** The application's own. Nobody can have an address under that name. */
+export const BOT_IDENTITY: Identity = { name: "TarnWick", email: "commits@tarnwick.invalid" };
 
 type Optional = string | null | undefined;
 
@@ -22,7 +18,7 @@ export function resolveCommitIdentityFromUser(user: {
   const configured = normalizeCommitIdentity({ name: user.git_commit_name, email: user.git_commit_email });
   if (configured) return { ...configured, source: "settings" };
   const profile = normalizeCommitIdentity(user);
-  return profile ? { ...profile, source: "profile" } : FALLBACK_COMMIT_IDENTITY;
+  return profile ? { ...profile, source: "profile" } : { ...BOT_IDENTITY, source: "fallback" };
 }
 
 /** The identity as git takes it; null unless both parts say something. */

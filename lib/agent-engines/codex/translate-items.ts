@@ -109,7 +109,10 @@ export function closeParts(state: CodexTranslateState, now: number): TarnEvent[]
   state.openParts.clear();
   return parts.map(([partId, { type, text, startedAt }]) => {
     if (type === "text") return { kind: "message.part", data: { type, text, final: true, partId } };
-    return { kind: "message.part", data: { type, text, final: true, partId, durationMs: now - startedAt } };
+    return {
+      kind: "message.part",
+      data: { type, text, final: true, partId, durationMs: Math.max(0, now - startedAt) },
+    };
   });
 }
 

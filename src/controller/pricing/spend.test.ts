@@ -45,6 +45,7 @@ test("the overview sums up calls by day, month, provider and project", async () 
   call("api:custom-openai/qwen3:8b");
   vi.setSystemTime("2026-03-16T12:00:00Z");
   call(API);
+  // The clock is set back, and what was spent before stays spent.
   vi.setSystemTime("2026-03-15T12:00:00Z");
   call("api:groq/odd", { status: "incomplete" });
   device.record("d", "shell_command", {
@@ -61,17 +62,17 @@ test("the overview sums up calls by day, month, provider and project", async () 
   expect(overview).toMatchObject({
     budgets: { dailyUsd: null, monthlyUsd: null },
     totals: {
-      apiUsd: 5,
+      apiUsd: 6,
       unknownApiCosts: 1,
       subscriptionCalls: 1,
       localCalls: 1,
       unknownProvenance: 0,
-      inputTokens: 8 * M,
+      inputTokens: 9 * M,
     },
-    month: { apiUsd: 4, localCalls: 0 },
-    today: { apiUsd: 3, subscriptionCalls: 0 },
-    providers: [{ id: "openai", apiUsd: 5 }, { id: "codex" }, { id: "groq", ...groq }, { id: "ollama" }],
-    projects: [{ id: project.id, label: project.name, apiUsd: 2, subscriptionCalls: 1 }],
+    month: { apiUsd: 5, localCalls: 0 },
+    today: { apiUsd: 4, subscriptionCalls: 0 },
+    providers: [{ id: "openai", apiUsd: 6 }, { id: "codex" }, { id: "groq", ...groq }, { id: "ollama" }],
+    projects: [{ id: project.id, label: project.name, apiUsd: 3, subscriptionCalls: 1 }],
   });
 });
 

@@ -35,7 +35,7 @@ export class DeviceSpend {
 
   async overview(): Promise<SpendOverview> {
     const asOf = new Date().toISOString();
-    const calls = (await this.#allCalls()).filter(({ recordedAt }) => recordedAt <= asOf);
+    const calls = await this.#allCalls();
     const since = (start: string) => this.#totals(calls.filter(({ recordedAt }) => recordedAt >= start));
     const inProjects = calls.filter((call): call is SpendCall & { run: object } => call.run !== null);
     return {

@@ -24,7 +24,7 @@ let latest: { key: string; at: number; answer: Promise<Environment> } | null = n
 export function readLoginShellVariables(names: readonly string[], source: SourceEnvironment): Promise<Environment> {
   const shell = [source["SHELL"], accountShell()].find((path) => path && isAbsolute(path)) ?? "/bin/zsh";
   const key = `${shell}\0${names.join(",")}`;
-  const now = Date.now();
+  const now = performance.now();
   if (latest?.key !== key || now - latest.at >= CACHE_MS) latest = { key, at: now, answer: read(shell, names, source) };
   return latest.answer;
 }

@@ -60,7 +60,7 @@ async function runCall(call: ToolCallPart, run: ToolCalls): Promise<ToolOutcome>
   else if (!tool) outcome = failedCall(`There is no tool ${toolName}.`);
   else if (written !== undefined) outcome = failedCall(noObject(written));
   else outcome = await run.results.fit(await tool.call(input, { id, signal, emit }));
-  emit({ kind: "tool.result", data: { id, elapsedMs: Date.now() - startedAt, ...eventResult(outcome) } });
+  emit({ kind: "tool.result", data: { id, elapsedMs: Math.max(0, Date.now() - startedAt), ...eventResult(outcome) } });
   return outcome;
 }
 

@@ -81,7 +81,7 @@ export class TaskCall {
 
   #tellResult(backgroundJobId: string, { ok, text }: WorkerReport): void {
     const { id, emit } = this.#options;
-    const elapsedMs = Date.now() - this.#startedAt;
+    const elapsedMs = Math.max(0, Date.now() - this.#startedAt);
     const outcome = ok ? { ok, result: text } : { ok, error: text };
     emit({ kind: "tool.result", data: { id, backgroundJobId, elapsedMs, ...outcome } });
   }

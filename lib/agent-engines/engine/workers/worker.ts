@@ -204,7 +204,7 @@ export class Worker {
           return this.#lead(site);
         },
       });
-      const report = workerReportTrailer({ workerId, elapsedMs: Date.now() - startedAt, ...outcome });
+      const report = workerReportTrailer({ workerId, elapsedMs: Math.max(0, Date.now() - startedAt), ...outcome });
       this.#tellLifecycle({ state: "done", finalMessage: `${words}\n\n${report}` });
       return words;
     } catch (error) {

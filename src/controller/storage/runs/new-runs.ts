@@ -44,7 +44,7 @@ export class NewRuns {
   add(run: NewRun, attachments: readonly StagedAttachment[] = []): Run {
     const { database, finder, insertAttachmentRows, shellEnvs } = this.#options;
     const { id, intent, status } = run;
-    const now = new Date().toISOString();
+    const now = this.#now(run.threadId);
     const row = {
       id,
       thread_id: run.threadId,
@@ -72,6 +72,17 @@ export class NewRuns {
     return finder.get(id);
   }
 
+  /** Runs are told apart by their times, so a clock that was set back stands still until it is right again. */
+  #now(threadId: string): string {
+    const newest = this.#options.database.sqlite
+      .prepare(
+        `SELECT max(submitted_at, ifnull(started_at, '')) AS at FROM runs
+         WHERE thread_id = ? ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
+      )
+      .get(threadId);
+    return laterOf(new Date().toISOString(), newest ? (newest["at"] as string) : "");
+  }
+
   /** The run that this very request made before, or null when its id is new. */
   findRepeated(runId: string, hash: string, intent: RunIntent): Run | null {
     const { database, finder, shellEnvs } = this.#options;
@@ -93,6 +104,8 @@ export class NewRuns {
     if (this.assertThread(threadId).archivedAt) throw new Error("This thread is archived. Restore it to continue.");
   }
 }
+
+export const laterOf = (one: string, other: string): string => (one > other ? one : other);
 
 /** The request's hash, which covers the files as they were sent. */
 export function hashWithFiles(request: object, attachments: readonly StagedAttachment[]): string {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { stagedFile, temporaryRuns } from "#test/runs.ts";
 import { IdempotencyConflict } from "../idempotency-conflict.ts";
 
@@ -57,4 +57,20 @@ test("a thread that is archived or gone takes no prompt", async () => {
   sqlite.exec("UPDATE threads SET archived_at = 'then'");
   expect(() => submit()).toThrow("This thread is archived. Restore it to continue.");
   expect(() => runs.insert(randomUUID(), randomUUID(), { prompt: "Go" })).toThrow("Thread not found.");
+});
+
+test("prompts stay in their order when the clock is set back", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { runs, threadId, submit, bring } = await temporaryRuns();
+  const sent = [0, 1, 2].map((hours) => {
+    vi.setSystemTime(Date.UTC(2027, 0, 1, 12 - hours));
+    const run = submit();
+    bring(run, "running");
+    return runs.transition(run.id, "done");
+  });
+  expect(runs.listForThread(threadId).map(({ id }) => id)).toEqual(sent.map(({ id }) => id));
+  for (const { submittedAt, startedAt, endedAt } of sent) {
+    expect([endedAt! >= startedAt!, startedAt! >= submittedAt]).toEqual([true, true]);
+  }
 });

@@ -1,6 +1,7 @@
 import type { RunStatus } from "#ipc/runs.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
+import { laterOf } from "./new-runs.ts";
 import type { Run } from "./run.ts";
 import type { RunFinder } from "./run-finder.ts";
 import { IS_ENDED, IS_LIVE, IS_WORKER, WORKER_BOT_SLUG } from "./run-kinds.ts";
@@ -44,7 +45,7 @@ export class RunStatuses {
       const run = finder.get(runId);
       if (run.status === to) return null;
       if (!NEXT[run.status].includes(to)) throw new Error(`A ${run.status} run cannot become ${to}.`);
-      const now = new Date().toISOString();
+      const now = laterOf(new Date().toISOString(), run.startedAt ?? run.submittedAt);
       this.#sqlite
         .prepare(
           `UPDATE runs SET status = :to, started_at = coalesce(:startedAt, started_at),

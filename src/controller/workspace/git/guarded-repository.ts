@@ -107,10 +107,10 @@ async function guardedRepository(folder: string): Promise<GuardedRepository> {
   const text = readSettings(join(data.commonDir, "config")) + readSettings(join(data.gitDir, "config.worktree"));
   const key = `${data.root}\0${data.gitDir}`;
   const earlier = known.get(key);
-  if (earlier?.text === text && Date.now() - earlier.at < KNOWN_FOR_MS) return earlier.repository;
-  for (const [key, { at }] of known) if (Date.now() - at >= KNOWN_FOR_MS) known.delete(key);
+  if (earlier?.text === text && performance.now() - earlier.at < KNOWN_FOR_MS) return earlier.repository;
+  for (const [key, { at }] of known) if (performance.now() - at >= KNOWN_FOR_MS) known.delete(key);
   const repository = guard(data, text);
-  known.set(key, { text, at: Date.now(), repository });
+  known.set(key, { text, at: performance.now(), repository });
   repository.catch(() => known.delete(key));
   return repository;
 }

@@ -40,10 +40,10 @@ export class DockerLocator {
     maxAgeMs?: number;
     timeoutMs?: number;
   } = {}): Promise<DockerLocation> {
-    if (!refresh && this.#last && Date.now() - this.#last.at <= maxAgeMs) return this.#last.location;
+    if (!refresh && this.#last && performance.now() - this.#last.at <= maxAgeMs) return this.#last.location;
     const endpoint = await this.#endpoint(timeoutMs);
     const location = { endpoint, ...(await this.#daemon(endpoint, timeoutMs)) };
-    this.#last = { location, at: Date.now() };
+    this.#last = { location, at: performance.now() };
     return location;
   }
 

@@ -64,10 +64,11 @@ export class FolderRemotes {
     const { includeUntracked } = controller.projects.grant(projectId);
     const key = [projectId, baseBranch ?? "", includeUntracked].join("\0");
     const shared = this.#reads.get(key);
-    if (shared && Date.now() - shared.at < FOLDER_READ_SHARE_MS) return { repos: await shared.repos, fetchError };
+    if (shared && performance.now() - shared.at < FOLDER_READ_SHARE_MS)
+      return { repos: await shared.repos, fetchError };
 
     const read: Read = {
-      at: Date.now(),
+      at: performance.now(),
       repos: controller.projectFolderOperation(projectId, (layout) =>
         readFolderSync(repositories(layout), baseBranch, { includeUntracked }),
       ),
@@ -107,10 +108,10 @@ export class FolderRemotes {
   #fetch(projectId: string, baseBranch: BaseBranch, reuseMs: number): Promise<string | null> {
     const key = [projectId, baseBranch ?? ""].join("\0");
     const latest = this.#fetches.get(key);
-    if (latest && Date.now() - latest.at < reuseMs) return latest.failure;
+    if (latest && performance.now() - latest.at < reuseMs) return latest.failure;
     // Two at once in one repository would fail over each other's locks.
     const failure = this.#fetching.run(projectId, () => this.#fetchAll(projectId, baseBranch));
-    const fetch: Fetch = { at: Date.now(), failure };
+    const fetch: Fetch = { at: performance.now(), failure };
     this.#fetches.set(key, fetch);
     fetch.failure.then(
       // What was read before does not know the new commits.

@@ -51,6 +51,20 @@ test.each<[string, Partial<LocalRuntimeOptions>, object]>([
     { state: "docker-unavailable", message: "Install Docker." },
   ],
   [
+    "a Docker that ended since it was seen",
+    {
+      containers: {
+        location: async ({ refresh } = {}) => {
+          if (refresh) throw new DockerUnavailable("Docker is not running.");
+          return location;
+        },
+        lastLocation: location,
+      },
+      imageCurrent: () => Promise.reject(new Error("Cannot connect to the Docker daemon.")),
+    },
+    { state: "docker-unavailable", message: "Docker is not running." },
+  ],
+  [
     "an image that cannot be checked",
     { imageCurrent: () => Promise.reject(new Error("?")) },
     { state: "error", message: "Tarnwick could not check the sandbox image. Check Docker, then try again." },

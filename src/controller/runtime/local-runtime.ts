@@ -49,21 +49,20 @@ export class LocalRuntime {
 
   /** How the runtime stands. Never fails. With `check` it looks for Docker anew. */
   async status({ check = false }: { check?: boolean } = {}): Promise<RuntimeStatus> {
-    const { containers, engineBundle, imageCurrent, log } = this.#options;
+    const { containers, engineBundle, log } = this.#options;
     const bundle = engineBundle();
     if (bundle.state === "missing") return { state: "error", message: bundle.message };
     let location: DockerLocation;
     try {
       location = await containers.location({ refresh: check });
     } catch (error) {
-      const message =
-        error instanceof DockerUnavailable ? error.message : "Docker is not reachable. Start Docker, then check again.";
-      return { state: "docker-unavailable", message };
+      return withoutDocker(error);
     }
     if (this.#preparation) return this.#preparing();
     try {
-      if (!(await imageCurrent(location))) return this.#withoutImage();
+      if (!(await this.#hasImage(location))) return this.#withoutImage();
     } catch (error) {
+      if (error instanceof DockerUnavailable) return withoutDocker(error);
       log("The sandbox image check failed.", error);
       return {
         state: "error",
@@ -72,6 +71,17 @@ export class LocalRuntime {
     }
     const message = bundle.state === "stale" ? `Ready. ${bundle.message}` : "Docker and the sandbox image are ready.";
     return { state: "ready", message };
+  }
+
+  async #hasImage(location: DockerLocation): Promise<boolean> {
+    const { containers, imageCurrent } = this.#options;
+    try {
+      return await imageCurrent(location);
+    } catch (error) {
+      // Docker may have ended since it was last asked, which this tells by its own failure.
+      await containers.location({ refresh: true });
+      throw error;
+    }
   }
 
   #withoutImage(): RuntimeStatus {
@@ -159,19 +169,19 @@ export class LocalRuntime {
 
   /** Makes sure that a run has its image. It fails with a sentence for the run. */
   async ensureForRun(onProgress: (label: string) => void): Promise<{ built: boolean }> {
-    const { containers, imageCurrent } = this.#options;
+    const { containers } = this.#options;
     const confirmed = this.#confirmed;
     if (
       !this.#preparation &&
       confirmed &&
-      Date.now() - confirmed.at < IMAGE_CONFIRM_REUSE_MS &&
+      performance.now() - confirmed.at < IMAGE_CONFIRM_REUSE_MS &&
       containers.lastLocation?.daemonId === confirmed.daemonId
     )
       return { built: false };
     this.#confirmed = null;
     const location = await containers.location({ maxAgeMs: LOCATION_REUSE_MS, timeoutMs: BUSY_DOCKER_MS });
-    if (!this.#preparation && (await imageCurrent(location))) {
-      this.#confirmed = { daemonId: location.daemonId, at: Date.now() };
+    if (!this.#preparation && (await this.#hasImage(location))) {
+      this.#confirmed = { daemonId: location.daemonId, at: performance.now() };
       return { built: false };
     }
     const isReady = await this.prepareImage((state) => {
@@ -181,6 +191,12 @@ export class LocalRuntime {
     const detail = this.#state.phase === "error" && this.#state.detail;
     throw new Error(detail ? `The sandbox image is not available: ${detail}` : "The sandbox image is not available.");
   }
+}
+
+function withoutDocker(error: unknown): RuntimeStatus {
+  const message =
+    error instanceof DockerUnavailable ? error.message : "Docker is not reachable. Start Docker, then check again.";
+  return { state: "docker-unavailable", message };
 }
 
 export function labelOf({ label, step }: ImageProgress): string {

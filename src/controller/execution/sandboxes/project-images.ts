@@ -242,13 +242,18 @@ export class ProjectImages {
 
   /** Begins to follow the projects. `fetch` brings their new commits. */
   async start(fetch: (projectId: string) => Promise<unknown>): Promise<void> {
-    const { controller, log } = this.#options;
+    const { containers, controller, log } = this.#options;
     if (!this.#builder) return;
     await this.#builder.cleanupScratch();
     if (this.#isClosed) return;
     this.#refresh = new TierRefresh({
       projects: () => this.#shownProjects().map(({ id }) => id),
       settings: controller.settings,
+      dockerRuns: () =>
+        containers.location({ refresh: true }).then(
+          () => true,
+          () => false,
+        ),
       build: async (projectId) => {
         this.tiers.retryFailed();
         await fetch(projectId);

@@ -12,7 +12,8 @@ function withProjects(build: (projectId: string) => Promise<boolean>) {
     get: (key: string) => stored.get(key),
     set: (key: string, value: unknown) => stored.set(key, value),
   };
-  const options = { projects: () => ["good", "bad"], settings, build: vi.fn(build), log: vi.fn() };
+  const dockerRuns = vi.fn(async () => true);
+  const options = { projects: () => ["good", "bad"], settings, dockerRuns, build: vi.fn(build), log: vi.fn() };
   const refresh = new TierRefresh(options);
   const builds = (id: string) => options.build.mock.calls.filter(([built]) => built === id).length;
   return { ...options, builds, refresh, stored };
@@ -43,6 +44,21 @@ test("a project is refreshed every two hours, and less and less often while that
   expect([builds("good"), builds("bad")]).toEqual([2, 5]);
   refresh.close();
   expect(vi.getTimerCount()).toBe(0);
+});
+
+test("a refresh waits for Docker, and does not count as failed meanwhile", async () => {
+  const { builds, dockerRuns, refresh } = withProjects(async () => dockerRuns());
+  dockerRuns.mockResolvedValue(false);
+  refresh.start();
+  await vi.advanceTimersByTimeAsync(100 * MINUTE);
+  expect(builds("good")).toBe(0);
+  // It ends once more in the middle of a build.
+  dockerRuns.mockResolvedValueOnce(true);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  dockerRuns.mockResolvedValue(true);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect([builds("good"), builds("bad")]).toEqual([2, 1]);
+  refresh.close();
 });
 
 test("one pass runs at a time, and ends with the close", async () => {

@@ -12,6 +12,8 @@ type TierRefreshOptions = {
   /** The ids of the projects that are not removed. */
   projects(): string[];
   settings: Pick<Settings, "get" | "set">;
+  /** Without Docker nothing is built, and nothing has failed. */
+  dockerRuns(): Promise<boolean>;
   /** Gives whether the project's images are up to date now. */
   build(projectId: string): Promise<boolean>;
   log: Log;
@@ -75,7 +77,8 @@ export class TierRefresh {
   }
 
   async #refreshProject(projectId: string): Promise<void> {
-    const { build, log, settings } = this.#options;
+    const { build, dockerRuns, log, settings } = this.#options;
+    if (!(await dockerRuns())) return;
     let isBuilt = false;
     try {
       isBuilt = await build(projectId);
@@ -83,6 +86,7 @@ export class TierRefresh {
       log("Could not refresh the project sandbox bases.", error);
     }
     if (!isBuilt) {
+      if (!(await dockerRuns())) return;
       const { count } = this.#failures.get(projectId) ?? { count: 0 };
       this.#failures.set(projectId, { at: Date.now(), count: count + 1 });
       return;

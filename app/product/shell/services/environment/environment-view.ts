@@ -3,6 +3,9 @@ import { type EnvironmentCard, environmentCards, facts } from "./environment-car
 import type { ReadyEnvironment } from "./environment-client.ts";
 import { environmentSecrets } from "./environment-secrets.ts";
 
+export const PORTS_PENDING =
+  "apps.yml declares ports the sandbox does not publish yet. They apply with the next start of an app, once no run or terminal uses the sandbox.";
+
 type EmptyEnvironment = Exclude<EnvironmentStatus, ReadyEnvironment>;
 export type EnvironmentView = ReturnType<typeof environmentView>;
 
@@ -84,14 +87,10 @@ function startingNote(runtime: ReadyEnvironment["runtime"], cards: EnvironmentCa
 
 function notices({ portsPending, asleep, workspaceContainer, apps, idle }: ReadyEnvironment): string[] {
   const texts: string[] = [];
-  if (portsPending) {
-    texts.push(
-      "apps.yml declares ports the sandbox does not publish yet. They apply when the thread’s current run ends.",
-    );
-  }
+  if (portsPending) texts.push(PORTS_PENDING);
   if (asleep?.reason === "archived") {
     texts.push(
-      "Tarnwick stopped this sandbox because its thread is archived. Its files and services’ data are kept; Start environment wakes it.",
+      "Tarnwick stopped this sandbox because its thread is archived. Its files and services’ data are kept, but not what was installed in its container; Start environment sets it up again.",
     );
   } else if (asleep) {
     texts.push(

@@ -166,7 +166,7 @@ test("the app to show first is one that can be shown, and every notice is told",
       { name: "web", url: hostUrl, status: "up", exitCode: null, primary: true },
     ],
     notice:
-      "Trust the certificate. apps.yml declares ports the sandbox does not publish yet. They apply when the thread’s current run ends.",
+      "Trust the certificate. apps.yml declares ports the sandbox does not publish yet. They apply with the next start of an app, once no run or terminal uses the sandbox.",
   });
 
   bridge.answers["environment.status"] = () => ready({ apps: [app("api"), app("web")] });

@@ -12,7 +12,7 @@ import {
   createEnvironmentClient,
   type ReadyEnvironment,
 } from "./environment-client.ts";
-import { startsOnDemand } from "./environment-view.ts";
+import { PORTS_PENDING, startsOnDemand } from "./environment-view.ts";
 import { isLoopbackAddress } from "./loopback-address.ts";
 
 export type PreviewApp = Pick<EnvironmentApp, "name" | "status" | "exitCode"> & {
@@ -198,9 +198,7 @@ function readyState(environment: ReadyEnvironment): PreviewState {
 }
 
 function environmentNotice({ apps, idle, portsPending, asleep, workspaceContainer }: ReadyEnvironment): string | null {
-  if (portsPending) {
-    return "apps.yml declares ports the sandbox does not publish yet. They apply when the thread’s current run ends.";
-  }
+  if (portsPending) return PORTS_PENDING;
   if (apps.length > 0) {
     if (asleep) {
       return "The thread’s sandbox went to sleep after a while without use. Its data is kept; opening the Preview wakes it.";

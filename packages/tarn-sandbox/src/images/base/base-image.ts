@@ -36,12 +36,14 @@ type BaseImageOptions = {
   onState(state: ImageState): void;
 };
 
-/** Whether the daemon has an image that was built from exactly this text. */
+/** Whether the daemon has an image that was built from exactly this text. It fails when the daemon does not tell. */
 export async function baseImageCurrent(docker: DockerRunner, endpoint: string, dockerfile: string): Promise<boolean> {
   const format = `{{ index .Config.Labels "${L0_SHA_LABEL}" }}`;
   const args = ["--host", endpoint, "image", "inspect", "-f", format, L0_BASE_IMAGE];
-  const { code, stdout } = await docker(args, SHORT);
-  return code === 0 && stdout.trim() === dockerfileSha(dockerfile);
+  const { code, stderr, stdout } = await docker(args, SHORT);
+  if (code === 0) return stdout.trim() === dockerfileSha(dockerfile);
+  if (/No such (?:image|object)/i.test(stderr)) return false;
+  throw new Error(stderr.trim() || `docker image inspect ended with ${code}`);
 }
 
 /** Makes sure that the daemon has the image: it is downloaded, or else built. Gives whether it has. Never fails. */

@@ -124,12 +124,14 @@ test("an agent that makes its apps file the project's does not wait for the imag
       headers: { authorization: `Bearer ${token}`, "content-type": "application/json" },
       body: JSON.stringify({ repo: ".", confirmed: true }),
     });
-    return (await response.json()) as { question: { prompt: string; options: string[] } };
+    return (await response.json()) as {
+      question: { prompt: string; questions: [{ question: string; options: [{ label: string }] }] };
+    };
   };
   const { question } = await promote();
   await bus.publish(id, { kind: "question.ask", data: { ...question, token: "q" } });
   // The engine has the answer before it tells of it.
-  vi.spyOn(engine, "answered").mockReturnValue({ decision: "answer", text: question.options[0]! });
+  vi.spyOn(engine, "answered").mockReturnValue({ decision: "answer", text: question.questions[0].options[0].label });
   expect(await promote()).toMatchObject({ promoted: true, baseRebuild: [{ action: "building" }] });
   expect(prebuild).toHaveBeenCalledWith(projectId);
 });

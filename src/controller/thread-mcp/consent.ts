@@ -6,11 +6,11 @@ import type { Runs } from "../storage/runs/runs.ts";
 /** A change that reaches further than the agent's own thread. */
 export type Wish = {
   prompt: string;
-  /** What would change, as Markdown. */
-  intro: string;
   /** The two answers that the window offers. */
   yes: string;
   no: string;
+  /** What the first one would change, as Markdown. */
+  changes: string;
 };
 
 /** What the agent is told instead, with the question that its engine puts to the person. */
@@ -34,9 +34,10 @@ export class Consent {
   }
 
   /** Null when the person has agreed. */
-  missing(run: Run, { prompt, intro, yes, no }: Wish): NoConsent | null {
+  missing(run: Run, { prompt, yes, no, changes }: Wish): NoConsent | null {
     const { answered, runs } = this.#options;
-    const question = { prompt, intro, options: [yes, no] };
+    const agreeing = { label: yes, description: "Choose this to see what it changes.", preview: changes };
+    const question = { prompt, questions: [{ question: prompt, options: [agreeing, { label: no }] }] };
     const answers = runs.questions(run.id).flatMap(({ ask: { token, ...asked }, answer }) => {
       if (!isDeepStrictEqual(asked, question)) return [];
       return answer ?? answered?.(run, token) ?? [];

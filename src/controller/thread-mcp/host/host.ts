@@ -3,6 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Log } from "#lib/log.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import { HttpError } from "./http-error.ts";
 import { ThreadMcpRequest } from "./request.ts";
@@ -73,12 +74,12 @@ async function listenPatiently(
   port: number,
   { retryWindowMs, retryIntervalMs }: Required<Pick<HostOptions, "retryWindowMs" | "retryIntervalMs">>,
 ): Promise<boolean> {
-  for (const until = Date.now() + retryWindowMs; ; await sleep(retryIntervalMs)) {
+  for (const late = timeLimit(retryWindowMs); ; await sleep(retryIntervalMs)) {
     try {
       await listen(server, port);
       return true;
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE" || Date.now() >= until) return false;
+      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE" || late.aborted) return false;
     }
   }
 }

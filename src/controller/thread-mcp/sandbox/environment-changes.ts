@@ -192,10 +192,10 @@ export class EnvironmentChanges {
 
 function promotionOf(repository: string, before: string, after: string): Wish {
   return {
-    prompt: `Should every new thread of this project start with this environment of ${repository}?`,
-    intro: `An agent wants to make the apps file of this thread the project’s default. This would change:\n\n${shownDiff(before, after)}`,
+    prompt: `The agent asks to make this thread’s apps file of ${repository} the project’s default. Should every new thread start with it?`,
     yes: "Make it the default",
     no: "Keep it in this thread",
+    changes: shownDiff(before, after),
   };
 }
 

@@ -8,6 +8,9 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { localEnvironmentDivergence } from "./environment-divergence.ts";
 import type { ThreadSandbox } from "./thread-sandbox.ts";
 
+type Ask = { prompt: string; questions: [{ question: string; options: [{ label: string }, { label: string }] }] };
+const changing = (text: string) => ({ questions: [{ options: [{ preview: expect.stringContaining(text) }, {}] }] });
+
 const web = (name: string, more = "") => `apps: {${name}: {startup: npm start${more}}}`;
 
 /** Two repositories of a project, and what the agents of its threads do with their apps files. */
@@ -42,10 +45,10 @@ async function shop(files: Record<string, string> = {}) {
     return {
       /** The person answers what a call gave to ask, by the place of the answer in the window. */
       answer(refused: unknown, choice: 0 | 1) {
-        const { question } = refused as { question: { prompt: string; options: string[] } };
+        const { question } = refused as { question: Ask };
         const token = randomUUID();
         tell({ kind: "question.ask", data: { ...question, token } });
-        tell({ kind: "question.answered", data: { token, answer: question.options[choice]! } });
+        tell({ kind: "question.answered", data: { token, answer: question.questions[0].options[choice].label } });
       },
       save: (repo: string, yaml: string) => call("environment-config-save", { repo, yaml }),
       promote: (repo: string, confirmed = true) => call("environment-config-promote", { repo, confirmed }),
@@ -86,7 +89,7 @@ test("an agent saves an apps file for its thread, makes it the project's, and ta
   expect(await promote("web", false)).toEqual([400, expect.stringContaining("explicit OK")]);
   expect(await promote("api")).toMatchObject({ promoted: false });
   const asked = await promote("web");
-  expect(asked).toMatchObject({ promoted: false, question: { intro: expect.stringContaining("-apps: {shop:") } });
+  expect(asked).toMatchObject({ promoted: false, question: changing("-apps: {shop:") });
   expect(await other.read("web")).toMatchObject({ repos: [{ apps: ["shop"] }] });
   expect(rebuild).not.toHaveBeenCalled();
   answer(asked, 0);
@@ -134,7 +137,7 @@ test("the person's yes holds for what they saw, and a no is no", async () => {
   answer(await promote("web"), 0);
   await save("web", web("shop", ", env: {KEY: x}"));
   const asked = await promote("web");
-  expect(asked).toMatchObject({ promoted: false, question: { intro: expect.stringContaining("KEY: x") } });
+  expect(asked).toMatchObject({ promoted: false, question: changing("KEY: x") });
   answer(asked, 1);
   const refused = await promote("web");
   expect(refused).toMatchObject({ promoted: false, note: expect.stringContaining("“Keep it in this thread”") });

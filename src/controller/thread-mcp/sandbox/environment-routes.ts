@@ -65,10 +65,10 @@ export function environmentRoutes({
       const project = await environments.project(threadId);
       const { dir, label } = repositoryNamed(project, repo);
       const missing = consent.missing(caller.run, {
-        prompt: `Should every new thread of this project get the secret ${name}?`,
-        intro: `An agent wants to share a secret that only this thread has so far, for ${app ?? "all apps"} of ${label}.`,
+        prompt: `The agent asks to share this thread’s secret ${name} with the whole project. Should every new thread get it?`,
         yes: "Give it to every new thread",
         no: "Keep it in this thread",
+        changes: `${app ? `The app ${app}` : "Every app"} of ${label} gets the value in all new threads of this project.`,
       });
       if (missing) return { ok: true, promoted: false, repo: label, app, name, ...missing };
       if (!secrets.promote({ projectId: project.id, threadId, repo: dir ?? ".", app, name }))

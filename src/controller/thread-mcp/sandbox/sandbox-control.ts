@@ -4,6 +4,7 @@ import type { Log } from "#lib/log.ts";
 import type { sandboxControlBodySchema } from "#lib/mcp/tools/sandbox.ts";
 import type { SetupOutcome } from "#sandbox/sandboxes/app-control.ts";
 import { APP_NAME } from "#shared/sandbox/unit-names.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Caller } from "../host/callers.ts";
 import { HttpError } from "../host/http-error.ts";
@@ -169,10 +170,10 @@ export class SandboxControl {
     { ms, pollMs, pending }: Patience,
     signal: AbortSignal,
   ): Promise<Unit | undefined> {
-    for (const until = Date.now() + ms; ; await sleep(pollMs, signal)) {
+    for (const late = timeLimit(ms); ; await sleep(pollMs, signal)) {
       signal.throwIfAborted();
       const unit = find(await this.#status(threadId));
-      if (!unit || !pending.includes(unit.status) || Date.now() >= until) return unit;
+      if (!unit || !pending.includes(unit.status) || late.aborted) return unit;
     }
   }
 

@@ -966,6 +966,24 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => page.evaluate(() => location.hash)).toBe("#/threads");
   });
 
+  test("the undo keys take a change back from the composer, also once a prompt has left it", async () => {
+    await open({
+      "threads.setStarred": () => null,
+      "runs.submit": ({ runId: id }) => ({ runId: id, status: "streaming" }),
+    });
+    await know({ isStarred: true });
+    await page.getByRole("button", { name: "Thread tools" }).click();
+    await page.getByRole("menuitem", { name: "Unstar" }).click();
+    await page.getByRole("button", { name: "Undo" }).waitFor();
+    await composer().click();
+    await page.keyboard.type("Go on");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => composer().textContent()).toBe("");
+    await page.keyboard.press("Control+z");
+    const stars = () => bridge.requests("threads.setStarred").map(({ value }) => value);
+    await expect.poll(stars).toEqual([false, true]);
+  });
+
   test("a recap that was saved since is at hand, and an open dialog goes and comes with its thread", async () => {
     await open();
     const recap = { id: runId(2), text: "The cause is found.", createdAt: at(19).toISOString() };

@@ -28,6 +28,11 @@ export function undoNewest(): void {
   undos.at(-1)?.run();
 }
 
+/** What was written in the field has left it, so there is nothing in it to take back. */
+export function forgetWriting(field: EventTarget): void {
+  for (const { writtenIn } of undos) writtenIn.delete(field);
+}
+
 type KeyPress = Pick<KeyboardEvent, "key" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
 
 /** Whether a key press asks for an undo on the person's own keyboard. */

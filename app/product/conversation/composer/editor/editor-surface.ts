@@ -1,5 +1,6 @@
 import { useEventListener } from "@vueuse/core";
 import { getCurrentInstance, h, nextTick, onScopeDispose, type Ref, render, watch } from "vue";
+import { forgetWriting } from "../../../undo/undo-stack.ts";
 import { attachmentMarker, markersIn, type PromptFile, splitAtMarkers, withoutMarkers } from "../input/prompt-files.ts";
 import type { PromptInputContext } from "../input/prompt-input-context.ts";
 import AttachmentToken from "./attachment-token.vue";
@@ -158,6 +159,7 @@ export function useEditorSurface(
       // What is sent leaves from the front, while the person may be writing on behind it.
       const caret = shown.endsWith(text) ? place().start - (shown.length - text.length) : text.length;
       draw(text, Math.max(0, caret));
+      if (surface.value) forgetWriting(surface.value);
     },
     { flush: "sync" },
   );

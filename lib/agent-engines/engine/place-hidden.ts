@@ -12,13 +12,15 @@ const contextSchema = z.object({ Endpoints: z.object({ docker: z.object({ Host: 
  */
 export async function unlimitedHelpers(environment: Environment): Promise<string[]> {
   const { DOCKER_CONFIG, DOCKER_HOST, HOME = homedir(), TMUX_TMPDIR = "/tmp" } = environment;
-  const inHome = [".docker/run", ".docker/desktop", ".orbstack/run", ".colima", ".rd/docker.sock", ".screen"];
+  const inHome = [
+    ...[".docker/run", ".docker/desktop", "Library/Containers/com.docker.docker/Data"],
+    ...[".orbstack/run", ".colima", ".rd/docker.sock", ".local/share/containers/podman/machine", ".screen"],
+  ];
   const endpoints = [DOCKER_HOST, ...(await contextEndpoints(DOCKER_CONFIG ?? join(HOME, ".docker")))];
   const paths = [
     "/var/run/docker.sock",
     ...endpoints.flatMap((endpoint) => (endpoint?.startsWith("unix://") ? [endpoint.slice("unix://".length)] : [])),
     ...inHome.map((path) => join(HOME, path)),
-    join(HOME, ".local/share/containers/podman/machine"),
     join(tmpdir(), "podman"),
     join(tmpdir(), ".screen"),
     join(TMUX_TMPDIR, `tmux-${process.getuid?.()}`),

@@ -22,6 +22,8 @@ export class ToolServer implements Disposable {
     const server = new ToolServer();
     // Time limits of a connection would be over when the machine wakes, just as the agent uses it again.
     Object.assign(server.#server, { keepAliveTimeout: 0, headersTimeout: 0, requestTimeout: 0 });
+    // Any program of this machine can connect, and would never be cut off.
+    server.#server.maxConnections = 256;
     await once(server.#server.listen(0, "127.0.0.1"), "listening");
     return server;
   }

@@ -48,7 +48,7 @@ export function directoryEnvironmentPrompt(
     ? "Commands run as the person, but in this mode they change nothing and reach no network."
     : shellAccess === "full"
       ? "Nothing is isolated: commands run as the person, with all that they may do."
-      : "Commands run as the person. Where the system allows it, they can write only inside this folder, in temporary folders and in the caches of the person's tools, and not to `.git/config` or `.git/hooks`.";
+      : "Commands run as the person. Where the system allows it, they can write only inside this folder, in temporary folders and in the caches of the person's tools, and not to `.git/config` or `.git/hooks`. Docker is out of their reach, since it could write anywhere: ask the person to run what needs it.";
   return text("directory-environment", {
     path,
     start: cwd && cwd !== path ? `- The person started you in \`${cwd}\`. Work there first.\n` : "",

@@ -45,7 +45,7 @@ export class Consent {
     const last = answers.at(-1);
     if (last === yes) return null;
     if (last !== undefined)
-      return { note: `Nothing was changed: the person was asked, and answered “${last}”. Do not ask for it again.` };
+      return { note: `Nothing was changed. The answer to the question was: “${last}” Do not ask for it again.` };
     return {
       question,
       note: "Nothing was changed: the person has to agree in the window first, and nobody could be asked now. Leave it for later, and say in your answer that they can still decide it.",

@@ -1,10 +1,30 @@
-import type { DeliveryCommit } from "#ipc/delivery.ts";
-import type { ExclusionReason } from "#ipc/workspace.ts";
+import { rmSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
+import {
+  buildCommitMessage,
+  COMMIT_MESSAGE_DIFF_BUDGET,
+  ensureCoauthorTrailer,
+} from "#lib/agent-runs/commit-message.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
+import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
+import { TimeSlices } from "../base/time-slices.ts";
+import { commitOf } from "../workspace/git/branch-standing.ts";
+import { records } from "../workspace/git/git-files.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
+import type { SkippedPath } from "./commit-plan.ts";
+import { CommitPlan } from "./commit-plan.ts";
+import { unresolvedIn } from "./conflict-markers.ts";
+import { ensureParents, streamCopyFile } from "./copy-files.ts";
 import type { Fingerprints } from "./fingerprints.ts";
+import { fileFingerprint, skippedFingerprint, UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
+import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
+import type { MadeCommit } from "./made-commit.ts";
+import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
+import { ScratchCheckout } from "./scratch-checkout.ts";
 
 /** A merge from the thread's base that had conflicts, to be completed with what the copy holds now. */
 export type PendingMerge = {
@@ -41,27 +61,181 @@ export type CommitRequest = {
   given?: CommitMessage;
 };
 
-export type SkippedPath = { path: string; reason: ExclusionReason };
+/** What was left out, and what each path looked like that was looked at. */
+type Seen = { skipped: SkippedPath[]; fingerprints: Fingerprints };
 
-export type CommitFile = DeliveryCommit["files"][number];
-
-/** What a commit changed against its first parent. */
-export type CommitStats = { files: CommitFile[]; additions: number; deletions: number };
+export type CommitRefusal = {
+  status: "refused";
+  reason: "missing-base" | "branch-moved" | "checked-out" | "unresolved";
+  message: string;
+};
 
 export type CommitResult =
-  | {
-      status: "refused";
-      reason: "missing-base" | "branch-moved" | "checked-out" | "unresolved";
-      message: string;
-    }
-  | { status: "no-changes"; skipped: SkippedPath[]; fingerprints: Fingerprints }
+  | CommitRefusal
+  | ({ status: "no-changes" } & Seen)
   | { status: "hook-failed"; blockedBy: string; fixable: boolean; output: string }
-  | ({
-      status: "committed";
-      sha: string;
-      parent: string;
-      /** As Git stores it: a hook may have changed it. */
-      message: string;
-      skipped: SkippedPath[];
-      fingerprints: Fingerprints;
-    } & CommitStats);
+  | ({ status: "committed" } & MadeCommit & Seen);
+
+const PREPARING = "Preparing the commit";
+const STAGING = "Staging the changes";
+
+/**
+ * Commits what a thread's copy changed onto the thread's branch in the person's repository, under the rule of their hooks.
+ * Nothing else of theirs changes, and the branch moves only when all has gone well.
+ */
+export async function commitThreadChanges(request: CommitRequest): Promise<CommitResult> {
+  const { git, repoRoot, copyRoot, checkpoint, branch, merge, identity, scratchRoot } = request;
+  const parent = branch.tip ?? checkpoint.head;
+  if (!(await commitOf(repoRoot, parent)))
+    return refused(
+      "missing-base",
+      "The commit this thread’s copy was made from is no longer in your repository, so there is nothing to commit onto.",
+    );
+  const standing = await commitOf(repoRoot, `refs/heads/${branch.name}`);
+  if (standing !== branch.tip) {
+    const left = await unrecordedCommit(repoRoot, branch.name, parent);
+    if (left) return recovered(left);
+    return refused(
+      "branch-moved",
+      `The branch ${branch.name} was changed outside Tarnwick, so this thread will not commit onto it. Undo that change, or merge the branch with Git yourself.`,
+    );
+  }
+  const whileOut = await checkedOut(request);
+  if (whileOut) return whileOut;
+  if (merge) {
+    const commits = [parent, merge.sha];
+    const unresolved = await unresolvedIn({ repoRoot, copyRoot, paths: merge.conflicted, commits });
+    if (unresolved.length > 0) return stillUnresolved(unresolved);
+  }
+
+  const paths = [...new Set([...request.changed, ...request.committed, ...(merge?.conflicted ?? [])])].sort();
+  const plan = await CommitPlan.make({ ...request, parent, paths, isMerge: merge !== undefined });
+  const { skipped, fingerprints, writes, deletions } = plan;
+  if (!merge && writes.length + deletions.length === 0) return { status: "no-changes", skipped, fingerprints };
+
+  await using checkout = await ScratchCheckout.open({ git, repoRoot, scratchRoot, commit: parent, what: PREPARING });
+  // Nobody but a hook or a merge looks at more than what changes.
+  const isFull = merge !== undefined || COMMIT_HOOKS.some((name) => checkout.hasHook(name));
+  if (isFull) await checkout.fill(git, PREPARING);
+  if (merge) {
+    const start = ["merge", "--no-commit", "--no-ff", "--no-overwrite-ignore", merge.sha];
+    // It ends with the conflicts that are resolved by now.
+    await git(checkout.call(start, { env: commitIdentityEnv(identity) }));
+    const { exitCode } = await git(checkout.call(["rev-parse", "-q", "--verify", "MERGE_HEAD"]));
+    if (exitCode !== 0)
+      return refused("branch-moved", "The merge from base could not be started again; nothing was committed.");
+  }
+  await stage(request, plan, checkout, isFull);
+  if (merge) {
+    const left = gitOk(await git(checkout.call(["diff", "--name-only", "-z", "--diff-filter=U"])), STAGING);
+    if (left) return stillUnresolved([...records(left)]);
+  } else if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0)
+    return { status: "no-changes", skipped, fingerprints };
+
+  const message = await writtenMessage(request, checkout);
+  const outcome = await commitWithHooks({ git, checkout, message, identity });
+  if (outcome.status === "nothing") return { status: "no-changes", skipped, fingerprints };
+  if (outcome.status === "hook-failed") return outcome;
+  const commit = await readMadeCommit(repoRoot, outcome.sha);
+  if (commit.parent !== parent)
+    throw new Error("A hook rewrote the commit onto a different parent, so it was not recorded on the thread branch.");
+  if (merge && commit.merged !== merge.sha)
+    throw new Error("The merge commit does not have the base as its second parent.");
+
+  const byNow = await checkedOut(request);
+  if (byNow) return byNow;
+  // Git refuses when the branch is no longer at the old commit.
+  const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
+  gitOk(await git({ argv: [...move, commit.sha, branch.tip ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
+  return { status: "committed", ...commit, skipped, fingerprints };
+}
+
+/** Brings what is planned into the checkout and has Git take it up, apart from new files that the person ignores. */
+async function stage(
+  { git, copyRoot }: CommitRequest,
+  plan: CommitPlan,
+  checkout: ScratchCheckout,
+  isFull: boolean,
+): Promise<void> {
+  const take = async (options: string[], paths: readonly string[]) => {
+    if (paths.length === 0) return;
+    const argv = ["update-index", ...options, "-z", "--stdin"];
+    gitOk(await git(checkout.call(argv, { input: paths.join("\0") })), STAGING);
+  };
+  // First, since a file may take the place of a folder, or the reverse.
+  await take(["--force-remove"], plan.deletions);
+  if (isFull) for (const path of plan.deletions) rmSync(join(checkout.path, path), { recursive: true, force: true });
+
+  const slices = new TimeSlices();
+  for (const { path, entry } of plan.writes) {
+    await slices.pause();
+    const target = join(checkout.path, path);
+    if (isFull) rmSync(target, { recursive: true, force: true });
+    ensureParents(checkout.path, path);
+    if (entry.kind === "link") {
+      symlinkSync(entry.target, target);
+      plan.fingerprints[path] = skippedFingerprint(entry);
+    } else {
+      const { hash, mode } = await streamCopyFile(copyRoot, path, target, entry.stat.mode & 0o111 ? 0o755 : 0o644);
+      plan.fingerprints[path] = fileFingerprint(hash, mode);
+    }
+  }
+
+  const ignored = await ignoredByPerson(git, plan, checkout, isFull);
+  const kept = plan.writes.filter(({ path }) => !ignored.has(path));
+  await take(
+    ["--add", "--replace"],
+    kept.map(({ path }) => path),
+  );
+  for (const { path, entry } of plan.writes) if (ignored.has(path)) plan.skip(path, "ignored", entry);
+}
+
+/** The new files that the person's own rules ignore, which lie outside of the project. */
+async function ignoredByPerson(
+  git: GitWriter,
+  { writes }: CommitPlan,
+  checkout: ScratchCheckout,
+  isFull: boolean,
+): Promise<Set<string>> {
+  const paths = writes.filter(({ isNew }) => isNew).map(({ path }) => path);
+  if (paths.length === 0) return new Set();
+  if (!isFull) await checkout.addIgnoreFiles(git, STAGING);
+  const result = await git(checkout.call(["check-ignore", "-z", "--stdin"], { input: paths.join("\0"), whole: true }));
+  // None is.
+  if (result.exitCode === 1) return new Set();
+  return new Set(records(gitOk(result, STAGING)));
+}
+
+async function writtenMessage(request: CommitRequest, checkout: ScratchCheckout): Promise<string> {
+  const { git, merge, given, message, fallbackSubject } = request;
+  if (merge) return ensureCoauthorTrailer(merge.message);
+  if (given) return ensureCoauthorTrailer(buildCommitMessage(given));
+  const diff = await git(checkout.call(["diff", "--cached", "--no-color", "--no-ext-diff", "--no-textconv"]));
+  // Without a message from there, the commit gets its plain subject.
+  const written =
+    diff.exitCode === 0 ? await message(diff.stdout.slice(0, 2 * COMMIT_MESSAGE_DIFF_BUDGET)).catch(() => null) : null;
+  return ensureCoauthorTrailer(buildCommitMessage(written?.subject ? written : { subject: fallbackSubject }));
+}
+
+async function checkedOut({ git, repoRoot, branch }: CommitRequest): Promise<CommitRefusal | null> {
+  const path = await checkedOutAt(git, repoRoot, branch.name);
+  if (path === null) return null;
+  return refused(
+    "checked-out",
+    `The branch ${branch.name} is checked out in ${path}, so Tarnwick will not move it (that would leave those files behind the branch). Check out another branch there, then commit again.`,
+  );
+}
+
+function stillUnresolved(paths: readonly string[]): CommitRefusal {
+  return refused("unresolved", `Merge conflicts are still unresolved in: ${paths.join(", ")}.`);
+}
+
+function refused(reason: CommitRefusal["reason"], message: string): CommitRefusal {
+  return { status: "refused", reason, message };
+}
+
+/** What the copy looked like then is not known, so the next commit looks at all of it again. */
+function recovered(commit: MadeCommit): CommitResult {
+  const fingerprints = Object.fromEntries(commit.files.map(({ path }) => [path, UNKNOWN_FINGERPRINT]));
+  return { status: "committed", ...commit, skipped: [], fingerprints };
+}

@@ -17,15 +17,26 @@ const MAX_LISTED = 20;
 
 /** The path of another worktree that has the branch checked out; null when none has. */
 export async function otherWorktree(git: GitWriter, root: string, branch: string): Promise<string | null> {
+  const worktrees = await worktreesOn(git, root, branch);
+  return worktrees.find((worktree) => !isSameFolder(worktree, root)) ?? null;
+}
+
+/** The same, where the folder itself counts too. */
+export async function checkedOutAt(git: GitWriter, root: string, branch: string): Promise<string | null> {
+  return (await worktreesOn(git, root, branch))[0] ?? null;
+}
+
+async function worktreesOn(git: GitWriter, root: string, branch: string): Promise<string[]> {
   const env = await guardedEnvironment(root);
   const call = { argv: ["worktree", "list", "--porcelain", "-z"], cwd: root, env, whole: true, unasked: true };
+  const found: string[] = [];
   let worktree = root;
   for (const field of gitOk(await git(call), "Checking worktrees").split("\0")) {
     if (field === `worktree ${env["GIT_COMMON_DIR"]}`) worktree = await mainWorktree(root);
     else if (field.startsWith("worktree ")) worktree = field.slice("worktree ".length);
-    else if (field === `branch refs/heads/${branch}` && !isSameFolder(worktree, root)) return worktree;
+    else if (field === `branch refs/heads/${branch}`) found.push(worktree);
   }
-  return null;
+  return found;
 }
 
 /** Git takes the folder of its own data for the main worktree, and that is ours here. */

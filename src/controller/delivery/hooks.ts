@@ -1,0 +1,91 @@
+import type { Identity } from "#lib/auth/commit-identity.ts";
+import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
+import { cutText } from "#shared/cut-text.ts";
+import type { GitResult } from "../workspace/git/git-runner.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
+import type { GitWriter } from "./git-writer.ts";
+import type { ScratchCheckout } from "./scratch-checkout.ts";
+
+export type HookFailure = {
+  /** The hook, as in "pre-commit hook", or "git". */
+  blockedBy: string;
+  /** Other files could satisfy it. */
+  fixable: boolean;
+};
+
+export type HookedCommit =
+  | { status: "committed"; sha: string }
+  | { status: "nothing" }
+  | ({ status: "hook-failed"; output: string } & HookFailure);
+
+type Commit = { git: GitWriter; checkout: ScratchCheckout; message: string; identity: Identity };
+
+const MAX_OUTPUT = 4_000;
+
+/** The hooks that `git commit` runs. */
+export const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg", "post-commit"];
+const HOOK = /(?:^|[\s"'`(/\\])(pre-commit|prepare-commit-msg|commit-msg|pre-merge-commit|post-commit)\b/gi;
+
+/** What no edit of a file can help. */
+const OUTSIDE_THE_FILES = new RegExp(
+  [
+    "getaddrinfo|EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT|socket hang up",
+    "network error|network is unreachable|self[- ]signed certificate",
+    "unable to get local issuer certificate|unable to verify the first certificate",
+    "401 Unauthorized|403 Forbidden|authentication failed|could not read Username|Permission denied \\(publickey\\)",
+    "npm ERR! code (?:E401|E403|ENEEDAUTH)",
+  ].join("|"),
+  "i",
+);
+
+/**
+ * The lines that tell of a program which this machine does not have or cannot run, as shells, env and git write them. A
+ * checker that refuses with ": not found" is none of these.
+ */
+const SCRIPT = String.raw`(?:[^:]*(?:\.husky|hooks)/[^:]+|(?:[^:]*/)?(?:(?:ba|da|z|k)?sh|(?:pre|post|prepare|commit)-[a-z-]+))`;
+const NOT_STARTED = [
+  String.raw`${SCRIPT}: (?:line )?(?:\d+: )?[^\s:]+: (?:command )?not found`,
+  String.raw`${SCRIPT}:\d+: command not found: \S+`,
+  String.raw`${SCRIPT}: (?:line )?(?:\d+: )?[^\s:]+: (?:cannot execute.*|permission denied)`,
+  String.raw`(?:\S*/)?env: \S+: no such file or directory`,
+  "(?:error: cannot (?:spawn|run)|fatal: cannot (?:exec|run)) .+",
+].map((line) => new RegExp(String.raw`^${line}\s*$`, "im"));
+
+/** Commits what is staged, under the rule of the person's own hooks. */
+export async function commitWithHooks({ git, checkout, message, identity }: Commit): Promise<HookedCommit> {
+  const env = commitIdentityEnv(identity);
+  const commit = (...options: string[]) =>
+    git(checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env }));
+
+  let result = await commit();
+  const hasStarted = result.exitCode === 0 || !NOT_STARTED.some((line) => line.test(outputOf(result)));
+  if (!hasStarted) result = await commit("--no-verify");
+  if (result.exitCode === 0)
+    return {
+      status: "committed",
+      sha: gitOk(await git(checkout.call(["rev-parse", "HEAD"])), "Reading the commit").trim(),
+    };
+
+  // A hook can say that there is nothing to commit, too.
+  if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0) return { status: "nothing" };
+  const output = outputOf(result).trim();
+  return {
+    status: "hook-failed",
+    output: cutText(output, MAX_OUTPUT),
+    ...(hasStarted ? classifyHookFailure(output) : { blockedBy: "git", fixable: false }),
+    // It ran until its time was up.
+    ...(result.exitCode === null && { fixable: false }),
+  };
+}
+
+/** Tells from its output which hook refused a commit, and whether an agent that edits the files could help. */
+export function classifyHookFailure(output: string): HookFailure {
+  const [, named = "pre-commit"] = [...output.matchAll(HOOK)].at(-1) ?? [];
+  const hook = named.toLowerCase();
+  const isAboutMessage = hook === "commit-msg" || hook === "prepare-commit-msg";
+  return { blockedBy: `${hook} hook`, fixable: !isAboutMessage && !OUTSIDE_THE_FILES.test(output) };
+}
+
+function outputOf({ stdout, stderr }: GitResult): string {
+  return `${stdout}\n${stderr}`;
+}

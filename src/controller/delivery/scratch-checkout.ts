@@ -1,0 +1,117 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readdir, realpath, rm, writeFile } from "node:fs/promises";
+import { devNull } from "node:os";
+import { join } from "node:path";
+import { lookAt } from "../base/paths.ts";
+import type { GitCall } from "../workspace/git/git-runner.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
+import type { GitWriter } from "./git-writer.ts";
+
+const SETTINGS = {
+  // These would go on in a folder that is about to go.
+  "core.fsmonitor": "false",
+  "gc.auto": "0",
+  "maintenance.auto": "false",
+  // These are about the person's own checkout.
+  "core.sparseCheckout": "false",
+  "submodule.recurse": "false",
+  "rerere.enabled": "false",
+  // As many as there are processors.
+  "checkout.workers": "0",
+};
+
+export type ScratchCheckoutOptions = {
+  git: GitWriter;
+  /** The person's repository. */
+  repoRoot: string;
+  /** The folder of ours that holds such checkouts, links resolved. */
+  scratchRoot: string;
+  /** What is checked out. */
+  commit: string;
+  /** What this is for, as a failure begins. */
+  what: string;
+};
+
+export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
+  /** Runs the person's own hooks, if the command has any. */
+  hooks?: boolean;
+};
+
+/**
+ * A checkout of the person's repository in a folder of ours, where commits and merges are made. The repository does not
+ * know of it and gets nothing but new objects, so whatever ends halfway leaves it as it was.
+ */
+export class ScratchCheckout implements AsyncDisposable {
+  readonly path: string;
+  readonly #hooksPath: string;
+
+  private constructor(path: string, hooksPath: string) {
+    this.path = path;
+    this.#hooksPath = hooksPath;
+  }
+
+  /** At first only Git's index has the commit's files. */
+  static async open(options: ScratchCheckoutOptions): Promise<ScratchCheckout> {
+    const { git, repoRoot, scratchRoot, commit, what } = options;
+    // The person's own hooks: those that the commit holds may be an agent's.
+    const places = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-path", "hooks"];
+    const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n");
+    const checkout = new ScratchCheckout(join(scratchRoot, `checkout-${randomUUID()}`), hooksPath!);
+    try {
+      const gitDir = join(checkout.path, ".git");
+      // Some repositories keep their refs in there.
+      await mkdir(join(gitDir, "reftable"), { recursive: true, mode: 0o700 });
+      await writeFile(join(gitDir, "commondir"), `${commonDir}\n`);
+      await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/.invalid\n");
+      gitOk(await git(checkout.call(["update-ref", "--no-deref", "HEAD", commit])), what);
+      gitOk(await git(checkout.call(["read-tree", "HEAD"])), what);
+      return checkout;
+    } catch (error) {
+      await checkout[Symbol.asyncDispose]();
+      throw error;
+    }
+  }
+
+  /** What runs a git command here. */
+  call(argv: readonly string[], { hooks = false, ...call }: ScratchCall = {}): GitCall {
+    const settings = { ...SETTINGS, "core.hooksPath": hooks ? this.#hooksPath : devNull };
+    const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
+    return { ...call, argv: [...options, ...argv], cwd: this.path };
+  }
+
+  hasHook(name: string): boolean {
+    return lookAt(join(this.#hooksPath, name)) !== null;
+  }
+
+  /** Writes the commit's files. Large ones stay pointers to their content. */
+  async fill(git: GitWriter, what: string): Promise<void> {
+    const call = this.call(["read-tree", "--reset", "-u", "HEAD"], { env: { GIT_LFS_SKIP_SMUDGE: "1" } });
+    gitOk(await git(call), what);
+  }
+
+  /** Writes those of the commit's files alone that tell which others Git ignores. */
+  async addIgnoreFiles(git: GitWriter, what: string): Promise<void> {
+    const list = ["ls-files", "-z", "--", ":(glob)**/.gitignore"];
+    const paths = gitOk(await git(this.call(list, { whole: true })), what);
+    // Those that changed are there.
+    const write = ["checkout-index", "--quiet", "-z", "--stdin"];
+    if (paths) await git(this.call(write, { input: paths }));
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    await remove(this.path);
+  }
+}
+
+/** Makes the folder for checkouts in the application's data, and removes those that a killed process left. */
+export async function openScratch(dataDirectory: string): Promise<string> {
+  const path = join(dataDirectory, "delivery");
+  await mkdir(path, { recursive: true, mode: 0o700 });
+  for (const name of await readdir(path)) await remove(join(path, name));
+  return realpath(path);
+}
+
+/** A program that a hook started may still write there. What it leaves goes at the next start. */
+async function remove(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+}

@@ -58,6 +58,16 @@ async function configured(files: Record<string, string> = {}) {
   return { configs, copy, folder, log, project, projects, settings, store };
 }
 
+test("a copy takes over the project's file as it is now, however lately both were read", async () => {
+  const { configs, copy, folder, store } = await configured({ "apps.yml": "apps: {web: {}}" });
+  const { id } = await copy();
+  const source = async () => (await configs.workspaceEnvironmentConfig(id)).configs[0]!.appsYaml;
+  store.keep(id, [{ dir: null, source: (await source())! }]);
+  await writeFile(join(folder, "apps.yml"), "apps: {api: {}}");
+  await configs.takeOverProjectConfig(id);
+  expect(await source()).toBe("apps: {api: {}}");
+});
+
 test("reads of a copy's configs share one result for five seconds, unless something changed or failed", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const { configs, copy, folder, project, projects, store } = await configured({ "api/a": "", "web/a": "" });

@@ -78,10 +78,12 @@ export class EnvironmentConfigs {
   /** Has a copy go by its project's apps files again, where the project has any that can be used. */
   async takeOverProjectConfig(workspaceId: string): Promise<void> {
     const { environmentConfigs: store, workspaces } = this.#options;
-    const { projectId } = workspaces.get(workspaceId);
-    const { configs } = await this.workspaceEnvironmentConfig(workspaceId);
+    const workspace = workspaces.get(workspaceId);
+    // A shared read may be older than the project's file, before and after.
+    const { configs } = await this.#resolve(workspace);
     for (const { baseline, dir, divergesFromProject } of configs)
-      if (divergesFromProject && baseline.ok) store.discard(projectId, workspaceId, dir);
+      if (divergesFromProject && baseline.ok) store.discard(workspace.projectId, workspaceId, dir);
+    this.#reads.delete(workspaceId);
   }
 
   /** A copy's repository folders: as they were when it was made, unless a template declared them. */

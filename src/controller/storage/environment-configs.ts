@@ -91,14 +91,15 @@ export class ProjectEnvironmentConfigs {
     const { projectId, workspaceId, root, repoDirs } = request;
     if (workspaceId !== undefined) this.#assertWorkspace(projectId, workspaceId);
     const baselines = this.list(projectId);
-    const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
-    const setUpWith = workspaceId === undefined ? {} : this.#setUpWith(workspaceId);
 
     const dirs = repoDirs?.length ? repoDirs.map((dir) => (dir === "." ? null : dir)) : [null];
     const configs = await mapRepositories(dirs, async (dir): Promise<RepositoryEnvironmentConfig> => {
       const path = appsYamlPath(dir, "tarn.apps.yml");
       const stored = baselines.get(environmentRepoDir(dir));
       const baseline = stored === undefined ? await readFolderBaseline(root, dir) : parseAppsYamlDocument(path, stored);
+      // Only now: the copy may have taken over the project's file while that was read.
+      const overrides = workspaceId === undefined ? new Map<string, string>() : this.overrides(workspaceId);
+      const setUpWith = workspaceId === undefined ? {} : this.#setUpWith(workspaceId);
       const kept = keptFile(path, setUpWith[environmentRepoDir(dir)], baseline);
       let override = overrides.get(environmentRepoDir(dir));
       if (override === undefined && workspaceId !== undefined && kept && isKnown(baseline)) {

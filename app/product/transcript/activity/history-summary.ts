@@ -1,4 +1,5 @@
 import { counted } from "../../shell/base/figure-texts.ts";
+import { hasCommandFailed } from "../tools/command-results.ts";
 import {
   countedIn,
   countedToolSummary,
@@ -21,6 +22,7 @@ export function historySummary(
 ): string {
   const families = new Map<string, number>();
   let failedChanges = 0;
+  let failedCommands = 0;
   let running = "";
   for (const item of items) {
     if (item.kind !== "tool" || isBookkeeping(item)) continue;
@@ -35,13 +37,18 @@ export function historySummary(
       failedChanges++;
       continue;
     }
+    if (call.name === "Bash" && result && hasCommandFailed(result)) failedCommands++;
     const family = toolFamily(call);
     families.set(family, (families.get(family) ?? 0) + countedIn(call));
   }
   const failures = failedChanges > 0 ? [`${counted(failedChanges, "change")} failed`] : [];
   const known = [...families].filter(([family]) => isCountedFamily(family));
   const others = [...families].filter(([family]) => !isCountedFamily(family));
-  const [first, ...rest] = known.map(([family, count]) => countedToolSummary(family, count));
+  const [first, ...rest] = known.map(([family, count]) =>
+    family === "Bash" && failedCommands > 0
+      ? `${countedToolSummary(family, count)} (${failedCommands} failed)`
+      : countedToolSummary(family, count),
+  );
   if (first === undefined) {
     const steps = others.map(([family, count]) => countedToolSummary(family, count));
     if (steps.length + failures.length > 0) return [...steps, ...failures].join(", ");

@@ -7,6 +7,7 @@ import recorded from "../fixtures/agent-run.json";
 import { type ActivityItem, ActivityItems } from "./activity-items.ts";
 import { segmentTiming, splitActivitySegments } from "./activity-segments.ts";
 import { historySummary } from "./history-summary.ts";
+import { answerOf } from "./run-answer.ts";
 import { splitRunActivity } from "./split-activity.ts";
 
 /** What an agent did in a real run. */
@@ -55,7 +56,7 @@ test("a run ends as its answer, with the work before it counted behind one line"
   expect(told(outside)).toEqual(["**Done.** The cart counts two."]);
   expect(outside[0]!.key).toBe(finalTextKey);
   expect(historySummary(history)).toBe(
-    "Read 2 files, ran 1 search, ran 1 lookup, ran 2 commands, edited 1 file, wrote 1 file",
+    "Read 2 files, ran 1 search, ran 1 lookup, ran 2 commands (1 failed), edited 1 file, wrote 1 file",
   );
 });
 
@@ -137,6 +138,13 @@ test.each(cases)("%s", (_, status, happened, { outside, progress }) => {
   const split = splitRunActivity(itemsOf(...happened), { status });
   expect(told(split.outside)).toEqual(outside);
   expect(split.progress?.part.text).toBe(progress);
+});
+
+test("an answer is copied in all its pieces, and of a stopped run its last words", () => {
+  const answer = [...called("Read"), said("One"), ...called("Todo"), said("Two")];
+  expect(answerOf({ ...project(answer), status: "done" })).toBe("One\n\nTwo");
+  const stopped = [said("I look."), said("I read."), ...called("Read")];
+  expect(answerOf({ ...project(stopped), status: "cancelled" })).toBe("I read.");
 });
 
 test("only the stretch that still grows tells its progress", () => {

@@ -1,4 +1,4 @@
-import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import type { ToolInvocation, TranscriptState } from "#shared/events/transcript-state.ts";
 import { toolPrimaryArgument } from "../tools/tool-headline.ts";
 import { toolSummaryLine } from "../tools/tool-summaries.ts";
 import { backgroundWaitNotice } from "../workers/background-wait.ts";
@@ -12,6 +12,8 @@ export type RunningLine = {
   note?: string | undefined;
   /** What it runs, as it is written. */
   command?: string | undefined;
+  /** The last lines that it has written. */
+  output?: string | undefined;
   /** Only between two things worth telling. */
   isTransient?: boolean;
   /** When it is tried again, in milliseconds since the epoch. */
@@ -22,6 +24,14 @@ const LABELS: Record<string, string> = {
   "awaiting model response": "Waiting for the model",
   thinking: "Thinking",
 };
+
+const SHOWN_LINES = 3;
+
+function lastLinesOf({ partialOutput }: ToolInvocation): string | undefined {
+  if (!partialOutput) return undefined;
+  const lines = (partialOutput.stdout + partialOutput.stderr).trimEnd().split(/\r?\n/);
+  return lines.slice(-SHOWN_LINES).join("\n") || undefined;
+}
 
 export function runningLine(state: TranscriptState | undefined): RunningLine {
   if (!state) return { key: "preparing", text: "Preparing" };
@@ -41,7 +51,7 @@ export function runningLine(state: TranscriptState | undefined): RunningLine {
   if (running) {
     const { call } = running;
     const command = call.name === "Bash" ? (toolPrimaryArgument(call) ?? undefined) : undefined;
-    return { key: `tool:${call.id}`, text: toolSummaryLine(call, true), command };
+    return { key: `tool:${call.id}`, text: toolSummaryLine(call, true), command, output: lastLinesOf(running) };
   }
   const last = timeline.at(-1);
   const part = last?.kind === "part" ? parts.findLast(({ id }) => id === last.id) : undefined;

@@ -1,4 +1,5 @@
 import type { Tone } from "#kit/tones.ts";
+import type { ToolResult } from "#shared/events/tools.ts";
 import { sizeText } from "../../shell/base/figure-texts.ts";
 import { asJson, humanize, isRecord, type ToolArguments, textArgument } from "./tool-arguments.ts";
 
@@ -94,6 +95,18 @@ export function objectForm(value: unknown): Record<string, unknown> {
   } catch {
     return {};
   }
+}
+
+const failures = new WeakMap<ToolResult, boolean>();
+
+/** Whether a command ended in failure. Long output is read once. */
+export function hasCommandFailed(result: ToolResult): boolean {
+  const known = failures.get(result);
+  if (known !== undefined) return known;
+  const { exitCode, timedOut } = result.ok ? objectForm(result.result) : {};
+  const failed = !result.ok || timedOut === true || (typeof exitCode === "number" && exitCode !== 0);
+  failures.set(result, failed);
+  return failed;
 }
 
 /** A result as a text that a person can read. */

@@ -110,6 +110,33 @@ describeWith("Chromium", "above a thread's composer", () => {
     expect(bridge.requests("runs.workerControl")).toHaveLength(3);
   });
 
+  test("a chosen option can be taken back for an answer of one's own", async () => {
+    await open([{ kind: "question.ask", data: { token: "q", prompt: "Which hats?", options: ["Brown", "Black"] } }]);
+    bridge.answers["runs.answer"] = () => null;
+    await page.getByRole("radio", { name: "Brown" }).click();
+    await button("None of these").click();
+    await page.keyboard.type("Neither: only caps.");
+    await button("Send answer").click();
+    await expect.poll(() => bridge.requests("runs.answer")).toMatchObject([{ answer: { text: "Neither: only caps." } }]);
+  });
+
+  test("what a command writes is seen while it runs, and the agent's last words once it was stopped", async () => {
+    const call = { id: "c", name: "Bash" as const, args: { command: "npm test" }, startedAt: 1 };
+    const events: TarnEvent[] = [
+      ...streamedText("a", "I run the tests."),
+      { kind: "tool.call", data: call },
+      { kind: "tool.output", data: { id: "c", stream: "stdout", chunk: "one\ntwo\nthree\nfour of nine\n" } },
+    ];
+    await open(events);
+    const progress = page.getByTestId("run-progress");
+    await progress.getByText("four of nine").waitFor();
+    expect(await progress.getByText("one").count()).toBe(0);
+    const stopped: TarnEvent = { kind: "error", data: { code: "CANCELLED", message: "Stopped." } };
+    bridge.stream("thread").item({ type: "event", runId: RUN, seq: events.length + 1, event: stopped });
+    await page.getByText("Cancelled", { exact: true }).waitFor();
+    await page.getByText("I run the tests.").waitFor();
+  });
+
   test("what is written to a run beside the composer survives a reload until it has arrived", async () => {
     const ask = (token: string, goalCriteria?: string[]): TarnEvent => ({
       kind: "question.ask",

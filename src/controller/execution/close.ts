@@ -25,6 +25,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     terminalsEnd,
     runsEnd,
     attempt("the asides", () => execution.asides.close()),
+    attempt("the commit stages", () => execution.commitStage.close()),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),
     // What runs in terminals is first told to end, and agents finish what they do to the files of their threads. A run

@@ -21,12 +21,14 @@ import { directoryTarget, ThreadPlaces } from "../workspace/folders/places.ts";
 import { AgentTools } from "./agent-tools.ts";
 import { Alerts } from "./alerts/alerts.ts";
 import { SideAnswers } from "./asides/side-answers.ts";
+import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
 import { engineServices } from "./engine-services.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { Environments } from "./sandboxes/environments.ts";
+import { StageEngine } from "./stage-engine.ts";
 import { ThreadRuns } from "./thread-runs.ts";
 
 /** How the run side ends: "update" leaves engines and containers to the controller that comes next. */
@@ -51,6 +53,7 @@ export class Execution {
   readonly environments: Environments;
   readonly places: ThreadPlaces;
   readonly asides: SideAnswers;
+  readonly commitStage: LocalCommitStage;
   readonly agentTools: AgentTools;
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
@@ -133,6 +136,15 @@ export class Execution {
       sandbox: { ensure: (workspace) => runtime.ensureForAside(workspace) },
     });
     this.asides = new SideAnswers({ ...ofEachRun, places: this.places, models: models.services });
+    this.commitStage = new LocalCommitStage({
+      ...forEngines,
+      stages: new StageEngine({ ...forEngines, label: COMMIT_STAGE_LABEL }),
+      models: models.services,
+      apiRun: models.apiRun,
+      places: this.places,
+      assertEngine: () => this.#assertEngine(),
+      kick: (threadId) => coordinator.kick(threadId),
+    });
     this.agentTools = new AgentTools({
       controller,
       runtime,

@@ -1,4 +1,5 @@
 import { NO_MODEL_CHOSEN } from "#lib/agent-runs/payload/engine.ts";
+import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
 import type { Log } from "#lib/log.ts";
 import { CLAUDE_CODE_PREFIX } from "#shared/engines/claude-code-engine-id.ts";
 import type { Controller } from "../facade/controller.ts";
@@ -6,7 +7,6 @@ import { prepareApiRun } from "../providers/api/prepare-run.ts";
 import type { LocalProviders } from "../providers/local-providers.ts";
 import { localProviders } from "../providers/local-providers.ts";
 import type { MachineDocker } from "../runtime/docker.ts";
-import type { ApiKeys } from "../secrets/api-keys.ts";
 import { withEnvironmentKeys } from "../secrets/api-keys.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
@@ -35,6 +35,8 @@ export class LocalModels {
   readonly providers: LocalProviders;
   readonly services: ModelServices;
   readonly helpers: ModelHelpers;
+  /** Unlocks the key of a model that the person pays for. */
+  readonly apiRun: (engineId: string) => Promise<ApiRun>;
 
   constructor(options: LocalModelsOptions, chosen: ExecutionOptions) {
     const { activity, bus, controller, docker, log } = options;
@@ -53,32 +55,30 @@ export class LocalModels {
       modules: chosen.providers,
       ollamaBaseUrl,
     });
-    this.services = chosen.models ?? this.#services(options, apiKeys, chosen.homeAgentsDirs ?? []);
     const { registry } = this.providers;
+    const { prices, spend } = controller;
+    this.apiRun = async (engineId) => {
+      spend.assertCanStart(engineId);
+      return prepareApiRun(engineId, {
+        credentials: apiKeys,
+        model: (provider, modelId) => prices.apiModel(provider, modelId),
+        ownModel: (engineId) => registry.resolve(engineId),
+        env: this.environments.source,
+      });
+    };
+    this.services = chosen.models ?? this.#services(options, chosen.homeAgentsDirs ?? []);
     this.helpers = new ModelHelpers({ controller, registry, apiKeys, env, ollamaBaseUrl, bus, activity, log });
   }
 
-  #services(
-    { bus, controller, docker, log }: LocalModelsOptions,
-    apiKeys: ApiKeys,
-    homeAgentsDirs: readonly string[],
-  ): ModelServices {
-    const { environments } = this;
+  #services({ bus, controller, docker, log }: LocalModelsOptions, homeAgentsDirs: readonly string[]): ModelServices {
+    const { apiRun, environments } = this;
     const { registry } = this.providers;
-    const { attachments, database, prices, runs, spend } = controller;
+    const { attachments, database, runs } = controller;
     const preparation = new RunPreparation({
       controller,
       registry,
       docker: docker.run,
-      async apiRun(engineId) {
-        spend.assertCanStart(engineId);
-        return prepareApiRun(engineId, {
-          credentials: apiKeys,
-          model: (provider, modelId) => prices.apiModel(provider, modelId),
-          ownModel: (engineId) => registry.resolve(engineId),
-          env: environments.source,
-        });
-      },
+      apiRun,
       homeAgentsDirs,
       engineEnvironment: (start) => environments.compose(start),
       log,

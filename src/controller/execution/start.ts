@@ -34,7 +34,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     // Its runs were being stopped, or a prompt waits there again.
     controller.setThreadArchived(threadId, true, (runId) => execution.cancelRun(runId)),
   );
-  recoveries.push(execution.asides.recover());
+  recoveries.push(execution.asides.recover(), execution.commitStage.recover());
   for (const recovery of recoveries) background.track(recovery);
   background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
 

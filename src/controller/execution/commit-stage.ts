@@ -1,0 +1,196 @@
+import { randomUUID } from "node:crypto";
+import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
+import {
+  COMMIT_MESSAGE_DIFF_BUDGET,
+  COMMIT_MESSAGE_SYSTEM_PROMPT,
+  parseCommitMessage,
+} from "#lib/agent-runs/commit-message.ts";
+import { resolveLocalEngine } from "#lib/agent-runs/payload/engine.ts";
+import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
+import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { providerOfEngine } from "#shared/engines/engine-id.ts";
+import { inTime } from "#shared/waiting.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
+import type { Run } from "../storage/runs/run.ts";
+import { latestEngine } from "../storage/runs/thread-engine.ts";
+import type { ThreadPlaces } from "../workspace/folders/places.ts";
+import type { EngineServices, ModelServices } from "./services.ts";
+import type { StageEngine, StageOutcome } from "./stage-engine.ts";
+
+export const COMMIT_STAGE_LABEL = "commit stage";
+
+const BOT_SLUG = "commit";
+const PROMPT = "Make commits for the changes in this workspace.";
+const TIMEOUT_MS = 300_000;
+const MAX_LOGGED = 300;
+const MAX_MESSAGE = 2_000;
+const QUIT_DRAIN_MS = 2_000;
+const INTERRUPTED = "Tarnwick closed before the commit message was written.";
+
+type CommitStageOptions = Pick<EngineServices, "activity" | "database" | "engine" | "log" | "runs"> & {
+  stages: StageEngine;
+  models: Pick<ModelServices, "gate">;
+  /** Unlocks the key of a model that the person pays for. */
+  apiRun(engineId: string): Promise<ApiRun>;
+  places: Pick<ThreadPlaces, "current" | "target">;
+  /** Fails while the engine's program is missing. */
+  assertEngine(): void;
+  /** The thread can start its next run. */
+  kick(threadId: string): void;
+};
+
+/** Has the thread's model write the messages of its commits, each in a run of its own that the thread shows. */
+export class LocalCommitStage {
+  readonly #options: CommitStageOptions;
+  readonly #live = new Map<string, Promise<unknown>>();
+
+  constructor(options: CommitStageOptions) {
+    this.#options = options;
+  }
+
+  /**
+   * Gives the message for a staged diff; null without one, for whatever reason, and the commit gets its plain subject. The
+   * caller holds the thread's folder, so this waits for nothing that may need that. It never fails.
+   */
+  async writeMessage(threadId: string, diff: string): Promise<CommitMessage | null> {
+    const { activity, kick } = this.#options;
+    const run = diff.trim() ? await this.#insertRun(threadId) : null;
+    if (!run) return null;
+    activity.change(threadId, run.id);
+    const writing = this.#writeOrEnd(run, diff);
+    this.#live.set(run.id, writing);
+    const message = await writing;
+    this.#live.delete(run.id);
+    // The thread's next run waited for this one.
+    kick(threadId);
+    return message;
+  }
+
+  /** Ends what the last controller left, for which the thread's next run waits. */
+  async recover(): Promise<void> {
+    await this.#endLeft((run) => this.#options.stages.endInterrupted(run, INTERRUPTED));
+  }
+
+  /** Stops every stage, and waits a while for their ends. */
+  async close(): Promise<void> {
+    const { stages } = this.#options;
+    const ends = [...this.#live].map(([runId, writing]) => stages.cancelEngine(runId).then(() => writing));
+    await inTime(Promise.all(ends), QUIT_DRAIN_MS, () => {});
+    await this.#endLeft((run) => stages.abandon(run.id, INTERRUPTED));
+    stages.stop();
+  }
+
+  async #endLeft(end: (run: Run) => Promise<void>): Promise<void> {
+    const { kick, runs } = this.#options;
+    const left = runs.liveStageIds().map((id) => runs.get(id));
+    const ends = left
+      .filter(({ botSlug }) => botSlug === BOT_SLUG)
+      .map((run) => end(run).then(() => kick(run.threadId)));
+    await Promise.all(ends);
+  }
+
+  async #writeOrEnd(run: Run, diff: string): Promise<CommitMessage | null> {
+    const { log, stages } = this.#options;
+    try {
+      return await this.#write(run, diff);
+    } catch (error) {
+      log(`Commit stage ${run.id} failed; using the fallback subject.`, error);
+      const message = cutText(sentenceOf(error, "The commit stage failed."), MAX_MESSAGE);
+      await stages.finish(run.id, "error", { code: "COMMIT_STAGE_FAILED", message });
+      return null;
+    }
+  }
+
+  async #insertRun(threadId: string): Promise<Run | null> {
+    const { database, log, places, runs } = this.#options;
+    const parent = runs.listForThread(threadId).at(-1);
+    const engineId = latestEngine(database, threadId)?.engineId;
+    if (!parent || !engineId) return null;
+    try {
+      if ((await places.current(threadId))?.place !== "sandbox") return null;
+      const task = { id: randomUUID(), prompt: PROMPT, engineId, model: resolveLocalEngine(engineId).model };
+      return runs.insertStage({ ...task, threadId, parentRunId: parent.id, botSlug: BOT_SLUG, status: "preparing" });
+    } catch (error) {
+      log("Could not start the commit stage; using the fallback subject.", error);
+      return null;
+    }
+  }
+
+  async #write(run: Run, diff: string): Promise<CommitMessage | null> {
+    const { apiRun, assertEngine, engine, log, models, places, stages } = this.#options;
+    const { id, threadId } = run;
+    const engineId = run.intent.engineId!;
+    await stages.reserve(run, { wait: false });
+    await stages.publish(id, { kind: "status", data: { label: "committing changes", note: "1 repo(s)" } });
+    const gate = await models.gate(engineId);
+    if (!gate.ok) throw new Error(gate.message);
+    assertEngine();
+    const { target, endpoint } = await places.target((await places.current(threadId))!);
+    const payload = stages.payload(run, {
+      engineId,
+      target,
+      gate,
+      input: {
+        prompt: `Staged diff:\n\n${cutText(diff, COMMIT_MESSAGE_DIFF_BUDGET)}`,
+        systemPrompt: COMMIT_MESSAGE_SYSTEM_PROMPT,
+        mode: "asking",
+        autoApprove: true,
+      },
+      ...(providerOfEngine(engineId) === "api" && { apiModel: await apiRun(engineId) }),
+    });
+    await stages.start(run, payload, gate, endpoint ? { dockerHost: endpoint } : {});
+    const outcome = await stages.pump(run, { timeoutMs: TIMEOUT_MS });
+    stages.ack(id, outcome);
+
+    const { terminal, text, timedOut } = outcome;
+    const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";
+    const message = isAnswered ? parseCommitMessage(text) : null;
+    const failure = commitStageFailure(outcome, engine.exitCode(id), message !== null);
+    if (!failure) {
+      await stages.finish(id, "done", terminal);
+      return message;
+    }
+    const said = isAnswered && !timedOut ? "" : stderrNote(engine.stderrExcerpt(id));
+    log(
+      `Commit stage ${id} (${engineId}) wrote no commit message: ${failure.reason}. The fallback subject was used.${said}`,
+    );
+    await stages.finish(id, "error", terminal?.kind === "error" && !timedOut ? terminal : failure);
+    return null;
+  }
+}
+
+/** Why a stage wrote no message: what ends its run, and the reason for the log; null when it wrote one. */
+export function commitStageFailure(
+  { terminal, text, timedOut }: Pick<StageOutcome, "terminal" | "text" | "timedOut">,
+  exitCode: number | null | undefined,
+  wroteMessage: boolean,
+): { code: string; message: string; reason: string } | null {
+  const exit = exitNote(exitCode);
+  const failure = (code: string, how: string, reason: string) => ({
+    code,
+    message: `${how}; the fallback subject was used.`,
+    reason,
+  });
+  if (timedOut) return failure("STAGE_TIMEOUT", "The commit stage timed out", "it timed out");
+  if (wroteMessage) return null;
+  if (!terminal)
+    return failure(
+      "LOCAL_ENGINE_EXITED",
+      "The engine stopped without finishing the commit stage",
+      `the engine ended without a terminal event (${exit})`,
+    );
+  if (terminal.kind === "error") {
+    const { code, message } = terminal.data;
+    const told = cutText(message.replace(/\s+/g, " "), MAX_LOGGED);
+    return { code, message, reason: `the engine failed: ${code}: ${told} (${exit})` };
+  }
+  const { outcome } = terminal.data.result;
+  if (outcome !== "done")
+    return failure("COMMIT_MESSAGE_EMPTY", `The commit bot ended ${outcome}`, `the engine ended ${outcome} (${exit})`);
+  return failure(
+    "COMMIT_MESSAGE_EMPTY",
+    "The commit bot returned no message",
+    `the answer held no commit message (${text.trim().length} characters)`,
+  );
+}

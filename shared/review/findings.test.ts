@@ -36,6 +36,14 @@ test("the last list of an answer counts, whatever the prose says", () => {
   expect(parseFindingsFenceJson('{"title": "A"}')).toBeNull();
 });
 
+test.each([
+  ["on one line", fence(JSON.stringify([{ title: "Use ```ts fences", body: "```ts\nsum()\n```" }]))],
+  ["on several", fence(JSON.stringify([{ title: "Use ```ts fences", body: "```" }], null, 2))],
+  ["that the fence ends", '```tarn-findings\n[{"title": "Use ```ts fences"}]```\n'],
+])("a finding may quote code: %s", (_, answer) => {
+  expect(parseFindings("Tests", `Before\n${answer}\nAfter`).map(({ title }) => title)).toEqual(["Use ```ts fences"]);
+});
+
 test("a listed finding is written out under a heading", () => {
   const [finding] = parseFindings(
     "Tests",

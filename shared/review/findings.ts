@@ -84,10 +84,12 @@ export function parseFindingsFenceJson(code: string): Finding[] | null {
   }
 }
 
+/** Findings quote code, so that only back-ticks at the end of a line close their fence. */
+const FENCE = new RegExp(`\`{3,}${FINDINGS_FENCE}[ \\t]*\\r?\\n([\\s\\S]*?)\`{3,}[ \\t]*\\r?$`, "gim");
+
 /** The findings of an answer's last fence, or null when it has none that can be read. */
 export function extractFindingsFence(text: string): Finding[] | null {
-  const fences = [...text.matchAll(new RegExp(`\`\`\`${FINDINGS_FENCE}[ \\t]*\\r?\\n([\\s\\S]*?)\`\`\``, "gi"))];
-  const last = fences.at(-1);
+  const last = [...text.matchAll(FENCE)].at(-1);
   return last ? parseFindingsFenceJson(last[1]!) : null;
 }
 

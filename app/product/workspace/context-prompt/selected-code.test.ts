@@ -51,7 +51,8 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
 
     await select(2, 3);
     await actions.getByRole("button", { name: "Ask" }).click();
-    await page.getByRole("textbox", { name: "Question" }).fill("Why so many?");
+    await page.locator("textarea:focus").waitFor();
+    await page.keyboard.type("Why so many?");
     await page.getByRole("button", { name: "Ask", exact: true }).click();
     await expect.poll(() => bridge.requests("runs.contextualAsk")).toHaveLength(1);
     const [question] = bridge.requests("runs.contextualAsk");

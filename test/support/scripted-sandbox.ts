@@ -33,6 +33,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
     terminals: false,
     viewing: false,
     archived: false,
+    abandoned: false,
     /** How apps answer to health checks. */
     answers: async () => 200,
     exitCode: 0,
@@ -144,6 +145,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
           return true;
         },
         runningWorkspaces: () => (world.entry?.phase === "running" ? [WORKSPACE.id] : []),
+        sleepingWorkspaces: () => (world.entry?.phase === "created" ? [WORKSPACE.id] : []),
       },
       apps: {
         async launch(_, { name, repoDir, repoSetup, startup, port }) {
@@ -213,6 +215,7 @@ export function scriptedSandbox(apps: string | null, overrides: Partial<EngineDe
       terminalsOpen: () => world.terminals,
       viewing: () => world.viewing,
       archived: () => world.archived,
+      abandoned: () => world.abandoned,
     },
     runtime: {
       mode: () => world.mode,

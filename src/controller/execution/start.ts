@@ -52,8 +52,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     controller.onProjectGranted((projectId) => background.track(projectImages.projectGranted(projectId)));
     controller.onProjectRemoved(() => {
       background.track(projectImages.followProjects());
-      // Not among the background work, which a backup waits for: it waits for builds.
-      void projectImages.sweep();
+      background.track(runtime.projectRemoved());
     });
   }
 
@@ -78,7 +77,7 @@ function putIdleToSleep(execution: Execution, everyMs: number): void {
     if (isSweeping || execution.closed) return;
     isSweeping = true;
     background.track(
-      runtime.sandboxes.sweep().finally(() => {
+      runtime.tidy().finally(() => {
         isSweeping = false;
       }),
     );

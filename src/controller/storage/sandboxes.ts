@@ -51,6 +51,16 @@ export class Sandboxes implements SandboxStore {
     return this.#sqlite.prepare("SELECT 1 FROM workspaces WHERE id = ?").get(workspaceId) !== undefined;
   }
 
+  abandonedWorkspaces(): string[] {
+    return this.#sqlite
+      .prepare(
+        `SELECT workspaces.id FROM workspaces JOIN threads ON threads.id = thread_id
+         JOIN projects ON projects.id = threads.project_id WHERE removed_at IS NOT NULL`,
+      )
+      .all()
+      .map(({ id }) => id as string);
+  }
+
   ports(workspaceId: string): PortMapping[] {
     return this.#sqlite
       .prepare(

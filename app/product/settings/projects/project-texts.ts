@@ -13,7 +13,7 @@ export function removalText({ checking, liveRunCount, threadCount }: Removal): s
   return [
     "Tarnwick stops reading this folder and hides it from New thread. The folder and its files on this Mac are not touched.",
     threadCount > 0 &&
-      `Its ${counted(threadCount, "thread")} keep their history but can’t run again until you open the folder again.`,
+      `Its ${counted(threadCount, "thread")} keep their history but can’t run again until you open the folder again. What their databases and other services stored is deleted.`,
     "Open the folder again at any time to bring it back.",
   ]
     .filter(Boolean)

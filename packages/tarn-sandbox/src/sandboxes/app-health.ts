@@ -1,4 +1,5 @@
 import type { EnvironmentApp } from "#ipc/environment.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { AppsState, UnitState } from "../adapters/docker/apps/app-records.ts";
 import type { PortMapping } from "../adapters/docker/workspace/receipt.ts";
 import type { PlannedApp } from "../definition/plan/environment-plan.ts";
@@ -83,7 +84,7 @@ export class AppHealth {
     try {
       const response = await this.#context.fetch(url, {
         redirect: "manual",
-        signal: AbortSignal.timeout(CHECK_TIMEOUT_MS),
+        signal: timeLimit(CHECK_TIMEOUT_MS),
       });
       void response.body?.cancel().catch(() => {});
       return httpStatusPasses(accept, response.status);

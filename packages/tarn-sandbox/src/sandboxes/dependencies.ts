@@ -54,6 +54,7 @@ export type EngineDependencies = {
       | "resetProcesses"
       | "endCommands"
       | "runningWorkspaces"
+      | "sleepingWorkspaces"
     >;
     apps: AppUnits;
     services?: Services;
@@ -75,6 +76,8 @@ export type EngineDependencies = {
     /** A window shows it. */
     viewing?(sandboxId: string): boolean;
     archived?(sandboxId: string): boolean;
+    /** The person removed its project. */
+    abandoned?(sandboxId: string): boolean;
     /** Has views of the thread read again. */
     changed?(sandboxId: string): void;
   };

@@ -13,6 +13,7 @@ import { EnvironmentReads } from "./environment-reads.ts";
 import { ForkSetup } from "./fork-setup.ts";
 import { IdleSleep } from "./idle-sleep.ts";
 import { Launcher } from "./launcher.ts";
+import { LeftSandboxes } from "./left-sandboxes.ts";
 import { OnDemand } from "./on-demand.ts";
 import { PreviewRoutes } from "./preview-routes.ts";
 import type { Rebuild, RestartOutcome } from "./rebuilds.ts";
@@ -44,6 +45,7 @@ export class SandboxEngine {
   readonly #rebuilds: Rebuilds;
   readonly #onDemand: OnDemand;
   readonly #idleSleep: IdleSleep;
+  readonly #left: LeftSandboxes;
 
   constructor(deps: EngineDependencies) {
     const context = engineContext(deps);
@@ -79,6 +81,7 @@ export class SandboxEngine {
     this.#hooks = new RunHooks(parts, this.#steps, this.#onDemand);
     this.#rebuilds = new Rebuilds(parts, this.#steps, this.#hooks);
     this.#idleSleep = new IdleSleep(parts, this.#rebuilds, this.#hooks);
+    this.#left = new LeftSandboxes(parts, this.#idleSleep);
   }
 
   /** How a sandbox is, without keeping it awake. */
@@ -222,6 +225,11 @@ export class SandboxEngine {
   /** Puts to sleep what nobody uses, and names it. What stays awake gets the ports that it lacks. */
   sweep(): Promise<string[]> {
     return this.#idleSleep.sweep();
+  }
+
+  /** Removes the containers of archived threads and removed projects, and gives whether any went. */
+  removeLeft(): Promise<boolean> {
+    return this.#left.remove();
   }
 
   sleepSandbox(sandboxId: string, reason: SleepMark["reason"]): Promise<boolean> {

@@ -30,8 +30,8 @@ export class IdleSleep {
     return true;
   }
 
-  /** Whether the container must stay up. Whatever can't be found out keeps it so. */
-  #isInUse(sandboxId: string, { queued = false } = {}): boolean {
+  /** Whether the container must stay up. Whatever can't be found out keeps it so; `queued` asks in a workflow's own turn. */
+  isInUse(sandboxId: string, { queued = false } = {}): boolean {
     const { context, modes, workflows } = this.#parts;
     const { activity } = context.deps;
     try {
@@ -81,7 +81,7 @@ export class IdleSleep {
   async #publishPorts(sandboxId: string): Promise<void> {
     const { context, reads, workflows } = this.#parts;
     const { activity } = context.deps;
-    if (activity.busy(sandboxId) || answerOf(activity.viewing, sandboxId) || this.#isInUse(sandboxId)) return;
+    if (activity.busy(sandboxId) || answerOf(activity.viewing, sandboxId) || this.isInUse(sandboxId)) return;
     if (!reads.takeLackOfPorts(sandboxId)) return;
     await workflows.run(sandboxId, () => this.#hooks.sandboxIdle(sandboxId));
     activity.changed?.(sandboxId);
@@ -109,11 +109,11 @@ export class IdleSleep {
   async sleep(sandboxId: string, reason: SleepMark["reason"]): Promise<boolean> {
     const { context, reads, workflows } = this.#parts;
     const { activity, containers, runtime, sandboxes } = context.deps;
-    if (this.#isInUse(sandboxId)) return false;
+    if (this.isInUse(sandboxId)) return false;
     return workflows.run(sandboxId, () =>
       workflows.changing(sandboxId, async () => {
         const workspace = sandboxes.workspace(sandboxId);
-        if (!workspace || this.#isInUse(sandboxId, { queued: true })) return false;
+        if (!workspace || this.isInUse(sandboxId, { queued: true })) return false;
         if (!(await containers.workspace.stop(workspace.id))) return false;
         await reads.releasePreviews(workspace.id);
         try {

@@ -49,11 +49,12 @@ export class OnDemand {
   /** Finishes what the last controller was starting when it ended. What stands already stays as it is. */
   resumeStarts(): void {
     const { context, modes } = this.#parts;
-    const { containers, sandboxes } = context.deps;
+    const { activity, containers, sandboxes } = context.deps;
     if (!modes.isKept) return;
     for (const workspaceId of containers.workspace.runningWorkspaces()) {
       const sandboxId = sandboxes.sandboxOfWorkspace(workspaceId);
-      if (sandboxId !== null && modes.mode(workspaceId) === "full") this.startInBackground(sandboxId);
+      if (sandboxId === null || activity.archived?.(sandboxId) || activity.abandoned?.(sandboxId)) continue;
+      if (modes.mode(workspaceId) === "full") this.startInBackground(sandboxId);
     }
   }
 

@@ -165,6 +165,29 @@ export class ContainerRuntime {
     );
   }
 
+  /** Puts to sleep what nobody uses, and gives back to Docker what archived threads hold there. It never fails. */
+  async tidy(): Promise<void> {
+    if (await this.sandboxes.removeLeft()) await this.#removeUnneeded();
+    await this.sandboxes.sweep();
+  }
+
+  /** Gives back to Docker all that removed projects hold there. It never fails. */
+  async projectRemoved(): Promise<void> {
+    await this.sandboxes.removeLeft();
+    await this.#removeUnneeded();
+  }
+
+  /** Goes on to what containers held on to that are gone. */
+  async #removeUnneeded(): Promise<void> {
+    try {
+      await this.containers.removeAbandonedData();
+    } catch (error) {
+      this.#log("Could not remove the service data of removed projects. The next start tries again.", error);
+    }
+    // Nobody waits for it, since it waits for image builds.
+    void this.projectImages.sweep();
+  }
+
   /** A check for after the close, which fails while a container may still write to the app data. */
   backupQuiescenceCheck(): () => Promise<void> {
     return this.containers.backupQuiescenceCheck();

@@ -138,6 +138,57 @@ describeWith("a Docker engine", "a thread's sandbox", () => {
     expect(since()).not.toBe(started);
   });
 
+  test("gives its containers back with its thread's archiving, and its services' data with its project", async () => {
+    const sandbox = await sandboxOf({ "server.js": SERVER, "apps.yml": APPS });
+    const { answer, controller, docker, open, receipt, runIs, sandboxes, threadId } = sandbox;
+    const { database, projects, threads } = controller;
+    runIs("done");
+    await sandboxes.start(threadId);
+    await expect.poll(answer).toBe("hello 3000");
+    const data = (command: string) => docker("exec", `${receipt().name}-cache`, "sh", "-c", command);
+    data("echo wool >/data/hats");
+    const own = ["--filter", `label=com.tarn.local.installation=${database.runtimeInstallationId}`];
+    const left = () =>
+      Object.fromEntries(
+        [
+          ["ps", "-a"],
+          ["network", "ls"],
+          ["volume", "ls"],
+        ].map((list) => {
+          return [
+            list[0],
+            docker(...list, "-q", ...own)
+              .split("\n")
+              .filter(Boolean).length,
+          ];
+        }),
+      );
+    expect(left()).toEqual({ ps: 2, network: 1, volume: 1 });
+
+    const tidying = open();
+    await tidying.reconcile();
+    threads.setArchived(threadId, true);
+    const isTidy = async () => {
+      await tidying.tidy();
+      return left();
+    };
+    await expect.poll(isTidy).toEqual({ ps: 0, network: 0, volume: 1 });
+
+    // The next controller finds the containers that this one left.
+    threads.setArchived(threadId, false);
+    await sandboxes.start(threadId);
+    await expect.poll(answer).toBe("hello 3000");
+    expect(data("cat /data/hats")).toBe("wool");
+
+    const { projectId } = threads.get(threadId);
+    projects.setDefault((await addProject(database, await temporaryFolder())).id);
+    projects.remove(projectId);
+    const next = open();
+    await next.reconcile();
+    await next.projectRemoved();
+    expect(left()).toEqual({ ps: 0, network: 0, volume: 0 });
+  });
+
   test("goes on as it is through every outage, until the thread takes over another apps file", async () => {
     let isLocked = false;
     const sandbox = await sandboxOf(

@@ -110,6 +110,7 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       terminalsOpen: (threadId) => terminalsOpen(threadId) || isAtWork(controller, threadId, `AND ${IS_ASIDE}`),
       viewing: (threadId) => notifications.isViewing(`thread:${threadId}`),
       archived: (threadId) => threads.get(threadId).archivedAt !== null,
+      abandoned: (threadId) => projects.get(threads.get(threadId).projectId).removedAt !== null,
       changed,
     },
     ...(options.environmentOnDemand !== false && { runtime: new SandboxRuntimeStore(database) }),

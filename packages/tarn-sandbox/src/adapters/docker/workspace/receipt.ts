@@ -41,6 +41,8 @@ export type SandboxStore = {
   saveReceipt(workspaceId: string, phase: ReceiptPhase, receiptJson: string, updatedAt: string): void;
   receipts(): ReceiptRow[];
   workspaceExists(workspaceId: string): boolean;
+  /** The workspaces of projects that the person removed. */
+  abandonedWorkspaces(): string[];
   ports(workspaceId: string): PortMapping[];
   hostPortRecorded(hostPort: number): boolean;
   /** Fails with `HostPortTaken` when another workspace has the port. */

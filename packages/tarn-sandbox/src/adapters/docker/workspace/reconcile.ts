@@ -12,7 +12,7 @@ export type ReconciliationReport = { adopted: string[]; removed: string[]; resol
 
 type ReconciliationOptions = {
   installationId: string;
-  store: Pick<SandboxStore, "workspaceExists">;
+  store: Pick<SandboxStore, "abandonedWorkspaces" | "workspaceExists">;
   journal: ReceiptJournal;
   locate(): Promise<DockerLocation>;
   daemon(endpoint: string): Daemon;
@@ -20,7 +20,7 @@ type ReconciliationOptions = {
   inTurn<Result>(workspaceId: string, work: () => Promise<Result>): Promise<Result>;
   resolve(entry: Entry): Promise<void>;
   /** Gives the names of the volumes that it removed. */
-  removeOrphanedData(endpoint: string, exists: (workspaceId: string) => boolean): Promise<string[]>;
+  removeOrphanedData(endpoint: string, isKept: (workspaceId: string) => boolean): Promise<string[]>;
   log(message: string, detail?: unknown): void;
 };
 
@@ -93,7 +93,9 @@ class Reconciliation {
       if (!this.#adopted.has(receipt.workspaceId)) await this.#forgetMissing(receipt.workspaceId);
     // Those of containers that sleep. Each gets a new one when it wakes.
     await this.#daemon.run(["network", "prune", "--force", ...ownedBy(this.#options.installationId)], PRUNE);
-    const volumes = await removeOrphanedData(this.#location.endpoint, (id) => store.workspaceExists(id));
+    const abandoned = new Set(store.abandonedWorkspaces());
+    const isKept = (id: string) => store.workspaceExists(id) && !abandoned.has(id);
+    const volumes = await removeOrphanedData(this.#location.endpoint, isKept);
     this.#report.removed.push(...volumes);
   }
 

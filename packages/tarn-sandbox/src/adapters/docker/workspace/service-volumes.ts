@@ -182,15 +182,15 @@ export class ServiceVolumes {
     return code === 0 ? this.#remove(endpoint, linesOf(stdout), timeoutMs) : [];
   }
 
-  /** Removes the volumes of workspaces that are gone. Docker keeps those that a container uses, for a later start. */
-  async removeOrphans(endpoint: string, exists: (workspaceId: string) => boolean): Promise<string[]> {
+  /** Removes the volumes of workspaces that are not kept. Docker keeps those that a container uses, for a later start. */
+  async removeOrphans(endpoint: string, isKept: (workspaceId: string) => boolean): Promise<string[]> {
     const filter = [...ownedBy(this.#options.installationId), "--filter", `label=${LABEL_WORKSPACE}`];
     const format = `{{.Name}}\t{{.Label "${LABEL_WORKSPACE}"}}`;
     const { code, stdout } = await this.#docker(endpoint, ["volume", "ls", ...filter, "--format", format], LIST);
     if (code !== 0) return [];
     const orphans = linesOf(stdout).flatMap((line) => {
       const [name = "", workspaceId = ""] = line.split("\t");
-      return workspaceId && exists(workspaceId) ? [] : [name];
+      return workspaceId && isKept(workspaceId) ? [] : [name];
     });
     return this.#remove(endpoint, orphans, LIST.timeoutMs);
   }

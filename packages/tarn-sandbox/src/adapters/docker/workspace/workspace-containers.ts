@@ -197,20 +197,8 @@ export class WorkspaceContainers {
     });
   }
 
-  /** Removes the container for a rebuild. The workspace's files and the data of its services stay. */
+  /** Removes the container with its services. The workspace's files and the data of its services stay. */
   replace(workspaceId: string): Promise<boolean> {
-    return this.#discard(workspaceId, (daemon, { name }) => daemon.remove(name));
-  }
-
-  /** Removes the container, its services and their data. What Docker does not remove now goes at a later start. */
-  remove(workspaceId: string): Promise<boolean> {
-    return this.#discard(workspaceId, async (daemon, { endpoint, name }) => {
-      await daemon.run(["rm", "-f", name], { timeoutMs: 20_000 });
-      await this.serviceData.removeWorkspace(endpoint, workspaceId);
-    });
-  }
-
-  #discard(workspaceId: string, remove: (daemon: Daemon, receipt: Receipt) => Promise<void>): Promise<boolean> {
     return this.#work.run(workspaceId, async () => {
       const entry = this.#journal.receipt(workspaceId);
       if (!entry || entry.phase === "removed") return false;
@@ -219,11 +207,19 @@ export class WorkspaceContainers {
         throw new Error("This workspace container lives on a different Docker daemon.");
       const daemon = this.#daemon(receipt.endpoint);
       await daemon.removeServices(workspaceId);
-      await remove(daemon, receipt);
+      await daemon.remove(receipt.name);
       await daemon.releaseNetwork(receipt);
       this.#journal.save(receipt, "removed");
       return true;
     });
+  }
+
+  /** Removes what services stored for projects that the person removed. What a container uses stays for a later time. */
+  async removeAbandonedData(): Promise<void> {
+    const location = this.#locator.last;
+    const abandoned = new Set(this.#options.store.abandonedWorkspaces());
+    // Image builds have volumes too, under ids of their own.
+    if (location) await this.serviceData.removeOrphans(location.endpoint, (id) => !abandoned.has(id));
   }
 
   receipt(workspaceId: string): Entry | null {
@@ -232,13 +228,18 @@ export class WorkspaceContainers {
 
   /** The workspaces whose containers run. */
   runningWorkspaces(): string[] {
-    return this.#running().map(({ receipt }) => receipt.workspaceId);
+    return this.#inPhase("running").map(({ receipt }) => receipt.workspaceId);
   }
 
-  #running(): Entry[] {
+  /** The workspaces whose containers are there, and do not run. */
+  sleepingWorkspaces(): string[] {
+    return this.#inPhase("created").map(({ receipt }) => receipt.workspaceId);
+  }
+
+  #inPhase(wanted: "running" | "created"): Entry[] {
     const location = this.#locator.last;
     if (!location) return [];
-    return this.#journal.all().filter(({ phase, receipt }) => phase === "running" && isSameDaemon(receipt, location));
+    return this.#journal.all().filter(({ phase, receipt }) => phase === wanted && isSameDaemon(receipt, location));
   }
 
   /** Finds out what became of the last controller's containers, once in the time that Docker is there. Never fails. */
@@ -256,7 +257,7 @@ export class WorkspaceContainers {
       daemon: (endpoint) => this.#daemon(endpoint),
       inTurn: (workspaceId, work) => this.#work.run(workspaceId, work),
       resolve: (entry) => this.#resolve(entry, true),
-      removeOrphanedData: (endpoint, exists) => this.serviceData.removeOrphans(endpoint, exists),
+      removeOrphanedData: (endpoint, isKept) => this.serviceData.removeOrphans(endpoint, isKept),
       log: this.#options.log,
     });
     this.#owesReconciliation = report.skipped !== undefined;
@@ -273,7 +274,7 @@ export class WorkspaceContainers {
     const location = this.#locator.last;
     if (!location) return { stopped: [], skipped: "Docker was not used in this session." };
     const daemon = this.#daemon(location.endpoint);
-    const running = this.#running().map(({ receipt }) => receipt);
+    const running = this.#inPhase("running").map(({ receipt }) => receipt);
     for (const receipt of running) {
       try {
         this.#journal.save(receipt, "created");

@@ -46,7 +46,7 @@ export interface Platform {
   /** Always hidden at first. */
   createWindow(options: WindowOptions): AppWindow;
   handle(channel: string, handler: (sender: Sender, request: unknown) => Promise<unknown>): void;
-  allowPermission(rule: (permission: string, url: string) => boolean): void;
+  allowPermission(rule: PermissionRule): void;
   /** Writes what pages keep in their own storage to disk. */
   flushStorage(): Promise<void>;
   /**
@@ -101,6 +101,9 @@ export interface Platform {
   cursor(): Point;
   workArea(at: Point): Rect;
 }
+
+/** Whether a page gets what it asks for, by the desktop shell's names, but with `microphone` and `camera` apart. */
+export type PermissionRule = (permission: string, page: { url: string; mainFrame: boolean }) => boolean;
 
 export type MissingFeature = "tray" | "dock" | "osNotifications" | "updater" | "linkScheme" | "keychain" | "opacity";
 

@@ -249,6 +249,11 @@ describe("artifacts", () => {
     expect(await answerOf(response)).toEqual([200, "bytes"]);
   });
 
+  test("no page but the window app may use the microphone", async () => {
+    const { options } = answering({ headers: { "content-type": "text/html; charset=utf-8" } });
+    expect((await ask("/a/plan", {}, options)).headers.get("permissions-policy")).toBe("microphone=()");
+  });
+
   test("a write brings its body, where it comes from and its token", async () => {
     const { serve, options } = answering({ status: 403 });
     const headers = { origin: "tarn-local://app", "x-artifact-review-token": "token" };

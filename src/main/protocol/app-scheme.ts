@@ -6,6 +6,7 @@ import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attach
 import { forbidden, notFound } from "./plain-answers.ts";
 import { serveRunMedia } from "./run-media-files.ts";
 import { serveWindowAppFile } from "./window-app-files.ts";
+import { CONTENT_PERMISSIONS } from "./window-policy.ts";
 import { type FilePreviewApi, serveWorkspaceFilePreview } from "./workspace-file-preview.ts";
 
 /** What the app origin asks of the controller. */
@@ -41,6 +42,14 @@ function withoutPeers(response: Response): Response {
   return response;
 }
 
+/** The app origin may record, but of its pages only the window app is to do so. That one comes with its own policy. */
+function withoutMicrophone(response: Response): Response {
+  const isPage = response.headers.get("content-type")?.startsWith("text/html");
+  if (isPage && !response.headers.has("permissions-policy"))
+    response.headers.set("permissions-policy", CONTENT_PERMISSIONS);
+  return response;
+}
+
 /** Answers one request, or leaves it to the routes after it. */
 type Route = (request: Request, url: URL) => Response | null | Promise<Response | null>;
 
@@ -61,7 +70,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
     if (request.headers.get("origin") === "null" && !SANDBOXED_FILES.test(url.pathname)) return forbidden();
     for (const route of routes) {
       const response = await route(request, url);
-      if (response) return withoutPeers(response);
+      if (response) return withoutMicrophone(withoutPeers(response));
     }
     return notFound();
   };

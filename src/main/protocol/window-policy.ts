@@ -40,5 +40,7 @@ export const RENDERER_CSP = [
   "form-action 'none'",
 ].join("; ");
 
-/** What the pages that they frame may not do: take the keyboard before the person clicked into them. */
-export const RENDERER_PERMISSIONS = "focus-without-user-activation=(self)";
+/** What the pages that they frame may not do: take the keyboard before the person clicked into them, or listen. */
+export const RENDERER_PERMISSIONS = "focus-without-user-activation=(self), microphone=(self)";
+/** What the other pages of the app origin may not do, also where they have a window to themselves. */
+export const CONTENT_PERMISSIONS = "microphone=()";

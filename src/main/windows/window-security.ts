@@ -24,9 +24,15 @@ export function lockDownWindow(window: AppWindow, openers: LinkOpeners): void {
   });
 }
 
-/** Refuses pages every permission, save that the window app may write text to the clipboard. */
+/**
+ * Refuses pages every permission, save that the window app may write text to the clipboard, and record what the person
+ * dictates. Other documents of its origin are kept from that by the policy that they come with.
+ */
 export function denyPermissions(platform: Pick<Platform, "allowPermission">): void {
-  platform.allowPermission((permission, url) => permission === "clipboard-sanitized-write" && isRendererOrigin(url));
+  platform.allowPermission((permission, { url, mainFrame }) => {
+    const isAllowed = permission === "clipboard-sanitized-write" || (permission === "microphone" && mainFrame);
+    return isAllowed && isRendererOrigin(url);
+  });
 }
 
 function openOwnLink(url: string, openers: LinkOpeners): boolean {

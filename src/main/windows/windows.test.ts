@@ -130,11 +130,17 @@ describe("an app window stays with the window app", () => {
   });
 });
 
-test("only the window app may write to the clipboard, and nobody may do more", () => {
+test.each([
+  ["clipboard-sanitized-write", "tarn-local://app/", true, true],
+  ["clipboard-sanitized-write", "https://example.com/", true, false],
+  ["microphone", "tarn-local://app/index.html", true, true],
+  ["microphone", "tarn-local://app/api/sandboxed-frames/visual/1", false, false],
+  ["microphone", "http://localhost:3000/", true, false],
+  ["camera", "tarn-local://app/index.html", true, false],
+  ["media", "tarn-local://app/index.html", true, false],
+])("%s for %s (main frame: %s): %s", (permission, url, mainFrame, isAllowed) => {
   const allowPermission = vi.fn<Platform["allowPermission"]>();
   denyPermissions({ allowPermission });
   const allowed = allowPermission.mock.calls[0]![0];
-  expect(allowed("clipboard-sanitized-write", "tarn-local://app/")).toBe(true);
-  expect(allowed("clipboard-sanitized-write", "https://example.com/")).toBe(false);
-  expect(allowed("media", "tarn-local://app/index.html")).toBe(false);
+  expect(allowed(permission, { url, mainFrame })).toBe(isAllowed);
 });

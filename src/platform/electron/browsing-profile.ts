@@ -1,7 +1,7 @@
-import { app, type Certificate, session } from "electron";
-import type { Platform, PresentedCertificate } from "../types.ts";
+import { app, type Certificate, session, systemPreferences } from "electron";
+import type { PermissionRule, Platform, PresentedCertificate } from "../types.ts";
+import { permissionNames } from "./permission-names.ts";
 
-type PermissionRule = Parameters<Platform["allowPermission"]>[0];
 type CertificateRule = Parameters<Platform["verifyCertificates"]>[0];
 
 /** Answers of the shell's certificate check. */
@@ -11,10 +11,21 @@ const OWN_VERDICT = -3;
 /** All windows share the default profile. */
 export function allowPermission(rule: PermissionRule): void {
   const { defaultSession } = session;
-  defaultSession.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) =>
-    answer(rule(permission, requestingUrl)),
-  );
-  defaultSession.setPermissionCheckHandler((_page, permission, origin) => rule(permission, origin));
+  defaultSession.setPermissionRequestHandler(async (_page, permission, answer, details) => {
+    const names = permissionNames(permission, "mediaTypes" in details ? details.mediaTypes : []);
+    const page = { url: details.requestingUrl, mainFrame: details.isMainFrame };
+    const isAllowed = names.every((name) => rule(name, page));
+    answer(isAllowed && (!names.includes("microphone") || (await systemAllowsMicrophone())));
+  });
+  defaultSession.setPermissionCheckHandler((_page, permission, origin, details) => {
+    const page = { url: details.requestingUrl ?? origin, mainFrame: details.isMainFrame };
+    return permissionNames(permission, details.mediaType && [details.mediaType]).every((name) => rule(name, page));
+  });
+}
+
+/** A Mac asks the person the first time, and from then on answers what they said. */
+async function systemAllowsMicrophone(): Promise<boolean> {
+  return process.platform !== "darwin" || systemPreferences.askForMediaAccess("microphone");
 }
 
 export function verifyCertificates(rule: CertificateRule): void {

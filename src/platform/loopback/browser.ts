@@ -14,13 +14,14 @@ export const BROWSER_HEADER = "x-tarnwick-browser";
 
 /** The permissions that pages can ask for, by the names that the desktop shell gives them. */
 const PERMISSIONS = {
+  camera: ["camera"],
   "clipboard-read": ["clipboard-read"],
   "clipboard-sanitized-write": ["clipboard-write"],
   "display-capture": ["display-capture"],
   geolocation: ["geolocation"],
   "idle-detection": ["idle-detection"],
   "local-fonts": ["local-fonts"],
-  media: ["camera", "microphone"],
+  microphone: ["microphone"],
   midi: ["midi"],
   notifications: ["notifications"],
   "persistent-storage": ["persistent-storage"],

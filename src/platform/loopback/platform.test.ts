@@ -220,12 +220,14 @@ describeWith("Chromium", "the loopback platform", () => {
 
   test("pages have no permission but those that the rule gives the window app", async () => {
     fixture.platform.allowPermission(
-      (name, url) => name === "clipboard-sanitized-write" && url.startsWith(PAGE.slice(0, 16)),
+      (name, { url }) =>
+        ["clipboard-sanitized-write", "microphone"].includes(name) && url.startsWith(PAGE.slice(0, 16)),
     );
     const window = await openWindow();
     const ask = (name: string) =>
       window.run(`navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`);
     await expect.poll(() => ask("clipboard-write")).toBe("granted");
+    expect(await ask("microphone")).toBe("granted");
     for (const name of ["geolocation", "notifications", "camera", "clipboard-read"])
       expect(await ask(name)).toBe("denied");
     window.close();

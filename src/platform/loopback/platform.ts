@@ -10,6 +10,7 @@ import type {
   Keychain,
   MenuItem,
   MissingFeature,
+  PermissionRule,
   Platform,
   Point,
   Port,
@@ -89,7 +90,7 @@ export class LoopbackPlatform implements Platform {
   #instance: SingleInstance | null = null;
   #testServer: Server | null = null;
   #theme: Theme = "system";
-  #allows: (permission: string, url: string) => boolean = () => false;
+  #allows: PermissionRule = () => false;
   #acceptsCertificate: CertificateRule = async () => false;
   /** The arguments of the next start; null when this end is the last. */
   #nextArgv: readonly string[] | null = null;
@@ -160,7 +161,8 @@ export class LoopbackPlatform implements Platform {
       devToolsPort: this.#recorded !== null,
       env: this.#env,
       serverPort: await this.#server.listen(),
-      allows: (permission, url) => this.#allows(permission, this.#addresses.fromPage(url)),
+      // Chromium keeps frames from what their page may do, unless that page hands it on.
+      allows: (permission, url) => this.#allows(permission, { url: this.#addresses.fromPage(url), mainFrame: true }),
     });
     await this.#browser.start();
   }
@@ -241,7 +243,7 @@ export class LoopbackPlatform implements Platform {
     this.#links.handle(channel, handler);
   }
 
-  allowPermission(rule: (permission: string, url: string) => boolean): void {
+  allowPermission(rule: PermissionRule): void {
     this.#allows = rule;
     // Chromium that is gone asks the rule when it starts anew.
     this.#browser?.applyPermissions().catch(() => {});

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { effectScope, ref } from "vue";
+import { plainDescription } from "./c4-description.ts";
 import { type LayoutWorker, useC4Layout } from "./c4-layout.ts";
 import { C4_TEXTS } from "./c4-limits.ts";
 
@@ -19,4 +20,10 @@ test("only the model's own layout is given up after a while, not what loads befo
   expect([error.value, pending.value]).toEqual(["", true]);
   await vi.advanceTimersByTimeAsync(2_000);
   expect([error.value, pending.value]).toEqual([C4_TEXTS.tooSlow, false]);
+});
+
+test("a description loses its formatting, and no letter of its names", () => {
+  const written = "Reads order_items of C# for $2*3*4$";
+  expect(plainDescription({ txt: written })).toBe(written);
+  expect(plainDescription({ md: `# Sums\n**Reads** \`order_items\` of _C#_ for $2*3*4$` })).toBe(`Sums\n${written}`);
 });

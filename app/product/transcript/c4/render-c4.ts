@@ -1,6 +1,7 @@
-import type { LayoutedView, MarkdownOrString } from "@likec4/core/types";
+import type { LayoutedView } from "@likec4/core/types";
 import { createLanguageServices } from "@likec4/language-server/browser";
 import { URI } from "langium";
+import { plainDescription } from "./c4-description.ts";
 import type { C4Diagram } from "./c4-diagram.ts";
 import { C4_LIMITS, C4_TEXTS } from "./c4-limits.ts";
 
@@ -44,21 +45,18 @@ export async function renderC4Diagrams(source: string, { partial = false } = {})
   }
 }
 
-const plain = (text: MarkdownOrString | null | undefined) =>
-  (text?.txt ?? text?.md ?? "").replace(/[*_`#]+/g, "").trim();
-
 function toDiagram(view: LayoutedView, kindOfInstance: (element: string) => string): C4Diagram {
   const { id, title, description, bounds, nodes, edges } = view;
   return {
     id,
     title: title || id,
-    description: plain(description),
+    description: plainDescription(description),
     bounds: { x: bounds.x, y: bounds.y, width: bounds.width, height: bounds.height },
     nodes: nodes.map((node) => ({
       id: node.id,
       title: node.title,
       kind: node.deploymentRef && node.modelRef ? kindOfInstance(node.modelRef) : node.kind,
-      description: plain(node.description),
+      description: plainDescription(node.description),
       technology: node.technology ?? "",
       parent: node.parent,
       boundary: node.children.length > 0,

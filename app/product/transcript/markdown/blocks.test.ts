@@ -21,6 +21,10 @@ test("what is half written is drawn while it streams; afterwards only a diagram 
   expect(open("tarn-ui", true)).toEqual([{ kind: "widget", code: "ab", streaming: true }]);
   expect(open("html type=twireframe", true)).toEqual([{ kind: "twireframe", code: "ab" }]);
   expect(open("tarn-ui", false)).toMatchObject([{ kind: "markdown" }]);
+  for (const end of ["\n`", "\n``"]) {
+    const [block] = splitMarkdownBlocks(`\`\`\`likec4\nab${end}`, { streaming: true });
+    expect(block).toEqual({ kind: "likec4", code: "ab", streaming: true });
+  }
 });
 
 test.each([

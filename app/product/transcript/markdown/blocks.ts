@@ -50,7 +50,9 @@ function* fencesOf(text: string): Generator<Fence> {
   }
   if (!open) return;
   const { start, bodyStart, info } = open;
-  yield { start, end: text.length, info, body: text.slice(bodyStart), isClosed: false };
+  // The beginning of the closing fence is no source.
+  const body = text.slice(bodyStart).replace(/\n[ \t]*(?:`{1,2}|~{1,2})$/, "");
+  yield { start, end: text.length, info, body, isClosed: false };
 }
 
 function specialKind(info: string, body: string): SpecialBlock["kind"] | null {

@@ -5,7 +5,7 @@ import { setupLogToAnsi } from "./setup-log.ts";
 test("the sandbox's marks between commands are lines for a person", () => {
   const log = [
     "@@TWK_SETUP_START 1",
-    "@@TWK_CMD 1700000000000 npm run build -- --all",
+    "@@TWK_CMD 1700000000000 npm run build \\\u001e-- --all",
     "built",
     "@@TWK_END 1700000001000 0 62000",
     "@@TWK_END 1700000001000 2 1000",
@@ -18,7 +18,8 @@ test("the sandbox's marks between commands are lines for a person", () => {
   expect(drawn.replace(/\[2m[\d:]+.*?\[0m/, "[time]").split("\n")).toEqual([
     "",
     "",
-    "[1;36m$ npm run build -- --all[0m [time]",
+    "[1;36m$ npm run build \\",
+    "  -- --all[0m [time]",
     "built",
     "[2m↳ ok · 1m 02s[0m",
     "[1;31m↳ exit 2 · 1s[0m",

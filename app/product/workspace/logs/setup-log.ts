@@ -1,7 +1,9 @@
 import { SETUP_END_MARKER } from "#shared/sandbox/setup-outcome.ts";
 import { formatDuration } from "../../shell/base/format-duration.ts";
 
-const time = new Intl.DateTimeFormat(undefined, { timeStyle: "medium" });
+const time = new Intl.DateTimeFormat(undefined, { timeStyle: "medium", hourCycle: "h23" });
+/** Stands in a mark for the end of a line. */
+const LINE_END = /\u001e/g;
 
 /** A text in the style of these parameters, for whatever draws command output. */
 const styled = (parameters: string, text: string) => `\u001b[${parameters}m${text}\u001b[0m`;
@@ -12,7 +14,8 @@ type Marker = [pattern: RegExp, draw: (...fields: string[]) => string];
 const MARKERS: readonly Marker[] = [
   [
     /^@@TWK_CMD (\d+) (.*)$/,
-    (start, command) => `\n${styled("1;36", `$ ${command}`)} ${styled("2", time.format(Number(start)))}`,
+    (start, command) =>
+      `\n${styled("1;36", `$ ${command.replace(LINE_END, "\n  ")}`)} ${styled("2", time.format(Number(start)))}`,
   ],
   [
     /^@@TWK_END \d+ (\d+) (\d+)$/,

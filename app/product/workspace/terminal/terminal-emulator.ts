@@ -22,15 +22,18 @@ export type TerminalEmulator = TerminalSize & {
 /** Draws a terminal in the element. Its program is loaded with the first one. */
 export async function createTerminalEmulator(element: HTMLElement): Promise<TerminalEmulator> {
   const style = getComputedStyle(element);
-  const [{ Terminal }, { FitAddon }] = await Promise.all([
+  const [{ Terminal }, { FitAddon }, { UnicodeGraphemesAddon }] = await Promise.all([
     loadPart(() => import("@xterm/xterm")),
     loadPart(() => import("@xterm/addon-fit")),
+    loadPart(() => import("@xterm/addon-unicode-graphemes")),
     loadPart(() => import("@xterm/xterm/css/xterm.css")),
     // It measures the letters once, as soon as it is there.
     document.fonts.load(`${FONT_SIZE}px ${style.fontFamily}`),
   ]);
   const terminal = new Terminal({
     convertEol: false,
+    // The table of widths below is one.
+    allowProposedApi: true,
     cursorBlink: !matchMedia("(prefers-reduced-motion: reduce)").matches,
     fontSize: FONT_SIZE,
     fontFamily: style.fontFamily,
@@ -40,6 +43,8 @@ export async function createTerminalEmulator(element: HTMLElement): Promise<Term
   });
   const filling = new FitAddon();
   terminal.loadAddon(filling);
+  // Its own table is old: after an emoji the cursor would not stand where the shell expects it.
+  terminal.loadAddon(new UnicodeGraphemesAddon());
   terminal.open(element);
   return {
     get cols() {

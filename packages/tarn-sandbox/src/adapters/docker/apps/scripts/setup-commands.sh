@@ -4,7 +4,8 @@ _twk_begun=$(date +%s%3N)
 _twk_code=0
 for _twk_command in COMMANDS; do
   _twk_start=$(date +%s%3N)
-  printf '@@TWK_CMD %s %s\n' "$_twk_start" "$_twk_command"
+  # A command of several lines stays one mark.
+  printf '@@TWK_CMD %s %s\n' "$_twk_start" "$(printf '%s' "$_twk_command" | tr '\n' '\036')"
   eval "$_twk_command"
   _twk_code=$?
   _twk_end=$(date +%s%3N)

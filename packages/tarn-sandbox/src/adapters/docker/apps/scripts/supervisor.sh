@@ -126,7 +126,7 @@ date +%s >"$_twk_unit/started"
 echo startup >"$_twk_unit/phase"
 echo "=== Tarnwick: starting $_twk_name ==="
 for _twk_startup; do
-  printf '@@TWK_CMD %s %s\n' "$(date +%s%3N)" "$_twk_startup"
+  printf '@@TWK_CMD %s %s\n' "$(date +%s%3N)" "$(printf '%s' "$_twk_startup" | tr '\n' '\036')"
   {
     _twk_run _twk_in_app . "$_twk_startup"
     echo $? >>"$_twk_unit/exit"

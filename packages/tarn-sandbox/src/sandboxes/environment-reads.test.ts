@@ -42,6 +42,13 @@ test("a failed start is told until the next one, and one for want of Docker unti
   await engine.start(THREAD);
   expect(await engine.read(THREAD)).toMatchObject({ state: "ready", workspaceContainer: "running" });
 
+  // What is wrong with the apps file is over once that is repaired.
+  world.apps = "apps: [";
+  await expect(engine.start(THREAD)).rejects.toThrow("apps.yml cannot be used");
+  expect(await engine.read(THREAD)).toMatchObject({ state: "invalid" });
+  world.apps = APPS.replace("3000", "4000");
+  expect(await engine.read(THREAD)).toMatchObject({ state: "ready", portsPending: true });
+
   world.apps = null;
   await expect(engine.start(THREAD)).rejects.toThrow("no apps.yml");
   expect(await engine.read(THREAD)).toEqual({ state: "none" });

@@ -56,7 +56,7 @@ export class SandboxSteps {
       case "not-prepared":
         throw new SandboxRefused("This sandbox has no workspace yet.");
       case "invalid":
-        throw new SandboxRefused(`apps.yml cannot be used: ${loaded.message}`);
+        throw new SandboxRefused(`apps.yml cannot be used: ${loaded.message}`, "invalid-apps");
     }
   }
 

@@ -15,7 +15,8 @@ export const LOCAL_PREVIEW_TRUST_ENV = {
 
 /** Sets what a shell does not have yet. */
 export function profileText(domain: Env = {}): string {
-  const defaults = Object.entries({ ...LOCAL_PREVIEW_TRUST_ENV, ...domain }).map(
+  // Containers of older versions have no language.
+  const defaults = Object.entries({ LANG: "C.UTF-8", ...LOCAL_PREVIEW_TRUST_ENV, ...domain }).map(
     ([name, value]) => `[ -n "\${${name}+set}" ] || export ${name}=${shellQuote(value)}\n`,
   );
   return `# tarn-sandbox runtime env

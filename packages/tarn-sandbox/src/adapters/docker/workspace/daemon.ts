@@ -8,6 +8,8 @@ import type { Receipt } from "./receipt.ts";
 
 const ENV_TMPFS = { "/run/tarn/env": "rw,noexec,nosuid,size=4m,mode=0700" };
 export const SANDBOX_CONTAINER_ENV = {
+  // Without it programs know no letters but those of ASCII.
+  LANG: "C.UTF-8",
   npm_config_store_dir: "/root/.local/share/pnpm/store",
   npm_config_confirm_modules_purge: "false",
 };

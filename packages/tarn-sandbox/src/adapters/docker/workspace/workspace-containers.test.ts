@@ -70,6 +70,7 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     ]);
     expect([made.action, found.action, found.generation]).toEqual(["created", "found", 1]);
     expect(docker("exec", made.container, "cat", "hats.txt")).toBe("wool");
+    expect(docker("exec", made.container, "bash", "-c", `word=für; echo "\${#word} letters"`)).toBe("3 letters");
     expect(docker("port", made.container)).toBe(`3000/tcp -> 127.0.0.1:${made.ports[0]!.hostPort}`);
     expect(await containers.stop(workspace.id)).toBe(true);
     expect(await containers.ensure(workspace)).toMatchObject({ action: "started", ports: made.ports });

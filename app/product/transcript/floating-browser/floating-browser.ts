@@ -1,8 +1,8 @@
 import { useElementSize, useWindowSize } from "@vueuse/core";
 import { computed, onScopeDispose, ref, watch } from "vue";
 import type { LiveBrowserFrame } from "#shared/events/transcript-state.ts";
+import { useClock } from "../../shell/base/clock.ts";
 import { useThreadPane } from "../../shell/base/pane-context.ts";
-import { useClock } from "../clock.ts";
 import { useTranscriptPage } from "../provide-transcript.ts";
 import { type Box, type Corner, heldBox, type Room, resizedBox, startBox } from "./placement.ts";
 

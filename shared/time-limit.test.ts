@@ -45,6 +45,11 @@ test("a limit ends although all its timers are late, as in a page that nobody se
   expect(onOver).toHaveBeenCalledOnce();
 });
 
+test("no time is over at once, and an endless one never", () => {
+  expect([timeLimit(0).aborted, timeLimit(Number.POSITIVE_INFINITY).aborted]).toEqual([true, false]);
+  expect(vi.getTimerCount()).toBe(0);
+});
+
 test("a limit that begins anew has its whole time, and one that was stopped never ends", () => {
   const onOver = vi.fn();
   const limit = new TimeLimit(3 * MINUTE, onOver);

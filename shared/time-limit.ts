@@ -64,10 +64,12 @@ export class TimeLimit {
   }
 }
 
-/** A signal that aborts after `ms` of time awake, and keeps no process from ending. */
+/** A signal that aborts after `ms` of time awake, or never, and keeps no process from ending. */
 export function timeLimit(ms: number): AbortSignal {
   const late = new AbortController();
-  new TimeLimit(ms, () => late.abort(new TimeLimitReached())).unref();
+  const end = () => late.abort(new TimeLimitReached());
+  if (ms <= 0) end();
+  else if (ms !== Number.POSITIVE_INFINITY) new TimeLimit(ms, end).unref();
   return late.signal;
 }
 

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { Environment } from "./account-environment.ts";
 
 const TIMEOUT_MS = 5_000;
@@ -27,13 +28,19 @@ export function runAgentCommand({
   args,
   maxOutput = MAX_OUTPUT,
   timeoutMs = TIMEOUT_MS,
+  signal,
   ...options
 }: AgentCommand) {
   return new Promise<CommandOutcome>((resolve) => {
     const child = execFile(
       binary,
       args,
-      { ...options, maxBuffer: maxOutput, timeout: timeoutMs, killSignal: "SIGKILL" },
+      {
+        ...options,
+        maxBuffer: maxOutput,
+        killSignal: "SIGKILL",
+        signal: AbortSignal.any([timeLimit(timeoutMs), ...(signal ? [signal] : [])]),
+      },
       (error, stdout, stderr) => resolve({ ok: error === null, stdout: stdout.trim(), stderr: stderr.trim() }),
     );
     child.stdin?.on("error", () => {}).end();

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import { WakeUp } from "#shared/wake-up.ts";
 import type { Log } from "../log.ts";
@@ -116,7 +117,7 @@ export class EngineRun {
     this.#isCancelled = true;
     send(this.#record.pid, "SIGTERM");
     for (const [ms, signal] of ESCALATION)
-      this.#following.adopt(setTimeout(this.signal.bind(this), ms, signal), clearTimeout).unref();
+      this.#following.adopt(new TimeLimit(ms, () => this.signal(signal)).unref(), (limit) => limit.stop());
   }
 
   /** Reaches the process and all that it started. */
@@ -190,7 +191,7 @@ export class EngineRun {
     if (!this.#frames.hasTerminal || this.#isLeaving || this.#following.disposed) return;
     // One that stays would keep its run, and with it the thread, from ending.
     this.#isLeaving = true;
-    this.#following.adopt(setTimeout(this.cancel.bind(this), MAX_FAREWELL_MS), clearTimeout).unref();
+    this.#following.adopt(new TimeLimit(MAX_FAREWELL_MS, () => this.cancel()).unref(), (limit) => limit.stop());
   }
 }
 

@@ -1,5 +1,6 @@
 import type { Log } from "#lib/log.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { type ModelEndpoint, nameOfEndpoint } from "../classifier-http/endpoint.ts";
 import type { TokenCounts } from "../classifier-http/token-counts.ts";
 import { classificationFromMode, readPromptAnswer } from "./prompt-answer.ts";
@@ -82,7 +83,7 @@ async function attempt(
     const { text, tokens } = await endpoint.complete({
       messages: promptClassifierMessages(part, priorMode),
       maxOutputTokens: DEFAULT_CLASSIFIER_MAX_OUTPUT_TOKENS,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(attemptMs)]),
+      signal: AbortSignal.any([signal, timeLimit(attemptMs)]),
     });
     const classified = readPromptAnswer(text, part);
     if (classified) return { classified, tokens };

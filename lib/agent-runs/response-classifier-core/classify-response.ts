@@ -2,6 +2,7 @@ import type { Log } from "#lib/log.ts";
 import { promptText } from "#lib/prompt-text.ts";
 import { cutText, textEnd } from "#shared/cut-text.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { type ModelEndpoint, nameOfEndpoint } from "../classifier-http/endpoint.ts";
 import type { ClassifierFailure } from "../prompt-classifier/prompt-classification.ts";
 import type { ChatMessage } from "../prompt-classifier/prompt-question.ts";
@@ -33,7 +34,7 @@ export async function classifyResponse(
     const { text, tokens } = await endpoint.complete({
       messages: responseClassifierMessages(question),
       maxOutputTokens: MAX_OUTPUT_TOKENS,
-      signal: AbortSignal.any([signal, AbortSignal.timeout(limitMs)]),
+      signal: AbortSignal.any([signal, timeLimit(limitMs)]),
     });
     const verdict = readResponseAnswer(text, { response, openPullRequests });
     const elapsedMs = Math.round(performance.now() - startedAt);

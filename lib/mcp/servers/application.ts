@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { ControllerChannel } from "#lib/agent-engines/engine/controller-channel.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 
 /** An update restarts the application while its agents go on. */
@@ -31,14 +32,13 @@ export class Application {
 
   /** Sends again what reached nobody. */
   async #patiently<Result>(signal: AbortSignal, send: () => Promise<Result>): Promise<Result> {
-    const until = Date.now() + MAX_AWAY_MS;
+    const late = timeLimit(MAX_AWAY_MS);
     for (;;) {
       try {
         return await send();
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "ECONNREFUSED") throw error;
-        if (Date.now() > until || signal.aborted)
-          throw new Error("Tarnwick does not answer now. Go on without this tool.");
+        if (late.aborted || signal.aborted) throw new Error("Tarnwick does not answer now. Go on without this tool.");
         await sleep(TRY_AGAIN_MS, signal);
       }
     }

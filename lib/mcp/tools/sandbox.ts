@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Fields, ThreadTool } from "./tool.ts";
 
@@ -64,9 +65,9 @@ export const sandboxTools = {
     reads: true,
     waits: true,
     async call({ wait_seconds: seconds = 0, ...args }, ask, signal) {
-      const until = Date.now() + Number(seconds) * 1_000;
+      const late = timeLimit(Number(seconds) * 1_000);
       let answer = await ask(args);
-      while (isStarting(answer) && Date.now() < until && !signal.aborted) {
+      while (isStarting(answer) && !late.aborted && !signal.aborted) {
         await sleep(POLL_MS, signal);
         answer = await ask(args);
       }

@@ -9,6 +9,7 @@ import { HOST_REQUEST_TIMEOUT_MS, hostMessageId, hostReplyMessage, isHostReplySh
 import type { SavedSecret } from "#ipc/sandbox-secret-fields.ts";
 import type { ParentChannel } from "#platform/types.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 
 export const MCP_UNLOCK_REFUSED =
   "The keychain could not unlock this MCP connection’s credentials. Reconnect it in Settings → MCP.";
@@ -48,7 +49,7 @@ export const HOST_REPLY_FIELD: Record<HostRequestType, string> = {
 
 type Refused = { ok: false; reason: string };
 type Fields<Type extends HostRequestType> = Omit<Extract<HostRequest, { type: Type }>, "id" | "type">;
-type Pending = { type: HostRequestType; timer: NodeJS.Timeout; resolve(result: HostResult): void };
+type Pending = { type: HostRequestType; limit: TimeLimit; resolve(result: HostResult): void };
 
 /** The keychain as the stores know it. No function ever fails: a refusal carries the sentence for the person. */
 export type KeychainFunctions = {
@@ -90,7 +91,7 @@ export function createHostChannel(
     const request = pending.get(id);
     if (!request) return;
     pending.delete(id);
-    clearTimeout(request.timer);
+    request.limit.stop();
     const answers = result !== null && (!result.ok || HOST_REPLY_FIELD[request.type] in result);
     request.resolve(answers ? result : refused(request.type));
   }
@@ -99,8 +100,8 @@ export function createHostChannel(
     const answer = new Promise<HostResult>((resolve) => {
       if (closed) return resolve(refused(type));
       const id = nextId++;
-      const timer = setTimeout(() => settle(id, null), timeoutMs).unref();
-      pending.set(id, { type, timer, resolve });
+      const limit = new TimeLimit(timeoutMs, () => settle(id, null)).unref();
+      pending.set(id, { type, limit, resolve });
       try {
         port.post({ hostRequest: { id, type, ...fields } });
       } catch {

@@ -3,6 +3,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { endWithThisProcess } from "#lib/runtime/process-keeper.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { isMissing, lstatIfPresent } from "./paths.ts";
 
 export const GH_MISSING =
@@ -54,10 +55,10 @@ export class ToolProcess {
   }
 
   async #end(cwd: string, release: () => void): Promise<number | null> {
-    const timer = setTimeout(() => {
+    const limit = new TimeLimit(this.#timeoutMs, () => {
       this.#timedOut = true;
       this.stop();
-    }, this.#timeoutMs).unref();
+    }).unref();
     try {
       const [exitCode] = await once(this.#child, "close");
       return this.#timedOut ? null : exitCode;
@@ -67,7 +68,7 @@ export class ToolProcess {
         throw new ToolMissing(MISSING[this.#program], { cause: error });
       throw error;
     } finally {
-      clearTimeout(timer);
+      limit.stop();
       release();
     }
   }

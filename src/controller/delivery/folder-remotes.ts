@@ -2,6 +2,7 @@ import type { FolderPull, FolderSync } from "#ipc/projects.ts";
 import { folderSyncSchema } from "#ipc/projects.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
@@ -126,7 +127,7 @@ export class FolderRemotes {
   async #fetchAll(projectId: string, baseBranch: BaseBranch): Promise<string | null> {
     const { controller, git } = this.#options;
     const repos = repositories(await controller.projectLayout(projectId));
-    const signal = AbortSignal.any([this.#quit.signal, AbortSignal.timeout(FOLDER_FETCH_TIMEOUT_MS)]);
+    const signal = AbortSignal.any([this.#quit.signal, timeLimit(FOLDER_FETCH_TIMEOUT_MS)]);
     const failures = await Promise.all(
       repos.map(async (repo) => {
         const failure = await fetchRepo(git, repo, baseBranch, signal).catch(() =>

@@ -13,6 +13,7 @@ import { SUMMARIZER_INSTRUCTIONS } from "#lib/agent-engines/summary/summary-prom
 import { buildLocalHistory } from "#lib/agent-runs/history/build-history.ts";
 import { type FoldResult, foldHistory, type HistorySummarizer } from "#lib/agent-runs/history-fold-core.ts";
 import { estimateTokens } from "#shared/product/token-estimate.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import { localModelEndpoint, type ModelCallReport, type ModelTransport } from "../classifier/endpoint.ts";
 import { type ModelTarget, makerOfTarget } from "../classifier/model-target.ts";
@@ -193,7 +194,7 @@ export class LocalHistoryFold {
         { role: "user", content: prompt },
       ],
       maxOutputTokens,
-      signal: AbortSignal.any([this.#closing.signal, AbortSignal.timeout(timeoutMs)]),
+      signal: AbortSignal.any([this.#closing.signal, timeLimit(timeoutMs)]),
     });
     return text;
   }

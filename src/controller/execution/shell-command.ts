@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { generateShellCommand } from "#lib/agent-runs/shell-command/generate-shell-command.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import {
   classifierTimeoutMs,
   localModelEndpoint,
@@ -44,7 +45,7 @@ export class ShellCommands {
       label: "command generator",
       onCall: (call) => this.#record(target, call),
     });
-    return generateShellCommand(endpoint, request, AbortSignal.timeout(classifierTimeoutMs(transport, provider)));
+    return generateShellCommand(endpoint, request, timeLimit(classifierTimeoutMs(transport, provider)));
   }
 
   #record(target: ModelTarget, { tokens, ok }: ModelCallReport): void {

@@ -3,6 +3,7 @@ import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
 import { buildStagePayload, type StageInput } from "#lib/agent-runs/payload/stage-payload.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { runError, type TerminalEvent } from "./coordinator/run-events.ts";
@@ -170,13 +171,13 @@ export class StageEngine {
   /** Reads what the engine writes into the run, until it has ended. One that takes too long is stopped. */
   pump({ id, threadId }: Run, { timeoutMs = DEFAULT_TIMEOUT_MS } = {}): Promise<StageOutcome> {
     const frames = new StageFrames(this.#options, id, threadId);
-    return this.#pump(id, frames, { cursor: 0, until: Date.now() + timeoutMs, isRecovery: false });
+    return this.#pump(id, frames, { cursor: 0, late: timeLimit(timeoutMs), isRecovery: false });
   }
 
   async #pump(
     runId: string,
     frames: StageFrames,
-    { cursor, until, isRecovery }: { cursor: number; until: number; isRecovery: boolean },
+    { cursor, late, isRecovery }: { cursor: number; late: AbortSignal; isRecovery: boolean },
   ): Promise<StageOutcome> {
     const { engine } = this.#options;
     const { signal } = this.#stopped;
@@ -184,7 +185,7 @@ export class StageEngine {
     let stalls = 0;
     const outcome = (complete = true) => ({ text: frames.text, terminal: frames.terminal, cursor, timedOut, complete });
     while (!signal.aborted) {
-      if (Date.now() > until && !timedOut) {
+      if (late.aborted && !timedOut) {
         if (isRecovery) return outcome(false);
         timedOut = true;
         await this.cancelEngine(runId);
@@ -292,7 +293,7 @@ export class StageEngine {
       try {
         await this.cancelEngine(run.id);
         const frames = new StageFrames(this.#options, run.id, null);
-        const start = { cursor: run.daemonCursor ?? 0, until: Date.now() + RECOVERY_DRAIN_MS, isRecovery: true };
+        const start = { cursor: run.daemonCursor ?? 0, late: timeLimit(RECOVERY_DRAIN_MS), isRecovery: true };
         this.ack(run.id, await this.#pump(run.id, frames, start));
         terminal = frames.terminal;
       } catch (error) {

@@ -14,6 +14,7 @@ import type { Log } from "#lib/log.ts";
 import { parseClaudeCodeEngineId } from "#shared/engines/claude-code-engine-id.ts";
 import { parseCodexEngineId } from "#shared/engines/codex-engine-id.ts";
 import { parseApiEngineId, runEngineFamily } from "#shared/engines/engine-id.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { quietLog } from "../base/log.ts";
 import type { Settings } from "../storage/settings.ts";
 
@@ -42,7 +43,7 @@ export type FetchCatalog = (signal: AbortSignal) => Promise<unknown>;
 export const fetchModelsDevCatalog: FetchCatalog = async (signal) => {
   const response = await fetch(MODEL_CATALOG_URL, {
     headers: { accept: "application/json" },
-    signal: AbortSignal.any([signal, AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS)]),
+    signal: AbortSignal.any([signal, timeLimit(DOWNLOAD_TIMEOUT_MS)]),
   });
   if (!response.ok) throw new Error(`The model catalog answered with status ${response.status}.`);
   return response.json();

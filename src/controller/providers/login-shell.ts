@@ -7,6 +7,7 @@ import {
   providerAccountEnvironment,
   type SourceEnvironment,
 } from "#lib/agent-engines/account-environment.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
@@ -57,7 +58,7 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
     else endGroup(child.pid);
     child.stdout.destroy();
   };
-  const deadline = setTimeout(stop, TIMEOUT_MS);
+  const deadline = new TimeLimit(TIMEOUT_MS, stop);
   child.once("error", stop);
   try {
     for await (const chunk of child.stdout.setEncoding("utf8")) {
@@ -67,7 +68,7 @@ async function outputOf(shell: string, end: string, env: Environment): Promise<s
   } catch {
     // It was stopped. What it printed before counts.
   } finally {
-    clearTimeout(deadline);
+    deadline.stop();
     stop();
   }
   return output;

@@ -1,5 +1,6 @@
 import type { ProviderUsage } from "#ipc/provider.ts";
 import { providerUsageSchema } from "#ipc/provider.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 
 /** The providers whose subscriptions have limits to read. */
@@ -40,7 +41,7 @@ export class SubscriptionUsage {
     stopped: AbortSignal,
   ): Promise<ProviderUsage> {
     const none = usageUnavailable(id);
-    const signal = AbortSignal.any([stopped, AbortSignal.timeout(this.#timeoutMs)]);
+    const signal = AbortSignal.any([stopped, timeLimit(this.#timeoutMs)]);
     const answer = await unlessAborted(ask(signal), signal, () => none).catch(() => none);
     const usage = providerUsageSchema.safeParse(answer).data ?? none;
     if (stopped.aborted) return none;

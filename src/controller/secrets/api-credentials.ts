@@ -5,6 +5,7 @@ import type { Log } from "#lib/log.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { API_ENGINE_PREFIX } from "#shared/engines/public-engine-id.ts";
 import type { TokenUsage } from "#shared/events/run-result.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
 import { quietLog } from "../base/log.ts";
 import type { DeviceUsage } from "../pricing/usage.ts";
@@ -114,5 +115,5 @@ export class ApiCredentials implements ApiKeys {
 /** The model clients are large, and most people never test a key. */
 async function verify(credential: UnlockedCredential): Promise<KeyOutcome> {
   const { CREDENTIAL_VERIFY_TIMEOUT_MS, verifyApiKey } = await import("#lib/ai-models/verify-api-key.ts");
-  return verifyApiKey(credential, AbortSignal.timeout(CREDENTIAL_VERIFY_TIMEOUT_MS));
+  return verifyApiKey(credential, timeLimit(CREDENTIAL_VERIFY_TIMEOUT_MS));
 }

@@ -1,8 +1,9 @@
 import { UnavailableOperation } from "#ipc/envelope.ts";
 import type { ControllerReply } from "#ipc/worker-messages.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { WorkerRequestError } from "./worker-request-error.ts";
 
-type Pending = PromiseWithResolvers<unknown> & { timer: NodeJS.Timeout | undefined };
+type Pending = PromiseWithResolvers<unknown> & { limit: TimeLimit | undefined };
 
 /** The requests that wait for the controller's reply, by their ids. */
 export class PendingReplies {
@@ -15,8 +16,8 @@ export class PendingReplies {
   /** Waits for the reply with this id, for as long as it takes when no limit is given. */
   wait(id: number, limitMs: number | null): Promise<unknown> {
     const late = () => this.fail(id, new WorkerRequestError("The local controller took too long to answer."));
-    const timer = limitMs === null ? undefined : setTimeout(late, limitMs).unref();
-    const pending = { ...Promise.withResolvers<unknown>(), timer };
+    const limit = limitMs === null ? undefined : new TimeLimit(limitMs, late).unref();
+    const pending = { ...Promise.withResolvers<unknown>(), limit };
     this.#pending.set(id, pending);
     return pending.promise;
   }
@@ -38,7 +39,7 @@ export class PendingReplies {
 
   #take(id: number): Pending | undefined {
     const pending = this.#pending.get(id);
-    clearTimeout(pending?.timer);
+    pending?.limit?.stop();
     this.#pending.delete(id);
     return pending;
   }

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { elementSelectorSchema } from "#shared/browser-check.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { PREVIEW_RESULT_LIMITS, type PreviewBrowserStepResult } from "#shared/preview-browser.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { ToolOutcome, ToolUse } from "../tool.ts";
 import { CaptureBrowser } from "./browser/capture-browser.ts";
 import { Film } from "./browser/film.ts";
@@ -162,7 +163,7 @@ async function follow(
     }
   }
   if (!script) return;
-  const signal = AbortSignal.any([use.signal, AbortSignal.timeout(SCRIPT_TIMEOUT_MS)]);
+  const signal = AbortSignal.any([use.signal, timeLimit(SCRIPT_TIMEOUT_MS)]);
   const onProof = (detail: string) => course.steps.push({ kind: "assert", ok: true, detail });
   try {
     course.values.push(await runPageScript({ browser, page: session.page, script, signal, onProof }));

@@ -1,6 +1,7 @@
 import { extname } from "node:path/posix";
 import { PassThrough } from "node:stream";
 import { z } from "zod";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Place } from "../place.ts";
 import { type LanguageServerKind, SERVER_PATH } from "./language-servers.ts";
@@ -128,13 +129,13 @@ export class LanguageServer {
 
   /** Waits until each file was told of and nothing is under way. */
   async #settle(uris: string[], signal: AbortSignal): Promise<void> {
-    const until = Date.now() + LONGEST_CHECK_MS;
+    const late = timeLimit(LONGEST_CHECK_MS);
     const isSettled = () =>
       uris.every((uri) => this.#published.has(uri)) &&
       this.#progress.size === 0 &&
       Date.now() - this.#newsAt > QUIET_MS;
     this.#newsAt = Date.now();
-    while (!isSettled() && Date.now() < until) {
+    while (!isSettled() && !late.aborted) {
       if (this.#failure) throw this.#failure;
       await sleep(SAMPLE_MS, signal);
       signal.throwIfAborted();

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { ControllerChannel } from "../controller-channel.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
@@ -36,9 +37,9 @@ export function sandboxTools({
       wait: z.boolean().optional().describe("Answer only once everything has started, or failed to."),
     }),
     async run({ wait }, { signal }) {
-      const until = Date.now() + LONGEST_WAIT_MS;
+      const late = timeLimit(LONGEST_WAIT_MS);
       let status = await readStatus(channel, signal);
-      while (wait && status?.appsStarting && Date.now() < until) {
+      while (wait && status?.appsStarting && !late.aborted) {
         await sleep(POLL_MS, signal);
         signal.throwIfAborted();
         status = await readStatus(channel, signal);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
 import type { RunBus } from "../../streams/run-bus.ts";
@@ -81,7 +82,7 @@ export class Steering {
       return { ok: false, moved: null };
     const before = await bus.latestSeq(runId);
     await this.#signal(run, BACKGROUND_NOW + randomUUID());
-    for await (const event of bus.subscribe(runId, before, AbortSignal.timeout(BACKGROUND_REPLY_WAIT_MS))) {
+    for await (const event of bus.subscribe(runId, before, timeLimit(BACKGROUND_REPLY_WAIT_MS))) {
       const told = event.kind === "status" && MOVED.exec(event.data.label);
       if (told) return { ok: true, moved: Number(told[1] ?? 0) };
     }

@@ -1,9 +1,11 @@
 import type { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { Run } from "../../storage/runs/run.ts";
 
 /** By then the host has forced a cancelled engine to end. */
 const ENGINE_STOP_MS = 6_000;
+const LOOK_MS = 1_000;
 
 type StopEngineOptions = {
   engine: EngineHost;
@@ -18,11 +20,10 @@ export async function stopEngine(
   { engine, log, isClosed }: StopEngineOptions,
 ): Promise<void> {
   if (!engine.isRunning(id)) return;
-  const deadline = Date.now() + ENGINE_STOP_MS;
+  const late = timeLimit(ENGINE_STOP_MS);
   try {
     if (!isClosed()) await engine.cancel(id, engineGeneration);
-    while (engine.isRunning(id) && !isClosed() && Date.now() < deadline)
-      await engine.waitForChange(id, deadline - Date.now());
+    while (engine.isRunning(id) && !isClosed() && !late.aborted) await engine.waitForChange(id, LOOK_MS);
   } catch (error) {
     log(`Could not ask run ${id}'s engine to stop; it is killed.`, error);
   }

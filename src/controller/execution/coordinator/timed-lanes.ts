@@ -1,4 +1,5 @@
 import { Slots } from "#shared/slots.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 
 type TimedLanesOptions = { lanes: number; limitMs: number };
@@ -28,14 +29,14 @@ export class TimedLanes {
   ): Promise<Result | null> {
     if (stop.aborted) return null;
     const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), this.#limitMs);
+    const limit = new TimeLimit(this.#limitMs, () => late.abort());
     try {
       // It may hang where nothing stops it, on a folder of a server that is gone.
       return await unlessAborted(work(AbortSignal.any([stop, late.signal])), late.signal, () => null);
     } catch {
       return null;
     } finally {
-      clearTimeout(timer);
+      limit.stop();
     }
   }
 }

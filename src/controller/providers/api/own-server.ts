@@ -3,6 +3,7 @@ import { settledCredential } from "#lib/ai-models/endpoints.ts";
 import { listServerModels, type ServerModel } from "#lib/ai-models/server-models.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { ApiKeys } from "../../secrets/api-keys.ts";
 
 const TIMEOUT_MS = 5_000;
@@ -19,7 +20,7 @@ export async function readOwnServer({ credentials, env, log }: OwnServerOptions)
     if (!key.ok) return { models: [], problem: key.reason };
     const { apiKey, baseUrl } = key;
     const credential = settledCredential("custom-openai", { apiKey, baseUrl: baseUrl ?? undefined }, env);
-    const models = await listServerModels(credential, AbortSignal.timeout(TIMEOUT_MS));
+    const models = await listServerModels(credential, timeLimit(TIMEOUT_MS));
     return models.length > 0 ? { models } : { models, problem: "Your own server lists no models." };
   } catch (error) {
     if (error instanceof Refusal) return { models: [], problem: error.message };

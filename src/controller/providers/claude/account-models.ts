@@ -5,6 +5,7 @@ import { buildClaudeCodeEnvironment } from "#lib/agent-engines/claude-code/envir
 import { type Fields, fieldsOf, parseFields, recordsOf, textOf } from "#lib/agent-engines/loose-json.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
 import { collectLines } from "#lib/desktop-agent/request-lines.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 10_000;
 const ACCOUNT_MODELS_MIN_CLI = "2.1.309";
@@ -30,7 +31,7 @@ export function discoverClaudeCodeModels(binary: string, source: SourceEnvironme
       args: DISCOVERY_ARGS,
       cwd: folder,
       env: { ...buildClaudeCodeEnvironment(binary, source), TMPDIR: folder },
-      signal: AbortSignal.timeout(TIMEOUT_MS),
+      signal: timeLimit(TIMEOUT_MS),
     });
     let models: AccountModel[] = [];
     const takeLine = collectLines((line) => {

@@ -5,6 +5,7 @@ import { buildCodexEnvironment } from "#lib/agent-engines/codex/environment.ts";
 import { prepareIsolatedCodexHome } from "#lib/agent-engines/codex/isolated-home.ts";
 import { keepNewHome } from "#lib/agent-engines/codex/new-home.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 8_000;
 
@@ -35,7 +36,7 @@ export function askAppServer(question: AppServerQuestion): Promise<unknown> {
       args: ["app-server", "--stdio"],
       cwd: home,
       env: buildCodexEnvironment(binary, env, home),
-      signal: AbortSignal.any([tooMuch.signal, AbortSignal.timeout(TIMEOUT_MS), ...(signal ? [signal] : [])]),
+      signal: AbortSignal.any([tooMuch.signal, timeLimit(TIMEOUT_MS), ...(signal ? [signal] : [])]),
     });
     let output = 0;
     agent.child.stdout.on("data", (bytes: Uint8Array) => {

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { CodexUsage } from "#ipc/provider.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const CHATGPT_URL = "https://chatgpt.com";
 const CHATGPT_REQUEST_TIMEOUT_MS = 15_000;
@@ -54,7 +55,7 @@ export async function fetchChatGptUsage(
       "User-Agent": "tarnwick/0.1",
       ...(signIn.accountId && { "ChatGPT-Account-Id": signIn.accountId }),
     },
-    signal: AbortSignal.any([signal, AbortSignal.timeout(CHATGPT_REQUEST_TIMEOUT_MS)]),
+    signal: AbortSignal.any([signal, timeLimit(CHATGPT_REQUEST_TIMEOUT_MS)]),
   });
   if (!response.ok) {
     const detail = (await response.text()).slice(0, ERROR_DETAIL_MAX);

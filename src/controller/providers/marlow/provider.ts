@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { reasoningCapabilityForModel } from "#lib/reasoning/capability.ts";
 import { MARLOW_BASE_URL, MARLOW_ENGINE_PREFIX } from "#shared/engines/marlow-model.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { localModels, MIN_LOCAL_CONTEXT } from "../local-models.ts";
 import type { ProviderCheck, ProviderModel, ProviderModule } from "../provider-module.ts";
 
@@ -25,7 +26,7 @@ export function createMarlowProvider({ baseUrl = MARLOW_BASE_URL }: { baseUrl?: 
 /** Null when Marlow does not answer. */
 async function servedModels(baseUrl: string): Promise<MarlowModel[] | null> {
   try {
-    const response = await fetch(`${baseUrl}/models`, { redirect: "error", signal: AbortSignal.timeout(TIMEOUT_MS) });
+    const response = await fetch(`${baseUrl}/models`, { redirect: "error", signal: timeLimit(TIMEOUT_MS) });
     if (!response.ok) return null;
     const served = new Map<string, MarlowModel>();
     for (const entry of listSchema.parse(await response.json()).data) {

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { ollamaNativeBaseUrl } from "#lib/ai-models/ollama-address.ts";
 import { resolveVisionCapability } from "#lib/ai-models/vision.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 3_000;
 const LOADED_TIMEOUT_MS = 2_000;
@@ -97,7 +98,7 @@ export class OllamaInterface {
 
   async #ask(path: string, body?: object, timeoutMs: number = TIMEOUT_MS): Promise<unknown> {
     const response = await fetch(this.#address + path, {
-      signal: AbortSignal.timeout(timeoutMs),
+      signal: timeLimit(timeoutMs),
       ...(body && {
         method: "POST",
         headers: { "content-type": "application/json" },

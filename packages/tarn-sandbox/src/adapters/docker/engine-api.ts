@@ -1,6 +1,7 @@
 import type { IncomingMessage, RequestOptions } from "node:http";
 import { Agent, request } from "node:http";
 import type { Duplex } from "node:stream";
+import { TimeLimit } from "#shared/time-limit.ts";
 
 const TIMEOUT_MS = 10_000;
 /** More than any answer that is read here. */
@@ -59,15 +60,15 @@ export class EngineApi {
       const sent = request({
         socketPath: this.#socketPath,
         agent: new Agent(),
-        timeout,
         headers: { ...described, ...headers },
         ...options,
       });
-      sent.on("timeout", () => sent.destroy(new Error("Docker did not answer in time.")));
+      const limit = new TimeLimit(timeout, () => sent.destroy(new Error("Docker did not answer in time.")));
+      sent.on("close", () => limit.stop());
       sent.on("error", (error) => reject(unanswered(error)));
       sent.on("response", (response) => resolve({ response }));
       sent.on("upgrade", (_response, connection, head) => {
-        connection.setTimeout(0);
+        limit.stop();
         resolve({ connection, head });
       });
       sent.end(content);

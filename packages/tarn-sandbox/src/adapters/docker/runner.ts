@@ -5,6 +5,7 @@ import { closeSync, constants, existsSync, openSync, unlinkSync, writeSync } fro
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import { dockerEnvironment } from "./docker-program.ts";
 
@@ -78,13 +79,13 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
     running.set(child, closed.promise);
     const end = () => kill(child);
     let timedOut = false;
-    const timer =
+    const limit =
       timeoutMs === null
         ? undefined
-        : setTimeout(() => {
+        : new TimeLimit(timeoutMs, () => {
             timedOut = true;
             end();
-          }, timeoutMs);
+          });
     signal?.addEventListener("abort", end, { once: true });
     try {
       const code = await ending(child);
@@ -94,7 +95,7 @@ export function dockerCommand(program: string, source: Readonly<Record<string, s
       if (code === null) throw new Error("The Docker command stopped before it answered.");
       return { code, ...output.read() };
     } finally {
-      clearTimeout(timer);
+      limit?.stop();
       signal?.removeEventListener("abort", end);
       running.delete(child);
       closed.resolve();

@@ -1,6 +1,7 @@
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { repoSetupUnit } from "#shared/sandbox/unit-names.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep, unlessAborted } from "#shared/waiting.ts";
 import type { AppsState, LaunchUnit, UnitState } from "../../adapters/docker/apps/app-records.ts";
 import type { ContainerTarget, DockerOptions, DockerResult } from "../../adapters/docker/runner.ts";
@@ -128,7 +129,7 @@ export class BakeUnits {
     const { name } = unit;
     await this.#unlessAborted(apps.launch(target, unit));
     this.#launched.push(name);
-    for (const deadline = Date.now() + SETUP_MS; Date.now() < deadline; await sleep(SETUP_POLL_MS, signal)) {
+    for (const late = timeLimit(SETUP_MS); !late.aborted; await sleep(SETUP_POLL_MS, signal)) {
       const state = (await this.#inspect([name])).apps.get(name);
       const outcome = state ? setupOutcomeOf(state) : "running";
       if (outcome === "done") return null;
@@ -184,13 +185,13 @@ export class BakeUnits {
   /** Gives the apps that neither serve nor ended in time. */
   async #waitReady(): Promise<PlannedApp[]> {
     let pending: readonly PlannedApp[] = this.#started;
-    for (const deadline = Date.now() + READY_MS; ; await sleep(READY_POLL_MS, this.#options.signal)) {
+    for (const late = timeLimit(READY_MS); ; await sleep(READY_POLL_MS, this.#options.signal)) {
       const state = await this.#inspect(pending.map(({ name }) => name));
       const isPending = await Promise.all(
         pending.map(async (app) => isAlive(state.apps.get(app.name)) && !(await this.#isReady(app, state))),
       );
       pending = pending.filter((_, index) => isPending[index]);
-      if (pending.length === 0 || Date.now() >= deadline) return [...pending];
+      if (pending.length === 0 || late.aborted) return [...pending];
     }
   }
 

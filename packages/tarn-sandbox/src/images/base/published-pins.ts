@@ -1,3 +1,5 @@
+import { timeLimit } from "#shared/time-limit.ts";
+
 type Pins = Record<string, string>;
 type Release = { assets: { name: string; digest: string | null }[] };
 
@@ -17,7 +19,7 @@ export async function publishedPins(dockerfile: string): Promise<Pins> {
 type Source = (pinned: (name: string) => string) => Promise<string>;
 
 async function get(url: string, accept = "*/*"): Promise<string> {
-  const response = await fetch(url, { headers: { accept }, signal: AbortSignal.timeout(REQUEST_MS) });
+  const response = await fetch(url, { headers: { accept }, signal: timeLimit(REQUEST_MS) });
   if (!response.ok) throw new Error(`${url} answered ${response.status}.`);
   return (await response.text()).trim();
 }

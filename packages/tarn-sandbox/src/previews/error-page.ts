@@ -9,7 +9,7 @@ export const SANDBOX_ERROR_PAGE = `<!doctype html>
 </head>
 <body style='margin: 20vh auto 0; max-width: 30rem; padding: 0 1.5rem; font: 1rem/1.6 system-ui, sans-serif'>
 <h1 style='font-size: 1.25rem'>The app does not answer</h1>
-<p>It may still be starting, or it has stopped. Its log in Tarnwick says more.</p>
+<p>It may still be starting, it has stopped, or its sandbox sleeps. Open the thread’s Preview in Tarnwick to wake it.</p>
 <p><a href=''>Try again</a></p>
 </body>
 </html>

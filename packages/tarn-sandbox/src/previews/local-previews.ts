@@ -75,6 +75,10 @@ export class LocalPreviews implements PreviewServer {
     return `Port ${this.#firstPort} was unavailable. Saved port ${this.#port} for HTTPS previews.`;
   }
 
+  get port(): number | null {
+    return this.#port || null;
+  }
+
   keys(prefix: string): string[] {
     return [...this.#targets.keys()].filter((key) => key.startsWith(prefix));
   }

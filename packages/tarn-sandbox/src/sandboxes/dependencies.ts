@@ -277,6 +277,8 @@ export type PreviewServer = {
   ensure(key: string, target: PreviewTarget): Promise<number | null>;
   release(key: string): Promise<void>;
   keys(prefix: string): string[];
+  /** At which all previews are served; null while none is. */
+  readonly port: number | null;
   /** For the person: previews moved to another port. */
   readonly notice: string | null;
   close(): Promise<void>;

@@ -222,6 +222,11 @@ export class SandboxEngine {
     await Promise.all(running.map((sandboxId) => this.refreshShellEnv(sandboxId)));
   }
 
+  /** The machine slept, which is no idle time of its sandboxes. */
+  machineWoke(): void {
+    this.#idleSleep.machineWoke();
+  }
+
   /** Puts to sleep what nobody uses, and names it. What stays awake gets the ports that it lacks. */
   sweep(): Promise<string[]> {
     return this.#idleSleep.sweep();

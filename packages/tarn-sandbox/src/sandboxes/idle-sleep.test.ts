@@ -24,6 +24,26 @@ test("a sandbox sleeps once nobody has used it for a quarter of an hour", async 
   expect(await restarted.sweep()).toEqual([]);
 });
 
+test("a sandbox sleeps neither in the middle of its setup nor because the machine slept", async () => {
+  const { engine, pass, world } = scriptedSandbox(APPS);
+  await engine.start(THREAD);
+  const web = world.units.get("web")!;
+  const { phase } = web;
+  web.phase = "setup";
+  await pass(60 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  web.phase = phase;
+  await pass(14 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+
+  await pass(8 * 60 * MINUTE);
+  engine.machineWoke();
+  await pass(14 * MINUTE);
+  expect(await engine.sweep()).toEqual([]);
+  await pass(MINUTE);
+  expect(await engine.sweep()).toEqual([THREAD]);
+});
+
 test("who only looks keeps a sandbox awake for two hours", async () => {
   const { engine, pass, world } = scriptedSandbox(APPS);
   await engine.start(THREAD);

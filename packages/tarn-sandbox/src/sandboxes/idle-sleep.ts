@@ -15,6 +15,8 @@ export class IdleSleep {
   readonly #hooks: Pick<RunHooks, "sandboxIdle">;
   /** When somebody last looked at each sandbox. */
   readonly #seenAt = new Map<string, number>();
+  /** Nobody could use anything while the machine slept. */
+  #wokeAt = 0;
 
   constructor(parts: EngineParts, rebuilds: Pick<Rebuilds, "isActive">, hooks: Pick<RunHooks, "sandboxIdle">) {
     this.#parts = parts;
@@ -22,10 +24,15 @@ export class IdleSleep {
     this.#hooks = hooks;
   }
 
+  /** The machine slept, and all idle times begin anew. */
+  machineWoke(): void {
+    this.#wokeAt = this.#parts.context.now();
+  }
+
   /** Somebody looks at the sandbox, which counts for a while after it was last used. */
   keepAlive(sandboxId: string, now = this.#parts.context.now()): boolean {
     const usedAt = this.#parts.workflows.usedAt(sandboxId);
-    if (usedAt === undefined || now - usedAt >= VIEWER_KEEPALIVE_MAX_MS) return false;
+    if (usedAt === undefined || now - Math.max(usedAt, this.#wokeAt) >= VIEWER_KEEPALIVE_MAX_MS) return false;
     this.#seenAt.set(sandboxId, now);
     return true;
   }
@@ -66,6 +73,7 @@ export class IdleSleep {
         if (sandboxId === null) continue;
         const reason = this.#reasonToSleep(sandboxId);
         if (!reason) await this.#publishPorts(sandboxId);
+        else if (reason === "idle" && (await this.#isSettingUp(sandboxId))) this.#parts.workflows.use(sandboxId);
         else if (await this.sleep(sandboxId, reason)) asleep.push(sandboxId);
       } catch (error) {
         context.log(`Could not put an idle sandbox to sleep (${reasonOf(error)}).`);
@@ -87,6 +95,17 @@ export class IdleSleep {
     activity.changed?.(sandboxId);
   }
 
+  /** A setup may take longer than anybody stays, and would begin from its start again. */
+  async #isSettingUp(sandboxId: string): Promise<boolean> {
+    const status = await this.#parts.reads.read(sandboxId);
+    if (status.state !== "ready") return false;
+    const { apps, setupUnits = [] } = status;
+    return (
+      apps.some(({ phase, status }) => phase === "setup" && status === "starting") ||
+      setupUnits.some(({ running }) => running)
+    );
+  }
+
   #reasonToSleep(sandboxId: string): SleepMark["reason"] | null {
     const { context, reads, workflows } = this.#parts;
     const { activity, options } = context.deps;
@@ -99,7 +118,7 @@ export class IdleSleep {
     }
     if (answerOf(activity.archived, sandboxId)) return "archived";
     const isSeen = answerOf(activity.viewing, sandboxId) && this.keepAlive(sandboxId, now);
-    const lastUse = Math.max(usedAt, this.#seenAt.get(sandboxId) ?? 0);
+    const lastUse = Math.max(usedAt, this.#seenAt.get(sandboxId) ?? 0, this.#wokeAt);
     if (now - lastUse >= (options?.idleSleepMs ?? IDLE_SLEEP_MS)) return "idle";
     if (isSeen && !reads.isWatched(sandboxId)) reads.watch(sandboxId, 0);
     return null;
@@ -115,7 +134,10 @@ export class IdleSleep {
         const workspace = sandboxes.workspace(sandboxId);
         if (!workspace || this.isInUse(sandboxId, { queued: true })) return false;
         if (!(await containers.workspace.stop(workspace.id))) return false;
-        await reads.releasePreviews(workspace.id);
+        // Has its previews say so.
+        await reads
+          .read(sandboxId)
+          .catch((error) => context.log(`Could not tell previews that a sandbox sleeps (${kindOf(error)}).`));
         try {
           runtime?.sleep(workspace.id, reason, new Date(context.now()).toISOString());
         } catch (error) {

@@ -40,6 +40,7 @@ function routes({ notice = null as string | null } = {}) {
     previews: {
       server: {
         notice,
+        port: 43_685,
         keys: (prefix: string) => [...served.keys()].filter((key) => key.startsWith(prefix)),
         async ensure(key: string, target: PreviewTarget) {
           if (key.endsWith(state.refuses || "-")) throw new Error("No port.");
@@ -83,7 +84,7 @@ test("an app has a preview for as long as it lives", async () => {
   expect(told.at(-1)).toEqual([ROOT]);
 });
 
-test("a host that is served stays so for as long as its container runs", async () => {
+test("a host that is served stays so, and leads nowhere while its container sleeps", async () => {
   const { previewRoutes, read, served, state, told } = routes();
   const readStopped = () => read([WEB, ADMIN], [entry("web", "stopped"), entry("admin", "exited")]);
   await readStopped();
@@ -94,16 +95,24 @@ test("a host that is served stays so for as long as its container runs", async (
   expect(served.size).toBe(2);
   expect(told.at(-1)).toEqual([ROOT, `admin--${ROOT}`]);
 
+  const ports = () => [...served.values()].flatMap(({ routes }) => routes.map(({ target }) => target.split(":")[1]));
+  expect(ports()).toEqual(["40000", "40000"]);
   state.phase = "created";
   await readStopped();
-  expect(served.size).toBe(0);
+  expect(ports()).toEqual(["0", "0"]);
 });
 
-test("a read that began before a change changes nothing", async () => {
+test("a read that began before a change changes nothing, and tells where the app is served", async () => {
   const { read, served, state } = routes();
   state.generation = 2;
   expect(await read([WEB], [entry("web", "up")])).toEqual([LOOPBACK]);
   expect(served.size).toBe(0);
+  await read([WEB], [entry("web", "up")], 2);
+  expect(await read([ADMIN, WEB], [entry("web", "up"), entry("admin", "up")])).toEqual([
+    `https://${ROOT}:43685`,
+    LOOPBACK,
+  ]);
+  expect(served.size).toBe(1);
 });
 
 test("an app keeps its own address where its preview cannot be served or told", async () => {

@@ -32,7 +32,7 @@ export class PreviewRoutes {
 
   /**
    * Serves the hosts whose apps live, and gives the entries of these apps their preview's address. An app whose preview
-   * cannot be served keeps the address that it has. It does nothing for a generation that is over.
+   * cannot be served keeps the address that it has. For a generation that is over it changes nothing that is served.
    */
   async reconcileSite(
     workspace: SandboxWorkspace,
@@ -43,33 +43,30 @@ export class PreviewRoutes {
   ): Promise<void> {
     const { containers, previews } = this.#context.deps;
     const server = previews?.server;
+    if (!server) return;
     const isCurrent = () => this.#isCurrent(workspace.id, generation);
-    if (!server || !isCurrent()) return;
     const tell = (error: unknown) => this.#tell(error);
-    const site = await this.#site(workspace, plan, published).catch(tell);
+    const isRunning = containers.workspace.receipt(workspace.id)?.phase === "running";
+    // While the sandbox sleeps, another program may have its ports on this machine.
+    const site = await this.#site(workspace, plan, isRunning ? published : []).catch(tell);
     if (!site) return;
 
     const live = new Set(entries.filter(({ status }) => LIVE.includes(status)).map(({ name }) => name));
-    const isRunning = containers.workspace.receipt(workspace.id)?.phase === "running";
     const registered = new Set(server.keys(keyOf(workspace, "")));
     const served: string[] = [];
     const ports = new Map<string, number>();
     for (const { host, apps, target } of site.hosts) {
-      if (!isCurrent()) return;
       const key = keyOf(workspace, host);
       const isLive = apps.some((app) => live.has(app));
-      // Every change of the hosts cuts the live connections of all previews, so one stays while its container runs.
-      const serves = isLive || (isRunning && registered.has(key));
-      const port = await (serves ? server.ensure(key, target) : server.release(key)).catch(tell);
+      // Every change of the hosts cuts the live connections of all previews, and one that stays can tell what is wrong.
+      const serves = isLive || registered.has(key);
+      const change = () => (serves ? server.ensure(key, target) : server.release(key)).catch(tell);
+      const port = isCurrent() ? await change() : registered.has(key) && server.port;
       if (port) served.push(host);
       if (port && isLive) ports.set(host, port);
     }
     const planned = new Set(site.hosts.map(({ host }) => keyOf(workspace, host)));
-    for (const key of registered) {
-      if (planned.has(key)) continue;
-      if (!isCurrent()) return;
-      await server.release(key).catch(tell);
-    }
+    for (const key of registered) if (!planned.has(key) && isCurrent()) await server.release(key).catch(tell);
 
     complete(entries, site, ports, server.notice);
     if (isCurrent()) await this.#tellContainer(workspace, served).catch(tell);

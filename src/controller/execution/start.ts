@@ -1,3 +1,4 @@
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
@@ -73,7 +74,8 @@ export function startExecution(controller: Controller, options: ExecutionOptions
 function putIdleToSleep(execution: Execution, everyMs: number): void {
   const { background, controller, runtime } = execution;
   let isSweeping = false;
-  const timer = setInterval(() => {
+  const sweep = () => {
+    pause.restart();
     if (isSweeping || execution.closed) return;
     isSweeping = true;
     background.track(
@@ -81,8 +83,9 @@ function putIdleToSleep(execution: Execution, everyMs: number): void {
         isSweeping = false;
       }),
     );
-  }, everyMs).unref();
-  controller.registerCloser("idle-sweep", () => clearInterval(timer));
+  };
+  const pause = new TimeLimit(everyMs, sweep, () => runtime.sandboxes.machineWoke()).unref();
+  controller.registerCloser("idle-sweep", () => pause.stop());
 }
 
 function archivedThreadsAtWork({ sqlite }: Database): string[] {

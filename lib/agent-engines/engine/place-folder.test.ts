@@ -99,9 +99,13 @@ test.skipIf(!limit)(
       onTestFinished(() => void server.close());
       await once(server, "listening");
     }
-    const connect = (path: string) => place.run(`'${process.execPath}' -e 'net.connect("${path}").resume()'`);
-    const reached = (await Promise.all(sockets.map(connect))).map(({ exitCode }) => exitCode === 0);
-    expect(reached).toEqual([false, false, true]);
+    const reached = async (options = {}) => {
+      const connect = (path: string) =>
+        place.run(`'${process.execPath}' -e 'net.connect("${path}").resume()'`, options);
+      return (await Promise.all(sockets.map(connect))).map(({ exitCode }) => exitCode === 0);
+    };
+    expect(await reached()).toEqual([false, false, true]);
+    expect((await reached({ readOnly: true })).slice(0, 2)).toEqual([false, false]);
   },
 );
 

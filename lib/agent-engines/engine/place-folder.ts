@@ -65,10 +65,8 @@ export class FolderPlace implements Place {
     if (!limit) throw new Error(refusals.noShell);
     const scratch = await mkdtemp(join(await realpath(tmpdir()), "tarn-scratch-"));
     try {
-      const [program, ...args] = limitedCommand(limit, { folder: await realpath(this.folder), scratch }, [
-        ...SHELL,
-        command,
-      ]);
+      const allowance = { folder: await realpath(this.folder), scratch, hidden: await this.#hidden() };
+      const [program, ...args] = limitedCommand(limit, allowance, [...SHELL, command]);
       // Bubblewrap lays the scratch folder over the temporary one.
       const env = { ...environment, TMPDIR: limit === "bwrap" ? "/tmp" : scratch };
       return await runProcess({ program: program!, args, env, cwd: folder, stop: endGroup }, options);
@@ -160,11 +158,14 @@ export class FolderPlace implements Place {
   }
 
   async #allow(): Promise<Allowance> {
-    const { environment, hidden = [] } = this.#options;
     this.#writable ??= this.#findWritable();
-    // Each time, since Docker may have started meanwhile.
-    const helpers = await unlimitedHelpers(environment);
-    return { ...(await this.#writable), hidden: [...helpers, ...hidden] };
+    return { ...(await this.#writable), hidden: await this.#hidden() };
+  }
+
+  /** Looked for each time, since Docker may have started meanwhile. */
+  async #hidden(): Promise<string[]> {
+    const { environment, hidden = [] } = this.#options;
+    return [...(await unlimitedHelpers(environment)), ...hidden];
   }
 
   async #findWritable(): Promise<Writable> {

@@ -9,11 +9,14 @@ import type { GitAccess } from "./place-git-access.ts";
 /** The system's program that keeps a command from writing elsewhere. */
 export type WriteLimit = "bwrap" | "sandbox-exec";
 
-export type Allowance =
-  /** The command may write in the workspace and in these folders beside it, and never reaches what is hidden. */
-  | { folder: string; git: GitAccess; writable: readonly string[]; hidden: readonly string[] }
-  /** It may write in the scratch folder alone, and reaches no network. */
-  | { folder: string; scratch: string };
+/**
+ * A command may write in the workspace and in these folders beside it, or in the scratch folder alone, and then it reaches
+ * no network. What is hidden it never reaches.
+ */
+export type Allowance = { folder: string; hidden: readonly string[] } & (
+  | { git: GitAccess; writable: readonly string[] }
+  | { scratch: string }
+);
 
 /** Where package managers and compilers keep what they fetched and built, and no settings. Below the home folder. */
 const TOOL_CACHES = [
@@ -78,13 +81,13 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
   // Who runs as root could else mount everything anew, or above have the kernel start programs.
   const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent", "--cap-drop", "ALL"];
   const bind = (kind: string) => (path: string) => [kind, path, path];
+  const { folder } = allowance;
+  const hidden = allowance.hidden.flatMap(hide);
   if ("scratch" in allowance) {
-    const { scratch, folder } = allowance;
-    // Sockets of services on this machine lie in /run, and one of Docker would undo the limit.
-    const hidden = ["--tmpfs", "/run", "--bind", scratch, "/tmp", ...bind("--ro-bind")(folder)];
-    return [...base, "--unshare-net", ...hidden, "--", ...command];
+    const shown = ["--tmpfs", "/run", "--bind", allowance.scratch, "/tmp", ...bind("--ro-bind")(folder)];
+    return [...base, "--unshare-net", ...shown, ...hidden, "--", ...command];
   }
-  const { folder, git, writable, hidden } = allowance;
+  const { git, writable } = allowance;
   const agent = process.env["SSH_AUTH_SOCK"];
   const kept = agent?.startsWith("/run/") ? [...KEPT_IN_RUN, agent] : KEPT_IN_RUN;
   return [
@@ -95,7 +98,7 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
     // As a mount of its own it cannot be moved away to make room for another one.
     ...git.written.filter((path) => isIn(folder, path)).flatMap(bind("--bind")),
     ...git.readOnly.flatMap(bind("--ro-bind")),
-    ...hidden.flatMap(hide),
+    ...hidden,
     "--",
     ...command,
   ];
@@ -128,14 +131,14 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
   ];
   if ("scratch" in allowance) profile.push("(deny network*)", rule("allow file-write*", "subpath")(allowance.scratch));
   else {
-    const { folder, git, writable, hidden } = allowance;
+    const { folder, git, writable } = allowance;
     profile.push(
       ...[...writable, ...git.written, folder].map(rule("allow file-write*", "subpath")),
       ...git.written.map(rule("deny file-write-unlink", "literal")),
       ...git.readOnly.map(rule("deny file-write*", "subpath")),
-      ...hidden.map(rule("deny file-read* file-write* network-outbound", "subpath")),
     );
   }
+  profile.push(...allowance.hidden.map(rule("deny file-read* file-write* network-outbound", "subpath")));
   const parameters = names.flatMap((path, index) => ["-D", `P${index}=${path}`]);
   return ["sandbox-exec", ...parameters, "-p", profile.join("\n"), ...command];
 }

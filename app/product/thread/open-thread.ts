@@ -85,8 +85,9 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
   }
   const readRunsAgain = () => readRuns({ again: true });
   /** For those who look at the whole thread, whatever is drawn of it. */
-  function loadAllTranscripts(): void {
-    finished.load(runs.runs.value.filter((run) => hasEnded(run.status) && !stream.follows(run.id)).map(({ id }) => id));
+  function loadAllTranscripts({ again = true } = {}): void {
+    const ended = runs.runs.value.filter((run) => hasEnded(run.status) && !stream.follows(run.id));
+    finished.load(ended.map(({ id }) => id).filter((runId) => again || !finished.failed.has(runId)));
   }
   watch([conversation, timeline.renderedParentRunIds], () => readRuns());
   useVisibilityGrace({

@@ -138,6 +138,16 @@ describeWith("Chromium", "a thread's page", () => {
     await expect.poll(() => page.getByTestId(/^run-/).count()).toBe(12);
     expect(streams("replay")).toEqual([]);
 
+    const scroller = page.locator(`[data-thread-pane="${THREAD}"] > div`);
+    const jump = async (key: string) => {
+      await composer().press(key);
+      return scroller.evaluate((box) => Math.round(box.scrollTop));
+    };
+    const end = await scroller.evaluate((box) => Math.round(box.scrollTop));
+    const [last, former] = [await jump("Alt+ArrowUp"), await jump("Alt+ArrowUp")];
+    expect([end > last, last > former]).toEqual([true, true]);
+    expect([await jump("Alt+ArrowDown"), await jump("Alt+ArrowDown")]).toEqual([last, end]);
+
     await page.getByRole("button", { name: "Jump to prompt & response 20", exact: true }).press("Enter");
     await expect.poll(() => turn(runId(20)).evaluate((run) => run.getBoundingClientRect().top)).toBeCloseTo(80, -2);
 
@@ -591,6 +601,16 @@ describeWith("Chromium", "a thread's page", () => {
     await page.keyboard.type("country");
     await bar.getByText("1 of 1", { exact: true }).waitFor();
     await turn(runId(2)).getByText("when they change the country").waitFor();
+    await bar.getByText("4 turns to go").waitFor();
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("albatross");
+    await bar.getByText("Searching…").first().waitFor();
+    await replay(runId(4), answeredRun("Answer 4", 6_000));
+    await replay(runId(3), answeredRun("An albatross", 6_000));
+    await replayAll();
+    await bar.getByText("1 of 1", { exact: true }).waitFor();
+    await turn(runId(3)).getByText("An albatross").waitFor();
+    expect(await bar.getByText("to go").count()).toBe(0);
     await page.keyboard.press("Control+a");
     await page.keyboard.type("northern");
     await bar.getByText("1 of 1", { exact: true }).waitFor();

@@ -1,6 +1,7 @@
-import { PhChartBar } from "@phosphor-icons/vue";
+import { PhCaretDown, PhCaretUp, PhChartBar } from "@phosphor-icons/vue";
 import { copyText } from "#kit/copy-text.ts";
 import type { PaletteCommand } from "../../shell/base/app-chrome.ts";
+import { keyName } from "../../shell/base/key-names.ts";
 import { usePalette } from "../../shell/base/shell-layout.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import type { ThreadActions } from "../../undo/thread-actions.ts";
@@ -24,6 +25,8 @@ export type ThreadCommandsContext = {
   openStatistics?: (() => void) | undefined;
   actions: Pick<ThreadActions, "toggleStar" | "togglePin" | "archive" | "restore">;
   scrollToPlan?: (() => (() => void) | null) | undefined;
+  /** Goes to the place before or behind the one in view. */
+  jump?: ((step: 1 | -1) => void) | undefined;
   threadLink?: (() => string | null) | undefined;
 };
 
@@ -116,6 +119,7 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
       shortcut: "v",
       run: scrollToPlan,
     },
+    ...jumpCommands(context.jump),
     {
       id: "thread:refresh",
       label: "Refresh thread",
@@ -164,4 +168,29 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
     },
   ];
   return commands.filter((command) => command !== null);
+}
+
+function jumpCommands(jump: ThreadCommandsContext["jump"]): PaletteCommand[] {
+  if (!jump) return [];
+  const keywords = "scroll jump navigate run prompt answer start end";
+  return [
+    {
+      id: "thread:jump-back",
+      label: "Go back in the thread",
+      description: "Jump to the beginning, answer or end of a run before this place.",
+      icon: PhCaretUp,
+      keywords: `${keywords} previous`,
+      hint: keyName("option", "↑"),
+      run: () => jump(-1),
+    },
+    {
+      id: "thread:jump-on",
+      label: "Go on in the thread",
+      description: "Jump to the beginning, answer or end of a run after this place.",
+      icon: PhCaretDown,
+      keywords: `${keywords} next`,
+      hint: keyName("option", "↓"),
+      run: () => jump(1),
+    },
+  ];
 }

@@ -17,6 +17,7 @@ import { ConsultationReplies } from "../storage/comments/consultation-replies.ts
 import { ThreadComments } from "../storage/comments/thread-comments.ts";
 import { WireframeShares } from "../storage/comments/wireframe-shares.ts";
 import type { Database } from "../storage/database.ts";
+import { Delivery } from "../storage/delivery/delivery.ts";
 import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import { LocalGoals } from "../storage/goals/goals.ts";
 import { ProducedAttachments } from "../storage/media/produced-attachments.ts";
@@ -59,6 +60,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     runs,
     threads,
     workspaces,
+    delivery: new Delivery({ database, workspaces }),
     placeSources,
     prices,
     environmentConfigs: new ProjectEnvironmentConfigs(database),

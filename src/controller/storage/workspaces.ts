@@ -100,6 +100,13 @@ export class Workspaces {
     return this.get(id);
   }
 
+  /** Changes what a complete copy counts as its start. */
+  moveStart(id: string, move: (checkpoint: Checkpoint) => Checkpoint): void {
+    const checkpoint = this.#find("status = 'prepared' AND id = ?", id)?.checkpoint;
+    if (!checkpoint) throw new Error("The thread's copy is not ready.");
+    this.markPrepared(id, move(checkpoint));
+  }
+
   markError(id: string, message: string): void {
     this.#update(id, "status = 'error', error = ?", cutText(message, MAX_ERROR_LENGTH));
   }

@@ -25,6 +25,8 @@ export const DELIVERY_LIMITS = {
   applyEntries: 2_000,
 
   commitMessage: 20_000,
+  /** A name, or an e-mail address. */
+  author: 500,
   message: 32_000,
   hookOutput: 5_000,
   pullRequestTitle: 1_000,
@@ -35,7 +37,7 @@ const count = z.int().min(0);
 const name = z.string().max(300);
 const path = z.string().max(WORKSPACE_PATH_MAX);
 const message = z.string().max(DELIVERY_LIMITS.message);
-const author = z.string().max(500);
+const author = z.string().max(DELIVERY_LIMITS.author);
 const sha = z.string().regex(/^[0-9a-f]{40,64}$/);
 
 /** A repository of the thread's folder: empty for the folder's own, else the name of a first-level folder. */

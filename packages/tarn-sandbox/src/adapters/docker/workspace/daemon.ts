@@ -235,7 +235,12 @@ function mountsExact(mounts: readonly unknown[], receipt: Receipt): boolean {
     mounts.length === expected.length &&
     expected.every(({ source, destination }) =>
       found.some(
-        (mount) => mount.Type === "bind" && mount.RW && mount.Source === source && mount.Destination === destination,
+        (mount) =>
+          mount.Type === "bind" &&
+          mount.RW &&
+          // Docker Desktop tells where its own machine has the folder.
+          [source, `/host_mnt${source}`].includes(mount.Source) &&
+          mount.Destination === destination,
       ),
     )
   );

@@ -1,7 +1,7 @@
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { Environment } from "#lib/agent-engines/account-environment.ts";
 import { ContainerPlace } from "#lib/agent-engines/engine/place-container.ts";
 import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
@@ -13,6 +13,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
+import { EngineApi } from "../engine-api.ts";
 import { LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE } from "../names.ts";
 import type { DockerRunner } from "../runner.ts";
 import { DockerTimeout } from "../runner.ts";
@@ -87,6 +88,21 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     expect(processes()).toContain("sleep 1234");
     expect(await containers.resetProcesses(workspace.id)).toBe(true);
     expect(processes()).not.toContain("sleep 1234");
+  });
+
+  test("is known by its folder where Docker runs in a machine of its own, as on a Mac", async () => {
+    const { request } = EngineApi.prototype;
+    const asked = vi.spyOn(EngineApi.prototype, "request").mockImplementation(async function (
+      this: EngineApi,
+      ...call
+    ) {
+      const reply = JSON.stringify(await request.apply(this, call));
+      return JSON.parse(reply.replaceAll('"Source":"/', '"Source":"/host_mnt/'));
+    });
+    onTestFinished(() => asked.mockRestore());
+    const { controller, workspace } = await withWorkspace();
+    expect((await controller().ensure(workspace)).action).toBe("created");
+    expect((await controller().ensure(workspace)).action).toBe("found");
   });
 
   test("is reached by no other sandbox, and has no network while it sleeps", async () => {

@@ -61,6 +61,17 @@ test("a refresh waits for Docker, and does not count as failed meanwhile", async
   refresh.close();
 });
 
+test("images that all became old are refreshed one after another, with time between", async () => {
+  const { builds, refresh, stored } = withProjects(async () => true);
+  for (const id of ["good", "bad"]) stored.set(`sandbox-tiers.source-refresh.v1:${id}`, Date.now() - 8 * 60 * MINUTE);
+  refresh.start();
+  await vi.advanceTimersByTimeAsync(9 * MINUTE);
+  expect([builds("good"), builds("bad")]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect([builds("good"), builds("bad")]).toEqual([1, 1]);
+  refresh.close();
+});
+
 test("one pass runs at a time, and ends with the close", async () => {
   const building = Promise.withResolvers<boolean>();
   const { builds, refresh } = withProjects(() => building.promise);

@@ -1,10 +1,13 @@
 import type { Log } from "#lib/log.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import type { Settings } from "../../storage/settings.ts";
 
 const TIER_REFRESH_MS = 2 * 60 * 60_000;
 /** Doubles with each failure: a setup that cannot work without the person's secrets would keep the machine busy for ever. */
 const RETRY_MS = 5 * 60_000;
 const TICK_MS = 60_000;
+/** After a night the images of all projects are old, and the person has other plans for the machine. */
+const BETWEEN_OLD_MS = 10 * 60_000;
 /** How long the run side lets the start settle before the first look. */
 export const TIER_REFRESH_LAUNCH_DELAY_MS = 45_000;
 
@@ -24,7 +27,9 @@ export class TierRefresh {
   readonly #options: TierRefreshOptions;
   /** When each project's last refresh failed, and how often they did since one did not. */
   readonly #failures = new Map<string, { at: number; count: number }>();
-  #timer: NodeJS.Timeout | null = null;
+  #pause: TimeLimit | null = null;
+  /** When the last image was refreshed that was there and old. */
+  #oldRefreshedAt = Number.NEGATIVE_INFINITY;
   #pass: Promise<void> | null = null;
   #closed = false;
 
@@ -34,11 +39,12 @@ export class TierRefresh {
 
   /** Looks after the delay, and every minute from then on. */
   start(firstAfterMs = 0): void {
-    if (this.#closed || this.#timer) return;
-    this.#timer = setTimeout(() => {
+    if (this.#closed || this.#pause) return;
+    const look = () => {
       void this.tick();
-      this.#timer = setInterval(() => void this.tick(), TICK_MS).unref();
-    }, firstAfterMs).unref();
+      this.#pause = new TimeLimit(TICK_MS, look).unref();
+    };
+    this.#pause = new TimeLimit(firstAfterMs, look).unref();
   }
 
   /** Refreshes the projects that are due, one after another. It joins a pass that is under way. */
@@ -53,7 +59,7 @@ export class TierRefresh {
   /** Begins no further refresh. */
   close(): void {
     this.#closed = true;
-    clearTimeout(this.#timer ?? undefined);
+    this.#pause?.stop();
   }
 
   async #refresh(): Promise<void> {
@@ -72,6 +78,8 @@ export class TierRefresh {
     const age = (at: unknown) => (typeof at === "number" ? Date.now() - at : Number.POSITIVE_INFINITY);
     const sinceRefresh = age(this.#options.settings.get(settingOf(projectId)));
     const isFresh = sinceRefresh >= 0 && sinceRefresh < TIER_REFRESH_MS;
+    const isOld = Number.isFinite(sinceRefresh);
+    if (isOld && performance.now() - this.#oldRefreshedAt < BETWEEN_OLD_MS) return false;
     const { at, count } = this.#failures.get(projectId) ?? { at: null, count: 1 };
     return !isFresh && age(at) >= Math.min(RETRY_MS * 2 ** (count - 1), TIER_REFRESH_MS);
   }
@@ -79,6 +87,7 @@ export class TierRefresh {
   async #refreshProject(projectId: string): Promise<void> {
     const { build, dockerRuns, log, settings } = this.#options;
     if (!(await dockerRuns())) return;
+    if (settings.get(settingOf(projectId)) !== undefined) this.#oldRefreshedAt = performance.now();
     let isBuilt = false;
     try {
       isBuilt = await build(projectId);

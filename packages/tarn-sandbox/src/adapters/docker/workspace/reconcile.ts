@@ -91,12 +91,12 @@ class Reconciliation {
 
     for (const { receipt } of journal.all())
       if (!this.#adopted.has(receipt.workspaceId)) await this.#forgetMissing(receipt.workspaceId);
-    // Those of containers that sleep. Each gets a new one when it wakes.
-    await this.#daemon.run(["network", "prune", "--force", ...ownedBy(this.#options.installationId)], PRUNE);
     const abandoned = new Set(store.abandonedWorkspaces());
     const isKept = (id: string) => store.workspaceExists(id) && !abandoned.has(id);
     const volumes = await removeOrphanedData(this.#location.endpoint, isKept);
     this.#report.removed.push(...volumes);
+    // The networks of containers that sleep. Each gets a new one when it wakes.
+    await this.#daemon.run(["network", "prune", "--force", ...ownedBy(this.#options.installationId)], PRUNE);
   }
 
   /** Finds out what became of a container that was asked for when the last controller ended. */

@@ -46,6 +46,10 @@ test.skipIf(!limit)("commands use Git, but cannot tell it which programs to star
     "echo evil >packages/inner/.git/config",
   ];
   for (const attack of attacks) expect(await place.run(attack), attack).not.toMatchObject({ exitCode: 0 });
+  await place.run("echo elsewhere >.git/commondir; echo elsewhere >packages/inner/.git/commondir");
+  expect([folder, join(folder, "packages/inner")].filter((path) => existsSync(join(path, ".git/commondir")))).toEqual(
+    [],
+  );
   expect(await readFile(join(folder, ".git/config"), "utf8")).toBe(before);
   expect(runGit(folder, "status", "--porcelain")).toBe("?? packages/\n");
 });

@@ -9,7 +9,7 @@ import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { type GitAccess, gitAccessOf } from "./place-git-access.ts";
 import { unlimitedHelpers } from "./place-hidden.ts";
-import { type Allowance, limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
+import { limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
 import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
 
@@ -152,12 +152,18 @@ export class FolderPlace implements Place {
     const limit = this.#options.access === "full" ? null : await writeLimit();
     // Bubblewrap ends with this process and takes everything along.
     const guarded = limit === "bwrap" ? command : ["/bin/sh", "-c", GUARDED, "sh", ...command];
-    const [program, ...args] = limit ? limitedCommand(limit, await this.#allow(), guarded) : guarded;
+    const allowance = limit && (await this.#allow());
+    const [program, ...args] = allowance ? limitedCommand(limit, allowance, guarded) : guarded;
     const stop = limit === "bwrap" ? endGroup : endTree;
-    return runProcess({ program: program!, args, env, cwd, stop }, options);
+    try {
+      return await runProcess({ program: program!, args, env, cwd, stop }, options);
+    } finally {
+      // Bubblewrap can only keep a command from files that are there.
+      if (limit === "bwrap") for (const path of allowance!.git.forbidden) await rm(path, { force: true });
+    }
   }
 
-  async #allow(): Promise<Allowance> {
+  async #allow(): Promise<Writable & { hidden: string[] }> {
     this.#writable ??= this.#findWritable();
     return { ...(await this.#writable), hidden: await this.#hidden() };
   }

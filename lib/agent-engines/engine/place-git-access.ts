@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { lstat, mkdir, readdir, readFile, realpath } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
 
@@ -6,6 +7,8 @@ export type GitAccess = {
   /** Commands write here, and no other folder takes its place. */
   written: string[];
   readOnly: string[];
+  /** Files that are not there, and with which Git would take its settings from elsewhere. */
+  forbidden: string[];
 };
 
 /** Repositories lie near the top. A search through all of a large project would delay its first command. */
@@ -14,7 +17,7 @@ const MOST_FOLDERS = 2_000;
 
 /** Finds the Git data of the repositories in a folder, and of the one that it belongs to. */
 export async function gitAccessOf(folder: string): Promise<GitAccess> {
-  const access: GitAccess = { written: [], readOnly: [] };
+  const access: GitAccess = { written: [], readOnly: [], forbidden: [] };
   const own = await enclosingEntry(folder);
   if (own) await addRepository(access, own, true);
   let level = [folder];
@@ -67,6 +70,9 @@ async function addSettings(access: GitAccess, folder: string): Promise<void> {
   await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
   for (const path of [join(folder, "config"), join(folder, "config.worktree"), hooks])
     if (await kindOf(path)) access.readOnly.push(path);
+  // Linked work trees have one, and this is none.
+  const elsewhere = join(folder, "commondir");
+  (existsSync(elsewhere) ? access.readOnly : access.forbidden).push(elsewhere);
   await addModules(access, join(folder, "modules"));
 }
 

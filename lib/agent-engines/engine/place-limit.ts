@@ -47,7 +47,7 @@ async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
   const folder = await realpath(tmpdir());
   const allowance = {
     folder,
-    git: { written: [folder], readOnly: [folder] },
+    git: { written: [folder], readOnly: [folder], forbidden: [join(folder, "tarn-forbidden")] },
     writable: [folder],
     hidden: [join(folder, "tarn-hidden")],
   };
@@ -136,6 +136,7 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
       ...[...writable, ...git.written, folder].map(rule("allow file-write*", "subpath")),
       ...git.written.map(rule("deny file-write-unlink", "literal")),
       ...git.readOnly.map(rule("deny file-write*", "subpath")),
+      ...git.forbidden.map(rule("deny file-write*", "literal")),
     );
   }
   profile.push(...allowance.hidden.map(rule("deny file-read* file-write* network-outbound", "subpath")));

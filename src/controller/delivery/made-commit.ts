@@ -1,7 +1,7 @@
 import type { DeliveryCommit } from "#ipc/delivery.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git } from "../workspace/git/git.ts";
-import { records } from "../workspace/git/git-files.ts";
+import { changedFiles } from "./changed-files.ts";
 
 /** What a thread's branch says of a move that was a commit of the thread's. */
 export const COMMIT_MOVE = "tarnwick: commit thread changes";
@@ -21,8 +21,6 @@ export type MadeCommit = CommitStats & {
   message: string;
 };
 
-const STATUS = { A: "added", D: "deleted" } as const;
-
 /** Reads a commit that has a parent. */
 export async function readMadeCommit(repoRoot: string, sha: string): Promise<MadeCommit> {
   const [parents = "", message = ""] = (await git(repoRoot, ["log", "-1", "--format=%P%x00%B", sha])).split("\0");
@@ -32,21 +30,10 @@ export async function readMadeCommit(repoRoot: string, sha: string): Promise<Mad
 
 /** What changed between two commits, with the lines that were added and deleted; none are counted in binary files. */
 export async function commitStats(repoRoot: string, parent: string, sha: string): Promise<CommitStats> {
-  const options = ["-r", "-z", "--no-renames", "--raw", "--numstat"];
-  const listing = records(await git(repoRoot, ["diff-tree", ...options, parent, sha]));
-  const statuses = new Map<string, CommitFile["status"]>();
-  const files: CommitFile[] = [];
-  for (const record of listing) {
-    // ":100644 100644 <object id> <object id> M" and the path, then "12\t3\t<path>" for each
-    if (record.startsWith(":")) {
-      const letter = record.at(-1) as keyof typeof STATUS;
-      statuses.set(listing.next().value!, STATUS[letter] ?? "modified");
-      continue;
-    }
-    const [, additions, deletions, path] = /^(\S+)\t(\S+)\t(.*)$/s.exec(record)!;
-    const status = statuses.get(path!) ?? "modified";
-    files.push({ path: path!, status, additions: Number(additions) || 0, deletions: Number(deletions) || 0 });
-  }
+  // Without renames, none has the status of one.
+  const files = (await changedFiles(repoRoot, [parent, sha])).map(
+    ({ path, status, additions, deletions }) => ({ path, status, additions, deletions }) as CommitFile,
+  );
   const sum = (count: "additions" | "deletions") => files.reduce((total, file) => total + file[count], 0);
   return { files, additions: sum("additions"), deletions: sum("deletions") };
 }

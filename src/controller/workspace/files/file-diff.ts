@@ -96,10 +96,11 @@ async function submoduleSide(root: string, path: string): Promise<Side | null> {
   return commit ? atCommit(commit) : null;
 }
 
-async function committedSide(root: string, path: string): Promise<Side | null> {
+/** What a commit of the repository holds at a path. */
+export async function committedSide(root: string, path: string, commit = "HEAD"): Promise<Side | null> {
   const env = { GIT_LITERAL_PATHSPECS: "1" };
   // There may be no commit.
-  const listed = await git(root, ["ls-tree", "-z", "--long", "HEAD", "--", path], { env, codes: [128] });
+  const listed = await git(root, ["ls-tree", "-z", "--long", commit, "--", path], { env, codes: [128] });
   const [, type, bits, id, size] = /^(\d{3})(\d{3}) (?:blob|commit) (\S+) +(\d+|-)\t/.exec(listed) ?? [];
   if (!id) return null;
   if (type === "160") return atCommit(id);

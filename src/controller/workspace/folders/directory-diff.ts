@@ -1,4 +1,3 @@
-import { createReadStream } from "node:fs";
 import { join } from "node:path";
 import type { DirectoryDiffReply } from "#ipc/workspace.ts";
 import { lstatIfPresent, mapConcurrent } from "../../base/paths.ts";
@@ -7,6 +6,7 @@ import { git } from "../git/git.ts";
 import { throwawayRepository } from "../git/throwaway-repository.ts";
 import { isAtOrBelow } from "../rules.ts";
 import { uncommittedWork } from "./directory-status.ts";
+import { FittingPatch } from "./fitting-patch.ts";
 
 /** There is nothing to show, for the reason that its sentence gives. */
 export class NoDirectoryDiff extends Error {}
@@ -108,40 +108,4 @@ async function mainBranch(root: string): Promise<string | null> {
   if (remote) return remote;
   for (const name of ["main", "master"]) if (await commitOf(root, `refs/heads/${name}`)) return name;
   return null;
-}
-
-const NEXT_FILE = "\ndiff --git ";
-
-/** Collects the patches of files, each whole or not at all, up to a length. */
-class FittingPatch {
-  text = "";
-  truncated = false;
-  readonly #maxChars: number;
-
-  constructor(maxChars: number) {
-    this.#maxChars = maxChars;
-  }
-
-  /** Adds what fits of a file with patches. */
-  async take(path: string): Promise<void> {
-    let rest = "";
-    let isTooLong = false;
-    const end = (piece: string) => {
-      if (isTooLong || this.text.length + piece.length > this.#maxChars) this.truncated = true;
-      else this.text += piece;
-      isTooLong = false;
-    };
-    for await (const chunk of createReadStream(path, { encoding: "utf8" })) {
-      rest += chunk;
-      for (let next = rest.indexOf(NEXT_FILE); next !== -1; next = rest.indexOf(NEXT_FILE)) {
-        end(rest.slice(0, next + 1));
-        rest = rest.slice(next + 1);
-      }
-      if (this.text.length + rest.length <= this.#maxChars) continue;
-      // Only the next file's beginning can still matter.
-      isTooLong = true;
-      rest = rest.slice(-NEXT_FILE.length);
-    }
-    if (rest) end(rest);
-  }
 }

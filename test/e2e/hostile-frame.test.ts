@@ -44,6 +44,8 @@ async function reach() {
     outcome(loaded("script", { src: app + "/index.html" })),
     outcome(loaded("img", { src: app + "/favicon.ico?" })),
     outcome(linked(["tarnwick"])),
+    // To ask for it would fail on a machine without a microphone too.
+    document.featurePolicy.allowsFeature("microphone") ? "done" : "refused",
   ]);
 }
 
@@ -79,10 +81,10 @@ describeWith("Chromium", "a hostile page that the window frames", () => {
     const reached = await page.evaluate(`new Promise((resolve) => {
       addEventListener("message", ({ data }) => resolve(data));
       const style = "position: fixed; inset: 0; width: 100%; height: 100%; z-index: 99";
-      document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}", style }));
+      document.body.append(Object.assign(document.createElement("iframe"), { src: "${address}", style, allow: "microphone *" }));
       window.stillThere = true;
     })`);
-    const refused = ["refused", "refused", "refused", "refused", "refused"];
+    const refused = Array(6).fill("refused");
     expect(reached).toEqual([refused, refused]);
 
     await page.evaluate(`{

@@ -1,6 +1,7 @@
 // Measures what must be fast, and what must be little. Each benchmark is a ratio against a floor taken in the same run, so any machine can judge it.
 import { spawnSync } from "node:child_process";
 import type { Benchmark } from "./benchmark.ts";
+import { commit } from "./commit.ts";
 import { diskWrites } from "./disk-writes.ts";
 import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
@@ -30,6 +31,7 @@ const benchmarks: Benchmark[] = [
   typingBesideAnswer,
   workspaceCopy,
   workspaceCopyAgain,
+  commit,
   firstCommand,
   secondThread,
 ];

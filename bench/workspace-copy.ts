@@ -42,7 +42,7 @@ export const workspaceCopyAgain: Benchmark = {
     }),
 };
 
-async function copy(root: string, folder: string, options: Partial<CheckpointOptions> = {}) {
+export async function copy(root: string, folder: string, options: Partial<CheckpointOptions> = {}) {
   const filesPath = join(folder, "files");
   await mkdir(filesPath);
   return createCheckpoint(root, filesPath, undefined, { includeUntracked: true, ...options });
@@ -59,7 +59,9 @@ async function timeIn(parent: string, work: (folder: string) => unknown): Promis
 }
 
 /** Runs the action with a repository of source files, most of them small, and removes all that lies beside it. */
-async function withRepository<Result>(action: (root: string, paths: string[]) => Promise<Result>): Promise<Result> {
+export async function withRepository<Result>(
+  action: (root: string, paths: string[]) => Promise<Result>,
+): Promise<Result> {
   const folder = await mkdtemp(join(await realpath(tmpdir()), "tarnwick-bench-"));
   try {
     const root = join(folder, "app");
@@ -73,6 +75,8 @@ async function withRepository<Result>(action: (root: string, paths: string[]) =>
     }
     const git = (...argv: string[]) => execFileSync("git", ["-C", root, ...argv]);
     git("init", "--quiet");
+    // So many new objects make Git tidy up beside the measuring.
+    git("config", "gc.auto", "0");
     git("add", "--all");
     git("-c", "user.name=Ada", "-c", "user.email=ada@example.com", "commit", "--quiet", "--message=First");
     return await action(root, paths);

@@ -20,6 +20,8 @@ export type SkippedPath = { path: string; reason: ExclusionReason };
 export type Write = {
   path: string;
   entry: Extract<CopyEntry, { kind: "file" | "link" }>;
+  /** The mode that it has in the commit before, as Git counts it. */
+  trackedMode: number | undefined;
   /** Neither the commit before nor the copy's start had it, so the person's ignore rules count. */
   isNew: boolean;
 };
@@ -53,7 +55,11 @@ export class CommitPlan {
     const exclusionOf = paths.every(isKnown)
       ? () => null
       : changeExclusions(checkpoint, await workspaceIgnores(copyRoot, checkpoint, wholeCopy));
-    const targets = new LinkTargets(new Map(Object.entries(checkpoint.files)), checkpoint.excludedRoots);
+    let targets: LinkTargets | null = null;
+    const leadsOut = (path: string, target: string) => {
+      targets ??= new LinkTargets(new Map(Object.entries(checkpoint.files)), checkpoint.excludedRoots);
+      return targets.problem(path, target) !== null;
+    };
 
     const plan = new CommitPlan();
     const slices = new TimeSlices();
@@ -65,9 +71,9 @@ export class CommitPlan {
       if (reason) plan.skip(path, reason, entry);
       else if (entry.kind === "other") plan.skip(path, "special-file", entry);
       // Where the commit before has a link, another target is no new danger.
-      else if (entry.kind === "link" && mode !== SYMLINK_MODE && targets.problem(path, entry.target))
+      else if (entry.kind === "link" && mode !== SYMLINK_MODE && leadsOut(path, entry.target))
         plan.skip(path, "symlink", entry);
-      else if (entry.kind !== "absent") plan.writes.push({ path, entry, isNew: !isKnown(path) });
+      else if (entry.kind !== "absent") plan.writes.push({ path, entry, trackedMode: mode, isNew: !isKnown(path) });
       else {
         plan.fingerprints[path] = null;
         if (mode !== undefined || isMerge) plan.deletions.push(path);

@@ -1,5 +1,3 @@
-import { rmSync, symlinkSync } from "node:fs";
-import { join } from "node:path";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
 import {
   buildCommitMessage,
@@ -8,7 +6,6 @@ import {
 } from "#lib/agent-runs/commit-message.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
-import { TimeSlices } from "../base/time-slices.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
@@ -16,15 +13,15 @@ import type { Checkpoint } from "../workspace/records.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
 import { unresolvedIn } from "./conflict-markers.ts";
-import { ensureParents, streamCopyFile } from "./copy-files.ts";
 import type { Fingerprints } from "./fingerprints.ts";
-import { fileFingerprint, skippedFingerprint, UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
+import { UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
+import { STAGING, stageChanges } from "./staging.ts";
 
 /** A merge from the thread's base that had conflicts, to be completed with what the copy holds now. */
 export type PendingMerge = {
@@ -77,7 +74,6 @@ export type CommitResult =
   | ({ status: "committed" } & MadeCommit & Seen);
 
 const PREPARING = "Preparing the commit";
-const STAGING = "Staging the changes";
 
 /**
  * Commits what a thread's copy changed onto the thread's branch in the person's repository, under the rule of their hooks.
@@ -115,8 +111,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
 
   await using checkout = await ScratchCheckout.open({ git, repoRoot, scratchRoot, commit: parent, what: PREPARING });
   // Nobody but a hook or a merge looks at more than what changes.
-  const isFull = merge !== undefined || COMMIT_HOOKS.some((name) => checkout.hasHook(name));
-  if (isFull) await checkout.fill(git, PREPARING);
+  if (merge || COMMIT_HOOKS.some((name) => checkout.hasHook(name))) await checkout.fill(git, PREPARING);
   if (merge) {
     const start = ["merge", "--no-commit", "--no-ff", "--no-overwrite-ignore", merge.sha];
     // It ends with the conflicts that are resolved by now.
@@ -125,7 +120,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     if (exitCode !== 0)
       return refused("branch-moved", "The merge from base could not be started again; nothing was committed.");
   }
-  await stage(request, plan, checkout, isFull);
+  await stageChanges({ git, repoRoot, copyRoot, parent, plan, checkout });
   if (merge) {
     const left = gitOk(await git(checkout.call(["diff", "--name-only", "-z", "--diff-filter=U"])), STAGING);
     if (left) return stillUnresolved([...records(left)]);
@@ -148,62 +143,6 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
   gitOk(await git({ argv: [...move, commit.sha, branch.tip ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
   return { status: "committed", ...commit, skipped, fingerprints };
-}
-
-/** Brings what is planned into the checkout and has Git take it up, apart from new files that the person ignores. */
-async function stage(
-  { git, copyRoot }: CommitRequest,
-  plan: CommitPlan,
-  checkout: ScratchCheckout,
-  isFull: boolean,
-): Promise<void> {
-  const take = async (options: string[], paths: readonly string[]) => {
-    if (paths.length === 0) return;
-    const argv = ["update-index", ...options, "-z", "--stdin"];
-    gitOk(await git(checkout.call(argv, { input: paths.join("\0") })), STAGING);
-  };
-  // First, since a file may take the place of a folder, or the reverse.
-  await take(["--force-remove"], plan.deletions);
-  if (isFull) for (const path of plan.deletions) rmSync(join(checkout.path, path), { recursive: true, force: true });
-
-  const slices = new TimeSlices();
-  for (const { path, entry } of plan.writes) {
-    await slices.pause();
-    const target = join(checkout.path, path);
-    if (isFull) rmSync(target, { recursive: true, force: true });
-    ensureParents(checkout.path, path);
-    if (entry.kind === "link") {
-      symlinkSync(entry.target, target);
-      plan.fingerprints[path] = skippedFingerprint(entry);
-    } else {
-      const { hash, mode } = await streamCopyFile(copyRoot, path, target, entry.stat.mode & 0o111 ? 0o755 : 0o644);
-      plan.fingerprints[path] = fileFingerprint(hash, mode);
-    }
-  }
-
-  const ignored = await ignoredByPerson(git, plan, checkout, isFull);
-  const kept = plan.writes.filter(({ path }) => !ignored.has(path));
-  await take(
-    ["--add", "--replace"],
-    kept.map(({ path }) => path),
-  );
-  for (const { path, entry } of plan.writes) if (ignored.has(path)) plan.skip(path, "ignored", entry);
-}
-
-/** The new files that the person's own rules ignore, which lie outside of the project. */
-async function ignoredByPerson(
-  git: GitWriter,
-  { writes }: CommitPlan,
-  checkout: ScratchCheckout,
-  isFull: boolean,
-): Promise<Set<string>> {
-  const paths = writes.filter(({ isNew }) => isNew).map(({ path }) => path);
-  if (paths.length === 0) return new Set();
-  if (!isFull) await checkout.addIgnoreFiles(git, STAGING);
-  const result = await git(checkout.call(["check-ignore", "-z", "--stdin"], { input: paths.join("\0"), whole: true }));
-  // None is.
-  if (result.exitCode === 1) return new Set();
-  return new Set(records(gitOk(result, STAGING)));
 }
 
 async function writtenMessage(request: CommitRequest, checkout: ScratchCheckout): Promise<string> {

@@ -62,17 +62,13 @@ export async function streamCopyFile(
 }
 
 async function readCopyFile(copyRoot: string, path: string, take: (piece: Buffer) => void): Promise<ReadFile> {
-  const entry = statCopy(copyRoot, path);
-  if (entry.kind === "file" && entry.stat.size < PIECE) {
-    // Without waiting: for thousands of small files that takes a tenth of the time.
-    const content = readSmallFile(join(copyRoot, path), entry.stat);
-    if (content) {
-      take(content);
-      return { hash: hash("sha256", content), mode: entry.stat.mode & 0o7777 };
-    }
+  const small = readSmallCopyFile(copyRoot, path);
+  if (small) {
+    take(small.content);
+    return small;
   }
   const opened = await openInside(copyRoot, path);
-  if (!opened) throw new Error(`Not a regular file in the copy: ${path}`);
+  if (!opened) throw new NotRegular(path);
   await using file = opened.file;
   const digest = createHash("sha256");
   for await (const piece of file.createReadStream({ autoClose: false, highWaterMark: PIECE })) {
@@ -80,6 +76,24 @@ async function readCopyFile(copyRoot: string, path: string, take: (piece: Buffer
     take(piece);
   }
   return { hash: digest.digest("hex"), mode: opened.stat.mode & 0o7777 };
+}
+
+/**
+ * Reads a file of a copy without waiting, which takes a tenth of the time where there are thousands. The content is valid
+ * until the next one is read. Null for a large file.
+ */
+export function readSmallCopyFile(copyRoot: string, path: string): (ReadFile & { content: Buffer }) | null {
+  const entry = statCopy(copyRoot, path);
+  if (entry.kind !== "file") throw new NotRegular(path);
+  const content = entry.stat.size < PIECE ? readSmallFile(join(copyRoot, path), entry.stat) : null;
+  return content && { content, hash: hash("sha256", content), mode: entry.stat.mode & 0o7777 };
+}
+
+/** Something else came to a path since it was looked at. */
+class NotRegular extends Error {
+  constructor(path: string) {
+    super(`Not a regular file in the copy: ${path}`);
+  }
 }
 
 /** Makes the folders that a path needs below a root, where none of them may be a link. */

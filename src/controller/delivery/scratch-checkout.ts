@@ -43,6 +43,8 @@ export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
  */
 export class ScratchCheckout implements AsyncDisposable {
   readonly path: string;
+  /** Its files are there, not only the index. */
+  isFilled = false;
   readonly #hooksPath: string;
 
   private constructor(path: string, hooksPath: string) {
@@ -87,15 +89,7 @@ export class ScratchCheckout implements AsyncDisposable {
   async fill(git: GitWriter, what: string): Promise<void> {
     const call = this.call(["read-tree", "--reset", "-u", "HEAD"], { env: { GIT_LFS_SKIP_SMUDGE: "1" } });
     gitOk(await git(call), what);
-  }
-
-  /** Writes those of the commit's files alone that tell which others Git ignores. */
-  async addIgnoreFiles(git: GitWriter, what: string): Promise<void> {
-    const list = ["ls-files", "-z", "--", ":(glob)**/.gitignore"];
-    const paths = gitOk(await git(this.call(list, { whole: true })), what);
-    // Those that changed are there.
-    const write = ["checkout-index", "--quiet", "-z", "--stdin"];
-    if (paths) await git(this.call(write, { input: paths }));
+    this.isFilled = true;
   }
 
   async [Symbol.asyncDispose](): Promise<void> {

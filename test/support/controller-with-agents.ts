@@ -12,12 +12,14 @@ type AgentsOptions = {
   facts?: Record<string, unknown>;
   /** What small models answer that classify prompts and answers. */
   asides?: () => ModelStep;
+  /** For the controller, and for the programs of the agents. */
+  variables?: Record<string, string>;
 };
 
 /** The application's controller with both agents signed in, a model that answers from the script, and a project. */
 export async function controllerWithAgents(
   script: ModelScript,
-  { modelUrls = [], facts, asides = () => ({ text: "{}" }) }: AgentsOptions = {},
+  { modelUrls = [], facts, asides = () => ({ text: "{}" }), variables = {} }: AgentsOptions = {},
 ) {
   const steps = Array.isArray(script) ? [...script] : script;
   const scripted = await modelServer((request) => {
@@ -30,12 +32,13 @@ export async function controllerWithAgents(
       return scripted.prompts.filter((request) => !isAside(request));
     },
   };
-  const agents = await realAgents(server.url);
+  const agents = await realAgents(server.url, { variables });
   const dataDir = join(await temporaryFolder(), "controller");
   const folder = join(dataDir, "../shop");
   await mkdir(folder, { recursive: true });
   await writeFile(join(folder, "shoes.txt"), "leather\n");
   const env = {
+    ...variables,
     HOME: agents.home,
     TARN_CODEX_BIN: agents.codex,
     TARN_CLAUDE_CODE_BIN: agents.claude,

@@ -1,11 +1,14 @@
 import { globSync, readFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
+import { readdir, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { vi } from "vitest";
 import { temporaryFolder } from "./temporary-folder.ts";
 
 /** Gives the programs that load it a clock of the test's own. */
 const CLOCK_LIBRARY = globSync("/usr/lib/*/faketime/libfaketimeMT.so.1")[0];
+
+/** The engine program of the built application. */
+const ENGINE = join(import.meta.dirname, "../../dist/node-engine");
 
 export const canSleep = () => CLOCK_LIBRARY !== undefined;
 
@@ -17,8 +20,22 @@ export async function sleepingMachine() {
   const clock = join(await temporaryFolder(), "clock");
   await writeFile(clock, "+0");
   let asleep = 0;
+  const variables = { LD_PRELOAD: CLOCK_LIBRARY!, FAKETIME_TIMESTAMP_FILE: clock, FAKETIME_NO_CACHE: "1" };
   return {
-    variables: { LD_PRELOAD: CLOCK_LIBRARY!, FAKETIME_TIMESTAMP_FILE: clock, FAKETIME_NO_CACHE: "1" },
+    variables,
+    /** The same for a controller. Its engines get an environment of their own, so they start themselves anew with it. */
+    async controllerVariables(): Promise<Record<string, string>> {
+      const folder = await temporaryFolder();
+      for (const name of await readdir(ENGINE)) await symlink(join(ENGINE, name), join(folder, name));
+      await rm(join(folder, "engine.cjs"));
+      await writeFile(
+        join(folder, "engine.cjs"),
+        `const variables = { ...process.env, ...${JSON.stringify(variables)} };
+if (process.env.LD_PRELOAD) require(${JSON.stringify(join(ENGINE, "engine.cjs"))});
+else process.execve(process.execPath, [process.execPath, ...process.argv.slice(1)], variables);`,
+      );
+      return { ...variables, TARN_LOCAL_ENGINE_DIR: folder };
+    },
     async sleep(minutes: number): Promise<void> {
       const processes = processesOf(clock);
       for (const { pid } of processes) signal(pid, "SIGSTOP");

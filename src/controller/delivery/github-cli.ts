@@ -5,6 +5,7 @@ import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "../base/tool-p
 
 export const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
 const MAX_LOGIN = 200;
+const HOST = "github.com";
 const SIGNED_OUT =
   "GitHub CLI is not signed in, so Tarnwick cannot follow pull requests. Run `gh auth login` in a terminal.";
 
@@ -13,6 +14,9 @@ export type GithubCliResult = { exitCode: number | null; stdout: string; stderr:
 
 /** Runs the person's own GitHub CLI, which signs in by itself and has nobody to ask. */
 export type GithubCli = (args: readonly string[]) => Promise<GithubCliResult>;
+
+const NOT_CONNECTED =
+  "GitHub is not connected, so this thread cannot open a pull request. Run `gh auth login` in a terminal, then try again.";
 
 const QUIET = {
   GH_PROMPT_DISABLED: "1",
@@ -27,7 +31,7 @@ const QUIET = {
 };
 
 export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli {
-  const passed = Object.fromEntries(Object.entries(env).filter(([name]) => !isModelKey(name)));
+  const passed = Object.fromEntries(Object.entries(env).filter(([name]) => !isModelKey(name) && name !== "GH_REPO"));
   // An application that was not started in a terminal has a short search path.
   const path = [env["PATH"], ...SYSTEM_FOLDERS].filter(Boolean).join(":");
   return async (argv) => {
@@ -35,7 +39,8 @@ export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli 
       program: "gh",
       argv,
       cwd: "/",
-      env: { ...passed, ...QUIET, PATH: path },
+      // A person's own setting could send a thread's work to another host.
+      env: { ...passed, ...QUIET, GH_HOST: HOST, PATH: path },
       timeoutMs: GH_LIMITS.timeoutMs,
       endsWithThisProcess: true,
     });
@@ -49,6 +54,15 @@ export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli 
       throw error;
     }
   };
+}
+
+/** What keeps a pull request from being opened; null when GitHub CLI is there and signed in. */
+export async function githubCliProblem(
+  gh: GithubCli,
+): Promise<{ reason: "gh-missing" | "gh-signed-out"; message: string } | null> {
+  const answer = await gh(["auth", "status", "--hostname", HOST]);
+  if (!answer) return { reason: "gh-missing", message: GH_MISSING };
+  return answer.exitCode === 0 ? null : { reason: "gh-signed-out", message: NOT_CONNECTED };
 }
 
 /** As whom the person is signed in to GitHub. Never fails. */

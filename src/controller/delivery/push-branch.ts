@@ -1,0 +1,106 @@
+import type { PushRefusal } from "#ipc/delivery.ts";
+import { withoutCredentials } from "#lib/agent-runs/pr-stage/github-full-name.ts";
+import { classifyGitExit, gitCouldNotPromptForLogin } from "#lib/runtime/git-errors.ts";
+import { textEnd } from "#shared/cut-text.ts";
+import { commitOf } from "../workspace/git/branch-standing.ts";
+import type { GitResult } from "../workspace/git/git-runner.ts";
+import type { GitWriter } from "./git-writer.ts";
+import type { Remote } from "./remote.ts";
+
+export type BranchPush = {
+  repoRoot: string;
+  remote: Remote;
+  /** The thread's branch, with the commit that is on record for it. */
+  branch: string;
+  tip: string;
+  /** Whether a commit is one of the thread's. */
+  isOwnCommit(sha: string): boolean;
+};
+
+export type PushOutcome =
+  /** `forced` tells that the push replaced what an earlier one of the thread had left. */
+  | { status: "pushed"; sha: string; forced: boolean }
+  | {
+      status: "failed";
+      reason: Extract<PushRefusal, "branch-moved" | "rejected" | "sign-in" | "failed">;
+      message: string;
+    };
+
+/** Only the one branch, whatever the person's settings add to a push. */
+const ONE_BRANCH = ["--no-follow-tags", "--recurse-submodules=no"];
+/** What Git says besides what went wrong. */
+const NOISE = /^(?:To |Done$|hint: |error: failed to push some refs to )/;
+const MAX_DETAIL = 4_000;
+
+/**
+ * Pushes a thread's branch with the person's own login and hooks. It replaces what the remote has only when that is a
+ * commit of the same thread.
+ */
+export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promise<PushOutcome> {
+  const { repoRoot, remote, branch, tip, isOwnCommit } = push;
+  const ref = `refs/heads/${branch}`;
+  if ((await commitOf(repoRoot, ref)) !== tip)
+    return failed(
+      "branch-moved",
+      `The branch ${branch} was changed outside Tarnwick, so it is not pushed from here. Push it with Git yourself, or commit again.`,
+    );
+  const refspec = `${ref}:${ref}`;
+  const run = (...options: string[]) =>
+    git({
+      argv: ["-c", "core.abbrev=no", "push", "--porcelain", ...ONE_BRANCH, ...options, "--", remote.name, refspec],
+      cwd: repoRoot,
+    });
+
+  const first = await run("--set-upstream");
+  if (first.exitCode === 0) return { status: "pushed", sha: tip, forced: false };
+  if (!wasRejected(first, refspec)) return failure(first, push);
+
+  // Only asks what the remote has, through the person's own Git.
+  const probe = await run("--dry-run", "--force", "--no-verify");
+  if (probe.exitCode !== 0) return failure(probe, push);
+  const theirs = remoteTipFromForcedDryRun(probe.stdout, refspec);
+  if (!theirs || !isOwnCommit(theirs)) return foreignTip(branch);
+  // Nobody else's work is lost if the remote moves just now.
+  const second = await run(`--force-with-lease=${ref}:${theirs}`, "--set-upstream");
+  if (second.exitCode === 0) return { status: "pushed", sha: tip, forced: true };
+  return wasRejected(second, refspec) ? foreignTip(branch) : failure(second, push);
+}
+
+/** Whether Git itself held the push back for what the remote has. A hook may say the same words. */
+function wasRejected({ stdout }: GitResult, refspec: string): boolean {
+  return stdout.split("\n").some((line) => line.startsWith(`!\t${refspec}\t[rejected] `));
+}
+
+function remoteTipFromForcedDryRun(stdout: string, refspec: string): string | null {
+  // "+\t<refspec>\t<the remote's tip>...<ours> (forced update)"
+  const line = stdout.split("\n").find((line) => line.startsWith(`+\t${refspec}\t`));
+  return /\t([0-9a-f]{40,64})\.\.\.[0-9a-f]{40,64}\b/.exec(line ?? "")?.[1] ?? null;
+}
+
+function failure({ exitCode, stdout, stderr }: GitResult, { branch, remote }: BranchPush): PushOutcome {
+  const said = `${stderr}\n${stdout}`;
+  // Later, when Git has signed in, it is a hook that speaks of logins.
+  const hasSignedIn = /^error: failed to push some refs to /m.test(stderr);
+  if (!hasSignedIn && (classifyGitExit(exitCode, said) === "auth_failed" || gitCouldNotPromptForLogin(said)))
+    return failed(
+      "sign-in",
+      `Git couldn't sign in to ${remote.name}. Push once from a terminal so Git remembers your login, then try again.`,
+    );
+  const lines = `${stdout}\n${stderr}`.split("\n").filter((line) => line.trim() && !NOISE.test(line));
+  // "!\t<refspec>\t[remote rejected] (pre-receive hook declined)"
+  const detail = lines.map((line) => line.replace(/^!\t[^\t]*\t/, "")).join("\n");
+  // A hook tells at the end what it found.
+  const reason = textEnd(withoutCredentials(detail), MAX_DETAIL) || "Git gave no reason.";
+  return failed("failed", `Could not push ${branch} to ${remote.name}: ${reason}`);
+}
+
+function foreignTip(branch: string): PushOutcome {
+  return failed(
+    "rejected",
+    `git push of ${branch} was rejected as non-fast-forward and the remote tip is not a commit from this thread — merge the remote branch locally, then push again.`,
+  );
+}
+
+function failed(reason: Extract<PushOutcome, { status: "failed" }>["reason"], message: string): PushOutcome {
+  return { status: "failed", reason, message };
+}

@@ -23,8 +23,6 @@ const NO_START = "We couldn’t start voice input. Check microphone access and t
 const NO_SPEECH = "We couldn’t hear any speech. Try recording again.";
 const NO_SERVICE = "Speech can’t be turned into text here";
 const NO_SERVICE_ADVICE = "The speech recognition does not answer. Write the prompt, or use your system’s dictation.";
-/** The recogniser goes on after these: nobody spoke for a while, or nothing could be made of it. */
-const PASSING = ["no-speech", "no-match"];
 
 const note = (line: string) => console.info(`Voice input: ${line}`);
 
@@ -55,6 +53,7 @@ export function useVoiceInput({ prompt, submit, onEnd }: VoiceInputOptions) {
   let spoken: SpokenText | null = null;
   let stream: MediaStream | null = null;
   let restart: ReturnType<typeof setTimeout> | undefined;
+  /** The recogniser is at work for this recording. */
   let isListening = false;
 
   function release(): void {
@@ -64,6 +63,7 @@ export function useVoiceInput({ prompt, submit, onEnd }: VoiceInputOptions) {
     if (stream) stopListening(stream);
     stream = null;
     spoken = null;
+    isListening = false;
     phase.value = "idle";
     submits.value = false;
   }
@@ -137,18 +137,20 @@ export function useVoiceInput({ prompt, submit, onEnd }: VoiceInputOptions) {
     recogniser.onerror = ({ error }) => {
       console.info("Speech recognition error:", error);
       note(`error=${error}`);
-      if (phase.value === "idle" || PASSING.includes(error)) return;
+      // After a silence it only has to start again.
+      if (phase.value === "idle" || error === "no-speech") return;
       // Something else has begun to listen. What was said until then stays.
       if (error === "aborted") phase.value = "transcribing";
       else if (error === "not-allowed" || error === "audio-capture") fail(NO_START);
       else fail(NO_SERVICE, NO_SERVICE_ADVICE);
     };
     recogniser.onend = () => {
+      if (!isListening) return;
       isListening = false;
       const goesOn = phase.value === "recording" && !singleShot;
       note(`end restart=${goesOn} submit=${submits.value}`);
       if (goesOn) restart = setTimeout(goOn, RESTART_MS);
-      else if (phase.value !== "idle") settle();
+      else settle();
     };
   }
 

@@ -3,6 +3,8 @@ import { commitIdentityEnv, resolveCommitIdentityFromUser } from "../auth/commit
 import { derivePromptSlug, slugifyPromptForBranch } from "./branch-name.ts";
 import { buildPrConflictResolutionPrompt } from "./conflict-resolution-prompt.ts";
 import { type MergePorts, mergeWithRecovery } from "./merge-recovery.ts";
+import { fallbackPrMetadata } from "./pr-body.ts";
+import { parseGithubFullName, withoutCredentials } from "./pr-stage/github-full-name.ts";
 
 test.each([
   ["Fix the login page!", "fix-the-login-page"],
@@ -57,4 +59,29 @@ test.each<[string, MergePorts<Outcome, string>, object]>([
   ],
 ])("a merge that %s", async (_, merge, result) => {
   expect(await mergeWithRecovery(merge)).toMatchObject(result);
+});
+
+const commits = [{ shortSha: "a1b2c3d", message: "\nfeat: add a login\n\nWhy" }];
+test.each([
+  ["\n  Add a login?!\nSoon.", [], "Add a login"],
+  ["Make it look like [Image 1: login.png]", commits, "feat: add a login"],
+  ["See attached pasted context: a.txt", [], "Tarn changes"],
+  ["word ".repeat(20), [], `${"word ".repeat(14).trim()}…`],
+  ["x".repeat(100), [], `${"x".repeat(71)}…`],
+])("a pull request for %j has a title that others understand", (prompt, commits, title) => {
+  expect(fallbackPrMetadata(prompt, commits).title).toBe(title);
+});
+
+test.each([
+  ["https://ada:secret@github.com/Ada/app.git", "Ada/app"],
+  ["git@GitHub.com:ada/app.js.git/", "ada/app.js"],
+  ["ssh://git@github.com/ada/app", "ada/app"],
+  ["https://github.com/ada/app/tree", null],
+  ["https://github.com.example.com/ada/app", null],
+  ["https://example.com/github.com/ada/app", null],
+  ["ada/app", null],
+  ["", null],
+])("%s is %s on GitHub", (url, fullName) => {
+  expect(parseGithubFullName(url)).toBe(fullName);
+  expect(withoutCredentials(`fatal: ${url}`)).not.toContain("secret");
 });

@@ -7,6 +7,8 @@ export class FakeGithub {
   readonly pulls: Pull[] = [];
   readonly commands: string[] = [];
   isSignedIn = true;
+  /** Whether the branch of a new pull request is there. */
+  hasBranch = () => true;
 
   readonly cli: GithubCli = async ([group, verb, ...args]) => {
     this.commands.push(`${group} ${verb}`);
@@ -23,6 +25,7 @@ export class FakeGithub {
     const open = ofRepo.filter((pull) => pull.state === "OPEN" && pull.headRefName === headRefName);
     if (verb === "list") return said(JSON.stringify(open.map(asTold)));
 
+    if (!this.hasBranch()) return said("", "pull request create failed: GraphQL: Head ref must be a branch");
     const number = this.pulls.length + 1;
     const url = `https://github.com/${repo}/pull/${number}`;
     this.pulls.push({

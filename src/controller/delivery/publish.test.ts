@@ -1,0 +1,178 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { deliveryRemoteSchema, pullRequestResultSchema, pushResultSchema } from "#ipc/delivery.ts";
+import { temporaryDatabase } from "#test/database.ts";
+import { FakeGithub } from "#test/github-cli.ts";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { addWorkspaces } from "#test/workspaces.ts";
+import { Delivery } from "../storage/delivery/delivery.ts";
+import { Workspaces } from "../storage/workspaces.ts";
+import { createGitWriter } from "./git-writer.ts";
+import { readMadeCommit } from "./made-commit.ts";
+import { LocalPublish } from "./publish.ts";
+import type { RepoContext } from "./repo-views.ts";
+
+const BRANCH = "tarn/add-it-1111";
+
+/** A thread with one commit in a repository whose remote is on this machine and has an address on GitHub. */
+async function published({ fork = "ada/app" } = {}) {
+  const folder = await temporaryFolder();
+  const remote = join(folder, "remote.git");
+  runGit(folder, "init", "--quiet", "--bare", "remote.git");
+  const root = await createRepository(join(folder, "app"), { a: "1\n" });
+  runGit(root, "remote", "add", "origin", "https://ada:secret@github.com/ada/app.git");
+  runGit(root, "config", "remote.origin.pushurl", `git@github.com:${fork}`);
+  runGit(root, "config", `url.${remote}.insteadOf`, `git@github.com:${fork}`);
+  const base = runGit(root, "rev-parse", "main").trim();
+
+  const database = await temporaryDatabase();
+  const workspaces = new Workspaces(database);
+  const { threadId } = workspaces.get(addWorkspaces(database, 1)[0]!);
+  const delivery = new Delivery({ database, workspaces });
+  delivery.reserveBranch(threadId, BRANCH, base);
+  /** Makes a commit on the thread's branch, after its latest one or after another. */
+  const commit = async (message: string, parent = delivery.branch(threadId)?.tipSha ?? base) => {
+    const sha = runGit(root, "commit-tree", `${parent}^{tree}`, "-p", parent, "-m", message).trim();
+    runGit(root, "update-ref", `refs/heads/${BRANCH}`, sha);
+    const author = { name: "Ada", email: "ada@example.com" };
+    delivery.recordCommit(threadId, { ...(await readMadeCommit(root, sha)), runId: null, author }, {});
+    return sha;
+  };
+  const github = new FakeGithub();
+  const logged: string[] = [];
+  const context = { root, source: "git", workspace: { checkpoint: {} } } as unknown as RepoContext;
+  const publish = new LocalPublish({
+    dir: "",
+    delivery,
+    git: createGitWriter({ env: { ...process.env, HOME: folder } }),
+    gh: github.cli,
+    operation: async (_, action) => action(context),
+    firstPrompt: () => "Add it, please!\nNow.",
+    changed: () => {},
+    log: (message) => void logged.push(message),
+  });
+  const remoteTip = () => runGit(remote, "for-each-ref", "--format=%(objectname)", `refs/heads/${BRANCH}`).trim();
+  return { root, remote, base, threadId, delivery, commit, github, context, publish, logged, remoteTip };
+}
+
+test("a thread's work is pushed, opens a pull request, and goes on reaching it", async () => {
+  const { base, commit, context, delivery, github, logged, publish, remote, remoteTip, root, threadId } =
+    await published({ fork: "bob/app" });
+  expect(await publish.push(threadId)).toMatchObject({ status: "refused", reason: "no-commits" });
+  const first = await commit("feat: add it");
+  runGit(root, "tag", "-a", "-m", "Not yet", "v1", base);
+  runGit(root, "config", "push.followTags", "true");
+  expect(deliveryRemoteSchema.parse(await publish.remoteView(threadId, context))).toEqual({
+    name: "origin",
+    url: remote,
+    github: "ada/app",
+    githubPush: "bob/app",
+    pushedSha: null,
+    ahead: true,
+  });
+
+  github.isSignedIn = false;
+  expect(await publish.pullRequest(threadId)).toMatchObject({ status: "refused", reason: "gh-signed-out" });
+  expect(remoteTip()).toBe("");
+  github.isSignedIn = true;
+  const opened = pullRequestResultSchema.parse(await publish.pullRequest(threadId, { body: " ", draft: true }));
+  expect(opened).toMatchObject({
+    status: "created",
+    pullRequest: {
+      headRepoFullName: "bob/app",
+      baseBranch: "main",
+      title: "Add it, please",
+      draft: true,
+      headSha: first,
+    },
+  });
+  expect(github.pulls).toMatchObject([{ body: expect.stringContaining(`- \`${first.slice(0, 7)}\` feat: add it\n`) }]);
+  expect(runGit(remote, "for-each-ref", "--format=%(refname)")).toBe(`refs/heads/${BRANCH}\n`);
+  expect(await publish.remoteView(threadId, context)).toMatchObject({ pushedSha: first, ahead: false });
+
+  const second = await commit("fix: mend it");
+  await publish.afterCommit(threadId);
+  expect(remoteTip()).toBe(second);
+  Object.assign(github.pulls[0]!, { title: "Better", isDraft: false });
+  expect(await publish.pullRequest(threadId, { title: "Mine" })).toMatchObject({
+    status: "existing",
+    pullRequest: { title: "Better", draft: false },
+  });
+
+  github.isSignedIn = false;
+  await commit("fix: while signed out");
+  await publish.afterCommit(threadId);
+  expect([remoteTip(), await publish.syncPullRequests(threadId)]).toEqual([second, { changed: false }]);
+  github.isSignedIn = true;
+  github.pulls[0]!.state = "MERGED";
+  await publish.afterCommit(threadId);
+  expect(remoteTip()).toBe(second);
+  expect(delivery.pullRequests(threadId)).toMatchObject([{ status: "merged", mergedAt: expect.any(String) }]);
+  expect(logged).toEqual([]);
+});
+
+test("a pull request opens also when the branch that was pushed before is gone from the remote", async () => {
+  const { commit, github, publish, remote, remoteTip, threadId } = await published();
+  const sha = await commit("feat: add it");
+  await publish.push(threadId);
+  runGit(remote, "update-ref", "-d", `refs/heads/${BRANCH}`);
+  github.hasBranch = () => remoteTip() !== "";
+  expect(await publish.pullRequest(threadId)).toMatchObject({ status: "created" });
+  expect(remoteTip()).toBe(sha);
+});
+
+type Repository = Awaited<ReturnType<typeof published>>;
+
+const hook = async (repository: string, name: string, script: string) => {
+  await mkdir(join(repository, "hooks"), { recursive: true });
+  await writeFile(join(repository, "hooks", name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+};
+
+test.each<[string, (repository: Repository) => unknown, object]>([
+  [
+    "replaces what the thread pushed before",
+    ({ base, commit }) => commit("feat: again", base),
+    { status: "pushed", forced: true },
+  ],
+  [
+    "leaves a commit of somebody else's alone",
+    ({ remote, base }) => {
+      const theirs = runGit(remote, "commit-tree", `${base}^{tree}`, "-p", base, "-m", "Theirs").trim();
+      runGit(remote, "update-ref", `refs/heads/${BRANCH}`, theirs);
+    },
+    { reason: "rejected", message: expect.stringContaining("the remote tip is not a commit from this thread") },
+  ],
+  [
+    "leaves a branch alone that the person moved",
+    ({ base, root }) => runGit(root, "update-ref", `refs/heads/${BRANCH}`, base),
+    { reason: "branch-moved" },
+  ],
+  [
+    "tells what the person's hook found",
+    ({ root }) => hook(join(root, ".git"), "pre-push", "echo 'audit: 401 Unauthorized (fetch first)'; exit 1"),
+    { reason: "failed", message: `Could not push ${BRANCH} to origin: audit: 401 Unauthorized (fetch first)` },
+  ],
+  [
+    "tells what the remote's hook found",
+    ({ remote }) => hook(remote, "pre-receive", "echo 'no such ticket'; exit 1"),
+    { reason: "failed", message: expect.stringMatching(/: \[remote rejected\].*\nremote: no such ticket\s*$/) },
+  ],
+  [
+    "needs a login that Git knows",
+    ({ remote, root }) => {
+      runGit(root, "config", "--remove-section", `url.${remote}`);
+      runGit(root, "config", "core.sshCommand", "echo 'git: Permission denied (publickey).' >&2; false");
+    },
+    { reason: "sign-in" },
+  ],
+])("a push %s", async (_, change, expected) => {
+  const repository = await published();
+  const { commit, publish, threadId } = repository;
+  await commit("feat: add it");
+  await publish.push(threadId);
+  await commit("fix: mend it");
+  await change(repository);
+  expect(pushResultSchema.parse(await publish.push(threadId))).toMatchObject(expected);
+});

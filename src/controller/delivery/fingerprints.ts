@@ -18,6 +18,11 @@ export function fileFingerprint(hash: string, mode: number): string {
   return `file:${mode & 0o111 ? "x" : "-"}:${hash}`;
 }
 
+/** Whether the path was left out when it was looked at. */
+export function isSkippedFingerprint(fingerprint: Fingerprint | undefined): boolean {
+  return fingerprint?.startsWith(SKIPPED) ?? false;
+}
+
 /** The fingerprint of what was left out, for which no file is read. */
 export function skippedFingerprint(entry: CopyEntry): Fingerprint {
   switch (entry.kind) {
@@ -41,7 +46,7 @@ export async function currentFingerprint(
   try {
     const statAt = Date.now();
     const entry = statCopy(copyRoot, path);
-    if (entry.kind !== "file" || recorded?.startsWith(SKIPPED)) return skippedFingerprint(entry);
+    if (entry.kind !== "file" || isSkippedFingerprint(recorded)) return skippedFingerprint(entry);
     return fileFingerprint(await contentHash(join(copyRoot, path), entry.stat, statAt), entry.stat.mode);
   } catch {
     // What cannot be read is not what was committed.

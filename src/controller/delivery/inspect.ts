@@ -58,8 +58,8 @@ export class CommitInspection {
     path,
     ignoreWhitespace = false,
   }: {
-    path?: string;
-    ignoreWhitespace?: boolean;
+    path?: string | undefined;
+    ignoreWhitespace?: boolean | undefined;
   }): Promise<CommitDiffPayload> {
     const file = path === undefined ? null : this.#file(path);
     const paths = file ? [file.oldPath ?? file.path, file.path] : [];

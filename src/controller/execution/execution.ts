@@ -9,6 +9,7 @@ import { FolderRemotes } from "../delivery/folder-remotes.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
 import type { GithubCli } from "../delivery/github-cli.ts";
 import { createGithubCli } from "../delivery/github-cli.ts";
+import { LocalDelivery } from "../delivery/local-delivery.ts";
 import type { Controller } from "../facade/controller.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { ActivityHub } from "../streams/activity-hub.ts";
@@ -57,6 +58,7 @@ export class Execution {
   readonly agentTools: AgentTools;
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
+  readonly delivery: LocalDelivery;
   readonly alerts: Alerts;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
@@ -157,10 +159,20 @@ export class Execution {
       log,
     });
 
+    const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
+    this.delivery = new LocalDelivery({
+      controller,
+      git,
+      gh: this.githubCli,
+      writeMessage: (threadId, diff) => this.commitStage.writeMessage(threadId, diff),
+      changed: (threadId) => activity.change(threadId),
+      settled: (threadId) => this.#delivered(threadId),
+      log,
+    });
     this.folderRemotes = new FolderRemotes({
       controller,
-      git: createGitWriter({ env }),
+      git,
       pulled: (projectId) => background.track(runtime.projectImages.prebuild(projectId)),
     });
     this.alerts = new Alerts({ controller, bus, activity, showNotification: options.showNotification, log });
@@ -221,6 +233,12 @@ export class Execution {
     const isFirst = !this.#closed;
     this.#closed = true;
     return isFirst;
+  }
+
+  /** The thread's next run may have waited for that, and the person is told of the end of the last one. */
+  #delivered(threadId: string): void {
+    this.threadRuns.coordinator.kick(threadId);
+    this.alerts.notifier.lookThread(threadId);
   }
 
   async #directory(threadId: string) {

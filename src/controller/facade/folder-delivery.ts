@@ -70,24 +70,41 @@ export class FolderDelivery {
     });
   }
 
-  /** Runs an action on the folder that the thread's copy was made from. */
+  /** Runs an action on the folder that the thread's copy was made from, while nothing else of Tarnwick's uses it. */
   deliveryOperation<Result>(
     threadId: string,
     action: (context: DeliveryContext) => Result | Promise<Result>,
   ): Promise<Result> {
     const { admission, claims, projects } = this.#options;
     return admission.admit(() => {
-      const projectId = this.#projectOfCopy(threadId, DIRECTORY_THREAD.delivery);
-      this.#prepared(threadId);
-      return claims.run([projects.grant(projectId).hostPath], async () => {
-        const workspace = this.#prepared(threadId);
-        const folder = () => this.applyFolder(workspace);
-        const access = await folder();
-        if (access.state !== "available") throw new Error(access.message);
-        const source = workspace.checkpoint.head === PLAIN_FOLDER ? "folder" : "git";
-        return action({ workspace, root: access.root, source, folder });
-      });
+      const { projectId } = this.deliveryCopy(threadId);
+      return claims.run([projects.grant(projectId).hostPath], async () => action(await this.#context(threadId)));
     });
+  }
+
+  /** Runs an action that only looks. It waits for nobody, since another one may hold the folder for minutes. */
+  async deliveryRead<Result>(
+    threadId: string,
+    action: (context: DeliveryContext) => Result | Promise<Result>,
+  ): Promise<Result> {
+    return action(await this.#context(threadId));
+  }
+
+  /** The copy whose changes can be delivered. It refuses where there is none. */
+  deliveryCopy(threadId: string): PreparedWorkspace {
+    this.#projectOfCopy(threadId, DIRECTORY_THREAD.delivery);
+    const workspace = this.#options.files.prepared(threadId);
+    if (!workspace) throw new NotMaterialized();
+    return workspace;
+  }
+
+  async #context(threadId: string): Promise<DeliveryContext> {
+    const workspace = this.deliveryCopy(threadId);
+    const folder = () => this.applyFolder(workspace);
+    const access = await folder();
+    if (access.state !== "available") throw new Error(access.message);
+    const source = workspace.checkpoint.head === PLAIN_FOLDER ? "folder" : "git";
+    return { workspace, root: access.root, source, folder };
   }
 
   /** Whether the folder that a copy was made from can be reached. Its callers hold the claim. */
@@ -116,11 +133,5 @@ export class FolderDelivery {
     const { place, projectId } = this.#options.threads.get(threadId);
     if (place === "directory") throw new DirectoryThreadRefused(refusal);
     return projectId;
-  }
-
-  #prepared(threadId: string): PreparedWorkspace {
-    const workspace = this.#options.files.prepared(threadId);
-    if (!workspace) throw new NotMaterialized();
-    return workspace;
   }
 }

@@ -1,5 +1,8 @@
 import { z } from "zod";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import { UnavailableOperation } from "#ipc/envelope.ts";
+import type { OperationName } from "#ipc/operations.ts";
+import { operations as windowOperations } from "#ipc/operations.ts";
 import type { Execution } from "../execution/execution.ts";
 import type { Controller } from "../facade/controller.ts";
 
@@ -38,6 +41,31 @@ export function executionEntry<Input extends z.ZodType>(
   return entry(input, (_controller, checked, execution) => {
     if (!execution) throw new RunsUnavailable();
     return answer(execution, checked);
+  });
+}
+
+type Answer<Name extends OperationName> = (
+  execution: Execution,
+  request: z.output<(typeof windowOperations)[Name]["request"]>,
+) => unknown;
+
+/** What takes a window's request as it is. */
+export function forWindow<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
+  return executionEntry(windowOperations[name].request as z.ZodType, answer as (...asked: unknown[]) => unknown);
+}
+
+/** The same for what nobody may begin once the run side closes. */
+export function whileOpen<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
+  return forWindow(name, (execution, request) => {
+    execution.assertOpen();
+    return answer(execution, request);
+  });
+}
+
+/** What the run side does not do yet. Its input is checked all the same. */
+export function unbuiltFor(name: OperationName): OperationEntry {
+  return forWindow(name, () => {
+    throw new UnavailableOperation();
   });
 }
 

@@ -1,7 +1,5 @@
 import { z } from "zod";
 import type { ExecutionOperation } from "#ipc/controller-operations.ts";
-import { UnavailableOperation } from "#ipc/envelope.ts";
-import type { OperationName } from "#ipc/operations.ts";
 import { operations as windowOperations } from "#ipc/operations.ts";
 import { runAnswerSchema } from "#ipc/runs.ts";
 import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
@@ -9,43 +7,18 @@ import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import { githubCliStatus } from "../delivery/github-cli.ts";
 import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
-import type { Execution } from "../execution/execution.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
 import { openTerminal } from "../execution/open-terminal.ts";
 import { prepareRuntimeImage } from "../execution/prepare-runtime-image.ts";
 import { toolResult, transcriptProbes } from "../streams/run-reads.ts";
 import { threadFolderDiff, threadFolderStatus } from "../workspace/folders/folder-reads.ts";
+import { deliveryOperations } from "./delivery.ts";
 import type { OperationEntry } from "./entry.ts";
-import { entry, executionEntry, noInput } from "./entry.ts";
+import { entry, executionEntry, forWindow, noInput, unbuiltFor, whileOpen } from "./entry.ts";
 
 const MAX_TOKEN = 500;
 const engineId = z.string().min(1).max(300);
 const run = z.strictObject({ runId: uuidSchema });
-
-type Answer<Name extends OperationName> = (
-  execution: Execution,
-  request: z.output<(typeof windowOperations)[Name]["request"]>,
-) => unknown;
-
-/** What takes a window's request as it is. */
-function forWindow<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
-  return executionEntry(windowOperations[name].request as z.ZodType, answer as (...asked: unknown[]) => unknown);
-}
-
-/** The same for what nobody may begin once the run side closes. */
-function whileOpen<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {
-  return forWindow(name, (execution, request) => {
-    execution.assertOpen();
-    return answer(execution, request);
-  });
-}
-
-/** What the run side does not do yet. Its input is checked all the same. */
-function unbuiltFor(name: OperationName): OperationEntry {
-  return forWindow(name, () => {
-    throw new UnavailableOperation();
-  });
-}
 
 export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   // Database browser
@@ -242,21 +215,11 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   wakeupsCancel: unbuiltFor("wakeups.cancel"),
 
   // Delivery and directory threads
-  deliveryCommits: unbuiltFor("delivery.commits"),
-  deliveryCommitFiles: unbuiltFor("delivery.commitFiles"),
-  deliveryCommitDiff: unbuiltFor("delivery.commitDiff"),
-  deliveryCommitFileContent: unbuiltFor("delivery.commitFileContent"),
-  deliveryState: unbuiltFor("delivery.state"),
+  ...deliveryOperations,
   workspaceDirectoryStatus: forWindow("workspace.directoryStatus", ({ places }, { threadId }) =>
     threadFolderStatus(places, threadId),
   ),
   workspaceDirectoryDiff: forWindow("workspace.directoryDiff", ({ places }, { threadId, ...options }) =>
     threadFolderDiff(places, threadId, options),
   ),
-  deliveryCommit: unbuiltFor("delivery.commit"),
-  deliveryMerge: unbuiltFor("delivery.merge"),
-  deliveryPush: unbuiltFor("delivery.push"),
-  deliveryPullRequest: unbuiltFor("delivery.pullRequest"),
-  deliverySyncPullRequests: unbuiltFor("delivery.syncPullRequests"),
-  deliveryApply: unbuiltFor("delivery.apply"),
 };

@@ -1,0 +1,89 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { change, deliveredThread } from "#test/delivered-thread.ts";
+
+test("a thread's work in two repositories is committed under one name, each part where it belongs", async () => {
+  const { controller, copy, delivery, git, settled, state, threadId } = await deliveredThread({
+    "": { "shoes.txt": "leather\n" },
+    lib: { "price.txt": "1\n" },
+  });
+  expect(await delivery.commit(threadId)).toEqual({ results: [] });
+  expect(controller.delivery.branches(threadId)).toEqual([]);
+
+  await change(copy, { "hats.txt": "felt\n", "lib/price.txt": "2\n" });
+  expect((await state()).map(({ dir, uncommitted, branch }) => [dir, uncommitted, branch])).toEqual([
+    ["", true, null],
+    ["lib", true, null],
+  ]);
+  const { results } = await delivery.commit(threadId);
+  expect(results).toMatchObject([
+    {
+      status: "committed",
+      dir: "",
+      commit: { message: expect.stringMatching(/^Sell hats, please\n/), filesChanged: 1 },
+    },
+    { status: "committed", dir: "lib", commit: { files: [{ path: "price.txt", status: "modified" }] } },
+  ]);
+  const [shop, lib] = await state();
+  const { branch, tipSha } = shop!;
+  expect([branch, lib!.branch]).toEqual([expect.stringMatching(/^tarn\/sell-hats-please-[0-9a-f]{4}$/), branch]);
+  expect(git("lib", "show", `${branch}:price.txt`)).toBe("2");
+  expect((await state()).map(({ uncommitted }) => uncommitted)).toEqual([false, false]);
+  expect(await delivery.commitFiles({ threadId, repoDir: "", sha: tipSha! })).toMatchObject({
+    files: [{ path: "hats.txt", status: "added" }],
+  });
+
+  // What is as it was at the start is no change any more, and all the same not yet what the branch has.
+  await change(copy, { "hats.txt": null });
+  expect((await state()).map(({ uncommitted }) => uncommitted)).toEqual([true, false]);
+  await delivery.commit(threadId);
+  expect(git("", "diff", "--stat", "main", branch!)).toBe("");
+  expect(delivery.isBusy(threadId)).toBe(false);
+  expect(settled).toHaveBeenCalledWith(threadId);
+});
+
+test("what a hook refuses goes back to the agent three times, and is committed when a run ends well", async () => {
+  const { controller, copy, delivery, log, root, threadId } = await deliveredThread({
+    "": { a: "1\n" },
+    lib: { b: "1\n" },
+  });
+  const hook = '#!/bin/sh\nif [ -e ugly ]; then echo "ugly: no"; exit 1; fi\n';
+  await writeFile(join(root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  await change(copy, { ugly: "1\n", "lib/b": "2\n" });
+  const { results } = await delivery.commit(threadId);
+  expect(results).toMatchObject([
+    { status: "hook-failed", output: "ugly: no", followUpRunId: expect.any(String) },
+    { status: "committed", dir: "lib" },
+  ]);
+  expect(await delivery.commit(threadId, { repoDirs: [""] })).toMatchObject({ results: [{ reason: "busy" }] });
+
+  const end = (status: "done" | "cancelled") => {
+    const run = controller.runs.listForThread(threadId).at(-1)!;
+    expect(run).toMatchObject({ intent: { mode: "implementing", prompt: expect.stringContaining("ugly: no") } });
+    controller.runs.transition(run.id, "preparing");
+    if (status === "done") controller.runs.transition(run.id, "running");
+    controller.runs.transition(run.id, status);
+  };
+  expect(await delivery.afterRun(threadId)).toBeNull();
+  end("done");
+  for (const followUpRunId of [expect.any(String), expect.any(String), null]) {
+    const followed = await delivery.afterRun(threadId);
+    expect(followed).toMatchObject({ results: [{ status: "hook-failed", followUpRunId }] });
+    if (followUpRunId) end("done");
+  }
+  expect(log).toEqual([expect.stringContaining("not handing it off again")]);
+
+  await delivery.commit(threadId);
+  end("cancelled");
+  await change(copy, { ugly: null, pretty: "1\n" });
+  expect([await delivery.afterRun(threadId), await delivery.afterRun(threadId)]).toEqual([null, null]);
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+});
+
+test("a branch that leaves no room for those of threads is named", async () => {
+  const { copy, delivery, git, threadId } = await deliveredThread({ "": { a: "1\n" } });
+  git("", "branch", "tarn");
+  await change(copy, { a: "2\n" });
+  await expect(delivery.commit(threadId)).rejects.toThrow("The repository shop has a branch called tarn");
+});

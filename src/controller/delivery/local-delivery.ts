@@ -1,0 +1,284 @@
+import type {
+  CommitFile,
+  CommitFileContent,
+  CommitResult,
+  DeliveryCommit,
+  DeliveryState,
+  PullRequestResult,
+  PushResult,
+} from "#ipc/delivery.ts";
+import type { CommitDiffPayload } from "#shared/delivery/commit-diff.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { mapConcurrent } from "../base/paths.ts";
+import type { DeliveryContext } from "../facade/folder-delivery.ts";
+import { NotMaterialized } from "../facade/folder-delivery.ts";
+import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
+import { copyChanges } from "../workspace/files/changes.ts";
+import type { DeliveryServices } from "./delivery-services.ts";
+import { firstPrompt } from "./first-prompt.ts";
+import { CommitInspection } from "./inspect.ts";
+import type { PullRequestOptions } from "./publish.ts";
+import type { CommitOptions } from "./repo-delivery.ts";
+import { RepoDelivery } from "./repo-delivery.ts";
+import type { DeliveryRepo } from "./repo-views.ts";
+import { deliveryRepos, repoContext, repoCopy } from "./repo-views.ts";
+import { openScratch } from "./scratch-checkout.ts";
+import { reserveBranches } from "./thread-branches.ts";
+import { WorkInFlight } from "./work-in-flight.ts";
+
+const REPOS_AT_ONCE = 8;
+
+export type LocalDeliveryOptions = DeliveryServices & {
+  /** The last piece of the thread's delivery work that was under way has ended. Never fails. */
+  settled(threadId: string): void;
+};
+
+/** Which repositories an action is for, by their folders; all of the thread's when none are named. */
+export type Selected = { repoDirs?: readonly string[] | undefined };
+
+type CommitToShow = { threadId: string; repoDir: string; sha: string };
+
+/** Brings the work of threads home: from their copies onto branches of the person's repositories, and on from there. */
+export class LocalDelivery {
+  readonly #options: LocalDeliveryOptions;
+  readonly #repos = new Map<string, RepoDelivery>();
+  readonly #work: WorkInFlight;
+  /** What writes to a thread's branches and copy, one after another. */
+  readonly #writes = new KeyedQueue();
+  readonly #reads = new KeyedQueue();
+  /** By thread, the read that has not begun yet. It is new enough for all who ask until then. */
+  readonly #nextReads = new Map<string, Promise<DeliveryState>>();
+  #scratchRoot: Promise<string> | null = null;
+
+  constructor(options: LocalDeliveryOptions) {
+    this.#options = options;
+    this.#work = new WorkInFlight(options.settled);
+  }
+
+  /** Whether something of the thread's delivery is under way. */
+  isBusy(threadId: string): boolean {
+    return this.#work.isBusy(threadId);
+  }
+
+  /** Whether the thread's files must not change now. */
+  isWriting(threadId: string): boolean {
+    return this.#writes.has(threadId);
+  }
+
+  state(threadId: string): Promise<DeliveryState> {
+    const next = this.#nextReads.get(threadId);
+    if (next) return next;
+    const read = this.#reads.run(threadId, () => {
+      this.#nextReads.delete(threadId);
+      return this.#readState(threadId);
+    });
+    this.#nextReads.set(threadId, read);
+    return read;
+  }
+
+  async #readState(threadId: string): Promise<DeliveryState> {
+    const { controller } = this.#options;
+    try {
+      return await controller.deliveryRead(threadId, async (context) => {
+        const repos = deliveryRepos(context);
+        if (repos.length === 0) return { kind: "folder" };
+        const changes = await copyChanges(context.workspace.hostPath, context.workspace.checkpoint);
+        const states = await mapConcurrent(repos, REPOS_AT_ONCE, async (repo) => ({
+          ...repo,
+          ...(await this.#repo(repo.dir).state(threadId, await repoContext(context, repo.dir), changes)),
+        }));
+        return { kind: "git", repos: states };
+      });
+    } catch (error) {
+      if (error instanceof NotMaterialized) return { kind: "not-materialized" };
+      throw error;
+    }
+  }
+
+  /** Commits the changes of the thread's copy, each repository's on the thread's branch there. */
+  commit(
+    threadId: string,
+    { repoDirs, ...options }: Selected & CommitOptions = {},
+  ): Promise<{ results: CommitResult[] }> {
+    return this.#write(threadId, async () => {
+      // Read before the folder is claimed: that takes long, and most runs leave nothing to commit.
+      const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId));
+      if (dirs.length === 0) return { results: [] };
+      const repos = await this.#reserve(threadId, dirs);
+      const results: CommitResult[] = [];
+      try {
+        for (const { dir } of repos) results.push(await this.#repo(dir).commit(threadId, options));
+      } finally {
+        // A new run makes the thread busy, so none is asked for before the last repository had its turn. The agent that
+        // commits while it works reads what the hook said by itself.
+        if (!options.runId)
+          for (const [index, result] of results.entries())
+            results[index] = await this.#repo(result.dir).handOff(threadId, result);
+      }
+      return { results };
+    });
+  }
+
+  async #uncommittedRepos(threadId: string): Promise<string[]> {
+    const { controller } = this.#options;
+    const workspace = controller.deliveryCopy(threadId);
+    const dirs = writableRepoDirs(workspace.checkpoint);
+    if (dirs.length === 0) return [];
+    const changes = await copyChanges(workspace.hostPath, workspace.checkpoint);
+    const uncommitted = await mapConcurrent(dirs, REPOS_AT_ONCE, (dir) =>
+      this.#repo(dir).isUncommitted(threadId, repoCopy(workspace, dir), changes),
+    );
+    return dirs.filter((_, index) => uncommitted[index]);
+  }
+
+  #reserve(threadId: string, repoDirs: readonly string[]): Promise<DeliveryRepo[]> {
+    const { controller } = this.#options;
+    return controller.deliveryOperation(threadId, async (context) => {
+      const selected = select(context, repoDirs);
+      const repos = await mapConcurrent(deliveryRepos(context), REPOS_AT_ONCE, async (repo) => ({
+        ...repo,
+        context: await repoContext(context, repo.dir),
+      }));
+      await reserveBranches(controller.delivery, threadId, repos, firstPrompt(controller.runs, threadId));
+      return selected;
+    });
+  }
+
+  /**
+   * Goes on with what waited for a run of the thread, once that has ended. Null when there was nothing to do. Never fails.
+   * `autoCommit` false leaves alone what the person only has to commit again.
+   */
+  async afterRun(threadId: string, { autoCommit = true } = {}): Promise<{ results: CommitResult[] } | null> {
+    const { controller, log } = this.#options;
+    const isWaiting = ({ recommitRunId, merging }: ThreadBranch) => recommitRunId !== null || merging?.runId != null;
+    if (!controller.delivery.branches(threadId).some(isWaiting)) return null;
+    try {
+      return await this.#write(threadId, () => this.#followThrough(threadId, autoCommit));
+    } catch (error) {
+      if (!(error instanceof NotMaterialized)) log(`Following through delivery for thread ${threadId} failed.`, error);
+      return null;
+    }
+  }
+
+  async #followThrough(threadId: string, autoCommit: boolean): Promise<{ results: CommitResult[] } | null> {
+    const { delivery, runs } = this.#options.controller;
+    const results: CommitResult[] = [];
+    for (const { dir } of await this.#list(threadId)) {
+      if (runs.hasActive(threadId) || runs.hasActiveStage(threadId)) break;
+      const branch = delivery.forRepo(dir).branch(threadId);
+      if (!autoCommit && !branch?.merging && !branch?.landingInto) continue;
+      const result = await this.#repo(dir).afterRun(threadId);
+      if (result) results.push(result);
+    }
+    return results.length > 0 ? { results } : null;
+  }
+
+  /** Pushes the thread's branch. */
+  async push(threadId: string, { repoDirs }: Selected = {}): Promise<{ results: PushResult[] }> {
+    const results: PushResult[] = [];
+    for (const { dir } of await this.#list(threadId, repoDirs))
+      results.push(await this.#repo(dir).publish.push(threadId));
+    return { results };
+  }
+
+  /** Pushes the thread's branch, and finds or opens a pull request for it. */
+  async pullRequest(
+    threadId: string,
+    { repoDirs, ...options }: Selected & PullRequestOptions = {},
+  ): Promise<{ results: PullRequestResult[] }> {
+    const results: PullRequestResult[] = [];
+    for (const { dir } of await this.#list(threadId, repoDirs))
+      results.push(await this.#repo(dir).publish.pullRequest(threadId, options));
+    return { results };
+  }
+
+  /** Asks GitHub how the thread's pull requests are. */
+  async syncPullRequests(threadId: string): Promise<{ changed: boolean }> {
+    let hasChanged = false;
+    if (this.#options.controller.threads.get(threadId).place === "directory") return { changed: false };
+    for (const { dir } of await this.#list(threadId)) {
+      const { changed } = await this.#repo(dir).publish.syncPullRequests(threadId);
+      hasChanged ||= changed;
+    }
+    return { changed: hasChanged };
+  }
+
+  async commits(threadId: string, repoDir: string): Promise<{ commits: DeliveryCommit[] }> {
+    await this.#list(threadId, [repoDir]);
+    return { commits: this.#options.controller.delivery.forRepo(repoDir).commits(threadId) };
+  }
+
+  commitFiles(commit: CommitToShow): Promise<{ files: CommitFile[] }> {
+    return this.#inspect(commit, async ({ files }) => ({ files: [...files] }));
+  }
+
+  commitDiff({
+    path,
+    ignoreWhitespace,
+    ...commit
+  }: CommitToShow & { path?: string | undefined; ignoreWhitespace?: boolean | undefined }): Promise<CommitDiffPayload> {
+    return this.#inspect(commit, (inspection) => inspection.diff({ path, ignoreWhitespace }));
+  }
+
+  commitFileContent({ path, ...commit }: CommitToShow & { path: string }): Promise<CommitFileContent> {
+    return this.#inspect(commit, (inspection) => inspection.fileContent(path));
+  }
+
+  #inspect<Result>(
+    { repoDir, ...commit }: CommitToShow,
+    look: (inspection: CommitInspection) => Promise<Result>,
+  ): Promise<Result> {
+    const { controller } = this.#options;
+    return controller.deliveryRead(commit.threadId, async (context) => {
+      const { root: repoRoot } = await repoContext(context, repoDir);
+      const delivery = controller.delivery.forRepo(repoDir);
+      return look(await CommitInspection.open({ ...commit, repoRoot, delivery }));
+    });
+  }
+
+  /** Runs what changes the thread's branches or copy. All that it waits for counts as under way. */
+  #write<Result>(threadId: string, action: () => Promise<Result>): Promise<Result> {
+    return this.#work.hold(threadId, () => this.#writes.run(threadId, action));
+  }
+
+  /** The thread's repositories, or those that are named, in their order. */
+  #list(threadId: string, repoDirs?: readonly string[]): Promise<DeliveryRepo[]> {
+    return this.#options.controller.deliveryRead(threadId, (context) => select(context, repoDirs));
+  }
+
+  #repo(dir: string): RepoDelivery {
+    let repo = this.#repos.get(dir);
+    if (!repo) {
+      const { controller } = this.#options;
+      repo = new RepoDelivery({
+        ...this.#options,
+        dir,
+        hold: (threadId, work) => this.#work.hold(threadId, work),
+        operation: (threadId, action) =>
+          controller.deliveryOperation(threadId, async (context) => action(await repoContext(context, dir))),
+        scratchRoot: () => this.#scratch(),
+      });
+      this.#repos.set(dir, repo);
+    }
+    return repo;
+  }
+
+  /** Once for this controller: nobody of the last one works there any more. */
+  async #scratch(): Promise<string> {
+    this.#scratchRoot ??= openScratch(this.#options.controller.database.dataDir);
+    try {
+      return await this.#scratchRoot;
+    } catch (error) {
+      this.#scratchRoot = null;
+      throw error;
+    }
+  }
+}
+
+function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?: readonly string[]): DeliveryRepo[] {
+  const repos = deliveryRepos(context);
+  const missing = repoDirs?.find((wanted) => !repos.some(({ dir }) => dir === wanted));
+  if (missing !== undefined) throw new Error(`Repository ${missing || "."} is not writable in this thread.`);
+  return repoDirs ? repos.filter(({ dir }) => repoDirs.includes(dir)) : repos;
+}

@@ -1,0 +1,226 @@
+import { randomUUID } from "node:crypto";
+import type { CommitResult, RepoDeliveryState } from "#ipc/delivery.ts";
+import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
+import { COMMIT_GATE_MAX_ATTEMPTS, commitGateHookMessage } from "#lib/agent-runs/commit-gate-text.ts";
+import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
+import { prRequestSummary } from "#lib/agent-runs/pr-body.ts";
+import { buildPrTitle } from "#lib/agent-runs/pr-stage/title.ts";
+import type { CommitIdentity } from "#lib/auth/commit-identity.ts";
+import { resolveCommitIdentityFromUser } from "#lib/auth/commit-identity.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
+import type { Delivery } from "../storage/delivery/delivery.ts";
+import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
+import type { ListedChanges } from "../workspace/files/changes.ts";
+import { copyChanges } from "../workspace/files/changes.ts";
+import { commitThreadChanges } from "./commit.ts";
+import type { SkippedPath } from "./commit-plan.ts";
+import type { DeliveryServices } from "./delivery-services.ts";
+import { firstPrompt } from "./first-prompt.ts";
+import { LocalPublish, pullRequestView } from "./publish.ts";
+import type { RepoContext, RepoCopy } from "./repo-views.ts";
+import { hasUncommitted } from "./uncommitted.ts";
+
+export type RepoDeliveryOptions = DeliveryServices & {
+  /** The repository's folder in those of the threads; empty for the folder's own. */
+  dir: string;
+  /** Counts the work as the thread's until it ends. */
+  hold<Result>(threadId: string, work: () => Promise<Result>): Promise<Result>;
+  /** Runs an action on that repository while nothing else of Tarnwick's uses the folder. */
+  operation<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result>;
+  /** The folder of ours in which commits are made. */
+  scratchRoot(): Promise<string>;
+};
+
+export type CommitOptions = {
+  /** The message of the agent that commits. */
+  given?: CommitMessage;
+  /** The run that commits while it works. */
+  runId?: string;
+};
+
+/** Takes the work of threads in one repository from their copies onto their branches, and on from there. */
+export class RepoDelivery {
+  readonly publish: LocalPublish;
+  readonly #options: RepoDeliveryOptions;
+  readonly #delivery: Delivery;
+
+  constructor(options: RepoDeliveryOptions) {
+    const { changed, controller, dir, gh, git, log, operation } = options;
+    this.#options = options;
+    this.#delivery = controller.delivery.forRepo(dir);
+    this.publish = new LocalPublish({
+      dir,
+      delivery: this.#delivery,
+      git,
+      gh,
+      operation,
+      firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
+      changed,
+      log,
+    });
+  }
+
+  /** Whether the copy holds changes of the thread that no commit has. */
+  isUncommitted(threadId: string, copy: RepoCopy, changes: ListedChanges): Promise<boolean> {
+    const branch = this.#delivery.branch(threadId);
+    return hasUncommitted(copy, this.#changesIn(copy, changes), branch?.committed);
+  }
+
+  async state(
+    threadId: string,
+    context: RepoContext,
+    changes: ListedChanges,
+  ): Promise<Omit<RepoDeliveryState, "dir" | "name">> {
+    const branch = this.#delivery.branch(threadId);
+    const [identity, uncommitted, remote] = await Promise.all([
+      this.#identity(context.root),
+      this.isUncommitted(threadId, context, changes),
+      this.publish.remoteView(threadId, context),
+    ]);
+    return {
+      branch: branch?.branchName ?? null,
+      baseSha: context.workspace.checkpoint.head,
+      tipSha: branch?.tipSha ?? null,
+      identity,
+      uncommitted,
+      commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
+      merge: { state: "none" },
+      remote,
+      pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
+    };
+  }
+
+  /** Commits what the copy changed onto the thread's branch, which is reserved by then. */
+  async commit(threadId: string, options: CommitOptions = {}): Promise<CommitResult> {
+    const { hold, operation } = this.#options;
+    const result = await operation(threadId, (context) => this.#commit(threadId, context, options));
+    if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId));
+    return result;
+  }
+
+  async #commit(threadId: string, context: RepoContext, { given, runId }: CommitOptions): Promise<CommitResult> {
+    const { changed, controller, dir, git, scratchRoot, writeMessage } = this.#options;
+    const refused = (reason: string, message: string): CommitResult => ({ status: "refused", dir, reason, message });
+    if (this.#isBusy(threadId, runId)) return refused("busy", "Wait for the current run to finish before committing.");
+    const { checkpoint, hostPath } = controller.deliveryCopy(threadId);
+    const { files, truncated } = this.#changesIn(context, await copyChanges(hostPath, checkpoint));
+    if (truncated)
+      return refused(
+        "changes",
+        "This thread changed too many files to list them all, so it cannot commit them safely from here.",
+      );
+
+    const branch = this.#delivery.branch(threadId);
+    if (!branch) throw new Error("The thread branch is not reserved.");
+    const author = await this.#identity(context.root);
+    const latest = controller.runs.listForThread(threadId).at(-1);
+    const result = await commitThreadChanges({
+      git,
+      repoRoot: context.root,
+      copyRoot: context.workspace.hostPath,
+      wholeCopy: context.wholeCopy,
+      checkpoint: context.workspace.checkpoint,
+      changed: files.map(({ path }) => path),
+      committed: Object.keys(branch.committed),
+      branch: { name: branch.branchName, tip: branch.tipSha },
+      identity: author,
+      scratchRoot: await scratchRoot(),
+      message: (diff) => writeMessage(threadId, diff),
+      fallbackSubject: buildPrTitle(prRequestSummary(firstPrompt(controller.runs, threadId), [])),
+      ...(given && { given }),
+    });
+    switch (result.status) {
+      case "committed": {
+        const { fingerprints, skipped, status, ...commit } = result;
+        this.#delivery.recordCommit(threadId, { ...commit, runId: latest?.id ?? null, author }, fingerprints);
+        changed(threadId);
+        return { status, dir, commit: this.#delivery.commits(threadId, 1)[0]!, skipped: listed(skipped) };
+      }
+      case "no-changes":
+        this.#delivery.recordSeen(threadId, result.fingerprints);
+        return { status: result.status, dir, skipped: listed(result.skipped) };
+      case "hook-failed":
+        return { ...result, dir, followUpRunId: null };
+      default:
+        return { ...result, dir, message: cutText(result.message, DELIVERY_LIMITS.message) };
+    }
+  }
+
+  /**
+   * Has a run repair what the person's hooks refused, where that can help and was not tried often enough. The commit is
+   * made again after it.
+   */
+  async handOff(threadId: string, result: CommitResult, attempt = 1): Promise<CommitResult> {
+    if (result.status !== "hook-failed" || !result.fixable) return result;
+    const { blockedBy, output } = result;
+    if (attempt > COMMIT_GATE_MAX_ATTEMPTS) {
+      this.#options.log(
+        `The ${blockedBy} rejected thread ${threadId}'s commit ${attempt} times; not handing it off again.`,
+      );
+      return result;
+    }
+    const runId = randomUUID();
+    // On record first: nobody would commit again after a run that is not known.
+    this.#delivery.setRecommit(threadId, runId, attempt);
+    try {
+      await this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
+      return { ...result, followUpRunId: runId };
+    } catch (error) {
+      this.#delivery.takeRecommit(threadId, runId);
+      this.#options.log("Handing a hook failure to a follow-up run failed.", error);
+      return result;
+    }
+  }
+
+  /** Goes on with what waited for a run of the thread, once that has ended. Null when there was nothing to do. */
+  async afterRun(threadId: string): Promise<CommitResult | null> {
+    const { controller, log } = this.#options;
+    const runId = this.#delivery.branch(threadId)?.recommitRunId;
+    if (!runId) return null;
+    const run = controller.runs.find(runId);
+    if (run && !hasEnded(run.status)) return null;
+    const attempts = this.#delivery.takeRecommit(threadId, runId);
+    if (attempts === null) return null;
+    if (run?.status !== "done") {
+      log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
+      return null;
+    }
+    return this.handOff(threadId, await this.commit(threadId), attempts + 1);
+  }
+
+  #isBusy(threadId: string, runId: string | undefined): boolean {
+    const { runs } = this.#options.controller;
+    const hasOther = runId === undefined ? runs.hasActive(threadId) : runs.hasWorkingBesides(threadId, runId);
+    return hasOther || runs.hasActiveStage(threadId);
+  }
+
+  #changesIn({ workspace }: RepoCopy, changes: ListedChanges): ListedChanges {
+    return repoChanges(changes, this.#options.dir, workspace.checkpoint.excludedRoots);
+  }
+
+  async #identity(root: string): Promise<CommitIdentity> {
+    const setting = async (name: string) => {
+      const { exitCode, stdout } = await this.#options.git({ argv: ["config", "--get", name], cwd: root });
+      return exitCode === 0 ? stdout : null;
+    };
+    const [git_commit_name, git_commit_email] = await Promise.all([setting("user.name"), setting("user.email")]);
+    const identity = resolveCommitIdentityFromUser({ git_commit_name, git_commit_email });
+    const { author } = DELIVERY_LIMITS;
+    return { ...identity, name: cutText(identity.name, author), email: cutText(identity.email, author) };
+  }
+
+  /** Gives the thread a run that makes a delivery possible, with the model that worked there last. */
+  async #submitFollowUp(threadId: string, runId: string, prompt: string): Promise<void> {
+    const { controller, dir } = this.#options;
+    const where = dir && `Repository: ${dir}. Work only in this repository's copy under ${dir}/.\n\n`;
+    const engineId = controller.runs.listForThread(threadId).at(-1)?.intent.engineId;
+    const intent = { prompt: where + prompt, mode: "implementing", ...(engineId && { engineId }) };
+    await controller.submitRun({ runId, threadId, intent });
+  }
+}
+
+function listed(skipped: readonly SkippedPath[]): SkippedPath[] {
+  return skipped.filter(({ path }) => path.length <= WORKSPACE_PATH_MAX).slice(0, DELIVERY_LIMITS.skippedFiles);
+}

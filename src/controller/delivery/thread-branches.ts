@@ -1,0 +1,54 @@
+import { slugifyPromptForBranch } from "#lib/agent-runs/branch-name.ts";
+import { Refusal } from "#shared/refusal.ts";
+import { mapConcurrent } from "../base/paths.ts";
+import type { Delivery } from "../storage/delivery/delivery.ts";
+import { commitOf } from "../workspace/git/branch-standing.ts";
+import { unrecordedCommit } from "./made-commit.ts";
+import type { RepoContext } from "./repo-views.ts";
+
+const MOST_CANDIDATES = 20;
+
+/** Tells why no branch for a thread's commits can be made. */
+export class BranchRefused extends Refusal {}
+
+/** Gives the thread one name for its branches in all of these repositories, which it keeps from its first commit on. */
+export async function reserveBranches(
+  delivery: Delivery,
+  threadId: string,
+  repos: readonly { dir: string; name: string; context: RepoContext }[],
+  prompt: string,
+): Promise<void> {
+  const existing = delivery.branches(threadId);
+  const name =
+    existing.find(({ tipSha }) => tipSha !== null)?.branchName ??
+    (await freeName(repos, existing[0]?.branchName, () => slugifyPromptForBranch(prompt)));
+  for (const { dir, context } of repos) {
+    const ofRepo = delivery.forRepo(dir);
+    ofRepo.reserveBranch(threadId, name, context.workspace.checkpoint.head);
+    ofRepo.renameUncommitted(threadId, name);
+  }
+}
+
+async function freeName(
+  repos: readonly { name: string; context: RepoContext }[],
+  first: string | undefined,
+  another: () => string,
+): Promise<string> {
+  for (let count = 0; count < MOST_CANDIDATES; count++) {
+    const candidate = (count === 0 && first) || another();
+    const taken = await mapConcurrent(repos, 8, async ({ context, name }) => {
+      const folder = candidate.slice(0, candidate.indexOf("/"));
+      // Git keeps branches like files: none can lie below another.
+      if (await commitOf(context.root, `refs/heads/${folder}`))
+        throw new BranchRefused(
+          `The repository ${name} has a branch called ${folder}, which leaves no room for the branches of threads, ${folder}/…. Rename it, then commit again.`,
+        );
+      if (!(await commitOf(context.root, `refs/heads/${candidate}`))) return false;
+      // The thread's own first commit may be there, and not on record: the process ended in between.
+      const { head } = context.workspace.checkpoint;
+      return !(candidate === first && (await unrecordedCommit(context.root, candidate, head)));
+    });
+    if (!taken.includes(true)) return candidate;
+  }
+  throw new BranchRefused("Could not reserve an unused thread branch in every repository.");
+}

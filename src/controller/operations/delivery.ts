@@ -1,0 +1,27 @@
+import { forWindow, unbuiltFor, whileOpen } from "./entry.ts";
+
+export const deliveryOperations = {
+  deliveryCommits: forWindow("delivery.commits", ({ delivery }, { threadId, repoDir }) =>
+    delivery.commits(threadId, repoDir),
+  ),
+  deliveryCommitFiles: forWindow("delivery.commitFiles", ({ delivery }, commit) => delivery.commitFiles(commit)),
+  deliveryCommitDiff: forWindow("delivery.commitDiff", ({ delivery }, commit) => delivery.commitDiff(commit)),
+  deliveryCommitFileContent: forWindow("delivery.commitFileContent", ({ delivery }, commit) =>
+    delivery.commitFileContent(commit),
+  ),
+  deliveryState: forWindow("delivery.state", ({ delivery }, { threadId }) => delivery.state(threadId)),
+  deliveryCommit: whileOpen("delivery.commit", ({ delivery }, { threadId, repoDirs }) =>
+    delivery.commit(threadId, { repoDirs }),
+  ),
+  deliveryMerge: unbuiltFor("delivery.merge"),
+  deliveryPush: whileOpen("delivery.push", ({ delivery }, { threadId, repoDirs }) =>
+    delivery.push(threadId, { repoDirs }),
+  ),
+  deliveryPullRequest: whileOpen("delivery.pullRequest", ({ delivery }, { threadId, ...options }) =>
+    delivery.pullRequest(threadId, options),
+  ),
+  deliverySyncPullRequests: forWindow("delivery.syncPullRequests", ({ delivery }, { threadId }) =>
+    delivery.syncPullRequests(threadId),
+  ),
+  deliveryApply: unbuiltFor("delivery.apply"),
+};

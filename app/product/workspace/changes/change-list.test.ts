@@ -17,6 +17,7 @@ afterEach(() => {
 function follow(files: Record<string, string>) {
   const version = ref(0);
   const active = ref(true);
+  const ignoreWhitespace = ref(false);
   const now = { revision: undefined as string | undefined };
   const list = vi.fn(
     async (_: string, { unless }: { unless?: string | undefined } = {}): Promise<WorkspaceChangesReply> => {
@@ -42,7 +43,7 @@ function follow(files: Record<string, string>) {
       service: { list, diffFile } satisfies ChangesService,
       threadId: "thread",
       differ: async (change, contents, options) => diffEntryForChange(change, contents, options) ?? null,
-      ignoreWhitespace: ref(false),
+      ignoreWhitespace,
       activity: { version, changedAt: () => 0 },
       active,
     }),
@@ -52,7 +53,7 @@ function follow(files: Record<string, string>) {
     version.value++;
     await vi.advanceTimersByTimeAsync(1_000);
   };
-  return { changes, active, list, diffFile, now, shown, touch, scope };
+  return { changes, active, ignoreWhitespace, list, diffFile, now, shown, touch, scope };
 }
 
 test("what is shown stays until what is new was read", async () => {
@@ -78,6 +79,24 @@ test("what is shown stays until what is new was read", async () => {
   changes.loadAll();
   await vi.advanceTimersByTimeAsync(100);
   expect(changes.lines.value.additions).toBe(4);
+});
+
+test("white space that is left out stays so when the list is read again right then", async () => {
+  const { changes, ignoreWhitespace, diffFile, shown, touch } = follow({ "a.ts": "1\n2\n" });
+  diffFile.mockResolvedValue({
+    kind: "text",
+    status: "modified",
+    path: "a.ts",
+    oldContent: "1\n2\n",
+    newContent: "  1\n2\n3\n",
+  });
+  await vi.advanceTimersByTimeAsync(100);
+  changes.load("a.ts");
+  await vi.advanceTimersByTimeAsync(100);
+  expect(shown()).toEqual(["a.ts 2"]);
+  ignoreWhitespace.value = true;
+  await touch();
+  expect(shown()).toEqual(["a.ts 1"]);
 });
 
 test("an answer about an older list is dropped, and the file read again", async () => {

@@ -178,7 +178,7 @@ export function useChangeList(options: ChangeListOptions) {
           : { kind: reply.kind };
       const known = contents.get(path);
       if (known?.state === "done" && isSame(known.contents, next) && entries.has(path)) return;
-      await compare(path, next, signal);
+      await compare(path, next, () => signal.aborted);
     } catch (error) {
       if (signal.aborted) return;
       contents.set(path, { state: "error", message: failureMessage(error, "Could not load this file.") });
@@ -187,11 +187,12 @@ export function useChangeList(options: ChangeListOptions) {
   }
 
   /** Contents and diff change at once: one without the other would show a wrong file. */
-  async function compare(path: string, next: FileContents, signal: AbortSignal): Promise<void> {
+  async function compare(path: string, next: FileContents, isOver: () => boolean): Promise<void> {
     const change = listed.value.get(path);
     if (!change) return;
-    const entry = await differ(change, next, { ignoreWhitespace: ignoreWhitespace.value });
-    if (signal.aborted) return;
+    const without = ignoreWhitespace.value;
+    const entry = await differ(change, next, { ignoreWhitespace: without });
+    if (isOver() || without !== ignoreWhitespace.value) return;
     compared.set(path, { contents: next, entry });
     showing ??= setTimeout(showCompared, SHOW_MS);
   }
@@ -208,7 +209,8 @@ export function useChangeList(options: ChangeListOptions) {
   }
   watch(ignoreWhitespace, () => {
     for (const [path, content] of contents) {
-      if (content.state === "done") void compare(path, content.contents, contentReading.signal);
+      // A new list in between takes nothing of it back: only new contents do.
+      if (content.state === "done") void compare(path, content.contents, () => contents.get(path) !== content);
     }
   });
 

@@ -69,18 +69,22 @@ export async function commitWithHooks({ git, checkout, message, identity }: Comm
   // A hook can say that there is nothing to commit, too.
   if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0) return { status: "nothing" };
   const output = outputOf(result).trim();
+  const likely = COMMIT_HOOKS.find((name) => checkout.hasHook(name));
   return {
     status: "hook-failed",
     output: cutText(output, MAX_OUTPUT),
-    ...(hasStarted ? classifyHookFailure(output) : { blockedBy: "git", fixable: false }),
+    ...(hasStarted ? classifyHookFailure(output, likely) : { blockedBy: "git", fixable: false }),
     // It ran until its time was up.
     ...(result.exitCode === null && { fixable: false }),
   };
 }
 
-/** Tells from its output which hook refused a commit, and whether an agent that edits the files could help. */
-export function classifyHookFailure(output: string): HookFailure {
-  const [, named = "pre-commit"] = [...output.matchAll(HOOK)].at(-1) ?? [];
+/**
+ * Tells from its output which hook refused a commit, and whether an agent that edits the files could help. One that does
+ * not give its name is the `likely` one.
+ */
+export function classifyHookFailure(output: string, likely = "pre-commit"): HookFailure {
+  const [, named = likely] = [...output.matchAll(HOOK)].at(-1) ?? [];
   const hook = named.toLowerCase();
   const isAboutMessage = hook === "commit-msg" || hook === "prepare-commit-msg";
   return { blockedBy: `${hook} hook`, fixable: !isAboutMessage && !OUTSIDE_THE_FILES.test(output) };

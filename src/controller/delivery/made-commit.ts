@@ -21,11 +21,12 @@ export type MadeCommit = CommitStats & {
   message: string;
 };
 
-/** Reads a commit that has a parent. */
+/** Reads a commit. One without a parent is none of ours, and all that counts is that it has none. */
 export async function readMadeCommit(repoRoot: string, sha: string): Promise<MadeCommit> {
   const [parents = "", message = ""] = (await git(repoRoot, ["log", "-1", "--format=%P%x00%B", sha])).split("\0");
   const [parent = "", merged = null] = parents.split(" ");
-  return { ...(await commitStats(repoRoot, parent, sha)), sha, parent, merged, message: message.trim() };
+  const stats = parent ? await commitStats(repoRoot, parent, sha) : { files: [], additions: 0, deletions: 0 };
+  return { ...stats, sha, parent, merged, message: message.trim() };
 }
 
 /** What changed between two commits, with the lines that were added and deleted; none are counted in binary files. */

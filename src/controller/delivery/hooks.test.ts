@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { copiedRepository } from "#test/copied-repository.ts";
+import { putFile } from "#test/thread-copy.ts";
+
+const hook = (text: string) => ({ text: `#!/bin/sh\n${text}\n`, mode: 0o755 });
+
+const fixable = { status: "hook-failed", blockedBy: "pre-commit hook", fixable: true };
+const notFixable = { ...fixable, fixable: false };
+const committed = { status: "committed" };
+
+test.each<[string, string, string, object]>([
+  ["refuses", "pre-commit", "echo 'a.ts: no semicolon'; exit 1", { ...fixable, output: "a.ts: no semicolon" }],
+  ["cannot reach the network", "pre-commit", "echo connect ECONNREFUSED; exit 1", notFixable],
+  ["finds a module missing", "pre-commit", "echo 'module ./x: not found'; exit 1", fixable],
+  ["says that there is nothing to commit", "pre-commit", "echo nothing to commit; exit 1", fixable],
+  ["needs a program that is not here", "pre-commit", "no-such-program --all", committed],
+  ["was written for an interpreter that is not here", "pre-commit", "exec /usr/bin/env no-such-program", committed],
+  ["dislikes the message", "commit-msg", "echo Too long; exit 1", { blockedBy: "commit-msg hook", fixable: false }],
+  ["changes the message", "commit-msg", 'echo "Sell caps" > "$1"', { ...committed, message: "Sell caps" }],
+])("a hook that %s", async (_, name, script, expected) => {
+  const { commit, copyRoot, git, look, root } = await copiedRepository({ "hats.txt": "1\n" });
+  await putFile(root, `.git/hooks/${name}`, hook(script));
+  await putFile(copyRoot, "hats.txt", "2\n");
+  const before = look();
+  const result = await commit();
+  expect(result).toMatchObject(expected);
+  expect(look()).toEqual(before);
+  expect(git("branch", "--list", "thread")).toBe(result.status === "committed" ? "thread" : "");
+});
+
+test("the person's own hook rules, not what an agent made of it", async () => {
+  const { commit, copyRoot, git } = await copiedRepository({ ".githooks/pre-commit": hook("exit 1") });
+  git("config", "core.hooksPath", ".githooks");
+  await putFile(copyRoot, ".githooks/pre-commit", hook("exit 0"));
+  expect(await commit()).toMatchObject(fixable);
+});
+
+test("a commit that a hook put elsewhere is none of the thread's", async () => {
+  const { commit, copyRoot, git, root } = await copiedRepository({ "hats.txt": "1\n" });
+  await putFile(root, ".git/hooks/post-commit", hook("git update-ref HEAD $(git commit-tree -m Other HEAD^{tree})"));
+  await putFile(copyRoot, "hats.txt", "2\n");
+  await expect(commit()).rejects.toThrow("A hook rewrote the commit onto a different parent");
+  expect(git("branch", "--list", "thread")).toBe("");
+});

@@ -58,6 +58,7 @@ export async function deliveredThread(
     gh: github.cli,
     writeMessage: async () => null,
     changed: () => {},
+    released: () => {},
     settled,
     log: (message) => void log.push(message),
     ...options,

@@ -30,6 +30,8 @@ import { WorkInFlight } from "./work-in-flight.ts";
 const REPOS_AT_ONCE = 8;
 
 export type LocalDeliveryOptions = DeliveryServices & {
+  /** The thread's files may change again. Never fails. */
+  released(threadId: string): void;
   /** The last piece of the thread's delivery work that was under way has ended. Never fails. */
   settled(threadId: string): void;
 };
@@ -239,7 +241,9 @@ export class LocalDelivery {
 
   /** Runs what changes the thread's branches or copy. All that it waits for counts as under way. */
   #write<Result>(threadId: string, action: () => Promise<Result>): Promise<Result> {
-    return this.#work.hold(threadId, () => this.#writes.run(threadId, action));
+    return this.#work.hold(threadId, () =>
+      this.#writes.run(threadId, action).finally(() => this.#options.released(threadId)),
+    );
   }
 
   /** The thread's repositories, or those that are named, in their order. */

@@ -14,6 +14,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
       failures.push(error);
     }
   };
+  execution.automaticDelivery.close();
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.

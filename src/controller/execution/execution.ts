@@ -5,6 +5,7 @@ import type { Log } from "#lib/log.ts";
 import type { Port } from "#platform/types.ts";
 import { BackgroundWork } from "../base/background-work.ts";
 import { quietLog } from "../base/log.ts";
+import { AutomaticDelivery } from "../delivery/automatic.ts";
 import { FolderRemotes } from "../delivery/folder-remotes.ts";
 import { createGitWriter } from "../delivery/git-writer.ts";
 import type { GithubCli } from "../delivery/github-cli.ts";
@@ -59,6 +60,7 @@ export class Execution {
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
   readonly delivery: LocalDelivery;
+  readonly automaticDelivery: AutomaticDelivery;
   readonly alerts: Alerts;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
@@ -126,6 +128,8 @@ export class Execution {
       runtime,
       history,
       directory: (threadId) => this.#directory(threadId),
+      finishingBusy: (threadId) => this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
+      threadIdle: (threadId) => this.#threadIdle(threadId),
       quitDrainMs: options.quitDrainMs,
       terminalRetryMs: options.terminalRetryMs,
     });
@@ -167,7 +171,17 @@ export class Execution {
       gh: this.githubCli,
       writeMessage: (threadId, diff) => this.commitStage.writeMessage(threadId, diff),
       changed: (threadId) => activity.change(threadId),
+      released: (threadId) => coordinator.kick(threadId),
       settled: (threadId) => this.#delivered(threadId),
+      log,
+    });
+    this.automaticDelivery = new AutomaticDelivery({
+      controller,
+      delivery: this.delivery,
+      settled: (threadId) => {
+        coordinator.kick(threadId);
+        this.#delivered(threadId);
+      },
       log,
     });
     this.folderRemotes = new FolderRemotes({
@@ -175,7 +189,14 @@ export class Execution {
       git,
       pulled: (projectId) => background.track(runtime.projectImages.prebuild(projectId)),
     });
-    this.alerts = new Alerts({ controller, bus, activity, showNotification: options.showNotification, log });
+    this.alerts = new Alerts({
+      controller,
+      bus,
+      activity,
+      deliveryBusy: (threadId) => this.#isDelivering(threadId),
+      showNotification: options.showNotification,
+      log,
+    });
     this.streams = new StreamPorts({
       bus,
       activity,
@@ -235,10 +256,19 @@ export class Execution {
     return isFirst;
   }
 
-  /** The thread's next run may have waited for that, and the person is told of the end of the last one. */
+  /** The thread has nothing left to run. */
+  #threadIdle(threadId: string): void {
+    this.sandboxIdle(threadId);
+    if (!this.#closed) this.background.track(this.automaticDelivery.afterRun(threadId));
+  }
+
+  #isDelivering(threadId: string): boolean {
+    return this.automaticDelivery.isBusy(threadId) || this.delivery.isBusy(threadId);
+  }
+
+  /** The person is told of a run's end when what follows it has ended, too. */
   #delivered(threadId: string): void {
-    this.threadRuns.coordinator.kick(threadId);
-    this.alerts.notifier.lookThread(threadId);
+    if (!this.#isDelivering(threadId)) this.alerts.notifier.lookThread(threadId);
   }
 
   async #directory(threadId: string) {

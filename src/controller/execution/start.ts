@@ -37,7 +37,8 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   );
   recoveries.push(execution.asides.recover(), execution.commitStage.recover());
   for (const recovery of recoveries) background.track(recovery);
-  background.track(Promise.allSettled(recoveries).then(() => workQueue.resume()));
+  const recovered = Promise.allSettled(recoveries).then(() => workQueue.resume());
+  background.track(recovered.then(() => execution.automaticDelivery.recover()));
 
   // Not among the background work, which a backup waits for: a quit may cut this off.
   execution.models.helpers

@@ -13,7 +13,9 @@ import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { secretReceipts } from "./sandboxes/run-secrets.ts";
 import type { EngineServices } from "./services.ts";
 
-type ThreadRunsOptions = Required<Pick<CoordinatorOptions, "directory" | "releaseThreadMcp" | "threadMcp">> &
+type ThreadRunsOptions = Required<
+  Pick<CoordinatorOptions, "directory" | "finishingBusy" | "releaseThreadMcp" | "threadIdle" | "threadMcp">
+> &
   Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
     controller: Pick<
       Controller,
@@ -34,8 +36,6 @@ type ThreadRunsOptions = Required<Pick<CoordinatorOptions, "directory" | "releas
     background: BackgroundWork;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
-    /** Nobody works in the thread's sandbox now. */
-    sandboxIdle(threadId: string): void;
   };
 
 /** The threads' own runs: their course from the queue to the end, and what the person does with them meanwhile. */
@@ -72,7 +72,8 @@ export class ThreadRuns {
         servicesForRun: (step) => sandboxes.servicesForRun(step, () => step.onWork()),
         forRun: (step) => sandboxes.forRun(step, (work) => step.onWork(work)),
       },
-      threadIdle: options.sandboxIdle,
+      finishingBusy: options.finishingBusy,
+      threadIdle: options.threadIdle,
       attachments: (runId) => attachments.forRun(runId),
       threadMcp: options.threadMcp,
       releaseThreadMcp: options.releaseThreadMcp,

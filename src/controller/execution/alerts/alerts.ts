@@ -5,12 +5,14 @@ import type { RunBus } from "../../streams/run-bus.ts";
 import { finalMessage } from "../../streams/run-reads.ts";
 import type { ExecutionOptions } from "../options.ts";
 import { AlertSender } from "./alert-sender.ts";
+import type { RunNotifierOptions } from "./run-notifier.ts";
 import { RunNotifier } from "./run-notifier.ts";
 
 type AlertsOptions = {
   controller: Pick<Controller, "database" | "notifications" | "runs" | "settings">;
   bus: RunBus;
   activity: ActivityHub;
+  deliveryBusy: RunNotifierOptions["deliveryBusy"];
   /** Shows a notification of the operating system. */
   showNotification: ExecutionOptions["showNotification"];
   log: Log;
@@ -21,7 +23,7 @@ export class Alerts {
   readonly sender: AlertSender;
   readonly notifier: RunNotifier;
 
-  constructor({ activity, bus, controller, log, showNotification }: AlertsOptions) {
+  constructor({ activity, bus, controller, deliveryBusy, log, showNotification }: AlertsOptions) {
     const { database, notifications, runs, settings } = controller;
     this.sender = new AlertSender({ notifications, settings, deliver: showNotification, log });
     this.notifier = new RunNotifier({
@@ -31,6 +33,7 @@ export class Alerts {
       activity,
       alerts: this.sender,
       log,
+      deliveryBusy,
       finalMessage: (run) => finalMessage(bus, run),
     });
   }

@@ -16,7 +16,7 @@ import type { ActivityHub } from "../../streams/activity-hub.ts";
 import type { Alert, AlertSender } from "./alert-sender.ts";
 import { runBlockedCopy, runOutcomeAlert } from "./run-alert-copy.ts";
 
-type RunNotifierOptions = {
+export type RunNotifierOptions = {
   database: Database;
   runs: Pick<Runs, "find">;
   notifications: Pick<Notifications, "decided" | "settle">;

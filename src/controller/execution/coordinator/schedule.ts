@@ -53,6 +53,12 @@ export class RunSchedule {
     }
   }
 
+  /** Goes on after a run of the thread, or tells that it has nothing left to start. Never fails. */
+  runEnded(threadId: string): void {
+    this.kick(threadId);
+    this.#tellIdle(threadId);
+  }
+
   schedule(run: Run, options: { resume: boolean }): void {
     const { working } = this.#options;
     const wait = new AbortController();
@@ -108,8 +114,7 @@ export class RunSchedule {
       this.#waiting.delete(id);
       working.busyThreads.delete(threadId);
       release?.();
-      this.kick(threadId);
-      this.#tellIdle(threadId);
+      this.runEnded(threadId);
     }
   }
 

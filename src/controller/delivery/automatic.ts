@@ -1,0 +1,157 @@
+import { setImmediate as otherWork } from "node:timers/promises";
+import { z } from "zod";
+import type { CommitResult, PullRequestResult } from "#ipc/delivery.ts";
+import type { Log } from "#lib/log.ts";
+import type { Controller } from "../facade/controller.ts";
+import { LookedAtRuns } from "../storage/delivery/looked-at-runs.ts";
+import type { Run } from "../storage/runs/run.ts";
+import type { LocalDelivery } from "./local-delivery.ts";
+
+type AutomaticDeliveryOptions = {
+  controller: Pick<Controller, "database" | "delivery" | "runs" | "settings" | "threads">;
+  delivery: Pick<LocalDelivery, "afterRun" | "commit" | "pullRequest" | "state">;
+  /** What the thread's next run waited for has ended. Never fails. */
+  settled(threadId: string): void;
+  log: Log;
+};
+
+/** When delivery first began here. Work that had ended before must not be committed by surprise. */
+const SINCE_SETTING = "delivery.since";
+const sinceSchema = z.iso.datetime().nullable().catch(null);
+
+/** What GitHub reported of the thread's own pull request, which is no help before it is pushed. */
+const followUpSchema = z.object({ trigger: z.enum(["ci_failure", "review_feedback"]) });
+
+/** Commits the work of threads when they have nothing left to do, and opens pull requests where the person wants that. */
+export class AutomaticDelivery {
+  readonly #options: AutomaticDeliveryOptions;
+  readonly #lookedAt: LookedAtRuns;
+  readonly #working = new Map<string, Promise<void>>();
+  #isClosed = false;
+
+  constructor(options: AutomaticDeliveryOptions) {
+    this.#options = options;
+    this.#lookedAt = new LookedAtRuns(options.controller.database);
+  }
+
+  isBusy(threadId: string): boolean {
+    return this.#working.has(threadId);
+  }
+
+  /** Delivers what the thread's runs left. Whoever asks meanwhile joins in. Never fails. */
+  afterRun(threadId: string): Promise<void> {
+    if (this.#isClosed) return Promise.resolve();
+    let working = this.#working.get(threadId);
+    if (!working) {
+      working = this.#finish(threadId);
+      this.#working.set(threadId, working);
+    }
+    return working;
+  }
+
+  /** Takes up what the last controller did not get to, one thread after another. */
+  async recover(): Promise<void> {
+    const { delivery, settings } = this.#options.controller;
+    const since = sinceSchema.parse(settings.get(SINCE_SETTING)) ?? new Date().toISOString();
+    settings.set(SINCE_SETTING, since);
+    const awaited = [...delivery.pendingRecommits(), ...delivery.pendingMergeResolutions()];
+    const threadIds = [...this.#lookedAt.threadsLeft(since), ...awaited.map(({ threadId }) => threadId)];
+    for (const threadId of new Set(threadIds)) await this.afterRun(threadId);
+  }
+
+  /** Begins nothing more. What is under way stops at its next step, and the next start goes on. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
+  async #finish(threadId: string): Promise<void> {
+    const { log, settled } = this.#options;
+    try {
+      await otherWork();
+      await this.#deliver(threadId);
+    } catch (error) {
+      if (!this.#isClosed) log(`Automatic delivery for thread ${threadId} failed.`, error);
+    }
+    this.#working.delete(threadId);
+    if (!this.#isClosed) settled(threadId);
+  }
+
+  async #deliver(threadId: string): Promise<void> {
+    const { controller, delivery } = this.#options;
+    const { deliverySettings, place } = controller.threads.get(threadId);
+    if (place === "directory") return this.#lookedAt.addEnded(threadId);
+    const commits = (run: Run | undefined) => deliverySettings.autoCommit || isGithubFollowUp(run);
+    const followed = await delivery.afterRun(threadId, { autoCommit: commits(this.#latest(threadId)) });
+    if (this.#mustWait(threadId)) return;
+
+    const run = this.#latest(threadId);
+    if (!run || this.#lookedAt.has(run.id)) return;
+    if (isFinishedWork(run)) {
+      if (commits(run)) await this.#commit(threadId, followed?.results ?? []);
+      if (this.#isClosed) return;
+      if (deliverySettings.prAutoCreate && !controller.runs.hasActive(threadId) && !this.#isAutonomous(threadId))
+        await this.#openPullRequests(threadId);
+      if (this.#isClosed) return;
+    }
+    this.#lookedAt.add(run.id);
+  }
+
+  /** Leaves out the repositories whose delivery has just gone on. */
+  async #commit(threadId: string, followed: readonly CommitResult[]): Promise<void> {
+    const { delivery } = this.#options;
+    let repoDirs: string[] | undefined;
+    if (followed.length > 0) {
+      const repos = await this.#repos(threadId);
+      repoDirs = repos
+        .filter(({ dir, uncommitted }) => uncommitted && !followed.some((result) => result.dir === dir))
+        .map(({ dir }) => dir);
+      if (repoDirs.length === 0) return;
+    }
+    this.#logRefusals("commit", (await delivery.commit(threadId, { repoDirs })).results);
+  }
+
+  async #openPullRequests(threadId: string): Promise<void> {
+    const repoDirs = (await this.#repos(threadId))
+      .filter(({ merge, remote, tipSha, uncommitted }) => {
+        return remote?.github && tipSha && !uncommitted && merge.state !== "resolving";
+      })
+      .map(({ dir }) => dir);
+    if (repoDirs.length === 0) return;
+    this.#logRefusals("pull request", (await this.#options.delivery.pullRequest(threadId, { repoDirs })).results);
+  }
+
+  async #repos(threadId: string) {
+    const state = await this.#options.delivery.state(threadId);
+    return state.kind === "git" ? state.repos : [];
+  }
+
+  #logRefusals(what: string, results: readonly (CommitResult | PullRequestResult)[]): void {
+    for (const result of results)
+      if (result.status === "refused")
+        this.#options.log(`Automatic ${what} for ${result.dir || "."}: ${result.message}`);
+  }
+
+  #latest(threadId: string): Run | undefined {
+    return this.#options.controller.runs.listForThread(threadId).at(-1);
+  }
+
+  /** The next idle moment, or the next start, looks again. */
+  #mustWait(threadId: string): boolean {
+    const { runs } = this.#options.controller;
+    return this.#isClosed || runs.hasActive(threadId) || runs.hasActiveStage(threadId);
+  }
+
+  /** Whether the own agent leads the thread without asking. */
+  #isAutonomous(threadId: string): boolean {
+    const workstream = "SELECT 1 FROM tarn_workstreams WHERE thread_id = ? AND autonomy = 'autonomous'";
+    return this.#options.controller.database.sqlite.prepare(workstream).get(threadId) !== undefined;
+  }
+}
+
+function isFinishedWork({ botSlug, intent, mode, parentRunId, status }: Run): boolean {
+  return status === "done" && !botSlug && !parentRunId && (mode ?? intent.mode) === "implementing";
+}
+
+function isGithubFollowUp(run: Run | undefined): boolean {
+  return run?.promptOrigin === "automation" && followUpSchema.safeParse(run.githubContext).success;
+}

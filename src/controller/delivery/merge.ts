@@ -1,0 +1,193 @@
+import type { MergeRefusal } from "#ipc/delivery.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { commitOf } from "../workspace/git/branch-standing.ts";
+import { git as inspect } from "../workspace/git/git.ts";
+import { records } from "../workspace/git/git-files.ts";
+import type { GitResult } from "../workspace/git/git-runner.ts";
+import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
+import type { GitWriter } from "./git-writer.ts";
+
+export type MergeRequest = {
+  git: GitWriter;
+  /** The person's repository. */
+  repoRoot: string;
+  /** The thread's branch, with the commit that is on record for it. */
+  branch: { name: string; tip: string };
+  /** The branch that the thread was started from, if one was chosen. It goes there then, else into the checked-out one. */
+  baseBranch?: string | undefined;
+  /** The branch that the person confirmed, for a merge that happens later by itself. */
+  expectTarget?: string | undefined;
+  /** The folder of ours in which a merge leaves a note while it writes, links resolved. */
+  scratchRoot: string;
+};
+
+export type MergeRefused = {
+  status: "refused";
+  reason: MergeRefusal;
+  /** Null when it is not known. */
+  target: string | null;
+  message: string;
+  /** For "dirty": what is in the way. */
+  paths?: string[];
+};
+
+type AlreadyMerged = { status: "already-merged"; target: string; sha: string };
+
+export type MergeReady = {
+  status: "ready";
+  target: string;
+  /** The commit that the target is at. */
+  head: string;
+  /** The files that the merge changes. */
+  paths: string[];
+  /** Set when the target is not checked out, so that no file of the folder changes. */
+  refOnly?: true;
+  /** Whether the branch exists, or only that of `origin`. */
+  localTarget?: boolean;
+};
+
+export type MergeCheck = MergeReady | AlreadyMerged | MergeRefused;
+
+export type MergeOutcome = { status: "merged"; target: string; sha: string } | AlreadyMerged | MergeRefused;
+
+const DETAIL_LENGTH = 600;
+
+/** Tells whether the thread's branch can be merged, and what that would change. It changes nothing. */
+export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Promise<MergeCheck> {
+  const { git, repoRoot, branch, baseBranch, expectTarget } = request;
+  if ((await commitOf(repoRoot, `refs/heads/${branch.name}`)) !== branch.tip)
+    return refused(
+      "branch-moved",
+      null,
+      `The branch ${branch.name} was changed outside Tarnwick, so it is not merged from here. Merge it with Git yourself, or commit again.`,
+    );
+  const checkedOut = (await inspect(repoRoot, ["symbolic-ref", "-q", "--short", "HEAD"], { codes: [1] })).trim();
+  const target = baseBranch ?? checkedOut;
+  if (!target)
+    return refused(
+      "detached",
+      null,
+      "Your folder is not on a branch (detached HEAD). Check out the branch to merge into, then try again.",
+    );
+  if (expectTarget !== undefined && target !== expectTarget)
+    return refused(
+      "switched",
+      target,
+      `Your folder switched from ${expectTarget} to ${target} before the merge landed, so nothing was merged. Merge again.`,
+    );
+  const worktree = await otherWorktree(git, repoRoot, target);
+  if (worktree)
+    return refused(
+      "checked-out",
+      target,
+      `${target} is checked out in another worktree (${worktree}). Merge there or switch that worktree to another branch, then try again. Nothing was changed.`,
+    );
+  const base = await baseTarget(repoRoot, target, baseBranch !== undefined);
+  if (!base)
+    return refused(
+      "branch-moved",
+      target,
+      `The base branch ${target} no longer exists. Restore it before merging this thread.`,
+    );
+
+  const { head, local } = base;
+  const common = await commonCommit(repoRoot, head, branch.tip);
+  if (common === branch.tip) return { status: "already-merged", target, sha: head };
+  if (!common)
+    return refused(
+      "unrelated",
+      target,
+      `${target} has no history in common with ${branch.name}, so this thread’s commits cannot be merged into it. Check out the branch this thread started from, or merge ${branch.name} with Git yourself.`,
+    );
+  if (common !== head)
+    return refused(
+      "behind",
+      target,
+      `${target} has new commits since this thread’s copy was made, so the thread’s commits cannot be fast-forwarded onto it. They stay on ${branch.name} in your repository; merge or rebase that branch with Git.`,
+    );
+
+  const paths = await pathsBetween(repoRoot, head, branch.tip);
+  if (target !== checkedOut) return { status: "ready", target, head, paths, refOnly: true, localTarget: local };
+  const inProgress = await operationInProgress(git, repoRoot);
+  if (inProgress) return refused("in-progress", target, inProgress);
+  const inTheWay = await obstructions(git, repoRoot, paths);
+  if (inTheWay.length === 0) return { status: "ready", target, head, paths };
+  const message = obstructedSentence(inTheWay, { incoming: "this thread’s changes", action: "merge" });
+  return { ...refused("dirty", target, message), paths: inTheWay };
+}
+
+/** Moves the target forward to the thread's commits. */
+export async function mergeThreadBranch(request: MergeRequest): Promise<MergeOutcome> {
+  const check = await checkMerge(request);
+  if (check.status !== "ready") return check;
+  return check.refOnly ? moveTarget(request, check) : fastForward(request, check);
+}
+
+async function moveTarget(request: MergeRequest, first: MergeReady): Promise<MergeOutcome> {
+  const { git, repoRoot, branch } = request;
+  const { head, localTarget, target } = first;
+  // The person may have checked it out meanwhile.
+  const second = await checkMerge(request);
+  if (second.status !== "ready") return second;
+  if (!second.refOnly || second.head !== head || second.localTarget !== localTarget)
+    return refused("switched", target, `${target} changed before the merge landed. Merge again. Nothing was changed.`);
+  const move = ["update-ref", `refs/heads/${target}`, branch.tip, localTarget ? head : ""];
+  if ((await git({ argv: move, cwd: repoRoot })).exitCode === 0) return { status: "merged", target, sha: branch.tip };
+  return refused(
+    "branch-moved",
+    target,
+    `${target} changed before the merge landed. Update from base and merge again. Nothing was forced.`,
+  );
+}
+
+async function fastForward({ git, repoRoot, branch }: MergeRequest, { target }: MergeReady): Promise<MergeOutcome> {
+  const options = ["--ff-only", "--no-autostash", "--no-edit", "--quiet", "--no-overwrite-ignore"];
+  const result = await git({ argv: ["merge", ...options, branch.tip], cwd: repoRoot });
+  const head = await commitOf(repoRoot, "HEAD");
+  // Also when a hook that runs after the merge took too long.
+  if (head === branch.tip) return { status: "merged", target, sha: head };
+  return refused(
+    "failed",
+    target,
+    result.exitCode === 0
+      ? `${target} did not end at the thread’s commit. Check your folder with Git.`
+      : `Git did not fast-forward ${target}: ${detail(result)}. Nothing was forced.`,
+  );
+}
+
+/** The files that the thread's branch changes since it left the target. */
+export async function mergePaths(repoRoot: string, target: string, tip: string): Promise<string[]> {
+  const base = await baseTarget(repoRoot, target, true);
+  if (!base) throw new Error(`The base branch ${target} no longer exists.`);
+  return pathsBetween(repoRoot, await commonCommit(repoRoot, base.head, tip), tip);
+}
+
+/** The commit that a branch is at, or else the one of that name on `origin`, when that counts too. */
+export async function baseTarget(
+  repoRoot: string,
+  target: string,
+  allowOrigin: boolean,
+): Promise<{ head: string; local: boolean } | null> {
+  const local = await commitOf(repoRoot, `refs/heads/${target}`);
+  if (local) return { head: local, local: true };
+  const remote = allowOrigin ? await commitOf(repoRoot, `refs/remotes/origin/${target}`) : null;
+  return remote ? { head: remote, local: false } : null;
+}
+
+/** The newest commit that two have in common; empty when there is none. */
+async function commonCommit(repoRoot: string, one: string, other: string): Promise<string> {
+  return (await inspect(repoRoot, ["merge-base", one, other], { codes: [1] })).trim();
+}
+
+async function pathsBetween(repoRoot: string, from: string, to: string): Promise<string[]> {
+  const options = ["-r", "--name-only", "-z", "--no-renames"];
+  return [...records(await inspect(repoRoot, ["diff-tree", ...options, from, to]))].sort();
+}
+
+function refused(reason: MergeRefusal, target: string | null, message: string): MergeRefused {
+  return { status: "refused", reason, target, message };
+}
+
+function detail({ stderr, stdout }: GitResult): string {
+  return cutText((stderr || stdout).trim(), DETAIL_LENGTH) || "no reason given";
+}

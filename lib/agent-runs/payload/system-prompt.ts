@@ -94,7 +94,7 @@ export function buildLocalSystemPrompt(
   const sections = [
     assembled,
     environment,
-    input.manualGit ? manualGitPrompt(Boolean(folder)) : "",
+    input.manualGit || (!folder && input.autoCommit === false) ? manualGitPrompt(Boolean(folder)) : "",
     input.workspaceContext,
     appsPrompt,
     input.memory?.(tools),

@@ -151,18 +151,6 @@ export class Execution {
       assertEngine: () => this.#assertEngine(),
       kick: (threadId) => coordinator.kick(threadId),
     });
-    this.agentTools = new AgentTools({
-      controller,
-      runtime,
-      history,
-      bus,
-      activity,
-      engine,
-      background,
-      scriptsDir: engineDir,
-      log,
-    });
-
     const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
     this.delivery = new LocalDelivery({
@@ -184,6 +172,19 @@ export class Execution {
       },
       log,
     });
+    this.agentTools = new AgentTools({
+      controller,
+      delivery: this.delivery,
+      runtime,
+      history,
+      bus,
+      activity,
+      engine,
+      background,
+      scriptsDir: engineDir,
+      log,
+    });
+
     this.folderRemotes = new FolderRemotes({
       controller,
       git,

@@ -9,6 +9,8 @@ import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
 import { claimSteeringPrompt } from "./claim-prompt.ts";
 import { Consent } from "./consent.ts";
+import type { AgentDelivery } from "./delivery-tools.ts";
+import { deliveryRoutes } from "./delivery-tools.ts";
 import { engineRoutes } from "./engine-routes.ts";
 import { goalRoutes } from "./goal-tools.ts";
 import { guidanceRoutes } from "./guidance-routes.ts";
@@ -41,6 +43,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   publish(runId: string, event: TarnEvent): Promise<unknown>;
   /** Holds the built server script. */
   scriptsDir: string;
+  /** Without it runs get no tools that deliver their work. */
+  delivery?: AgentDelivery;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
   /** What the engine of a run was answered to its question with that token, once it was. */
@@ -58,7 +62,7 @@ export class ThreadMcpService {
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { changed, controller, history, log, sandbox, workerControls } = options;
+    const { changed, controller, delivery, history, log, sandbox, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
@@ -79,6 +83,7 @@ export class ThreadMcpService {
       runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
+      ...(delivery ? deliveryRoutes(delivery) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));

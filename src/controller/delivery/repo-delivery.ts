@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { CommitResult, RepoDeliveryState } from "#ipc/delivery.ts";
+import type { CommitResult, MergeState, RepoDeliveryState } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import { COMMIT_GATE_MAX_ATTEMPTS, commitGateHookMessage } from "#lib/agent-runs/commit-gate-text.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
@@ -18,6 +18,7 @@ import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { firstPrompt } from "./first-prompt.ts";
+import { mergeState } from "./merge-state.ts";
 import { LocalPublish, pullRequestView } from "./publish.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
@@ -74,7 +75,8 @@ export class RepoDelivery {
     changes: ListedChanges,
   ): Promise<Omit<RepoDeliveryState, "dir" | "name">> {
     const branch = this.#delivery.branch(threadId);
-    const [identity, uncommitted, remote] = await Promise.all([
+    const [merge, identity, uncommitted, remote] = await Promise.all([
+      this.#mergeState(threadId, context),
       this.#identity(context.root),
       this.isUncommitted(threadId, context, changes),
       this.publish.remoteView(threadId, context),
@@ -86,10 +88,19 @@ export class RepoDelivery {
       identity,
       uncommitted,
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
-      merge: { state: "none" },
+      merge,
       remote,
       pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
     };
+  }
+
+  async #mergeState(threadId: string, context: RepoContext): Promise<MergeState> {
+    const { git, log } = this.#options;
+    const branch = this.#delivery.branch(threadId);
+    if (!branch?.tipSha) return { state: "none" };
+    const { branchName: name, tipSha: tip } = branch;
+    const failed = (error: unknown) => log(`Could not work out what merging ${name} would change.`, error);
+    return mergeState({ git, context, branch: { name, tip }, failed });
   }
 
   /** Commits what the copy changed onto the thread's branch, which is reserved by then. */

@@ -26,7 +26,7 @@ export type FolderLayout = {
 /** The mode of a symbolic link, as Git counts it; the hash beside it is that of the link's target. */
 export const SYMLINK_MODE = 0o120000;
 
-const fileVersionSchema = z.object({
+export const fileVersionSchema = z.object({
   /** The SHA-256 of the content, in hexadecimal. */
   hash: z.string(),
   /** The permission bits, or `SYMLINK_MODE`. */

@@ -1,6 +1,9 @@
-const MERGE_RECOVERY_MESSAGES = {
+/** What the person reads of a merge that does not land at once. */
+export const MERGE_RECOVERY_MESSAGES = {
   resolving: (target: string) =>
     `Merge conflicts are being resolved in this thread. Tarn will merge into ${target} automatically once they are.`,
+  unresolved: (target: string) =>
+    `Merge conflicts with ${target} are in this thread, and no run is resolving them. Merge again to have an agent do that, or ask for it in the thread.`,
   conflicts: (detail: string) => `Updating from base hit conflicts. ${detail}`,
   updateFailed: (detail: string) => `Could not update from base automatically. ${detail}`,
   movedAgain: (target: string) => `Updated from base, but ${target} moved again before the merge landed. Merge again.`,

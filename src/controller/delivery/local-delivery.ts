@@ -4,6 +4,7 @@ import type {
   CommitResult,
   DeliveryCommit,
   DeliveryState,
+  MergeResult,
   PullRequestResult,
   PushResult,
 } from "#ipc/delivery.ts";
@@ -116,7 +117,7 @@ export class LocalDelivery {
         // commits while it works reads what the hook said by itself.
         if (!options.runId)
           for (const [index, result] of results.entries())
-            results[index] = await this.#repo(result.dir).handOff(threadId, result);
+            results[index] = await this.#repo(result.dir).followUp(threadId, result);
       }
       return { results };
     });
@@ -153,7 +154,8 @@ export class LocalDelivery {
    */
   async afterRun(threadId: string, { autoCommit = true } = {}): Promise<{ results: CommitResult[] } | null> {
     const { controller, log } = this.#options;
-    const isWaiting = ({ recommitRunId, merging }: ThreadBranch) => recommitRunId !== null || merging?.runId != null;
+    const isWaiting = ({ landingInto, merging, recommitRunId }: ThreadBranch) =>
+      Boolean(recommitRunId || (merging ? merging.runId : landingInto));
     if (!controller.delivery.branches(threadId).some(isWaiting)) return null;
     try {
       return await this.#write(threadId, () => this.#followThrough(threadId, autoCommit));
@@ -174,6 +176,14 @@ export class LocalDelivery {
       if (result) results.push(result);
     }
     return results.length > 0 ? { results } : null;
+  }
+
+  /** Merges the thread's commits in one repository into the person's branch. */
+  merge(threadId: string, repoDir: string): Promise<MergeResult> {
+    return this.#write(threadId, async () => {
+      await this.#list(threadId, [repoDir]);
+      return this.#repo(repoDir).merge(threadId);
+    });
   }
 
   /** Pushes the thread's branch. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { CommitResult, MergeState, RepoDeliveryState } from "#ipc/delivery.ts";
+import type { CommitResult, MergeResult, MergeState, RepoDeliveryState } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import { COMMIT_GATE_MAX_ATTEMPTS, commitGateHookMessage } from "#lib/agent-runs/commit-gate-text.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
@@ -14,12 +14,14 @@ import type { Delivery } from "../storage/delivery/delivery.ts";
 import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
+import { baseMergeMessage } from "./base-update.ts";
 import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { mergeState } from "./merge-state.ts";
 import { LocalPublish, pullRequestView } from "./publish.ts";
+import { RepoMerge } from "./repo-merge.ts";
 import type { RepoContext, RepoCopy } from "./repo-views.ts";
 import { hasUncommitted } from "./uncommitted.ts";
 
@@ -46,6 +48,7 @@ export class RepoDelivery {
   readonly publish: LocalPublish;
   readonly #options: RepoDeliveryOptions;
   readonly #delivery: Delivery;
+  readonly #merges: RepoMerge;
 
   constructor(options: RepoDeliveryOptions) {
     const { changed, controller, dir, gh, git, log, operation } = options;
@@ -60,6 +63,17 @@ export class RepoDelivery {
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
       changed,
       log,
+    });
+    this.#merges = new RepoMerge({
+      ...options,
+      delivery: this.#delivery,
+      identity: (root) => this.#identity(root),
+      isUncommitted: async (threadId, context) => {
+        const { checkpoint, hostPath } = controller.deliveryCopy(threadId);
+        return this.isUncommitted(threadId, context, await copyChanges(hostPath, checkpoint));
+      },
+      isBusy: (threadId) => this.#isBusy(threadId),
+      submitFollowUp: (threadId, runId, prompt) => this.#submitFollowUp(threadId, runId, prompt),
     });
   }
 
@@ -97,10 +111,16 @@ export class RepoDelivery {
   async #mergeState(threadId: string, context: RepoContext): Promise<MergeState> {
     const { git, log } = this.#options;
     const branch = this.#delivery.branch(threadId);
+    if (branch?.merging) return this.#merges.pendingState(branch.merging);
     if (!branch?.tipSha) return { state: "none" };
     const { branchName: name, tipSha: tip } = branch;
     const failed = (error: unknown) => log(`Could not work out what merging ${name} would change.`, error);
     return mergeState({ git, context, branch: { name, tip }, failed });
+  }
+
+  /** Merges the thread's commits into the branch that they are for. */
+  merge(threadId: string): Promise<MergeResult> {
+    return this.#merges.merge(threadId);
   }
 
   /** Commits what the copy changed onto the thread's branch, which is reserved by then. */
@@ -125,6 +145,7 @@ export class RepoDelivery {
 
     const branch = this.#delivery.branch(threadId);
     if (!branch) throw new Error("The thread branch is not reserved.");
+    const { branchName, merging } = branch;
     const author = await this.#identity(context.root);
     const latest = controller.runs.listForThread(threadId).at(-1);
     const result = await commitThreadChanges({
@@ -135,7 +156,10 @@ export class RepoDelivery {
       checkpoint: context.workspace.checkpoint,
       changed: files.map(({ path }) => path),
       committed: Object.keys(branch.committed),
-      branch: { name: branch.branchName, tip: branch.tipSha },
+      branch: { name: branchName, tip: branch.tipSha },
+      ...(merging && {
+        merge: { sha: merging.sha, message: baseMergeMessage(merging.into, branchName), conflicted: merging.paths },
+      }),
       identity: author,
       scratchRoot: await scratchRoot(),
       message: (diff) => writeMessage(threadId, diff),
@@ -160,10 +184,11 @@ export class RepoDelivery {
   }
 
   /**
-   * Has a run repair what the person's hooks refused, where that can help and was not tried often enough. The commit is
-   * made again after it.
+   * Goes on from a commit: a merge that waited for it lands, and what the person's hooks refused goes back to the agent,
+   * unless that was tried often enough. The commit is made again after that run.
    */
-  async handOff(threadId: string, result: CommitResult, attempt = 1): Promise<CommitResult> {
+  async followUp(threadId: string, result: CommitResult, attempt = 1): Promise<CommitResult> {
+    if (result.status === "committed") await this.#merges.resumeLanding(threadId);
     if (result.status !== "hook-failed" || !result.fixable) return result;
     const { blockedBy, output } = result;
     if (attempt > COMMIT_GATE_MAX_ATTEMPTS) {
@@ -173,7 +198,7 @@ export class RepoDelivery {
       return result;
     }
     const runId = randomUUID();
-    // On record first: nobody would commit again after a run that is not known.
+    // On record first, so that a restart in between knows that the commit is still to be made.
     this.#delivery.setRecommit(threadId, runId, attempt);
     try {
       await this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
@@ -185,23 +210,41 @@ export class RepoDelivery {
     }
   }
 
-  /** Goes on with what waited for a run of the thread, once that has ended. Null when there was nothing to do. */
+  /** Goes on with what waited for a run of the thread, once that has ended. Null when nothing is committed. */
   async afterRun(threadId: string): Promise<CommitResult | null> {
-    const { controller, log } = this.#options;
-    const runId = this.#delivery.branch(threadId)?.recommitRunId;
-    if (!runId) return null;
-    const run = controller.runs.find(runId);
-    if (run && !hasEnded(run.status)) return null;
-    const attempts = this.#delivery.takeRecommit(threadId, runId);
-    if (attempts === null) return null;
-    if (run?.status !== "done") {
-      log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
-      return null;
-    }
-    return this.handOff(threadId, await this.commit(threadId), attempts + 1);
+    const branch = this.#delivery.branch(threadId);
+    if (branch?.merging?.runId) return this.#afterResolution(threadId, branch.merging.runId);
+    if (branch?.recommitRunId) return this.#afterRepair(threadId, branch.recommitRunId);
+    // The agent has committed what it resolved by itself.
+    if (branch && this.#options.controller.runs.listForThread(threadId).at(-1)?.status === "done")
+      await this.#merges.resumeLanding(threadId);
+    return null;
   }
 
-  #isBusy(threadId: string, runId: string | undefined): boolean {
+  async #afterResolution(threadId: string, runId: string): Promise<CommitResult | null> {
+    const { controller, log } = this.#options;
+    const run = controller.runs.find(runId);
+    if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
+    if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
+    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId));
+    log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
+    return null;
+  }
+
+  async #afterRepair(threadId: string, runId: string): Promise<CommitResult | null> {
+    const { controller, log } = this.#options;
+    const run = controller.runs.find(runId);
+    if (run && !hasEnded(run.status)) return null;
+    const attempt = this.#delivery.takeRecommit(threadId, runId);
+    if (attempt === null) return null;
+    // Without a run the process ended before it was asked for.
+    if (!run || run.status === "done")
+      return this.followUp(threadId, await this.commit(threadId), run ? attempt + 1 : attempt);
+    log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
+    return null;
+  }
+
+  #isBusy(threadId: string, runId?: string): boolean {
     const { runs } = this.#options.controller;
     const hasOther = runId === undefined ? runs.hasActive(threadId) : runs.hasWorkingBesides(threadId, runId);
     return hasOther || runs.hasActiveStage(threadId);

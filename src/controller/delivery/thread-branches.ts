@@ -1,15 +1,12 @@
 import { slugifyPromptForBranch } from "#lib/agent-runs/branch-name.ts";
-import { Refusal } from "#shared/refusal.ts";
 import { mapConcurrent } from "../base/paths.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
+import { DeliveryRefused } from "./delivery-refused.ts";
 import { unrecordedCommit } from "./made-commit.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 const MOST_CANDIDATES = 20;
-
-/** Tells why no branch for a thread's commits can be made. */
-export class BranchRefused extends Refusal {}
 
 /** Gives the thread one name for its branches in all of these repositories, which it keeps from its first commit on. */
 export async function reserveBranches(
@@ -40,7 +37,7 @@ async function freeName(
       const folder = candidate.slice(0, candidate.indexOf("/"));
       // Git keeps branches like files: none can lie below another.
       if (await commitOf(context.root, `refs/heads/${folder}`))
-        throw new BranchRefused(
+        throw new DeliveryRefused(
           `The repository ${name} has a branch called ${folder}, which leaves no room for the branches of threads, ${folder}/…. Rename it, then commit again.`,
         );
       if (!(await commitOf(context.root, `refs/heads/${candidate}`))) return false;
@@ -50,5 +47,5 @@ async function freeName(
     });
     if (!taken.includes(true)) return candidate;
   }
-  throw new BranchRefused("Could not reserve an unused thread branch in every repository.");
+  throw new DeliveryRefused("Could not reserve an unused thread branch in every repository.");
 }

@@ -225,6 +225,12 @@ export class Execution {
     if (this.#closed) throw new Error("Tarnwick is closing.");
   }
 
+  /** Later threads of the project start from what its folder holds now. */
+  folderChanged(threadId: string): void {
+    const { projectId } = this.controller.threads.get(threadId);
+    this.background.track(this.runtime.projectImages.prebuild(projectId));
+  }
+
   /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
   cancelRun(runId: string): Promise<{ ok: boolean }> {
     return this.asides.cancel(runId) ?? this.threadRuns.coordinator.cancel(runId);

@@ -13,7 +13,11 @@ export const deliveryOperations = {
   deliveryCommit: whileOpen("delivery.commit", ({ delivery }, { threadId, repoDirs }) =>
     delivery.commit(threadId, { repoDirs }),
   ),
-  deliveryMerge: unbuiltFor("delivery.merge"),
+  deliveryMerge: whileOpen("delivery.merge", async (execution, { threadId, repoDir }) => {
+    const result = await execution.delivery.merge(threadId, repoDir);
+    if (result.status === "merged") execution.folderChanged(threadId);
+    return result;
+  }),
   deliveryPush: whileOpen("delivery.push", ({ delivery }, { threadId, repoDirs }) =>
     delivery.push(threadId, { repoDirs }),
   ),

@@ -1,0 +1,82 @@
+import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { mergeResultSchema } from "#ipc/delivery.ts";
+import { change, deliveredThread } from "#test/delivered-thread.ts";
+
+type Delivered = Awaited<ReturnType<typeof deliveredThread>>;
+
+/** A thread whose commit and a newer one of the person's change the same repository. */
+async function behind(theirs: Record<string, string>): Promise<Delivered> {
+  const thread = await deliveredThread({ "": { "hats.txt": "wool\n", "shoes.txt": "leather\n" }, lib: { a: "1\n" } });
+  const { copy, delivery, git, root, threadId } = thread;
+  await change(copy, { "hats.txt": "felt\n" });
+  await delivery.commit(threadId);
+  await change(root, theirs);
+  git("", "commit", "--all", "--message=Theirs");
+  return thread;
+}
+
+/** Ends the run that resolves conflicts. */
+function endRun({ controller, threadId }: Delivered, status: "done" | "error"): void {
+  const run = controller.runs.listForThread(threadId).at(-1)!;
+  expect(run).toMatchObject({ status: "preparing", intent: { prompt: expect.stringContaining("hats.txt") } });
+  controller.runs.transition(run.id, "running");
+  controller.runs.transition(run.id, status);
+}
+
+test("a thread is brought up to date with a target that moved on, and then merged", async () => {
+  const thread = await behind({ "shoes.txt": "canvas\n" });
+  const { copy, delivery, git, root, state, threadId } = thread;
+  expect((await state())[0]).toMatchObject({ merge: { state: "behind", target: "main", paths: ["hats.txt"] } });
+  expect(await delivery.merge(threadId, "lib")).toMatchObject({ reason: "no-commits" });
+  expect(mergeResultSchema.parse(await delivery.merge(threadId, ""))).toEqual({
+    status: "merged",
+    target: "main",
+    sha: git("", "rev-parse", "main"),
+  });
+  expect(git("", "status", "--porcelain")).toBe("");
+  const files = (folder: string) =>
+    Promise.all(["hats.txt", "shoes.txt"].map((name) => readFile(join(folder, name), "utf8")));
+  expect([await files(root), await files(copy)]).toEqual(Array(2).fill(["felt\n", "canvas\n"]));
+  expect((await state())[0]).toMatchObject({
+    uncommitted: false,
+    merge: { state: "merged" },
+    commits: [{ message: expect.stringMatching(/^Merge branch 'main' into tarn\//), runId: null }, {}],
+  });
+  expect(await thread.controller.files.changes(threadId)).toMatchObject({ files: [] });
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "already-merged" });
+});
+
+test("conflicts are resolved in the thread, and the merge that was asked for lands by itself", async () => {
+  const thread = await behind({ "hats.txt": "straw\n" });
+  const { controller, copy, delivery, git, log, root, state, threadId } = thread;
+  const before = git("", "for-each-ref");
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "resolving" });
+  expect(git("", "for-each-ref")).toBe(before);
+  expect(await readFile(join(copy, "hats.txt"), "utf8")).toContain("<<<<<<<");
+  expect((await state())[0]!.merge).toMatchObject({ message: expect.stringContaining("are being resolved") });
+  expect(await delivery.afterRun(threadId)).toBeNull();
+
+  endRun(thread, "error");
+  expect(await delivery.afterRun(threadId)).toBeNull();
+  expect((await state())[0]!.merge).toMatchObject({ message: expect.stringContaining("no run is resolving them") });
+  expect(await delivery.merge(threadId, "")).toMatchObject({ status: "resolving" });
+  endRun(thread, "error");
+  await delivery.afterRun(threadId);
+
+  // The process ended when the next run was on record, and not asked for.
+  const runId = randomUUID();
+  controller.delivery.setMerging(threadId, { ...controller.delivery.branch(threadId)!.merging!, runId });
+  expect(await delivery.afterRun(threadId)).toBeNull();
+  expect(controller.runs.listForThread(threadId).at(-1)!.id).toBe(runId);
+
+  await change(copy, { "hats.txt": "felt and straw\n" });
+  endRun(thread, "done");
+  expect(await delivery.afterRun(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect(await readFile(join(root, "hats.txt"), "utf8")).toBe("felt and straw\n");
+  expect(git("", "log", "-1", "--format=%s", "main")).toMatch(/^Merge branch 'main' into tarn\//);
+  expect((await state())[0]).toMatchObject({ uncommitted: false, merge: { state: "merged" } });
+  expect(log).toEqual(Array(2).fill(expect.stringContaining("did not finish cleanly")));
+});

@@ -1,0 +1,257 @@
+import { randomUUID } from "node:crypto";
+import type { MergeResult, MergeState } from "#ipc/delivery.ts";
+import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
+import { buildPrConflictResolutionPrompt } from "#lib/agent-runs/conflict-resolution-prompt.ts";
+import { MERGE_RECOVERY_MESSAGES, mergeWithRecovery } from "#lib/agent-runs/merge-recovery.ts";
+import type { Identity } from "#lib/auth/commit-identity.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
+import type { Delivery } from "../storage/delivery/delivery.ts";
+import type { PendingMerge } from "../storage/delivery/delivery-records.ts";
+import type { Checkpoint } from "../workspace/records.ts";
+import type { BaseConflict, BaseUpdated } from "./base-update.ts";
+import { updateFromBase } from "./base-update.ts";
+import { moveCheckpoint } from "./checkpoint-move.ts";
+import type { MergeOutcome } from "./merge.ts";
+import { baseTarget, mergeThreadBranch } from "./merge.ts";
+import type { RepoDeliveryOptions } from "./repo-delivery.ts";
+import type { RepoContext } from "./repo-views.ts";
+
+type RepoMergeOptions = Pick<
+  RepoDeliveryOptions,
+  "changed" | "controller" | "git" | "log" | "operation" | "scratchRoot"
+> & {
+  /** What is on record for the repository. */
+  delivery: Delivery;
+  identity(root: string): Promise<Identity>;
+  /** Whether the copy holds changes that no commit has. */
+  isUncommitted(threadId: string, context: RepoContext): Promise<boolean>;
+  /** Whether a run of the thread may be at work. */
+  isBusy(threadId: string): boolean;
+  submitFollowUp(threadId: string, runId: string, prompt: string): Promise<void>;
+};
+
+type MergeOptions = {
+  /** Whether an agent is to resolve conflicts. Otherwise they refuse the merge. */
+  resolveConflicts?: boolean;
+  /** The branch that was confirmed, for a merge that happens later by itself. */
+  expectTarget?: string;
+};
+
+/** Characters of the conflicted paths in a prompt. The agent finds the others by their markers. */
+const MAX_NAMED = 20_000;
+
+/** What a merge of the person's needs to be made once more: the commit, and what the copy counts as its start. */
+type Updated = { tip: string; checkpoint: Checkpoint };
+
+/** Merges the work of threads in one repository into the person's own branches. */
+export class RepoMerge {
+  readonly #options: RepoMergeOptions;
+
+  constructor(options: RepoMergeOptions) {
+    this.#options = options;
+  }
+
+  /** Merges the thread's commits, and brings the thread up to date first when the target has moved on. */
+  merge(threadId: string, options: MergeOptions = {}): Promise<MergeResult> {
+    return this.#options.operation(threadId, (context) => this.#merge(threadId, context, options));
+  }
+
+  async #merge(
+    threadId: string,
+    context: RepoContext,
+    { resolveConflicts = true, expectTarget }: MergeOptions,
+  ): Promise<MergeResult> {
+    const { delivery } = this.#options;
+    const branch = delivery.branch(threadId);
+    if (!branch?.tipSha)
+      return { status: "refused", reason: "no-commits", message: "Commit this thread’s changes before merging." };
+    if (branch.merging) {
+      if (!this.#isBeingResolved(branch.merging)) await this.#resolve(threadId, branch.merging);
+      return { status: "resolving", message: MERGE_RECOVERY_MESSAGES.resolving(branch.merging.into) };
+    }
+
+    const start = { tip: branch.tipSha, checkpoint: context.workspace.checkpoint };
+    let confirmed = expectTarget;
+    const merged = await mergeWithRecovery<MergeOutcome, Updated>({
+      merge: async (updated = start) => {
+        const outcome = await this.#land(threadId, context, updated, confirmed);
+        confirmed ??= outcome.target ?? undefined;
+        return outcome;
+      },
+      isBehind: (outcome) => isRefused(outcome, "behind"),
+      movedAgain: (outcome) => isRefused(outcome, "behind") || isRefused(outcome, "switched"),
+      target: ({ target }) => target!,
+      updateFromBase: ({ target }) => this.#updateFromBase(threadId, context, target!, resolveConflicts),
+      ...(resolveConflicts && { resolveConflict: () => this.#resolve(threadId, delivery.branch(threadId)!.merging!) }),
+    });
+    if (merged.status === "landed") return mergeView(merged.outcome);
+    const message = cutText(merged.message, DELIVERY_LIMITS.message);
+    return merged.status === "resolving"
+      ? { status: "resolving", message }
+      : { status: "refused", reason: "update-failed", message };
+  }
+
+  /** What the person is told of a merge whose conflicts are in the copy. */
+  pendingState(merging: PendingMerge): MergeState {
+    const { resolving, unresolved } = MERGE_RECOVERY_MESSAGES;
+    const message = (this.#isBeingResolved(merging) ? resolving : unresolved)(merging.into);
+    return { state: "resolving", target: merging.into, message };
+  }
+
+  /** Merges what the person confirmed earlier, now that it is committed. Never fails. */
+  async resumeLanding(threadId: string): Promise<void> {
+    const { delivery, log } = this.#options;
+    const branch = delivery.branch(threadId);
+    if (!branch?.landingInto || branch.merging) return;
+    const target = delivery.takeLanding(threadId);
+    if (target === null) return;
+    try {
+      const result = await this.merge(threadId, { resolveConflicts: false, expectTarget: target });
+      if (result.status === "refused")
+        log(`The merge of thread ${threadId} into ${target} did not land: ${result.message}`);
+    } catch (error) {
+      log(`The merge of thread ${threadId} into ${target} failed.`, error);
+    }
+  }
+
+  async #land(
+    threadId: string,
+    context: RepoContext,
+    { tip, checkpoint }: Updated,
+    expectTarget: string | undefined,
+  ): Promise<MergeOutcome> {
+    const { changed, controller, delivery, git, scratchRoot } = this.#options;
+    const outcome = await mergeThreadBranch({
+      git,
+      repoRoot: context.root,
+      branch: { name: delivery.branch(threadId)!.branchName, tip },
+      baseBranch: checkpoint.baseBranch,
+      expectTarget,
+      scratchRoot: await scratchRoot(),
+    });
+    if (outcome.status === "refused") return outcome;
+    const { sha, target } = outcome;
+    const moved = await this.#startAt(context, checkpoint, tip);
+    controller.database.atomically(() => {
+      const start = moved && { workspaceId: context.workspace.id, checkpoint: moved };
+      delivery.recordMerge(threadId, { sha, target, ...(start && { start }) });
+      delivery.setLanding(threadId, null);
+    });
+    changed(threadId);
+    return outcome;
+  }
+
+  /** What the copy counts as its start once the merged work is the person's. Null when it goes on with the old one. */
+  async #startAt(context: RepoContext, checkpoint: Checkpoint, tip: string): Promise<Checkpoint | null> {
+    const { git, log, scratchRoot } = this.#options;
+    const { objectsRoot, root, workspace } = context;
+    try {
+      if (checkpoint.head === tip) return null;
+      const isBefore = ["merge-base", "--is-ancestor", checkpoint.head, tip];
+      if ((await git({ argv: isBefore, cwd: root })).exitCode !== 0) return null;
+      return await moveCheckpoint({
+        repoRoot: root,
+        copyRoot: workspace.hostPath,
+        checkpoint,
+        objectsRoot,
+        scratchRoot: await scratchRoot(),
+        to: tip,
+      });
+    } catch (error) {
+      log(
+        "Moving the copy's checkpoint to the merged commit failed; Changes keeps comparing with the folder copy.",
+        error,
+      );
+      return null;
+    }
+  }
+
+  async #updateFromBase(threadId: string, context: RepoContext, target: string, resolveConflicts: boolean) {
+    const { delivery, git, identity, isBusy, isUncommitted, scratchRoot } = this.#options;
+    const failed = (message: string) => ({ status: "failed", message }) as const;
+    if (isBusy(threadId)) return failed("Wait for the current run to finish.");
+    if (await isUncommitted(threadId, context)) return failed("Working tree has uncommitted changes.");
+    const { objectsRoot, root, workspace } = context;
+    const { checkpoint } = workspace;
+    const base = await baseTarget(root, target, checkpoint.baseBranch !== undefined);
+    if (!base) return failed(`The base branch ${target} no longer exists.`);
+    const branch = delivery.branch(threadId)!;
+    const author = await identity(root);
+    const result = await updateFromBase({
+      git,
+      repoRoot: root,
+      copyRoot: workspace.hostPath,
+      checkpoint,
+      objectsRoot,
+      branch: { name: branch.branchName, tip: branch.tipSha! },
+      base: { name: target, sha: base.head },
+      identity: author,
+      scratchRoot: await scratchRoot(),
+      resolveConflicts,
+      persist: (update) => this.#record(threadId, workspace.id, target, author, update),
+    });
+    switch (result.status) {
+      case "updated":
+        return { status: "updated", value: { tip: result.commit.sha, checkpoint: result.checkpoint } } as const;
+      case "failed":
+        return result;
+      default:
+        return { status: "conflict", message: result.output } as const;
+    }
+  }
+
+  #record(
+    threadId: string,
+    workspaceId: string,
+    target: string,
+    author: Identity,
+    update: BaseUpdated | BaseConflict,
+  ): void {
+    const { changed, delivery } = this.#options;
+    const { baseSha, checkpoint } = update;
+    if (update.status === "updated") {
+      const commit = { ...update.commit, runId: null, author };
+      delivery.recordBaseUpdate(threadId, { workspaceId, checkpoint, commit, files: update.fingerprints, baseSha });
+    } else {
+      const merging = { sha: baseSha, into: target, paths: update.conflicted, runId: randomUUID() };
+      delivery.recordConflict(threadId, { workspaceId, checkpoint, merging, landingInto: target });
+    }
+    changed(threadId);
+  }
+
+  #isBeingResolved({ runId }: PendingMerge): boolean {
+    const run = runId === null ? null : this.#options.controller.runs.find(runId);
+    return run !== null && !hasEnded(run.status);
+  }
+
+  /** Has a run resolve the conflicts. Its id is on record first, so that a restart in between asks for it again. */
+  async #resolve(threadId: string, merging: PendingMerge): Promise<string> {
+    const { controller, delivery, log, submitFollowUp } = this.#options;
+    const { into, paths } = merging;
+    const isNew = merging.runId !== null && controller.runs.find(merging.runId) === null;
+    const runId = isNew ? merging.runId! : randomUUID();
+    delivery.setMerging(threadId, { ...merging, runId });
+    const conflict = `Merge of ${into} hit conflicts. Conflicted: ${cutText(paths.join(", "), MAX_NAMED)}.`;
+    try {
+      await submitFollowUp(threadId, runId, buildPrConflictResolutionPrompt(conflict, "project"));
+    } catch (error) {
+      delivery.setMerging(threadId, { ...merging, runId: null });
+      log("Handing merge conflicts to an agent run failed.", error);
+    }
+    return runId;
+  }
+}
+
+function isRefused(outcome: MergeOutcome, reason: string): boolean {
+  return outcome.status === "refused" && outcome.reason === reason && outcome.target !== null;
+}
+
+/** What windows are told. */
+function mergeView(outcome: MergeOutcome): MergeResult {
+  if (outcome.status !== "refused") return outcome;
+  const { message, paths, reason, status } = outcome;
+  const listed = paths?.filter((path) => path.length <= WORKSPACE_PATH_MAX).slice(0, DELIVERY_LIMITS.obstructions);
+  return { status, reason, message: cutText(message, DELIVERY_LIMITS.message), ...(listed && { paths: listed }) };
+}

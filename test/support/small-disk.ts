@@ -12,9 +12,10 @@ export async function smallDisk() {
   const ballast = join(folder, "ballast");
   return {
     folder,
-    fill() {
+    /** Leaves so many bytes free. */
+    fill(left = 0) {
       const { bsize, bfree } = statfsSync(folder);
-      writeFileSync(ballast, Buffer.alloc(bsize * bfree));
+      writeFileSync(ballast, Buffer.alloc(Math.max(0, bsize * bfree - left)));
     },
     free: () => rmSync(ballast),
   };

@@ -47,9 +47,10 @@ const RULES = {
 };
 
 test.each([
-  ["no hook", false],
-  ["a hook, which sees all files", true],
-])("a commit is what Git would make of the same edits, with %s", async (_, hasHook) => {
+  ["few files", 0, false],
+  ["many files", 100, false],
+  ["a hook, which sees all files", 0, true],
+])("a commit is what Git would make of the same edits, with %s", async (_, more, hasHook) => {
   const before = EDITS.flatMap(([path, file]) => (file === null ? [] : [[path, file] as const]));
   const { commit, copyRoot, git, look, root } = await copiedRepository({ ...RULES, ...Object.fromEntries(before) });
   git("config", "filter.up.clean", "tr a-z A-Z");
@@ -61,6 +62,7 @@ test.each([
     for (const [path] of before) await rm(join(folder, path), { force: true, recursive: true });
     for (const path of ["was-folder", "to-folder"]) await rm(join(folder, path), { force: true, recursive: true });
     for (const [path, , after] of EDITS) if (after !== null) await putFile(folder, path, after);
+    for (let number = 0; number < more; number++) await putFile(folder, `many/${number}.js`, `${number}\n`);
   }
   runGit(twin, "add", "--all");
   const expected = runGit(twin, "write-tree").trim();

@@ -28,6 +28,14 @@ test.each<[string, string, string, object]>([
   expect(git("branch", "--list", "thread")).toBe(result.status === "committed" ? "thread" : "");
 });
 
+test("a commit that git cannot sign is nothing for an agent", async () => {
+  const { commit, copyRoot, git } = await copiedRepository({ "hats.txt": "1\n" });
+  git("config", "commit.gpgSign", "true");
+  git("config", "gpg.program", "false");
+  await putFile(copyRoot, "hats.txt", "2\n");
+  expect(await commit()).toMatchObject({ status: "hook-failed", blockedBy: "git", fixable: false });
+});
+
 test("the person's own hook rules, not what an agent made of it", async () => {
   const { commit, copyRoot, git } = await copiedRepository({ ".githooks/pre-commit": hook("exit 1") });
   git("config", "core.hooksPath", ".githooks");

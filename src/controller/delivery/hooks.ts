@@ -2,7 +2,7 @@ import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
-import { gitOk } from "../workspace/git/git-runner.ts";
+import { gitOk, saysNoRoom } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
@@ -68,13 +68,15 @@ export async function commitWithHooks({ git, checkout, message, identity }: Comm
 
   // A hook can say that there is nothing to commit, too.
   if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0) return { status: "nothing" };
+  if (saysNoRoom(result)) gitOk(result, "Committing");
   const output = outputOf(result).trim();
   const likely = COMMIT_HOOKS.find((name) => checkout.hasHook(name));
+  // With any other code, git failed by itself: it could not sign the commit, say. It has none when its time was up.
+  const isHook = hasStarted && (result.exitCode === 1 || result.exitCode === null);
   return {
     status: "hook-failed",
     output: cutText(output, MAX_OUTPUT),
-    ...(hasStarted ? classifyHookFailure(output, likely) : { blockedBy: "git", fixable: false }),
-    // It ran until its time was up.
+    ...(isHook ? classifyHookFailure(output, likely) : { blockedBy: "git", fixable: false }),
     ...(result.exitCode === null && { fixable: false }),
   };
 }

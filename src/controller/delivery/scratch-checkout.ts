@@ -43,12 +43,15 @@ export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
  */
 export class ScratchCheckout implements AsyncDisposable {
   readonly path: string;
+  /** Where the repository keeps its objects. */
+  readonly objectsPath: string;
   /** Its files are there, not only the index. */
   isFilled = false;
   readonly #hooksPath: string;
 
-  private constructor(path: string, hooksPath: string) {
+  private constructor(path: string, commonDir: string, hooksPath: string) {
     this.path = path;
+    this.objectsPath = join(commonDir, "objects");
     this.#hooksPath = hooksPath;
   }
 
@@ -58,7 +61,7 @@ export class ScratchCheckout implements AsyncDisposable {
     // The person's own hooks: those that the commit holds may be an agent's.
     const places = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-path", "hooks"];
     const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n");
-    const checkout = new ScratchCheckout(join(scratchRoot, `checkout-${randomUUID()}`), hooksPath!);
+    const checkout = new ScratchCheckout(join(scratchRoot, `checkout-${randomUUID()}`), commonDir!, hooksPath!);
     try {
       const gitDir = join(checkout.path, ".git");
       // Some repositories keep their refs in there.

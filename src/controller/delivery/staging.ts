@@ -1,12 +1,12 @@
 import { rmSync, symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
 import { TimeSlices } from "../base/time-slices.ts";
-import { blobDigest } from "../workspace/git/blob-digest.ts";
-import { git } from "../workspace/git/git.ts";
+import { git as inspect } from "../workspace/git/git.ts";
 import { records, steersCheckout } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import type { CommitPlan, Write } from "./commit-plan.ts";
+import { ContentImport } from "./content-import.ts";
 import { ensureParents, readSmallCopyFile, streamCopyFile } from "./copy-files.ts";
 import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import type { GitWriter } from "./git-writer.ts";
@@ -14,8 +14,8 @@ import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 export const STAGING = "Staging the changes";
 
-/** How much is handed to Git at once. */
-const BATCH_BYTES = 33_554_432;
+/** For fewer contents, Git keeps no packs. */
+const IMPORTED_FROM = 100;
 /** With one of these, Git stores something else than the bytes of the file. */
 const CONVERTING = ["filter", "ident", "working-tree-encoding"];
 
@@ -43,7 +43,8 @@ export async function stageChanges(options: StagingOptions): Promise<void> {
   const ignored = await staging.ignored();
   for (const { path, entry } of plan.writes) if (ignored.has(path)) plan.skip(path, "ignored", entry);
   const others = plan.writes.filter((write) => !isRule(write) && !ignored.has(write.path));
-  const asFiles = checkout.isFilled ? others : await staging.import(others);
+  const isWorthImporting = !checkout.isFilled && others.length >= IMPORTED_FROM;
+  const asFiles = isWorthImporting ? await staging.import(others) : others;
   await staging.write(asFiles);
   await staging.add([...rules.filter(({ path }) => !ignored.has(path)), ...asFiles]);
 }
@@ -87,22 +88,13 @@ class Staging {
     }
   }
 
-  /**
-   * Hands Git the contents themselves, which takes a third of the time of files that it has to read. Answers what must be
-   * a file: large ones, and those that Git converts.
-   */
+  /** Takes up contents without files for them. Answers what must be a file: large ones, and those that Git converts. */
   async import(writes: readonly Write[]): Promise<Write[]> {
-    const { parent } = this.#options;
+    const { checkout, git, parent } = this.#options;
     const converted = await this.#converted(writes);
     const asFiles: Write[] = [];
     const entries: string[] = [];
-    let batch: Buffer[] = [];
-    let size = 0;
-    const flush = async () => {
-      await this.#git(["fast-import", "--quiet", "--depth=0"], Buffer.concat(batch));
-      batch = [];
-      size = 0;
-    };
+    const contents = new ContentImport({ git, checkout, knownId: parent, what: STAGING });
     const slices = new TimeSlices();
     for (const write of writes) {
       await slices.pause();
@@ -111,13 +103,10 @@ class Staging {
         asFiles.push(write);
         continue;
       }
-      const id = blobDigest(content.length, parent).update(content).digest("hex");
+      const id = await contents.add(content);
       entries.push(`${(await this.#modeOf(write)).toString(8)} ${id}\t${write.path}`);
-      batch.push(Buffer.from(`blob\ndata ${content.length}\n`), Buffer.from(content), Buffer.from("\n"));
-      size += content.length;
-      if (size > BATCH_BYTES) await flush();
     }
-    if (size > 0 || batch.length > 0) await flush();
+    if (entries.length > 0) await contents.finish();
     await this.#updateIndex(["-z", "--index-info"], entries);
     return asFiles;
   }
@@ -145,7 +134,7 @@ class Staging {
   }
 
   #tracksModes(): Promise<boolean> {
-    this.#areModesTracked ??= git(this.#options.repoRoot, ["config", "--type=bool", "--get", "core.filemode"], {
+    this.#areModesTracked ??= inspect(this.#options.repoRoot, ["config", "--type=bool", "--get", "core.filemode"], {
       codes: [1],
     }).then((value) => value.trim() !== "false");
     return this.#areModesTracked;

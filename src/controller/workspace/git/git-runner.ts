@@ -71,14 +71,22 @@ function pick(source: NodeJS.ProcessEnv, isPicked: (name: string) => boolean): N
   return Object.fromEntries(Object.entries(source).filter(([name]) => isPicked(name)));
 }
 
+/** Whether git, or a hook of its, failed for want of room. */
+export function saysNoRoom({ stdout, stderr }: Pick<GitResult, "stdout" | "stderr">): boolean {
+  // It gives no reason when it cannot write a branch.
+  return /no space left on device|out of diskspace|disk quota exceeded|couldn't write '.+\.lock'/i.test(
+    stderr || stdout,
+  );
+}
+
 /** The output of a command that ended well; otherwise fails with what git said about it. */
-export function gitOk(
-  { exitCode, stdout, stderr }: Pick<GitResult, "exitCode" | "stdout" | "stderr">,
-  what: string,
-): string {
+export function gitOk(result: Pick<GitResult, "exitCode" | "stdout" | "stderr">, what: string): string {
+  const { exitCode, stdout, stderr } = result;
   if (exitCode === 0) return stdout;
   const detail = (stderr || stdout).trim().slice(0, DETAIL_LENGTH);
-  throw new Error(detail ? `${what} failed: ${detail}` : `${what} failed.`);
+  const failure = new Error(detail ? `${what} failed: ${detail}` : `${what} failed.`);
+  // The person then reads what to do about it.
+  throw saysNoRoom(result) ? Object.assign(failure, { code: "ENOSPC" }) : failure;
 }
 
 /** Starts a git for `createGitRunner` and for whoever reads its output in another way. */

@@ -1,6 +1,7 @@
-import { writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { applyResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 
 test("a thread's work in two repositories is committed under one name, each part where it belongs", async () => {
@@ -86,4 +87,25 @@ test("a branch that leaves no room for those of threads is named", async () => {
   git("", "branch", "tarn");
   await change(copy, { a: "2\n" });
   await expect(delivery.commit(threadId)).rejects.toThrow("The repository shop has a branch called tarn");
+});
+
+test("a plain folder gets what the person confirmed", async () => {
+  const { controller, copy, delivery, root, threadId } = await deliveredThread({});
+  await change(copy, { "hats.txt": "felt\n", "shoes.txt": "leather\n", "socks.txt": "wool\n" });
+  expect(await delivery.state(threadId)).toEqual({ kind: "folder" });
+  const plan = await controller.applyPlan(threadId);
+  if (plan.status !== "ok") throw new Error("There is no plan.");
+  const [hats, shoes] = plan.entries.flatMap((entry) => {
+    if (entry.category !== "clean") return [];
+    const { action, copyHash, path } = entry;
+    return [{ action, copyHash, path }];
+  });
+  await change(root, { "shoes.txt": "mine\n" });
+  const result = await delivery.apply(threadId, [hats!, shoes!]);
+  expect(applyResultSchema.parse(result)).toEqual({
+    applied: [{ path: "hats.txt", action: "create" }],
+    skipped: [{ path: "shoes.txt", reason: "changed", message: expect.any(String) }],
+    notApplied: [{ path: "shoes.txt", category: "conflict" }],
+  });
+  expect(await readdir(root)).toEqual(["hats.txt", "shoes.txt"]);
 });

@@ -1,21 +1,27 @@
 import type {
+  ApplyResult,
   CommitFile,
   CommitFileContent,
   CommitResult,
+  ConfirmedApplyEntry,
   DeliveryCommit,
   DeliveryState,
   MergeResult,
   PullRequestResult,
   PushResult,
 } from "#ipc/delivery.ts";
+import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import type { CommitDiffPayload } from "#shared/delivery/commit-diff.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { mapConcurrent } from "../base/paths.ts";
 import type { DeliveryContext } from "../facade/folder-delivery.ts";
 import { NotMaterialized } from "../facade/folder-delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { planApply } from "../workspace/copies/apply-plan.ts";
 import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
+import { applyConfirmedEntries } from "./apply.ts";
+import { DeliveryRefused } from "./delivery-refused.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { CommitInspection } from "./inspect.ts";
@@ -183,6 +189,34 @@ export class LocalDelivery {
     return this.#write(threadId, async () => {
       await this.#list(threadId, [repoDir]);
       return this.#repo(repoDir).merge(threadId);
+    });
+  }
+
+  /** Writes changes to a folder without a repository, as the person confirmed them. */
+  apply(threadId: string, confirmed: readonly ConfirmedApplyEntry[]): Promise<ApplyResult> {
+    const { controller } = this.#options;
+    return controller.deliveryOperation(threadId, async (context) => {
+      const { folder, root, workspace } = context;
+      if (deliveryRepos(context).length > 0)
+        throw new DeliveryRefused("This folder has a Git repository: commit and merge this thread’s changes instead.");
+      const { checkpoint, hostPath: copyRoot } = workspace;
+      const changes = await copyChanges(copyRoot, checkpoint);
+      const plan = await planApply({ copyRoot, checkpoint, changes, folder });
+      if (plan.folder.state !== "available") throw new DeliveryRefused(plan.folder.message);
+      const scratchRoot = await this.#scratch();
+      const written = await applyConfirmedEntries({
+        folderRoot: root,
+        copyRoot,
+        checkpoint,
+        plan: plan.entries,
+        confirmed,
+        scratchRoot,
+      });
+      this.#options.changed(threadId);
+      const notApplied = plan.entries.flatMap(({ category, path }) =>
+        category === "clean" ? [] : [{ path, category }],
+      );
+      return { ...written, notApplied: notApplied.slice(0, DELIVERY_LIMITS.applyEntries) };
     });
   }
 

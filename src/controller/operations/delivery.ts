@@ -1,4 +1,4 @@
-import { forWindow, unbuiltFor, whileOpen } from "./entry.ts";
+import { forWindow, whileOpen } from "./entry.ts";
 
 export const deliveryOperations = {
   deliveryCommits: forWindow("delivery.commits", ({ delivery }, { threadId, repoDir }) =>
@@ -27,5 +27,9 @@ export const deliveryOperations = {
   deliverySyncPullRequests: forWindow("delivery.syncPullRequests", ({ delivery }, { threadId }) =>
     delivery.syncPullRequests(threadId),
   ),
-  deliveryApply: unbuiltFor("delivery.apply"),
+  deliveryApply: whileOpen("delivery.apply", async (execution, { threadId, entries }) => {
+    const result = await execution.delivery.apply(threadId, entries);
+    execution.folderChanged(threadId);
+    return result;
+  }),
 };

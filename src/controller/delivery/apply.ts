@@ -8,6 +8,7 @@ import { confirmedApplyEntrySchema } from "#ipc/delivery.ts";
 import type { ApplyPlanEntry } from "#ipc/workspace.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { safeEntryPath, syncDirectory } from "../base/paths.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
 import { matchesVersion, probeApplySide } from "../workspace/copies/apply-probe.ts";
 import { startingVersion } from "../workspace/files/changes.ts";
 import type { Checkpoint } from "../workspace/records.ts";
@@ -171,7 +172,6 @@ function draftOf(note: ApplyNote, path: string): string {
 }
 
 function failure(path: string, error: unknown): Applied["skipped"][number] {
-  const { message } = error as Error;
-  if (error instanceof Changed) return { path, reason: "changed", message };
-  return { path, reason: "failed", message: cutText(message, MAX_MESSAGE) || "Could not be written." };
+  if (error instanceof Changed) return { path, reason: "changed", message: error.message };
+  return { path, reason: "failed", message: cutText(sentenceOf(error, "Could not be written."), MAX_MESSAGE) };
 }

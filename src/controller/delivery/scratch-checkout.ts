@@ -6,6 +6,7 @@ import { lookAt } from "../base/paths.ts";
 import type { GitCall } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { UNFINISHED } from "./unfinished.ts";
 
 const SETTINGS = {
   // These would go on in a folder that is about to go.
@@ -104,7 +105,7 @@ export class ScratchCheckout implements AsyncDisposable {
 export async function openScratch(dataDirectory: string): Promise<string> {
   const path = join(dataDirectory, "delivery");
   await mkdir(path, { recursive: true, mode: 0o700 });
-  for (const name of await readdir(path)) await remove(join(path, name));
+  for (const name of await readdir(path)) if (!name.startsWith(UNFINISHED)) await remove(join(path, name));
   return realpath(path);
 }
 

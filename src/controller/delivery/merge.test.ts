@@ -1,0 +1,168 @@
+import { hash } from "node:crypto";
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { describeWith } from "#test/machine.ts";
+import { createRepository, runGit } from "#test/repository.ts";
+import { smallDisk } from "#test/small-disk.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { putFile } from "#test/thread-copy.ts";
+import { createGitWriter } from "./git-writer.ts";
+import type { MergeRequest } from "./merge.ts";
+import { mergeThreadBranch } from "./merge.ts";
+
+const git = createGitWriter();
+
+/** A repository on main, and a thread's branch with one more commit. */
+async function withThread(folder: string, content = "2\n") {
+  const root = await createRepository(join(folder, "hats"), {
+    a: "1\n",
+    "old/b": "1\n",
+    c: "1\n",
+    ".gitignore": "*.log\n",
+  });
+  const run = (...argv: string[]) => runGit(root, ...argv).trim();
+  run("checkout", "--quiet", "-b", "thread");
+  run("rm", "--quiet", "old/b");
+  for (const path of ["a", "new/d", "old", "build.log"]) await putFile(root, path, content);
+  run("add", "--all", "--force");
+  run("commit", "--quiet", "--message=Second");
+  const tip = run("rev-parse", "HEAD");
+  run("checkout", "--quiet", "main");
+  const scratchRoot = join(folder, "scratch");
+  await mkdir(scratchRoot);
+  const request: MergeRequest = { git, repoRoot: root, branch: { name: "thread", tip }, scratchRoot };
+  return {
+    root,
+    run,
+    tip,
+    request,
+    /** All that a merge could change. */
+    look: () => [
+      run("status", "--porcelain", "--ignored", "--branch"),
+      run("for-each-ref"),
+      run("rev-parse", "HEAD"),
+      run("ls-files", "--stage"),
+      run("stash", "list"),
+      hash("sha256", run("diff")),
+    ],
+  };
+}
+
+type Thread = Awaited<ReturnType<typeof withThread>>;
+type Case = [state: string, prepare: (thread: Thread) => unknown, answer: object, more?: Partial<MergeRequest>];
+
+const write =
+  (path: string, text = "mine") =>
+  ({ root }: Thread) =>
+    putFile(root, path, text);
+
+const REFUSALS: Case[] = [
+  [
+    "the thread's branch moved",
+    ({ run }) => run("branch", "--force", "thread", "main"),
+    { reason: "branch-moved", target: null },
+  ],
+  [
+    "no branch is checked out",
+    ({ run }) => run("checkout", "--quiet", "--detach"),
+    { reason: "detached", target: null },
+  ],
+  [
+    "another branch is checked out than confirmed",
+    () => {},
+    { reason: "switched", target: "main" },
+    { expectTarget: "other" },
+  ],
+  [
+    "the target is checked out elsewhere",
+    ({ run }) => {
+      run("checkout", "--quiet", "-b", "other");
+      run("worktree", "add", "--quiet", "../elsewhere", "main");
+    },
+    { reason: "checked-out", target: "main" },
+    { baseBranch: "main" },
+  ],
+  ["the target is gone", () => {}, { reason: "branch-moved", target: "gone" }, { baseBranch: "gone" }],
+  [
+    "the target holds the work",
+    ({ run }) => run("merge", "--quiet", "thread"),
+    { status: "already-merged", target: "main" },
+  ],
+  [
+    "the target has another commit",
+    ({ run }) => run("commit", "--allow-empty", "-m", "Theirs"),
+    { reason: "behind", target: "main" },
+  ],
+  [
+    "the target has another history",
+    ({ run }) => {
+      run("checkout", "--quiet", "--orphan", "other");
+      run("commit", "--quiet", "--message=Other");
+    },
+    { reason: "unrelated", target: "other" },
+  ],
+  [
+    "a rebase has stopped",
+    ({ root }) => mkdir(join(root, ".git/rebase-merge")),
+    { reason: "in-progress", target: "main" },
+  ],
+  ["a file that changes was edited", write("a"), { reason: "dirty", paths: ["a"] }],
+  ["a new file's path is taken", write("new/d"), { reason: "dirty", paths: ["new/d"] }],
+  ["an ignored file's path is taken", write("build.log"), { reason: "dirty", paths: ["build.log"] }],
+  ["a file lies where a folder comes", write("new"), { reason: "dirty", paths: ["new"] }],
+  ["a folder holds more where a file comes", write("old/mine"), { reason: "dirty", paths: ["old/mine"] }],
+];
+
+test.for(REFUSALS)("nothing changes when %s", async ([, prepare, answer, more]) => {
+  const thread = await withThread(await temporaryFolder());
+  await prepare(thread);
+  const before = thread.look();
+  expect(await mergeThreadBranch({ ...thread.request, ...more })).toMatchObject(answer);
+  expect(thread.look()).toEqual(before);
+});
+
+test("a merge changes the files of the folder, and leaves the person's own work alone", async () => {
+  const { look, request, root, run, tip } = await withThread(await temporaryFolder());
+  await write("c")({ root } as Thread);
+  await write("other")({ root } as Thread);
+  expect(await mergeThreadBranch(request)).toEqual({ status: "merged", target: "main", sha: tip });
+  expect(run("status", "--porcelain")).toBe("M c\n?? other");
+  expect(run("rev-parse", "main")).toBe(tip);
+  expect(look()[4]).toBe("");
+});
+
+test("a branch that is not checked out moves without any file", async () => {
+  const { request, run, tip } = await withThread(await temporaryFolder());
+  run("update-ref", "refs/remotes/origin/next", "main");
+  for (const baseBranch of ["main", "next"]) {
+    run("checkout", "--quiet", "--detach", "main");
+    expect(await mergeThreadBranch({ ...request, baseBranch })).toEqual({
+      status: "merged",
+      target: baseBranch,
+      sha: tip,
+    });
+    expect(run("rev-parse", baseBranch)).toBe(tip);
+    expect(run("status", "--porcelain")).toBe("");
+    run("update-ref", "refs/heads/main", "HEAD");
+  }
+});
+
+describeWith("the right to mount a disk", "a full disk", () => {
+  test("a merge for which there is no room leaves the folder as it was", async () => {
+    const disk = await smallDisk();
+    const thread = await withThread(disk.folder, "Hats are sold here.\n".repeat(40_000));
+    const before = thread.look();
+    const outcomes = new Set<string>();
+    for (let left = 0; left < 4_000_000; left += 900_000) {
+      disk.fill(left);
+      const outcome = await mergeThreadBranch(thread.request).catch((error) => error);
+      disk.free();
+      outcomes.add(outcome.status);
+      if (outcome.status === "merged") break;
+      expect(thread.look()).toEqual(before);
+    }
+    expect(outcomes).toContain("merged");
+    expect(await readFile(join(thread.root, "c"), "utf8")).toBe("1\n");
+  });
+});

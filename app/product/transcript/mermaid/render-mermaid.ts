@@ -1,7 +1,7 @@
 import type { Mermaid } from "mermaid";
 import { isLost, loadPart } from "#kit/load-part.ts";
 import type { ColourScheme } from "../colour-scheme.ts";
-import { MERMAID_FONT, mermaidTheme } from "./mermaid-theme.ts";
+import { chartColours, MERMAID_FONT, mermaidTheme } from "./mermaid-theme.ts";
 
 let loading: Promise<Mermaid> | undefined;
 let count = 0;
@@ -26,7 +26,13 @@ export async function renderMermaid(source: string, appearance: ColourScheme): P
     startOnLoad: false,
     securityLevel: "strict",
     theme: "base",
-    themeVariables: mermaidTheme(appearance),
+    themeVariables: {
+      ...mermaidTheme(appearance),
+      xyChart: {
+        backgroundColor: "transparent",
+        plotColorPalette: chartColours[appearance].join(","),
+      },
+    },
     fontFamily: MERMAID_FONT,
   });
   // It loads what a kind of diagram takes with the first of that kind.

@@ -45,7 +45,7 @@ test("a thread's work in two repositories is committed under one name, each part
 });
 
 test("what a hook refuses goes back to the agent three times, and is committed when a run ends well", async () => {
-  const { controller, copy, delivery, log, root, threadId } = await deliveredThread({
+  const { controller, copy, delivery, log, root, state, threadId } = await deliveredThread({
     "": { a: "1\n" },
     lib: { b: "1\n" },
   });
@@ -74,12 +74,15 @@ test("what a hook refuses goes back to the agent three times, and is committed w
     if (followUpRunId) end("done");
   }
   expect(log).toEqual([expect.stringContaining("not handing it off again")]);
+  const refusals = async () => (await state()).map(({ refusal }) => refusal);
+  expect(await refusals()).toEqual([expect.objectContaining({ output: "ugly: no", followUpRunId: null }), null]);
 
   await delivery.commit(threadId);
   end("cancelled");
   await change(copy, { ugly: null, pretty: "1\n" });
   expect([await delivery.afterRun(threadId), await delivery.afterRun(threadId)]).toEqual([null, null]);
   expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
+  expect(await refusals()).toEqual([null, null]);
 });
 
 test("a branch that leaves no room for those of threads is named", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { CommitResult, MergeResult, MergeState, RepoDeliveryState } from "#ipc/delivery.ts";
+import type { CommitRefusal, CommitResult, MergeResult, MergeState, RepoDeliveryState } from "#ipc/delivery.ts";
 import { DELIVERY_LIMITS } from "#ipc/delivery.ts";
 import { COMMIT_GATE_MAX_ATTEMPTS, commitGateHookMessage } from "#lib/agent-runs/commit-gate-text.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
@@ -49,6 +49,8 @@ export class RepoDelivery {
   readonly #options: RepoDeliveryOptions;
   readonly #delivery: Delivery;
   readonly #merges: RepoMerge;
+  /** By thread, why its last commit came to nothing, for whoever was not there to read it. */
+  readonly #refusals = new Map<string, CommitRefusal>();
 
   constructor(options: RepoDeliveryOptions) {
     const { changed, controller, dir, gh, git, log, operation } = options;
@@ -101,6 +103,7 @@ export class RepoDelivery {
       tipSha: branch?.tipSha ?? null,
       identity,
       uncommitted,
+      refusal: this.#refusals.get(threadId) ?? null,
       commits: this.#delivery.commits(threadId, DELIVERY_LIMITS.stateCommits),
       merge,
       remote,
@@ -128,7 +131,17 @@ export class RepoDelivery {
     const { hold, operation } = this.#options;
     const result = await operation(threadId, (context) => this.#commit(threadId, context, options));
     if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId));
+    this.#remember(threadId, result);
     return result;
+  }
+
+  #remember(threadId: string, result: CommitResult): void {
+    const isRefusal = result.status === "hook-failed" || result.status === "refused";
+    if (!isRefusal) return void this.#refusals.delete(threadId);
+    // The one that waits for a run is no word about the work.
+    if (result.status === "refused" && result.reason === "busy") return;
+    this.#refusals.set(threadId, result);
+    this.#options.changed(threadId);
   }
 
   async #commit(threadId: string, context: RepoContext, { given, runId }: CommitOptions): Promise<CommitResult> {
@@ -202,7 +215,9 @@ export class RepoDelivery {
     this.#delivery.setRecommit(threadId, runId, attempt);
     try {
       await this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
-      return { ...result, followUpRunId: runId };
+      const handedOff = { ...result, followUpRunId: runId };
+      this.#remember(threadId, handedOff);
+      return handedOff;
     } catch (error) {
       this.#delivery.takeRecommit(threadId, runId);
       this.#options.log("Handing a hook failure to a follow-up run failed.", error);

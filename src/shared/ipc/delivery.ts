@@ -178,6 +178,22 @@ export const deliveryRemoteSchema = z.strictObject({
 });
 export type DeliveryRemote = z.infer<typeof deliveryRemoteSchema>;
 
+export const commitRefusalSchema = z.discriminatedUnion("status", [
+  z.strictObject({
+    status: z.literal("hook-failed"),
+    dir: repoDirSchema,
+    /** The hook, as in "pre-commit hook", or "git". */
+    blockedBy: z.string().max(100),
+    /** Other files could satisfy the hook. */
+    fixable: z.boolean(),
+    output: z.string().max(DELIVERY_LIMITS.hookOutput),
+    /** The run that was queued to fix it. */
+    followUpRunId: uuidSchema.nullable(),
+  }),
+  z.strictObject({ status: z.literal("refused"), dir: repoDirSchema, reason: z.string().max(64), message }),
+]);
+export type CommitRefusal = z.infer<typeof commitRefusalSchema>;
+
 /** How far the work of a thread in one repository has got. */
 export const repoDeliveryStateSchema = z.strictObject({
   dir: repoDirSchema,
@@ -190,6 +206,8 @@ export const repoDeliveryStateSchema = z.strictObject({
   /** Who the commits are by. */
   identity: z.strictObject({ name: author, email: author, source: z.enum(["settings", "profile", "fallback"]) }),
   uncommitted: z.boolean(),
+  /** Why the last try to commit it came to nothing; null since one succeeded. */
+  refusal: commitRefusalSchema.nullable(),
   /** Newest first, as are the pull requests. */
   commits: z.array(deliveryCommitSchema).max(DELIVERY_LIMITS.stateCommits),
   merge: mergeStateSchema,
@@ -216,18 +234,7 @@ const skipped = z.array(z.strictObject({ path, reason: exclusionReasonSchema }))
 export const commitResultSchema = z.discriminatedUnion("status", [
   z.strictObject({ status: z.literal("committed"), dir: repoDirSchema, commit: deliveryCommitSchema, skipped }),
   z.strictObject({ status: z.literal("no-changes"), dir: repoDirSchema, skipped }),
-  z.strictObject({
-    status: z.literal("hook-failed"),
-    dir: repoDirSchema,
-    /** The hook, as in "pre-commit hook", or "git". */
-    blockedBy: z.string().max(100),
-    /** Other files could satisfy the hook. */
-    fixable: z.boolean(),
-    output: z.string().max(DELIVERY_LIMITS.hookOutput),
-    /** The run that was queued to fix it. */
-    followUpRunId: uuidSchema.nullable(),
-  }),
-  z.strictObject({ status: z.literal("refused"), dir: repoDirSchema, reason: z.string().max(64), message }),
+  ...commitRefusalSchema.options,
 ]);
 export type CommitResult = z.infer<typeof commitResultSchema>;
 

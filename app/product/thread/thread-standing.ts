@@ -94,6 +94,8 @@ export function useThreadStanding({ threadId, open, work, workers, hasChanges }:
       if (status === "cancelled" || latestState.value?.status === "cancelled") return null;
       return latestState.value?.error ?? (status === "error" ? { message: errorMessage ?? "" } : null);
     }),
+    /** The thread's pull request. */
+    prUrl: computed(() => board.value?.prUrl ?? null),
     dismissal,
     announcements: useRunAnnouncements(latestState, {
       preparing: open.start.startingNewThread,

@@ -22,6 +22,7 @@ export const workerThread = z.object({
       prompt: z.string(),
       error: z.string().nullable(),
       attention: attentionNeedSchema.nullable(),
+      attentionSummary: z.string().nullable().optional(),
       pendingAsk: z.enum(["question", "permission"]).nullable().default(null),
       pendingAskRunId: uuidSchema.nullable().default(null),
     })

@@ -50,6 +50,8 @@ export const localThreadSummarySchema = z.strictObject({
       prompt: z.string().nullable(),
       error: z.string().nullable(),
       attention: attentionNeedSchema.nullable().optional(),
+      /** What that is, in a few words. */
+      attentionSummary: z.string().nullable().optional(),
       /** The run waits for an answer of the person. */
       pendingAsk: z.enum(["question", "permission"]).nullable().optional(),
       /** The run that asks, when a later prompt is queued behind it. */

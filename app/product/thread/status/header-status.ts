@@ -4,9 +4,9 @@ import type { TranscriptStatus } from "#shared/events/transcript-state.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { attentionStyle } from "../../shell/base/status/attention.ts";
+import { boardExplanation } from "../../shell/base/status/board-explanation.ts";
 import { boardStateStyle } from "../../shell/base/status/board-state-style.ts";
-import { boardExplanation } from "./board-explanation.ts";
-import type { BoardExplanation } from "./explained.ts";
+import type { BoardExplanation } from "../../shell/base/status/explained.ts";
 
 /** What the person can do about a status without leaving the page. */
 export type HeaderAction = "answer-question" | "reply" | "show-answer" | "show-error" | "open-pr" | "review-changes";

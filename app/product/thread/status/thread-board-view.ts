@@ -1,14 +1,15 @@
 import { computed, type Ref, shallowRef, watch } from "vue";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
+import type { BoardExplanation } from "../../shell/base/status/explained.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import type { ThreadsService } from "../../shell/services/threads/threads-service.ts";
-import type { BoardExplanation } from "./explained.ts";
 
 /** What the list of threads says of one. */
 export type ThreadBoardView = BoardExplanation & {
   latestRunId: string | null;
   responseAttentionNeed: AttentionNeed | null;
   responseAttentionRunId: string | null;
+  prUrl: string | null;
 };
 
 /** What the thread's page knows of it, which may be newer. */
@@ -54,7 +55,7 @@ export function useThreadBoardView({ threadId, directory, version, ...sidebar }:
   return computed((): ThreadBoardView | null => {
     const thread = listed.value ?? asked.value;
     if (!thread) return null;
-    const { boardState: state, boardExplanation: explanation, attention, latestRunId } = thread;
+    const { boardState: state, boardExplanation: explanation, attention, latestRunId, prUrl } = thread;
     const isResponse = attention?.kind === "response";
     return {
       state,
@@ -62,6 +63,7 @@ export function useThreadBoardView({ threadId, directory, version, ...sidebar }:
       latestRunId,
       responseAttentionNeed: isResponse ? (attention.need ?? "reply") : null,
       responseAttentionRunId: isResponse ? attention.runId : null,
+      prUrl,
     };
   });
 }

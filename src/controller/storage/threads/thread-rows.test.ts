@@ -25,6 +25,7 @@ test("a list row tells where the thread's work stands", async () => {
       pendingAsk: "question",
       pendingAskRunId: firstRun.id,
       attention: null,
+      attentionSummary: null,
     },
     hasRecap: false,
     liveRunCount: 4,
@@ -88,9 +89,9 @@ test("a response asks for attention until the thread's work is merged", async ()
   const { threads, runs, sqlite, start, set } = await temporaryThreads();
   const { thread, firstRun } = start();
   set(firstRun, "done");
-  runs.recordResponseClassification(firstRun.id, { disposition: "awaiting_user" });
+  runs.recordResponseClassification(firstRun.id, { disposition: "awaiting_user", summary: "Pick one." });
   const attention = () => threads.row(thread.id).latestRun?.attention;
-  expect(attention()).toBe("reply");
+  expect(threads.row(thread.id).latestRun).toMatchObject({ attention: "reply", attentionSummary: "Pick one." });
 
   const merge = sqlite.prepare(
     `INSERT INTO thread_prs (thread_id, repo_full_name, head_repo_full_name, head_branch, base_branch, pr_number, pr_url,
@@ -101,5 +102,5 @@ test("a response asks for attention until the thread's work is merged", async ()
   merge.run(thread.id, "before", "2000-01-01T00:00:00.000Z", 1);
   expect(attention()).toBe("reply");
   merge.run(thread.id, "since", firstRun.submittedAt, 1);
-  expect(attention()).toBeNull();
+  expect(threads.row(thread.id).latestRun).toMatchObject({ attention: null, attentionSummary: null });
 });

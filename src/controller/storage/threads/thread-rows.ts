@@ -1,7 +1,7 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { RunStatus } from "#ipc/runs.ts";
 import { remainingResponseAttentionNeed } from "#lib/agent-runs/remaining-attention-need.ts";
-import { responseAttentionNeed } from "#lib/agent-runs/response-attention-need.ts";
+import { responseAttentionNeed, responseAttentionSummary } from "#lib/agent-runs/response-attention-need.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { Database } from "../database.ts";
 import { decisionsReader } from "../response-decisions.ts";
@@ -31,7 +31,12 @@ export type LatestRun = {
   pendingAskRunId: string | null;
   /** What the run's response still asks of the person. */
   attention: AttentionNeed | null;
+  /** What that is, in a few words. */
+  attentionSummary: string | null;
 };
+
+/** A run without what its response asks. */
+type CalmRun = Omit<LatestRun, "attention" | "attentionSummary">;
 
 /** A prompt that was cancelled while another one worked, and so says nothing of the thread's work. */
 const IS_WITHDRAWN = `status = 'cancelled' AND started_at IS NULL AND EXISTS (
@@ -66,7 +71,7 @@ export function selectThreadRows(database: Database, condition: string, ...value
   const liveRunsOf = Map.groupBy(liveRuns, ({ threadId }) => threadId);
 
   const decisionsOf = decisionsReader(database);
-  const attentionOf = (threadId: string, { status, submittedAt }: Omit<LatestRun, "attention">, verdict: unknown) =>
+  const attentionOf = (threadId: string, { status, submittedAt }: CalmRun, verdict: unknown) =>
     // Most responses ask for nothing, which spares their threads the look at what was decided since.
     responseAttentionNeed(verdict) &&
     remainingResponseAttentionNeed({
@@ -89,11 +94,13 @@ export function selectThreadRows(database: Database, condition: string, ...value
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
       const pending = { pendingAsk: asking?.ask ?? null, pendingAskRunId: asking?.id ?? null };
-      const latest = { id: runId, status, submittedAt, prompt, error, ...pending } as Omit<LatestRun, "attention">;
-      const attention = attentionOf(thread.id, latest, JSON.parse((verdict as string | null) ?? "null"));
+      const latest = { id: runId, status, submittedAt, prompt, error, ...pending } as CalmRun;
+      const classification: unknown = JSON.parse((verdict as string | null) ?? "null");
+      const attention = attentionOf(thread.id, latest, classification);
+      const attentionSummary = attention && responseAttentionSummary(classification);
       return {
         ...thread,
-        latestRun: runId === null ? null : { ...latest, attention },
+        latestRun: runId === null ? null : { ...latest, attention, attentionSummary },
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
       };

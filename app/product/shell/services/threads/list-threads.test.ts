@@ -41,8 +41,12 @@ describe("a thread stands where its latest run does", () => {
     ["a running run", run("running"), { boardState: "working", attention: null, latestStatus: "streaming" }],
     [
       "a finished run that asks for a reply",
-      run("done", { attention: "reply" }),
-      { boardState: "waiting-on-you", attention: { kind: "response", runId: RUN, need: "reply" } },
+      run("done", { attention: "reply", attentionSummary: "Choose a colour" }),
+      {
+        boardState: "waiting-on-you",
+        boardExplanation: { reason: "Waiting on you: Choose a colour", nextStep: null },
+        attention: { kind: "response", runId: RUN, need: "reply" },
+      },
     ],
     [
       "a failed run, whatever it would ask",

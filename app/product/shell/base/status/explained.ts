@@ -1,5 +1,5 @@
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
-import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
+import type { ThreadSummary } from "../thread-summary.ts";
 
 /** Why a thread stands where it does, and what the person does next. */
 export type BoardExplanation = { state: ThreadBoardState; explanation: ThreadSummary["boardExplanation"] };

@@ -1,5 +1,5 @@
 import type { AttentionNeed, RunMode } from "#shared/product/conversation.ts";
-import type { ThreadAttention, ThreadSummary } from "../../shell/base/thread-summary.ts";
+import type { ThreadAttention, ThreadSummary } from "../thread-summary.ts";
 import { deliveryExplanation, type RepositoryStanding } from "./delivery-explanation.ts";
 import { type BoardExplanation, explained } from "./explained.ts";
 
@@ -7,7 +7,7 @@ export type BoardFacts = {
   attention?: Pick<ThreadAttention, "kind" | "need"> | null;
   responseAttentionNeed?: AttentionNeed | null;
   /** What the answer asks of the person, in its own words. */
-  responseAttentionSummary?: string | null;
+  responseAttentionSummary?: string | null | undefined;
   latestStatus?: ThreadSummary["latestStatus"];
   repos?: readonly RepositoryStanding[];
   hasActiveRun?: boolean;

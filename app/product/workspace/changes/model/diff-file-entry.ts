@@ -1,5 +1,6 @@
 import type { ChangeStatus, WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { diffSearchLines } from "../find/search-lines.ts";
+import { namesOfSection, sideName, unquotedName } from "./git-names.ts";
 import { isGeneratedFile } from "./path-kinds.ts";
 import { buildUnifiedDiff } from "./unified-diff.ts";
 
@@ -81,7 +82,7 @@ export function diffEntryFromLines(
   index: number,
   group: DiffGroup,
 ): DiffFileEntry | undefined {
-  const [, oldName, newName] = /^diff --git a\/(.*) b\/(.*)$/.exec(lines[0] ?? "") ?? [];
+  const names = namesOfSection(lines[0] ?? "");
   const firstHunk = lines.findIndex((line) => line.startsWith("@@"));
   const header = firstHunk < 0 ? lines : lines.slice(0, firstHunk);
   const sideOf = (marker: string) => {
@@ -89,15 +90,15 @@ export function diffEntryFromLines(
       .find((text) => text.startsWith(marker))
       ?.slice(marker.length)
       .trimStart();
-    return side?.replace(/\t.*$/, "").replace(/^[ab]\//, "");
+    return side && sideName(side.replace(/\t.*$/, ""));
   };
   const [oldSide, newSide] = [sideOf("--- "), sideOf("+++ ")];
-  if (oldName === undefined && oldSide === undefined && newSide === undefined) return undefined;
+  if (names === null && oldSide === undefined && newSide === undefined) return undefined;
 
   const named = [newSide, oldSide].find((side) => side && side !== DEV_NULL);
-  const path = named ?? newName ?? `file-${index + 1}`;
+  const path = named ?? names?.newName ?? `file-${index + 1}`;
   const renamedFrom = header.find((line) => line.startsWith("rename from "))?.slice("rename from ".length);
-  const oldPath = (oldSide && oldSide !== DEV_NULL ? oldSide : renamedFrom) ?? null;
+  const oldPath = oldSide && oldSide !== DEV_NULL ? oldSide : renamedFrom ? unquotedName(renamedFrom) : null;
   const body = firstHunk < 0 ? [] : lines.slice(firstHunk);
   const added = body.filter((line) => line.startsWith("+"));
   const removed = body.filter((line) => line.startsWith("-"));

@@ -39,6 +39,34 @@ test("whitespace counts unless it is not to", () => {
   expect(diffEntryForChange(change, contents, { ignoreWhitespace: true })).toEqual(placeholderEntry(change));
 });
 
+test.each([
+  [["diff --git a/plain b.md b/plain b.md", "old mode 100644", "new mode 100755"], "plain b.md", null],
+  [
+    [
+      String.raw`diff --git "a/\303\234bersicht.md" "b/\303\234bersicht.md"`,
+      String.raw`--- "a/\303\234bersicht.md"`,
+      String.raw`+++ "b/\303\234bersicht.md"`,
+      "@@ -1 +1 @@",
+      "-a",
+      "+b",
+    ],
+    "Übersicht.md",
+    null,
+  ],
+  [
+    [
+      String.raw`diff --git a/old.md "b/a \"b\"\t\\.md"`,
+      "similarity index 100%",
+      "rename from old.md",
+      String.raw`rename to "a \"b\"\t\\.md"`,
+    ],
+    'a "b"\t\\.md',
+    "old.md",
+  ],
+])("reads the names that Git writes in %j", (lines, path, oldPath) => {
+  expect(diffEntryFromLines(lines, 0, "committed")).toMatchObject({ path, oldPath });
+});
+
 test("a file that was written anew is one change, found in no time", () => {
   const lines = Array.from({ length: 6_000 }, (_, line) => `line ${line}`);
   const reordered = lines.toSorted((one, other) => one.localeCompare(other.split("").reverse().join("")));

@@ -148,7 +148,7 @@ test("a commit that nobody could record any more is found, and work goes on from
   if (first.status !== "committed") throw new Error(first.status);
   await putFile(copyRoot, "hats.txt", "3\n");
   const found = await commit();
-  expect(found).toMatchObject({ status: "committed", sha: first.sha, files: first.files });
+  expect(found).toMatchObject({ isLeftOver: true, sha: first.sha, files: first.files });
   expect(await commit({ branch: { name: "thread", tip: first.sha } })).toMatchObject({
     status: "committed",
     parent: first.sha,

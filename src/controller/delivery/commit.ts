@@ -71,7 +71,8 @@ export type CommitResult =
   | CommitRefusal
   | ({ status: "no-changes" } & Seen)
   | { status: "hook-failed"; blockedBy: string; fixable: boolean; output: string }
-  | ({ status: "committed" } & MadeCommit & Seen);
+  /** Left over is a commit from before a restart that nobody had recorded. The copy may hold more by now. */
+  | ({ status: "committed"; isLeftOver: boolean } & MadeCommit & Seen);
 
 const PREPARING = "Preparing the commit";
 
@@ -142,7 +143,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   // Git refuses when the branch is no longer at the old commit.
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
   gitOk(await git({ argv: [...move, commit.sha, branch.tip ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
-  return { status: "committed", ...commit, skipped, fingerprints };
+  return { status: "committed", isLeftOver: false, ...commit, skipped, fingerprints };
 }
 
 async function writtenMessage(request: CommitRequest, checkout: ScratchCheckout): Promise<string> {
@@ -176,5 +177,5 @@ function refused(reason: CommitRefusal["reason"], message: string): CommitRefusa
 /** What the copy looked like then is not known, so the next commit looks at all of it again. */
 function recovered(commit: MadeCommit): CommitResult {
   const fingerprints = Object.fromEntries(commit.files.map(({ path }) => [path, UNKNOWN_FINGERPRINT]));
-  return { status: "committed", ...commit, skipped: [], fingerprints };
+  return { status: "committed", isLeftOver: true, ...commit, skipped: [], fingerprints };
 }

@@ -1,8 +1,10 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { RepoDeliveryState } from "#ipc/delivery.ts";
 import { applyResultSchema } from "#ipc/delivery.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
+import { Delivery } from "../storage/delivery/delivery.ts";
 
 test("a thread's work in two repositories is committed under one name, each part where it belongs", async () => {
   const { controller, copy, delivery, git, settled, state, threadId } = await deliveredThread({
@@ -42,6 +44,20 @@ test("a thread's work in two repositories is committed under one name, each part
   expect(git("", "diff", "--stat", "main", branch!)).toBe("");
   expect(delivery.isBusy(threadId)).toBe(false);
   expect(settled).toHaveBeenCalledWith(threadId);
+});
+
+test("a commit that a crash kept off the record is on it with the next one", async () => {
+  const { copy, delivery, state, threadId } = await deliveredThread({ "": { a: "1\n" } });
+  const record = vi.spyOn(Delivery.prototype, "recordCommit").mockImplementationOnce(() => {
+    throw new Error("The process is gone.");
+  });
+  onTestFinished(() => void record.mockRestore());
+  await change(copy, { a: "2\n" });
+  await expect(delivery.commit(threadId)).rejects.toThrow("gone");
+  await change(copy, { a: "3\n" });
+  await delivery.commit(threadId);
+  const [{ commits, uncommitted }] = (await state()) as [RepoDeliveryState];
+  expect([commits.length, commits[0]!.parentSha, uncommitted]).toEqual([2, commits[1]!.sha, false]);
 });
 
 test("what a hook refuses goes back to the agent three times, and is committed when a run ends well", async () => {

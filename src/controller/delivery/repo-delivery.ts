@@ -122,8 +122,8 @@ export class RepoDelivery {
   }
 
   /** Merges the thread's commits into the branch that they are for. */
-  merge(threadId: string): Promise<MergeResult> {
-    return this.#merges.merge(threadId);
+  merge(threadId: string, expectTarget?: string): Promise<MergeResult> {
+    return this.#merges.merge(threadId, expectTarget === undefined ? {} : { expectTarget });
   }
 
   /** Commits what the copy changed onto the thread's branch, which is reserved by then. */
@@ -144,7 +144,8 @@ export class RepoDelivery {
     this.#options.changed(threadId);
   }
 
-  async #commit(threadId: string, context: RepoContext, { given, runId }: CommitOptions): Promise<CommitResult> {
+  async #commit(threadId: string, context: RepoContext, options: CommitOptions): Promise<CommitResult> {
+    const { given, runId } = options;
     const { changed, controller, dir, git, scratchRoot, writeMessage } = this.#options;
     const refused = (reason: string, message: string): CommitResult => ({ status: "refused", dir, reason, message });
     if (this.#isBusy(threadId, runId)) return refused("busy", "Wait for the current run to finish before committing.");
@@ -181,9 +182,11 @@ export class RepoDelivery {
     });
     switch (result.status) {
       case "committed": {
-        const { fingerprints, skipped, status, ...commit } = result;
+        const { fingerprints, isLeftOver, skipped, status, ...commit } = result;
         this.#delivery.recordCommit(threadId, { ...commit, runId: latest?.id ?? null, author }, fingerprints);
         changed(threadId);
+        const next = isLeftOver ? await this.#commit(threadId, context, options) : null;
+        if (next && next.status !== "no-changes") return next;
         return { status, dir, commit: this.#delivery.commits(threadId, 1)[0]!, skipped: listed(skipped) };
       }
       case "no-changes":

@@ -184,11 +184,11 @@ export class LocalDelivery {
     return results.length > 0 ? { results } : null;
   }
 
-  /** Merges the thread's commits in one repository into the person's branch. */
-  merge(threadId: string, repoDir: string): Promise<MergeResult> {
+  /** Merges the thread's commits in one repository into the person's branch: the one that they confirmed, if it is named. */
+  merge(threadId: string, repoDir: string, expectTarget?: string): Promise<MergeResult> {
     return this.#write(threadId, async () => {
       await this.#list(threadId, [repoDir]);
-      return this.#repo(repoDir).merge(threadId);
+      return this.#repo(repoDir).merge(threadId, expectTarget);
     });
   }
 

@@ -31,6 +31,7 @@ test("a thread is brought up to date with a target that moved on, and then merge
   const { copy, delivery, git, root, state, threadId } = thread;
   expect((await state())[0]).toMatchObject({ merge: { state: "behind", target: "main", paths: ["hats.txt"] } });
   expect(await delivery.merge(threadId, "lib")).toMatchObject({ reason: "no-commits" });
+  expect(await delivery.merge(threadId, "", "release")).toMatchObject({ reason: "switched" });
   expect(mergeResultSchema.parse(await delivery.merge(threadId, ""))).toEqual({
     status: "merged",
     target: "main",

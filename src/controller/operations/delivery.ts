@@ -13,8 +13,8 @@ export const deliveryOperations = {
   deliveryCommit: whileOpen("delivery.commit", ({ delivery }, { threadId, repoDirs }) =>
     delivery.commit(threadId, { repoDirs }),
   ),
-  deliveryMerge: whileOpen("delivery.merge", async (execution, { threadId, repoDir }) => {
-    const result = await execution.delivery.merge(threadId, repoDir);
+  deliveryMerge: whileOpen("delivery.merge", async (execution, { threadId, repoDir, target }) => {
+    const result = await execution.delivery.merge(threadId, repoDir, target);
     if (result.status === "merged") execution.folderChanged(threadId);
     return result;
   }),

@@ -330,7 +330,8 @@ export const delivery = {
   "delivery.commitFileContent": operation(commit.extend({ path: workspacePathSchema }), commitFileContentSchema),
   "delivery.state": operation(thread, deliveryStateSchema),
   "delivery.commit": operation(repos, results(commitResultSchema)),
-  "delivery.merge": operation(repo, mergeResultSchema),
+  /** With `target` nothing is merged into another branch than the one that the person confirmed. */
+  "delivery.merge": operation(repo.extend({ target: name.optional() }), mergeResultSchema),
   "delivery.push": operation(repos, results(pushResultSchema)),
   "delivery.pullRequest": operation(repos.extend({ draft: z.boolean().optional() }), results(pullRequestResultSchema)),
   "delivery.syncPullRequests": operation(thread, z.strictObject({ changed: z.boolean() })),

@@ -31,15 +31,18 @@ export async function sleepingMachine() {
       await writeFile(
         join(folder, "engine.cjs"),
         `const variables = { ...process.env, ...${JSON.stringify(variables)} };
-if (process.env.LD_PRELOAD) require(${JSON.stringify(join(ENGINE, "engine.cjs"))});
-else process.execve(process.execPath, [process.execPath, ...process.argv.slice(1)], variables);`,
+if (!process.env.LD_PRELOAD) process.execve(process.execPath, [process.execPath, ...process.argv.slice(1)], variables);
+// Commands that are kept from most of the disk cannot load it.
+delete process.env.LD_PRELOAD;
+require(${JSON.stringify(join(ENGINE, "engine.cjs"))});`,
       );
       return { ...variables, TARN_LOCAL_ENGINE_DIR: folder };
     },
     async sleep(minutes: number): Promise<void> {
       const processes = processesOf(clock);
       for (const { pid } of processes) signal(pid, "SIGSTOP");
-      await vi.waitUntil(() => processes.every(({ pid }) => /^[TZ]?$/.test(processState(pid))), { interval: 5 });
+      // One that is just starting another waits for that, which has stopped.
+      await vi.waitUntil(() => processes.every(({ pid }) => /^[TZD]?$/.test(processState(pid))), { interval: 5 });
       asleep += minutes * 60;
       await writeFile(clock, `+${asleep}`);
       for (const { pid } of processes) signal(pid, "SIGCONT");

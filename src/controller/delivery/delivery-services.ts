@@ -8,7 +8,15 @@ import type { GithubCli } from "./github-cli.ts";
 export type DeliveryServices = {
   controller: Pick<
     Controller,
-    "database" | "delivery" | "deliveryCopy" | "deliveryOperation" | "deliveryRead" | "runs" | "submitRun" | "threads"
+    | "database"
+    | "delivery"
+    | "deliveryCopy"
+    | "deliveryOperation"
+    | "deliveryRead"
+    | "runs"
+    | "submitRun"
+    | "threads"
+    | "workspaces"
   >;
   git: GitWriter;
   gh: GithubCli;

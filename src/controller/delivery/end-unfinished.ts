@@ -1,9 +1,13 @@
+import { relative, sep } from "node:path";
 import { z } from "zod";
 import type { Log } from "#lib/log.ts";
+import type { Workspaces } from "../storage/workspaces.ts";
+import { repoCheckpoint } from "../workspace/copies/repo-checkpoint.ts";
 import { applyNoteSchema, finishApply } from "./apply.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { Unfinished } from "./unfinished.ts";
 import { mergeNoteSchema, settleMerge } from "./unfinished-merge.ts";
+import type { UpdateNote } from "./unfinished-update.ts";
 import { undoUpdate, updateNoteSchema } from "./unfinished-update.ts";
 
 const noteSchema = z.discriminatedUnion("kind", [applyNoteSchema, mergeNoteSchema, updateNoteSchema]);
@@ -11,8 +15,7 @@ const noteSchema = z.discriminatedUnion("kind", [applyNoteSchema, mergeNoteSchem
 type Leftovers = {
   git: GitWriter;
   scratchRoot: string;
-  /** The commit that the copy of a repository counts as its start; null when there is no such copy any more. */
-  headOf(copyRoot: string): string | null;
+  workspaces: Pick<Workspaces, "prepared" | "get">;
   log: Log;
 };
 
@@ -20,7 +23,7 @@ type Leftovers = {
  * Ends what a killed process was writing into folders: each is as before then, or as after. Nothing else may use them
  * meanwhile. What can't be ended now is left to the next start.
  */
-export async function endUnfinished({ git, headOf, log, scratchRoot }: Leftovers): Promise<void> {
+export async function endUnfinished({ git, log, scratchRoot, workspaces }: Leftovers): Promise<void> {
   for (const unfinished of await Unfinished.left(scratchRoot)) {
     await using left = unfinished;
     try {
@@ -30,10 +33,19 @@ export async function endUnfinished({ git, headOf, log, scratchRoot }: Leftovers
         const note = noteSchema.parse(found);
         if (note.kind === "apply") await finishApply(note);
         else if (note.kind === "merge") await settleMerge(git, note);
-        else if (![note.head, null].includes(headOf(note.copyRoot))) await undoUpdate(git, note, left.path);
+        else if (!isRecorded(workspaces, note)) await undoUpdate(git, note, left.path);
       });
     } catch (error) {
       log("Something that was being written into a folder when Tarnwick last ended could not be ended.", error);
     }
   }
+}
+
+/** Whether the copy counts the new base as its start, or is gone. */
+function isRecorded(workspaces: Leftovers["workspaces"], { copyRoot, head }: UpdateNote): boolean {
+  // Their folders are named after them.
+  const id = workspaces.prepared().find((id) => copyRoot.split(sep).includes(id));
+  if (!id) return true;
+  const { checkpoint, hostPath } = workspaces.get(id);
+  return repoCheckpoint(checkpoint!, relative(hostPath, copyRoot)).head === head;
 }

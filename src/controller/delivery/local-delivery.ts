@@ -23,6 +23,7 @@ import { copyChanges } from "../workspace/files/changes.ts";
 import { applyConfirmedEntries } from "./apply.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
+import { endUnfinished } from "./end-unfinished.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { CommitInspection } from "./inspect.ts";
 import type { PullRequestOptions } from "./publish.ts";
@@ -312,15 +313,31 @@ export class LocalDelivery {
     return repo;
   }
 
+  /** Ends what the last controller was writing into folders when it was killed. Never fails. */
+  async recover(): Promise<void> {
+    try {
+      await this.#scratch();
+    } catch (error) {
+      this.#options.log("Could not look for what delivery left unfinished.", error);
+    }
+  }
+
   /** Once for this controller: nobody of the last one works there any more. */
   async #scratch(): Promise<string> {
-    this.#scratchRoot ??= openScratch(this.#options.controller.database.dataDir);
+    this.#scratchRoot ??= this.#openScratch();
     try {
       return await this.#scratchRoot;
     } catch (error) {
       this.#scratchRoot = null;
       throw error;
     }
+  }
+
+  async #openScratch(): Promise<string> {
+    const { controller, git, log } = this.#options;
+    const scratchRoot = await openScratch(controller.database.dataDir);
+    await endUnfinished({ git, log, scratchRoot, workspaces: controller.workspaces });
+    return scratchRoot;
   }
 }
 

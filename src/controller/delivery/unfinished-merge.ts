@@ -37,9 +37,11 @@ const LOOK_AGAIN_MS = 100;
 export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void> {
   const { from, repoRoot, target, to } = note;
   for (;;) {
+    // Asked first: what a git has done by its end shows afterwards.
+    const isRunning = await isMerging(to);
     const isDecided = (await commitOf(repoRoot, "HEAD")) !== from || (await checkedOutBranch(repoRoot)) !== target;
     if (isDecided) return;
-    if (!(await isMerging(to))) break;
+    if (!isRunning) break;
     await setTimeout(LOOK_AGAIN_MS);
   }
   await removeLock(note);

@@ -11,6 +11,7 @@ import { l2Config } from "#sandbox/definition/plan/l2-config.ts";
 import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "#sandbox/images/bake/fork-steps.ts";
 import { L2Builder } from "#sandbox/images/bake/l2-builder.ts";
 import { L2OutputsCacheStore } from "#sandbox/images/bake/outputs-cache.ts";
+import { removeOldBaseImages } from "#sandbox/images/base/base-image.ts";
 import { SandboxTiers } from "#sandbox/images/tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "#sandbox/images/tiers/setup-files.ts";
 import type { EngineDependencies, Services } from "#sandbox/sandboxes/dependencies.ts";
@@ -280,8 +281,11 @@ export class ProjectImages {
 
   /** Removes what no project needs any more. */
   async sweep(): Promise<void> {
-    const location = this.#options.containers.lastLocation;
-    if (location) await this.#builder?.sweep(location);
+    const { containers, docker } = this.#options;
+    const location = containers.lastLocation;
+    if (!location) return;
+    await this.#builder?.sweep(location);
+    await removeOldBaseImages(docker, location.endpoint);
   }
 
   async close(waitMs: number): Promise<void> {

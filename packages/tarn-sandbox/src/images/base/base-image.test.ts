@@ -1,10 +1,15 @@
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testDocker } from "#test/docker.ts";
+import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { LABEL_INSTALLATION } from "../../adapters/docker/names.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
+import { DockerLocator } from "../../adapters/docker/workspace/location.ts";
 import type { ImageState } from "../image-state.ts";
-import { ensureBaseImage } from "./base-image.ts";
+import { ensureBaseImage, L0_BASE_IMAGE, L0_SHA_LABEL, removeOldBaseImages } from "./base-image.ts";
 import { dockerfileSha, L0_DOCKERFILE } from "./dockerfile.ts";
 import { publishedPins } from "./published-pins.ts";
 
@@ -153,4 +158,28 @@ test("it is known where to look up all that the image's Dockerfile leaves open",
   const pins = await publishedPins(L0_DOCKERFILE);
   answers.mockRestore();
   expect(Object.keys(pins)).toEqual([...L0_DOCKERFILE.matchAll(/^ARG (\w+)=$/gm)].map(([, name]) => name));
+});
+
+describeWith("a Docker engine", "earlier versions of the image", () => {
+  test("go once no container uses them, and images made from them stay", async () => {
+    vi.useRealTimers();
+    const { docker, installationId, runner } = testDocker();
+    const { endpoint } = await new DockerLocator(runner).read();
+    const owned = ["--label", `${LABEL_INSTALLATION}=${installationId}`];
+    /** An image without a name. */
+    const untagged = async (...labels: string[]) => {
+      const input = `FROM ${L0_BASE_IMAGE}\nLABEL ${L0_SHA_LABEL}=old made=${randomUUID()}\n`;
+      const build = ["--host", endpoint, "build", "-q", ...labels, "-"];
+      return (await runner(build, { input, env: { DOCKER_BUILDKIT: "1" } })).stdout.trim();
+    };
+    const used = await untagged();
+    const container = docker("create", ...owned, used, "true");
+    const [old, project] = [await untagged(), await untagged(...owned)];
+    const left = () => [old, used, project].map((id) => docker("image", "inspect", "-f", "found", id) === "found");
+    await removeOldBaseImages(runner, endpoint);
+    expect(left()).toEqual([false, true, true]);
+    docker("rm", container);
+    await removeOldBaseImages(runner, endpoint);
+    expect(left()).toEqual([false, false, true]);
+  });
 });

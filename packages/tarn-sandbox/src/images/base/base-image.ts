@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sleep } from "#shared/waiting.ts";
+import { LABEL_INSTALLATION } from "../../adapters/docker/names.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../../adapters/docker/runner.ts";
 import type { ImageProgress, ImageState } from "../image-state.ts";
 import { classifyBuildLine } from "./build-line.ts";
@@ -15,6 +16,7 @@ export const L0_SHA_LABEL = "tarn.l0-dockerfile-sha";
 
 const MAX_BUILD_ATTEMPTS = 3;
 const RETRY_MS = 3_000;
+const PRUNE = { timeoutMs: 5 * 60_000 };
 const SHORT = { timeoutMs: 30_000 };
 const PULL_TIMEOUT_MS = 60 * 60_000;
 const BUILD_TIMEOUT_MS = 45 * 60_000;
@@ -44,6 +46,14 @@ export async function baseImageCurrent(docker: DockerRunner, endpoint: string, d
   if (code === 0) return stdout.trim() === dockerfileSha(dockerfile);
   if (/No such (?:image|object)/i.test(stderr)) return false;
   throw new Error(stderr.trim() || `docker image inspect ended with ${code}`);
+}
+
+/** Removes earlier versions of the image that no container uses any more. Never fails. */
+export async function removeOldBaseImages(docker: DockerRunner, endpoint: string): Promise<void> {
+  // Images of projects have the label from their base. Whoever made them looks after them.
+  const filters = [`label=${L0_SHA_LABEL}`, `label!=${LABEL_INSTALLATION}`].flatMap((filter) => ["--filter", filter]);
+  // One that is still used, or can't be removed now, goes another time.
+  await docker(["--host", endpoint, "image", "prune", "--force", ...filters], PRUNE).catch(() => {});
 }
 
 /** Makes sure that the daemon has the image: it is downloaded, or else built. Gives whether it has. Never fails. */

@@ -5,6 +5,7 @@ import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { z } from "zod";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import { answerQuestions, askOn } from "./question-socket.ts";
 
@@ -30,7 +31,7 @@ export class SingleInstance {
 
   /** True when this process is the first. Else the first one has heard of the arguments. */
   async claim(argv: readonly string[], onSecond: (argv: string[]) => boolean): Promise<boolean> {
-    const until = Date.now() + PATIENCE_MS;
+    const late = timeLimit(PATIENCE_MS);
     while (!this.#take()) {
       const heard = await askOn(this.#socketPath, argv).then(
         (taken) => taken === true,
@@ -41,7 +42,7 @@ export class SingleInstance {
         this.#lock.close();
         return false;
       }
-      if (Date.now() > until) throw new Error("Another Tarnwick uses this data folder and does not answer.");
+      if (late.aborted) throw new Error("Another Tarnwick uses this data folder and does not answer.");
       await sleep(50);
     }
     // Only the holder of the lock listens here, so a socket in the way is one that a dead instance left.

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { Locator, Page } from "playwright-core";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import { PATIENCE_MS } from "./locate.ts";
 
@@ -12,11 +13,11 @@ export type Expectation = { target: unknown; matcher: string; args: unknown[]; i
 export async function holdExpectation({ target, matcher, args, isNot, signal }: Expectation): Promise<string> {
   const sentence = `${isNot ? "not " : ""}${matcher}(${args.map(inWords).join(", ")})`;
   const subject = isElement(target) || isPage(target) ? String(target).replace(/@.*$/, "") : inWords(target);
-  const until = Date.now() + (isElement(target) || isPage(target) ? PATIENCE_MS : 0);
+  const late = timeLimit(isElement(target) || isPage(target) ? PATIENCE_MS : 0);
   for (;;) {
     const { holds, actual } = await look(target, matcher, args);
     if (holds !== isNot) return `${subject} ${sentence}`;
-    if (Date.now() >= until) throw new Error(`expected ${subject} ${sentence}, but it is ${inWords(actual)}`);
+    if (late.aborted) throw new Error(`expected ${subject} ${sentence}, but it is ${inWords(actual)}`);
     await sleep(SAMPLE_MS, signal);
     signal.throwIfAborted();
   }

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import type { BrowserStateCheck } from "#shared/browser-check.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import { locate, PATIENCE_MS } from "./locate.ts";
 
@@ -8,9 +9,9 @@ const SAMPLE_MS = 50;
 /** Waits until the page is in the state, and sees that it stays there if asked. Throws how it differs. */
 export async function holdState(check: BrowserStateCheck, page: Page, signal: AbortSignal): Promise<void> {
   const { ms = PATIENCE_MS, for_ms = 0 } = check;
-  const until = Date.now() + ms;
+  const late = timeLimit(ms);
   let difference = await differenceOf(check, page);
-  while (difference && Date.now() < until) {
+  while (difference && !late.aborted) {
     await sleep(SAMPLE_MS, signal);
     signal.throwIfAborted();
     difference = await differenceOf(check, page);

@@ -1,3 +1,4 @@
+import { blobDigest } from "../workspace/git/blob-digest.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
@@ -18,23 +19,26 @@ export type MergedFiles = {
 /** Reads what a merge has made of the files in a checkout of ours: of those with conflicts, what lies there now. */
 export async function readMergedFiles(git: GitWriter, checkout: ScratchCheckout): Promise<MergedFiles> {
   const files = new Map<string, GitFile>();
-  const conflicted = new Map<string, GitFile[]>();
+  const conflicted = new Set<string>();
+  let id = "";
   const listing = gitOk(await git(checkout.call(["ls-files", "--stage", "-z"], { whole: true })), READING);
   for (const record of records(listing)) {
     // "100644 <object id> 0\t<path>"
     const [, octalMode, blob, stage, path] = /^(\d+) (\S+) (\d)\t(.*)$/s.exec(record)!;
-    const file = { mode: Number.parseInt(octalMode!, 8), blob: blob! };
-    if (stage !== "0") conflicted.set(path!, [...(conflicted.get(path!) ?? []), file]);
-    else if (octalMode !== "160000" && !unsupportedPath(path!)) files.set(path!, file);
+    id = blob!;
+    if (stage !== "0") conflicted.add(path!);
+    else if (octalMode !== "160000" && !unsupportedPath(path!))
+      files.set(path!, { mode: Number.parseInt(octalMode!, 8), blob: id });
   }
 
   const asFiles: { path: string; mode: number }[] = [];
-  for (const [path, versions] of conflicted) {
+  for (const path of conflicted) {
     if (unsupportedPath(path)) continue;
     const entry = statCopy(checkout.path, path);
-    const link = versions.findLast(({ mode }) => mode === SYMLINK_MODE);
-    if (entry.kind === "link" && link) files.set(path, link);
-    else if (entry.kind === "file") asFiles.push({ path, mode: entry.stat.mode & 0o111 ? 0o100755 : 0o100644 });
+    if (entry.kind === "link") {
+      const digest = blobDigest(Buffer.byteLength(entry.target), id).update(entry.target);
+      files.set(path, { mode: SYMLINK_MODE, blob: digest.digest("hex") });
+    } else if (entry.kind === "file") asFiles.push({ path, mode: entry.stat.mode & 0o111 ? 0o100755 : 0o100644 });
   }
   if (asFiles.length > 0) {
     const input = asFiles.map(({ path }) => `${path}\n`).join("");
@@ -42,5 +46,5 @@ export async function readMergedFiles(git: GitWriter, checkout: ScratchCheckout)
     const blobs = gitOk(await git(hashing), READING).split("\n");
     for (const [index, { path, mode }] of asFiles.entries()) files.set(path, { mode, blob: blobs[index]! });
   }
-  return { files, conflicted: [...conflicted.keys()] };
+  return { files, conflicted: [...conflicted] };
 }

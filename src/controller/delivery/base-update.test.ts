@@ -1,0 +1,196 @@
+import { readdir, readFile, readlink, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { copiedRepository } from "#test/copied-repository.ts";
+import type { CopiedFile } from "#test/thread-copy.ts";
+import { putFile } from "#test/thread-copy.ts";
+import { copyChanges } from "../workspace/files/changes.ts";
+import type { BaseUpdateRequest } from "./base-update.ts";
+import { baseMergeMessage, updateFromBase } from "./base-update.ts";
+import { createGitWriter } from "./git-writer.ts";
+import { mergeThreadBranch } from "./merge.ts";
+
+type Files = Record<string, CopiedFile | null>;
+
+const git = createGitWriter();
+
+async function change(root: string, files: Files) {
+  for (const path of Object.keys(files)) await rm(join(root, path), { recursive: true, force: true });
+  for (const [path, file] of Object.entries(files)) if (file !== null) await putFile(root, path, file);
+}
+
+/** A thread with a commit, whose base has another one by now. */
+async function behind(start: Record<string, CopiedFile>, thread: Files, base: Files, folder?: string) {
+  const repository = await copiedRepository(start, folder);
+  await change(repository.copyRoot, thread);
+  const commit = await repository.commit();
+  if (commit.status !== "committed") throw new Error(JSON.stringify(commit));
+  await change(repository.root, base);
+  repository.git("add", "--all");
+  repository.git("commit", "--quiet", "--allow-empty", "--message=Theirs");
+  const { checkpoint, copyRoot, root: repoRoot, scratchRoot } = repository;
+  return {
+    ...repository,
+    tip: commit.sha,
+    update: (more: Partial<BaseUpdateRequest> = {}) =>
+      updateFromBase({
+        git,
+        repoRoot,
+        copyRoot,
+        checkpoint,
+        objectsRoot: join(copyRoot, "../objects"),
+        branch: { name: "thread", tip: commit.sha },
+        base: { name: "main", sha: repository.git("rev-parse", "main") },
+        identity: { name: "Ada", email: "ada@example.com" },
+        scratchRoot,
+        resolveConflicts: true,
+        persist: () => {},
+        ...more,
+      }),
+  };
+}
+
+test("a thread gets what its base has by now, and keeps its own work", async () => {
+  const thread = await behind(
+    { a: "1\n", b: "1\n", "old/c": "1\n", d: "1\n", link: { link: "a" }, run: { text: "1\n", mode: 0o755 } },
+    { a: "2\n", own: "1\n" },
+    { b: "2\n", "old/c": null, old: "1\n", d: null, "d/e": "1\n", link: { link: "b" }, run: "1\n" },
+  );
+  const before = thread.look();
+  const result = await thread.update();
+  if (result.status !== "updated") throw new Error(JSON.stringify(result));
+  const { files } = await copyChanges(thread.copyRoot, result.checkpoint);
+  expect(files.map(({ path, status }) => `${status} ${path}`)).toEqual(["modified a", "added own"]);
+  expect(thread.look()).toEqual(before);
+  expect(await readdir(thread.scratchRoot)).toEqual([]);
+});
+
+/** The files of a folder, with what they hold, or where they lead. */
+async function filesIn(root: string): Promise<Files> {
+  const found = await readdir(root, { recursive: true, withFileTypes: true });
+  const entries = found.filter((entry) => !entry.isDirectory() && !entry.parentPath.startsWith(join(root, ".git")));
+  const files = entries.map(async (entry): Promise<[string, CopiedFile]> => {
+    const full = join(entry.parentPath, entry.name);
+    const content = entry.isSymbolicLink() ? { link: await readlink(full) } : await readFile(full, "utf8");
+    return [full.slice(root.length + 1), content];
+  });
+  return Object.fromEntries(await Promise.all(files));
+}
+
+type Conflict = {
+  start: Record<string, CopiedFile>;
+  thread: Files;
+  base: Files;
+  /** What Git leaves unmerged. */
+  conflicted: string[];
+  /** What the copy holds then. */
+  copy: Files;
+  resolution: Files;
+  merged: Files;
+};
+
+const HEADING = "Hats\n=======\n";
+
+const CONFLICTS: Record<string, Conflict> = {
+  "both edited a file": {
+    start: { a: "1\n", b: "1\n" },
+    thread: { a: "ours\n" },
+    base: { a: "theirs\n", b: "2\n" },
+    conflicted: ["a"],
+    copy: { a: "<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> BASE\n", b: "2\n" },
+    resolution: { a: "both\n" },
+    merged: { a: "both\n", b: "2\n" },
+  },
+  "the base deleted what the thread edited": {
+    start: { a: "1\n", b: "1\n" },
+    thread: { a: "ours\n" },
+    base: { a: null },
+    conflicted: ["a"],
+    copy: { a: "ours\n", b: "1\n" },
+    resolution: { a: null },
+    merged: { b: "1\n" },
+  },
+  "the thread deleted what the base edited": {
+    start: { a: "1\n", b: "1\n" },
+    thread: { a: null },
+    base: { a: "theirs\n" },
+    conflicted: ["a"],
+    copy: { a: "theirs\n", b: "1\n" },
+    resolution: {},
+    merged: { a: "theirs\n", b: "1\n" },
+  },
+  "the base made a folder of a file that the thread edited": {
+    start: { a: "1\n" },
+    thread: { a: "ours\n" },
+    base: { a: null, "a/b": "theirs\n" },
+    conflicted: ["a~HEAD"],
+    copy: { "a/b": "theirs\n", "a~HEAD": "ours\n" },
+    resolution: { "a~HEAD": null, "a/c": "ours\n" },
+    merged: { "a/b": "theirs\n", "a/c": "ours\n" },
+  },
+  "the thread made a folder of a file that the base edited": {
+    start: { a: "1\n" },
+    thread: { a: null, "a/b": "ours\n" },
+    base: { a: "theirs\n" },
+    conflicted: ["a~BASE"],
+    copy: { "a/b": "ours\n", "a~BASE": "theirs\n" },
+    resolution: { "a~BASE": null },
+    merged: { "a/b": "ours\n" },
+  },
+  "both gave a link another target": {
+    start: { link: { link: "a" }, a: "", b: "", c: "" },
+    thread: { link: { link: "b" } },
+    base: { link: { link: "c" } },
+    conflicted: ["link"],
+    copy: { link: { link: "b" }, a: "", b: "", c: "" },
+    resolution: { link: { link: "c" } },
+    merged: { link: { link: "c" }, a: "", b: "", c: "" },
+  },
+  "a heading is underlined like a conflict": {
+    start: { a: `${HEADING}1\n` },
+    thread: { a: `${HEADING}ours\n` },
+    base: { a: `${HEADING}theirs\n` },
+    conflicted: ["a"],
+    copy: { a: `${HEADING}<<<<<<< HEAD\nours\n=======\ntheirs\n>>>>>>> BASE\n` },
+    resolution: { a: `${HEADING}both\n` },
+    merged: { a: `${HEADING}both\n` },
+  },
+};
+
+test.for(Object.entries(CONFLICTS))("the work comes home after a conflict: %s", async ([, conflict]) => {
+  const { start, thread, base, conflicted, copy, resolution, merged } = conflict;
+  const behindBase = await behind(start, thread, base);
+  const { commit, copyRoot, git: run, look, root, scratchRoot, tip, update } = behindBase;
+  const before = look();
+  const baseSha = run("rev-parse", "main");
+  const named = (text: string) => text.replaceAll("BASE", baseSha);
+  const result = await update();
+  if (result.status !== "conflict") throw new Error(JSON.stringify(result));
+  expect(result.conflicted).toEqual(conflicted.map(named));
+  expect(await filesIn(copyRoot)).toEqual(JSON.parse(named(JSON.stringify(copy))));
+  expect(look()).toEqual(before);
+  expect(run("rev-parse", "thread")).toBe(tip);
+
+  const message = baseMergeMessage("main", "thread");
+  const merge = { sha: baseSha, message, conflicted: result.conflicted };
+  const { checkpoint } = result;
+  const commitMerge = async () => {
+    const changed = (await copyChanges(copyRoot, checkpoint)).files.map(({ path }) => path);
+    return commit({ checkpoint, changed, committed: Object.keys(thread), branch: { name: "thread", tip }, merge });
+  };
+  if (Object.values(copy).some((file) => typeof file === "string" && file.includes("<<<")))
+    expect(await commitMerge()).toMatchObject({ status: "refused", reason: "unresolved" });
+  await change(copyRoot, JSON.parse(named(JSON.stringify(resolution))));
+  const completed = await commitMerge();
+  if (completed.status !== "committed") throw new Error(JSON.stringify(completed));
+  const landed = await mergeThreadBranch({
+    git,
+    repoRoot: root,
+    branch: { name: "thread", tip: completed.sha },
+    scratchRoot,
+  });
+  expect(landed).toEqual({ status: "merged", target: "main", sha: completed.sha });
+  expect(await filesIn(root)).toEqual(merged);
+  expect(await filesIn(copyRoot)).toEqual(merged);
+  expect(run("status", "--porcelain")).toBe("");
+});

@@ -33,10 +33,10 @@ const TableRow: FunctionalComponent<RowProps> = ({ row, tag, align }) => {
 };
 TableRow.props = ["row", "tag", "align"];
 
-type ItemProps = { node: ListItemNode; isNumbered: boolean };
+type ItemProps = { node: ListItemNode; isNumbered: boolean; isLoose: boolean };
 
-const ListItem: FunctionalComponent<ItemProps> = ({ node, isNumbered }) => useDrawing().drawItem(node, isNumbered);
-ListItem.props = ["node", "isNumbered"];
+const ListItem: FunctionalComponent<ItemProps> = (props) => useDrawing().drawItem(props);
+ListItem.props = ["node", "isNumbered", "isLoose"];
 
 function useDrawing() {
   const elements = inject(markdownElementsKey)!;
@@ -99,14 +99,18 @@ function useDrawing() {
       case "list": {
         const [tag, look] = node.ordered ? ["ol", "list-decimal pl-6 marker:text-quiet"] : ["ul", ""];
         const start = node.ordered && node.start !== 1 ? { start: node.start } : {};
+        // One blank line parts the words of all items.
+        const isLoose = Boolean(node.spread) || node.children.some(({ spread }) => spread);
         return h(
           tag!,
-          { "data-stream-markdown": tag === "ol" ? "ordered-list" : "unordered-list", class: look, ...start },
-          inside(node),
+          {
+            "data-stream-markdown": tag === "ol" ? "ordered-list" : "unordered-list",
+            class: [look, isLoose ? "[--item-gap:10px]" : "[--item-gap:4px]"],
+            ...start,
+          },
+          node.children.map((item) => h(ListItem, { node: item, isNumbered: Boolean(node.ordered), isLoose })),
         );
       }
-      case "listItem":
-        return h(ListItem, { node, isNumbered: around?.type === "list" && Boolean(around.ordered) });
       case "table":
         return drawTable(node);
       case "linkReference":
@@ -136,7 +140,7 @@ function useDrawing() {
     }
   }
 
-  function drawItem(node: ListItemNode, isNumbered: boolean): VNodeChild {
+  function drawItem({ node, isNumbered, isLoose }: ItemProps): VNodeChild {
     const isTask = typeof node.checked === "boolean";
     const mark = isTask
       ? h(node.checked ? PhCheckSquare : PhSquare, {
@@ -148,7 +152,7 @@ function useDrawing() {
     const look = isTask ? "relative pl-6" : isNumbered ? "pl-0.5" : "dash relative pl-4";
     // In a tight list an item's words are no paragraph of their own.
     const words = childrenOf(node).flatMap((child) =>
-      child.type === "paragraph" && !node.spread
+      child.type === "paragraph" && !isLoose
         ? [h("span", { class: "whitespace-pre-line" }, inside(child))]
         : [draw(child, node)],
     );

@@ -1,5 +1,5 @@
 import { until, useElementSize, useLocalStorage } from "@vueuse/core";
-import { computed, onScopeDispose, type Ref, ref, shallowReactive, shallowRef } from "vue";
+import { computed, onScopeDispose, type Ref, ref, shallowReactive, shallowRef, watch } from "vue";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
 import { useThreadPane } from "../shell/base/pane-context.ts";
 import { useShellLayout } from "../shell/base/shell-layout.ts";
@@ -7,9 +7,10 @@ import { useProductServices } from "../shell/services/host/product-services.ts";
 import { openAppInBrowser } from "./environment/open-app.ts";
 import type { FileBrowserCommands } from "./files/file-browser-commands.ts";
 import { useConversationHidden } from "./grid/conversation-hidden.ts";
+import { type FittedPane, fittedPanes } from "./grid/fitted-panes.ts";
 import { useWorkspaceGrid } from "./grid/grid-store.ts";
 import { SASH_PX, useWorkspaceLayoutMetrics } from "./grid/layout-metrics.ts";
-import { openTools, type WorkspacePane } from "./grid/workspace-grid.ts";
+import { openTools, type WorkspacePane, type WorkspaceRow } from "./grid/workspace-grid.ts";
 import type { LogRequest } from "./logs/log-request.ts";
 import type { ToolState } from "./tabs/tool-item.ts";
 import { TOOL_VIEWS } from "./tool-views.ts";
@@ -22,6 +23,9 @@ const RAIL_WIDTH = 44;
 /** With the names of the tools beside their icons. */
 const WIDE_RAIL_WIDTH = 168;
 const VIEW_TIMEOUT = 10_000;
+
+/** A row of the tools as it is drawn. */
+export type FittedRow = Omit<WorkspaceRow, "panes"> & { readonly panes: readonly FittedPane[] };
 
 export type ThreadWorkspace = ReturnType<typeof createThreadWorkspace>;
 
@@ -68,8 +72,10 @@ export function createThreadWorkspace({
 
   const leastWidth = (tools: readonly WorkspaceSurface[]) =>
     Math.max(0, ...tools.filter(isAvailable).map((tool) => workspaceTool(tool).minWidth));
+  const isShown = ({ tabs }: WorkspacePane) => tabs.some(isAvailable);
+  /** With the line at the left of each pane. */
   const widthOf = (panes: readonly WorkspacePane[]) =>
-    panes.reduce((sum, { tabs }) => sum + leastWidth(tabs) + SASH_PX, -SASH_PX);
+    panes.filter(isShown).reduce((sum, { tabs }) => sum + SASH_PX + leastWidth(tabs), 0);
   const railExpanded = useLocalStorage("tarn-local:tool-rail-expanded", false);
   const railWidth = computed(() => (railExpanded.value ? WIDE_RAIL_WIDTH : RAIL_WIDTH));
   const wantedWidth = useLocalStorage("tarn-local:workspace-width", DEFAULT_WIDTH);
@@ -78,11 +84,37 @@ export function createThreadWorkspace({
     const least = conversationHidden.value ? 0 : workspaceTool("conversation").minWidth;
     return pageWidth.value - railWidth.value - least;
   });
+  const latestPanes = shallowRef<readonly string[]>([]);
+  watch(
+    gridApi.mainPaneId,
+    (id) => {
+      if (id !== null) latestPanes.value = [id, ...latestPanes.value.filter((other) => other !== id)];
+    },
+    { immediate: true, flush: "sync" },
+  );
+  const fittedRows = computed(() =>
+    gridApi.grid.value.rows.map((row): FittedRow => {
+      const fits = (panes: readonly WorkspacePane[]) => pageWidth.value === 0 || widthOf(panes) <= mostWidth.value;
+      return { ...row, panes: fittedPanes(row.panes, { fits, isShown, latest: latestPanes.value }) };
+    }),
+  );
   const gridWidth = computed(() => {
     if (conversationHidden.value) return mostWidth.value;
-    const least = Math.max(0, ...gridApi.grid.value.rows.map(({ panes }) => widthOf(panes)));
+    const least = Math.max(0, ...fittedRows.value.map(({ panes }) => widthOf(panes)));
     return Math.min(mostWidth.value, Math.max(least, wantedWidth.value));
   });
+  /** Makes the tools wider, as far as the conversation keeps its least width, and answers by how much. */
+  function widen(px: number): number {
+    const before = gridWidth.value;
+    wantedWidth.value = Math.min(mostWidth.value, before + px);
+    return gridWidth.value - before;
+  }
+  /** Whether a tool can have a pane of its own in the row of this one. */
+  function fitsBeside(tool: WorkspaceSurface, paneId: string | null): boolean {
+    const panes = gridApi.paneById(paneId ?? "")?.row.panes ?? [];
+    const others = panes.map((pane) => ({ ...pane, tabs: pane.tabs.filter((other) => other !== tool) }));
+    return widthOf(others) + SASH_PX + leastWidth([tool]) <= mostWidth.value;
+  }
 
   const layout = useWorkspaceLayoutMetrics({
     large,
@@ -102,9 +134,7 @@ export function createThreadWorkspace({
   function openSurface(tool: WorkspaceSurface): void {
     if (!large.value) sheet.value = tool;
     if (gridApi.isOpen(tool) || gridApi.mainPaneId.value === null) return gridApi.open(tool);
-    const row = gridApi.paneById(gridApi.mainPaneId.value)?.row;
-    const needed = widthOf(row?.panes ?? []) + SASH_PX + leastWidth([tool]);
-    if (needed <= mostWidth.value) gridApi.split(tool);
+    if (fitsBeside(tool, gridApi.mainPaneId.value)) gridApi.split(tool);
     else gridApi.open(tool);
   }
   function showOnlyConversation(): void {
@@ -154,6 +184,9 @@ export function createThreadWorkspace({
     activity: followActivity(streamingRunIds, stateFor),
     gridApi,
     gridWidth,
+    fittedRows,
+    widen,
+    fitsBeside,
     /** The panes are shown. */
     active: gridActive,
     availableSurfaces,

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { WorkspaceSurface } from "../tools.ts";
+import { fittedPanes, pulledWidths } from "./fitted-panes.ts";
 import { parseStoredWorkspaceGrid, storedForm } from "./stored-grid.ts";
 import {
   close,
@@ -12,6 +13,7 @@ import {
   resizeRowStack,
   split,
   type WorkspaceGrid,
+  type WorkspacePane,
 } from "./workspace-grid.ts";
 
 /** "changes*files 0.6 terminal 0.4 / logs": rows part at the slash, a star follows the tab in view. */
@@ -76,13 +78,41 @@ test("closing the tab in view shows the one before it", () => {
   expect(textOf(close(gridOf("changes*files"), "changes"))).toBe("files*");
 });
 
-test("two panes trade room within what both need", () => {
-  const shares = (change: number, least?: { before: number; after: number }) =>
-    resizeColumns(gridOf("changes* files*"), "row-0", "pane-0-0", change, least).rows[0]!.panes.map(({ size }) => size);
-  expect(shares(0.1)).toEqual([0.6, 0.4]);
-  expect(shares(9)).toEqual([0.88, 0.12]);
-  expect(shares(-9, { before: 0.3, after: 0.1 })).toEqual([0.3, 0.7]);
-  expect(shares(0.1, { before: 0.6, after: 0.6 })).toEqual([0.5, 0.5]);
+test.each([
+  ["within what the other can spare", 100, 0, [500, 300]],
+  ["and the row gets wider for more than that", 300, 1_000, [700, 300]],
+  ["as far as it can", 300, 50, [550, 300]],
+  ["to the left", -300, 0, [300, 500]],
+])("the line between two panes moves %s", (_, px, spare, widths) => {
+  const least = 300;
+  const panes = [
+    { id: "pane-0-0", width: 400, least },
+    { id: "pane-0-1", width: 400, least },
+  ];
+  const pulled = pulledWidths(panes, ["pane-0-0", "pane-0-1"], px, (more) => Math.min(more, spare));
+  expect([...pulled.values()]).toEqual(widths);
+  const { panes: resized } = resizeColumns(gridOf("changes* files*"), "row-0", pulled).rows[0]!;
+  expect(resized.map(({ size }) => size * (widths[0]! + widths[1]!))).toEqual(
+    widths.map((width) => expect.closeTo(width)),
+  );
+});
+
+test.each([
+  [1_000, "changes* files,logs* terminal*"],
+  [700, "changes* files,logs,terminal*"],
+  [100, "changes,files,logs,terminal*"],
+])("with %s pixels a row reads %s, and stays as it is stored", (width, drawn) => {
+  const { rows } = gridOf("changes* files,logs* preview* terminal*");
+  const isShown = ({ active }: WorkspacePane) => active !== "preview";
+  const panes = fittedPanes(rows[0]!.panes, {
+    fits: (panes) => panes.filter(isShown).length * 330 <= width,
+    isShown,
+    latest: ["pane-0-3", "pane-0-1"],
+  });
+  expect(textOf({ ...gridOf("files*"), rows: [{ ...rows[0]!, panes: panes.filter(isShown) }] })).toBe(drawn);
+});
+
+test("two rows trade room", () => {
   const rows = resizeRowStack(gridOf("changes* / files*"), "row-0", 0.25);
   expect(rows.rows.map(({ size }) => size)).toEqual([0.75, 0.25]);
 });

@@ -155,20 +155,15 @@ export function syncOpenSurfaces(grid: WorkspaceGrid, tools: readonly WorkspaceS
   return synced;
 }
 
-export type Minimums = number | { before: number; after: number };
-
-/** Moves the line between two panes of a row. Without a second pane it is the one at the first one's right. */
-export function resizeColumns(
-  grid: WorkspaceGrid,
-  rowId: string,
-  paneId: string,
-  change: number,
-  minimum: Minimums = MIN_SHARE,
-  secondPaneId?: string,
-): WorkspaceGrid {
-  const row = grid.rows.find(({ id }) => id === rowId);
-  const panes = row && trade(row.panes, paneId, change, minimum, secondPaneId);
-  return panes ? { ...grid, rows: grid.rows.map((other) => (other === row ? { ...row, panes } : other)) } : grid;
+/** Gives panes of a row widths of their own, in any unit. The others keep their share. */
+export function resizeColumns(grid: WorkspaceGrid, rowId: string, widths: ReadonlyMap<string, number>): WorkspaceGrid {
+  const resized = grid.rows.find(({ id }) => id === rowId)?.panes.filter(({ id }) => widths.has(id)) ?? [];
+  const total = resized.reduce((sum, { id }) => sum + widths.get(id)!, 0);
+  if (total <= 0) return grid;
+  const share = resized.reduce((sum, { size }) => sum + size, 0) / total;
+  const panes = (row: WorkspaceRow) =>
+    row.panes.map((pane) => (widths.has(pane.id) ? { ...pane, size: widths.get(pane.id)! * share } : pane));
+  return { ...grid, rows: grid.rows.map((row) => (row.id === rowId ? { ...row, panes: panes(row) } : row)) };
 }
 
 /** Moves the line between two rows. */
@@ -178,7 +173,7 @@ export function resizeRowStack(
   change: number,
   secondRowId?: string,
 ): WorkspaceGrid {
-  const rows = trade(grid.rows, rowId, change, MIN_SHARE, secondRowId);
+  const rows = trade(grid.rows, rowId, change, secondRowId);
   return rows ? { ...grid, rows } : grid;
 }
 
@@ -187,17 +182,15 @@ function trade<Part extends { readonly id: string; readonly size: number }>(
   parts: readonly Part[],
   id: string,
   change: number,
-  minimum: Minimums,
   secondId?: string,
 ): Part[] | undefined {
   const index = parts.findIndex((part) => part.id === id);
   const first = parts[index];
   const second = secondId === undefined ? parts[index + 1] : parts.find((part) => part.id === secondId);
   if (!first || !second || first === second) return undefined;
-  const { before, after } = typeof minimum === "number" ? { before: minimum, after: minimum } : minimum;
   const total = first.size + second.size;
-  if (before + after > total) return undefined;
-  const size = Math.min(total - after, Math.max(before, first.size + change));
+  if (2 * MIN_SHARE > total) return undefined;
+  const size = Math.min(total - MIN_SHARE, Math.max(MIN_SHARE, first.size + change));
   return parts.map((part) =>
     part === first ? { ...part, size } : part === second ? { ...part, size: total - size } : part,
   );

@@ -27,6 +27,8 @@ const dim = (text: string) => `\u001b[2m${text}\u001b[0m`;
 const red = (text: string) => `\u001b[31m${text}\u001b[0m`;
 const yellow = (text: string) => `\u001b[33m${text}\u001b[0m`;
 
+const ABOUT_COPY = "This copy of your folder has no Git history: commit its work in Changes.";
+
 /** One start of the terminal, with all that has to end with it. */
 type Attempt = { ends: (() => void)[]; emulator?: TerminalEmulator; connection?: TerminalConnection };
 
@@ -78,7 +80,7 @@ export function useLiveSandboxTerminal({
       connection.resize(emulator.cols, emulator.rows);
       location.value = connection.location ?? null;
       const place = connection.location ? `${connection.location} sandbox` : "sandbox";
-      emulator.write(`\r\n${dim(`Connected to the live ${place}. Starting shell…`)}\r\n`);
+      emulator.write(`\r\n${dim(`Connected to the live ${place}. Starting shell…`)}\r\n${dim(ABOUT_COPY)}\r\n`);
       follow(attempt, emulator, connection, stopDots);
       if (pending.length > 0) connection.write(pending.splice(0).join(""));
       emulator.focus();

@@ -1,12 +1,17 @@
 import { readdir, readFile, readlink, rm } from "node:fs/promises";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { basename, dirname, join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { caselessDisk } from "#test/caseless-disk.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
+import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CopiedFile } from "#test/thread-copy.ts";
 import { putFile } from "#test/thread-copy.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
+import type { Workspace } from "../workspace/records.ts";
 import type { BaseUpdateRequest } from "./base-update.ts";
 import { baseMergeMessage, updateFromBase } from "./base-update.ts";
+import { endUnfinished } from "./end-unfinished.ts";
 import { createGitWriter } from "./git-writer.ts";
 import { mergeThreadBranch } from "./merge.ts";
 
@@ -63,6 +68,20 @@ test("a thread gets what its base has by now, and keeps its own work", async () 
   expect(files.map(({ path, status }) => `${status} ${path}`)).toEqual(["modified a", "added own"]);
   expect(thread.look()).toEqual(before);
   expect(await readdir(thread.scratchRoot)).toEqual([]);
+});
+
+test("what the person's Git makes of a large file is what the copy gets, and no work of the thread's", async () => {
+  const home = await temporaryFolder();
+  const settings = '[filter "lfs"]\n\tsmudge = sed s/pointer/picture/\n\tclean = sed s/picture/pointer/\n';
+  await putFile(home, ".gitconfig", settings);
+  vi.stubEnv("HOME", home);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const start = { ".gitattributes": "*.psd filter=lfs\n", "a.psd": "pointer 1\n", "b.psd": "pointer 1\n" };
+  const thread = await behind(start, { own: "" }, { "a.psd": "pointer 2\n" });
+  const result = await thread.update();
+  if (result.status !== "updated") throw new Error(JSON.stringify(result));
+  expect(await filesIn(thread.copyRoot)).toMatchObject({ "a.psd": "picture 2\n" });
+  expect((await copyChanges(thread.copyRoot, result.checkpoint)).files).toMatchObject([{ path: "own" }]);
 });
 
 /** The files of a folder, with what they hold, or where they lead. */
@@ -193,4 +212,95 @@ test.for(Object.entries(CONFLICTS))("the work comes home after a conflict: %s", 
   expect(await filesIn(root)).toEqual(merged);
   expect(await filesIn(copyRoot)).toEqual(merged);
   expect(run("status", "--porcelain")).toBe("");
+});
+
+test("an update that can't be put on record is undone, also by the next start after a kill", async () => {
+  const thread = await behind(
+    { a: "1\n", b: "1\n", "old/c": "1\n" },
+    { a: "2\n" },
+    { b: "2\n", "old/c": null, old: "1\n", "new/d": "1\n" },
+  );
+  const { copyRoot, git: run, scratchRoot, tip, update } = thread;
+  const before = await filesIn(copyRoot);
+  const failing = async () => {
+    expect(await filesIn(copyRoot)).toMatchObject({ b: "2\n", old: "1\n" });
+    throw new Error("The disk is full.");
+  };
+  expect(await update({ persist: failing })).toEqual({
+    status: "failed",
+    message: "The update from base could not be recorded, so it was undone: The disk is full.",
+  });
+  expect(await filesIn(copyRoot)).toEqual(before);
+  expect(run("rev-parse", "thread")).toBe(tip);
+
+  const { promise: killed, resolve: kill } = Promise.withResolvers<void>();
+  void update({ persist: () => new Promise(() => kill()) });
+  await killed;
+  expect(run("rev-parse", "thread")).not.toBe(tip);
+  const id = basename(dirname(copyRoot));
+  const workspace = { hostPath: copyRoot, checkpoint: thread.checkpoint } as Workspace;
+  const workspaces = { prepared: () => [id], get: () => workspace };
+  await endUnfinished({ git, scratchRoot, workspaces, log: expect.fail });
+  expect(await filesIn(copyRoot)).toEqual(before);
+  expect(run("rev-parse", "thread")).toBe(tip);
+  expect(await update()).toMatchObject({ status: "updated" });
+});
+
+test("nothing changes where there is nothing to update, or the update is refused", async () => {
+  const thread = await behind({ a: "1\n", b: "1\n" }, { a: "ours\n" }, { a: "theirs\n" });
+  const { copyRoot, git: run, root, scratchRoot, tip, update } = thread;
+  const before = [await filesIn(copyRoot), thread.look(), tip];
+  const base = (sha: string) => ({ base: { name: "main", sha: run("rev-parse", sha) } });
+  const answers = [
+    await update({ resolveConflicts: false }),
+    await update(base("main~")),
+    await update(base(run("commit-tree", "-p", "thread", "-m", "Ahead", "thread^{tree}"))),
+  ];
+  run("branch", "--force", "clean", "main~");
+  run("checkout", "--quiet", "clean");
+  await putFile(root, "b", "2\n");
+  run("commit", "--quiet", "--all", "--message=Clean");
+  run("checkout", "--quiet", "main");
+  await putFile(root, ".git/hooks/pre-merge-commit", {
+    text: "#!/bin/sh\necho No merges today.\nexit 1\n",
+    mode: 0o755,
+  });
+  answers.push(await update(base("clean")));
+  run("worktree", "add", "--quiet", "../other", "thread");
+  answers.push(await update(base("clean")));
+  run("worktree", "remove", "../other");
+  run("branch", "-D", "clean");
+  expect(answers).toEqual([
+    { status: "conflict-aborted", output: "Merge of main hit conflicts. Conflicted: a." },
+    { status: "failed", message: "main had nothing new to merge." },
+    { status: "failed", message: "The update from base did not produce the expected merge commit." },
+    { status: "failed", message: expect.stringContaining("No merges today.") },
+    { status: "failed", message: expect.stringMatching(/^The branch thread is checked out in .*other, so it is not/) },
+  ]);
+  expect([await filesIn(copyRoot), thread.look(), run("rev-parse", "thread")]).toEqual(before);
+  expect(await readdir(scratchRoot)).toEqual([]);
+});
+
+describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
+  test("an update changes no file that has another one's name", async () => {
+    const disk = await caselessDisk();
+    const thread = await behind(
+      { "Readme.md": "1\n", "Build/rules": "1\n", b: "1\n" },
+      { notes: "ours\n" },
+      { b: "2\n" },
+      disk,
+    );
+    const { copyRoot, git: run, update } = thread;
+    run("mv", "Readme.md", "README.md");
+    run("mv", "Build", "moved");
+    run("mv", "moved", "build");
+    await putFile(disk, "text", "theirs\n");
+    run("update-index", "--add", "--cacheinfo", `100644,${run("hash-object", "-w", join(disk, "text"))},Notes`);
+    run("commit", "--quiet", "--message=Respelled");
+    const result = await update();
+    if (result.status !== "updated") throw new Error(JSON.stringify(result));
+    expect(await filesIn(copyRoot)).toEqual({ "README.md": "1\n", "Build/rules": "1\n", b: "2\n", notes: "ours\n" });
+    const { files } = await copyChanges(copyRoot, result.checkpoint);
+    expect(files.map(({ path, status }) => `${status} ${path}`)).toEqual(["added notes"]);
+  });
 });

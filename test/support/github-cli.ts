@@ -1,4 +1,12 @@
+import { once } from "node:events";
+import { writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { json } from "node:stream/consumers";
+import { onTestFinished } from "vitest";
 import type { GithubCli } from "../../src/controller/delivery/github-cli.ts";
+import { temporaryFolder } from "./temporary-folder.ts";
 
 type Pull = { repo: string; state: string; headRepo: string; headRefName: string } & Record<string, unknown>;
 
@@ -42,6 +50,28 @@ export class FakeGithub {
     });
     return said(`${url}\n`);
   };
+}
+
+/** Puts a program `gh` into a folder of its own that asks this stand-in, and gives the folder for the search path. */
+export async function githubProgram(github: FakeGithub): Promise<string> {
+  const server = createServer(async (request, response) => {
+    response.end(JSON.stringify(await github.cli((await json(request)) as string[])));
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const folder = await temporaryFolder();
+  const program = `#!/usr/bin/env node
+fetch("http://127.0.0.1:${port}", { method: "POST", body: JSON.stringify(process.argv.slice(2)) })
+  .then((answer) => answer.json())
+  .then(({ exitCode, stdout, stderr }) => {
+    process.exitCode = exitCode;
+    process.stdout.write(stdout);
+    process.stderr.write(stderr);
+  });
+`;
+  await writeFile(join(folder, "gh"), program, { mode: 0o755 });
+  return folder;
 }
 
 function asTold({ headRepo, ...pull }: Pull) {

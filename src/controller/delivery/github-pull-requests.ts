@@ -4,8 +4,8 @@ import { sameRepo } from "#lib/agent-runs/pr-stage/github-full-name.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { GH_MISSING } from "../base/tool-process.ts";
 import type { SeenPullRequest } from "../storage/delivery/delivery-records.ts";
+import type { Remote } from "../workspace/git/remote.ts";
 import type { GithubCli, GithubCliResult } from "./github-cli.ts";
-import type { Remote } from "./remote.ts";
 
 /** A pull request as GitHub has it now. */
 export type GithubPullRequest = SeenPullRequest &

@@ -6,14 +6,14 @@ import type { Log } from "#lib/log.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch, ThreadPullRequest, ThreadPush } from "../storage/delivery/delivery-records.ts";
+import type { Remote } from "../workspace/git/remote.ts";
+import { checkedOut, remoteBaseBranch, resolveRemote } from "../workspace/git/remote.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { GithubCli } from "./github-cli.ts";
 import { githubCliProblem } from "./github-cli.ts";
 import type { GithubPullRequest } from "./github-pull-requests.ts";
 import { createPullRequest, findOpenPullRequest, pullRequestHead, viewPullRequest } from "./github-pull-requests.ts";
 import { pushThreadBranch } from "./push-branch.ts";
-import type { Remote } from "./remote.ts";
-import { checkedOut, remoteBaseBranch, resolveRemote } from "./remote.ts";
 import type { RepoContext } from "./repo-views.ts";
 
 /** How old what is known of a pull request may be. */

@@ -4,8 +4,8 @@ import { classifyGitExit, gitCouldNotPromptForLogin } from "#lib/runtime/git-err
 import { textEnd } from "#shared/cut-text.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
+import type { Remote } from "../workspace/git/remote.ts";
 import type { GitWriter } from "./git-writer.ts";
-import type { Remote } from "./remote.ts";
 
 export type BranchPush = {
   repoRoot: string;

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { createRepository, runGit } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { RepoEntry } from "../workspace/records.ts";
-import { deliveryAvailability } from "./delivery-availability.ts";
+import { deliveryAvailability, deliverySources } from "./delivery-availability.ts";
 
 const none = "No writable repository has a GitHub remote.";
 const repo = (path: string, writable = true) => ({ path, writable, branch: "main" }) as RepoEntry;
@@ -20,4 +22,13 @@ test.each([
   };
   const reasons = await deliveryAvailability(folders, () => "/code", "next");
   expect(reasons).toEqual({ commitUnavailable, prUnavailable });
+});
+
+test("a real folder is looked at as the person's Git sees it", async () => {
+  const root = await createRepository(await temporaryFolder(), { a: "1" });
+  const reasons = () => deliveryAvailability(deliverySources, () => root, null);
+  expect(await reasons()).toEqual({ commitUnavailable: null, prUnavailable: none });
+  runGit(root, "remote", "add", "work", "git@github.com:ada/app.git");
+  runGit(root, "config", "branch.main.remote", "work");
+  expect(await reasons()).toEqual({ commitUnavailable: null, prUnavailable: null });
 });

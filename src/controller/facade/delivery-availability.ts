@@ -1,4 +1,6 @@
-import { UnavailableOperation } from "#ipc/envelope.ts";
+import { detectFolderLayout } from "../workspace/folders/layout.ts";
+import { createGitRunner } from "../workspace/git/git-runner.ts";
+import { resolveRemote } from "../workspace/git/remote.ts";
 import type { FolderLayout } from "../workspace/records.ts";
 
 /** Why a thread's work can't leave it that way; null where it can. */
@@ -11,10 +13,12 @@ export type DeliverySources = {
   githubRemote(repository: string, branch: string | null): Promise<string | null>;
 };
 
-/** Stands in while nothing leaves a thread's copy by way of Git. */
-export const noDelivery: DeliverySources = {
-  layout: () => Promise.reject(new UnavailableOperation()),
-  githubRemote: () => Promise.reject(new UnavailableOperation()),
+export const deliverySources: DeliverySources = {
+  layout: detectFolderLayout,
+  async githubRemote(repository, branch) {
+    const remote = await resolveRemote(createGitRunner(), repository, { thread: null, target: branch });
+    return remote?.github ?? null;
+  },
 };
 
 /** Tells whether work in the folder can be committed and become a pull request. It never fails: a failure is a reason. */

@@ -5,7 +5,7 @@ import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { Admission } from "./admission.ts";
 import { AutomationRuns } from "./automation-runs.ts";
 import { CostWrites } from "./cost-writes.ts";
-import { noDelivery } from "./delivery-availability.ts";
+import { deliverySources } from "./delivery-availability.ts";
 import { EnvironmentConfigs } from "./environment-configs.ts";
 import { FolderDelivery } from "./folder-delivery.ts";
 import { changeGoalPrompt } from "./goal-prompts.ts";
@@ -56,7 +56,7 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
     new SourcesFacade(services),
     new WorkspacesFacade(services),
     new FolderDelivery({ ...services, planHooks }),
-    new ThreadsFacade({ ...services, archive, deliverySources: noDelivery }),
+    new ThreadsFacade({ ...services, archive, deliverySources }),
     new RunsFacade(services),
     new AutomationRuns(services),
   ] as const;

@@ -15,7 +15,6 @@ import type { ConversationView } from "./conversation-view.ts";
 type Started = Awaited<ReturnType<Controller["startThread"]>>;
 
 const note = { filename: "note.txt", mediaType: "text/plain", url: "data:text/plain;base64,aGk=" };
-const unavailable = "This is not available in Tarnwick yet.";
 
 /** A controller process over a data directory with one project, whose folder holds "src" and a link out of it. */
 async function serve() {
@@ -138,7 +137,10 @@ test("a thread is read, named, marked and set as main asks", async () => {
 
   const settings = { autoCommit: true, prAutoCreate: true };
   expect(await ask("updateThreadSettings", { threadId, patch: { prAutoCreate: true } })).toEqual(settings);
-  const reasons = { commitUnavailable: unavailable, prUnavailable: unavailable };
+  const reasons = {
+    commitUnavailable: "This folder has no writable Git repository.",
+    prUnavailable: "No writable repository has a GitHub remote.",
+  };
   expect(await ask("threadSettings", { threadId })).toEqual({ settings, ...reasons });
   expect(await ask("threadSettings", { projectId: project.id })).toEqual({
     settings: { autoCommit: true, prAutoCreate: false },

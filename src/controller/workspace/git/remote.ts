@@ -1,6 +1,6 @@
 import { parseGithubFullName, withoutCredentials } from "#lib/agent-runs/pr-stage/github-full-name.ts";
-import { parseSettings } from "../workspace/git/repository-settings.ts";
-import type { GitWriter } from "./git-writer.ts";
+import type { GitRunner } from "./git-runner.ts";
+import { parseSettings } from "./repository-settings.ts";
 
 /** Where a thread's branch is pushed. */
 export type Remote = {
@@ -17,7 +17,7 @@ export type Remote = {
 export type Branches = { thread: string | null; target: string | null };
 
 /** The remote that the thread's branch follows, else the one that its target follows, else `origin`. */
-export async function resolveRemote(git: GitWriter, repoRoot: string, branches: Branches): Promise<Remote | null> {
+export async function resolveRemote(git: GitRunner, repoRoot: string, branches: Branches): Promise<Remote | null> {
   const setting = await remoteSettings(git, repoRoot);
   const candidates = [branches.thread, branches.target].map((branch) => branch && setting(`branch.${branch}.remote`));
   const name = [...candidates, "origin"].find(
@@ -40,7 +40,7 @@ export async function resolveRemote(git: GitWriter, repoRoot: string, branches: 
 
 /** What the remote calls the branch that a pull request is to go into. */
 export async function remoteBaseBranch(
-  git: GitWriter,
+  git: GitRunner,
   repoRoot: string,
   remote: Remote,
   target: string,
@@ -51,13 +51,13 @@ export async function remoteBaseBranch(
 }
 
 /** The branch that is checked out in a folder; null when none is. */
-export async function checkedOut(git: GitWriter, root: string): Promise<string | null> {
+export async function checkedOut(git: GitRunner, root: string): Promise<string | null> {
   const { exitCode, stdout } = await git({ argv: ["symbolic-ref", "-q", "--short", "HEAD"], cwd: root });
   return (exitCode === 0 && stdout.trim()) || null;
 }
 
 /** Reads what is set about remotes and branches. What is not set is empty. */
-async function remoteSettings(git: GitWriter, repoRoot: string): Promise<(name: string) => string> {
+async function remoteSettings(git: GitRunner, repoRoot: string): Promise<(name: string) => string> {
   const argv = ["config", "-z", "--get-regexp", "^(remote|branch)\\."];
   const { exitCode, stdout } = await git({ argv, cwd: repoRoot, whole: true });
   const settings = new Map(parseSettings(exitCode === 0 ? stdout : "").map(({ name, value }) => [name, value ?? ""]));

@@ -57,15 +57,6 @@ test("a whole transcript takes the place of what still waits", () => {
   expect(chat.lastSeq.get("run")).toBe(0);
 });
 
-test("the active run is the one that the page names, once it has a transcript", () => {
-  chat.setActive("run");
-  expect(chat.active).toBeNull();
-  chat.ensure("run");
-  expect(chat.active).toBe(INITIAL_STATE);
-  chat.reset("run");
-  expect(chat.active).toBeNull();
-});
-
 test("the ended runs of the three threads shown last are kept", () => {
   const show = (threadId: string, ...runIds: string[]) => {
     for (const runId of runIds.filter((id) => !chat.runs.has(id))) {

@@ -1,5 +1,5 @@
 import { defineStore } from "pinia";
-import { computed, getCurrentInstance, ref, shallowReactive } from "vue";
+import { getCurrentInstance, ref, shallowReactive } from "vue";
 import { reduceMany } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
@@ -63,7 +63,6 @@ export const useChatStore = defineStore("chat", () => {
     /** How far each run's stored events were applied: where its stream goes on. */
     lastSeq,
     activeQueryId,
-    active: computed(() => (activeQueryId.value === null ? null : (runs.get(activeQueryId.value) ?? null))),
 
     /** The run's transcript, an empty one for a run that is new here. */
     ensure,

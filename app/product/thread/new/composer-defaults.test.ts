@@ -76,11 +76,9 @@ test("the first model that is ready stands in, is not kept, and gives way to wha
   expect([idle.selection.value, idle.patches]).toEqual([model("codex:first"), []]);
 
   const busy = open();
-  busy.selection.value = { kind: "pool", poolSlug: "fast" };
-  const choosing = busy.chooseManualModel();
   busy.selection.value = model("codex:mine");
   busy.ready.resolve(model("codex:first"));
-  await choosing;
+  await nextTick();
   expect(busy.selection.value).toEqual(model("codex:mine"));
 });
 

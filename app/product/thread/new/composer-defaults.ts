@@ -60,13 +60,6 @@ export function useNewThreadComposerDefaults(
       },
     });
 
-  /** The first model that is ready, unless something was chosen while it was looked for. */
-  async function firstReady(): Promise<ModelSelection | null> {
-    const [before, scope] = [selection.value.value, scopeKey()];
-    const first = await models.defaultManualSelection();
-    return selection.value.value === before && scopeKey() === scope ? first : null;
-  }
-
   useFirstReadyModel(selection, models);
 
   function reseed({ mode: withMode = false } = {}): void {
@@ -84,12 +77,6 @@ export function useNewThreadComposerDefaults(
     modeSetting: mode.value,
     /** Forgets what the person changed here; with `mode` also the mode. */
     reseed,
-    /** Goes from an automatic choice to one model: the last that the person chose, else the first that is ready. */
-    async chooseManualModel(): Promise<void> {
-      if (selection.value.value.kind === "model") return;
-      const next = conversation.value.lastManualModelSelection ?? (await firstReady());
-      if (next) selection.value.value = next;
-    },
   };
 }
 

@@ -61,23 +61,6 @@ function updateDiff(oldPath: string, newPath: string, body: readonly string[]): 
   return [`--- a/${oldPath}`, `+++ b/${newPath}`, ...(hunks[0] === "@@" ? [] : ["@@"]), ...hunks].join("\n");
 }
 
-/** The file of a call that changes one. */
-const pathOf = (args: ToolInvocation["call"]["args"]) => textArgument(args, "path") ?? "";
-
-const isSameFile = (one: string, other: string) => {
-  const [short, long] = [one, other]
-    .map((path) => path.replace(/^(?:\.\/|\/workspace\/)/, ""))
-    .sort((a, b) => a.length - b.length);
-  return short !== "" && (long === short || long!.endsWith(`/${short}`));
-};
-
-/** The diffs of what a call did to a file. */
-export function toolPatchDiffsForFile({ call }: Pick<ToolInvocation, "call">, filePath: string): string[] {
-  return toolPatchFiles({ call }).flatMap((file) =>
-    file.diff && isSameFile(file.filePath, filePath) ? [file.diff] : [],
-  );
-}
-
 /** What a call changes, file by file; an edit of several places has an entry for each. */
 export function toolPatchFiles({ call }: Pick<ToolInvocation, "call">): PatchFile[] {
   const { name, args } = call;
@@ -86,7 +69,7 @@ export function toolPatchFiles({ call }: Pick<ToolInvocation, "call">): PatchFil
     return patch === undefined ? [] : parsePatchFiles(patch);
   }
   if (name !== "Edit" && name !== "MultiEdit" && name !== "Write") return [];
-  const filePath = pathOf(args);
+  const filePath = textArgument(args, "path") ?? "";
   const entry = (diff: string): PatchFile => ({ filePath, diff });
   const between = (before: string, now: string) => (before === now ? [] : [entry(fileEditDiff(before, now, filePath))]);
 

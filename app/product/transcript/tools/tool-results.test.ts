@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { ansiRuns } from "./ansi-style.ts";
-import { parsePatchFiles, toolPatchDiffsForFile } from "./patches.ts";
+import { parsePatchFiles, toolPatchFiles } from "./patches.ts";
 import { parseReadResult } from "./read-result.ts";
 import { piecesOfMatch } from "./search-result.ts";
 import { parseToolSearchResult } from "./tool-search-result.ts";
@@ -45,7 +45,7 @@ test("a patch is read file by file", () => {
   ]);
 });
 
-test("an edit gives a diff for each place that it changed, and for its own file only", () => {
+test("an edit gives a diff for each place that it changed", () => {
   const edits = [
     { oldString: "a\nb", newString: "a\nc" },
     { old_string: "same", new_string: "same" },
@@ -53,11 +53,10 @@ test("an edit gives a diff for each place that it changed, and for its own file 
     7,
   ];
   const call = { id: "1", name: "MultiEdit" as const, startedAt: 0, args: { path: "/workspace/src/a.ts", edits } };
-  expect(toolPatchDiffsForFile({ call }, "src/a.ts").map((diff) => diff.split("\n").slice(3))).toEqual([
+  expect(toolPatchFiles({ call }).map(({ diff }) => diff!.split("\n").slice(3))).toEqual([
     [" a", "-b", "+c"],
     ["-", "+d"],
   ]);
-  expect(toolPatchDiffsForFile({ call }, "src/b.ts")).toEqual([]);
 });
 
 test("colours of a command's output last until they are taken back", () => {

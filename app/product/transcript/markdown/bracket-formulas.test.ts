@@ -1,7 +1,8 @@
 import type { ParsedNode, SyntaxTree } from "@markmend/ast";
 import { expect, test } from "vitest";
 import { convertBracketFormulas } from "./bracket-formulas.ts";
-import { childrenOf, createMarkdownParser } from "./parser.ts";
+import { createMarkdownParser } from "./parser.ts";
+import { childrenOf } from "./syntax-tree.ts";
 
 /** What stands in the text apart from its words. */
 const specialsIn = (node: SyntaxTree | ParsedNode): string[] =>

@@ -1,5 +1,5 @@
 import type { ParsedNode, SyntaxTree } from "@markmend/ast";
-import { childrenOf, parseMarkdown } from "./parser.ts";
+import { childrenOf, parseMarkdown } from "./syntax-tree.ts";
 
 /** A pair of backslashes first: what follows it is not escaped. Neither form holds code, nor begins within itself. */
 const FORMULA = /\\\\|\\\(((?:\\[^()\n]|[^\\`\n])+)\\\)|\\\[((?:\\[^[\]]|[^\\`])+)\\\]/g;

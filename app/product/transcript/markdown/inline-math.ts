@@ -1,5 +1,5 @@
 import type { ParsedNode, SyntaxTree } from "@markmend/ast";
-import { childrenOf, parseMarkdown } from "./parser.ts";
+import { childrenOf, parseMarkdown } from "./syntax-tree.ts";
 
 const HOLDS_NO_MATH = new Set<string>(["code", "inlineCode", "html", "math", "inlineMath", "definition", "image"]);
 

@@ -1,6 +1,8 @@
+import type { ParsedNode, SyntaxTree } from "@markmend/ast";
 import { expect, test } from "vitest";
 import { definitionsIn, withDefinitions } from "./link-definitions.ts";
-import { childrenOf, createMarkdownParser, parseMarkdown } from "./parser.ts";
+import { createMarkdownParser } from "./parser.ts";
+import { childrenOf, parseMarkdown } from "./syntax-tree.ts";
 
 test.each([
   ["lines of their own", '[1]: https://a.b/c_d "Guide"\n[Two  words]: <a b.md>', true],
@@ -9,14 +11,16 @@ test.each([
   ["code", "```md\n[1]: https://a.b\n```", false],
   ["lines behind code in a list", "1. ```sh\n   ls\n   ```\n\n```ls``` lists.\n\n[1]: https://a.b", true],
   ["words", "[Note]: this is no address\n\n[ ]: open", false],
+  ["several lines", '[a\nb]:\nhttps://a.b\n"Guide"', true],
+  ["a list", "1. Read\n\n    [a]: https://a.b", true],
+  ["lines below a ruler and a heading", "***\n[a]: https://a.b\n\nSources\n===\n[b]: c", true],
+  ["signs that are escaped", '[a\\]b]: <https://a.b/\\<c\\>?d&amp;e> "A \\"guide\\""', true],
 ])("definitions are read as a parser reads them: %s", (_, text, isDefined) => {
   const defined = definitionsIn(text);
   expect(defined.size > 0).toBe(isDefined);
-  const urls = (markdown: string) =>
-    parseMarkdown(markdown).children.flatMap((node) =>
-      node.type === "definition" ? [[node.identifier, node.url]] : [],
-    );
-  expect(urls([...defined.values()].join("\n"))).toEqual(urls(text));
+  const urls = (node: SyntaxTree | ParsedNode): string[][] =>
+    node.type === "definition" ? [[node.identifier, node.url]] : childrenOf(node).flatMap(urls);
+  expect(urls(parseMarkdown([...defined.values()].join("\n")))).toEqual(urls(parseMarkdown(text)));
 });
 
 test("a piece takes only what it refers to", () => {

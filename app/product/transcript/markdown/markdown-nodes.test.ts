@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createSSRApp, h } from "vue";
 import { renderToString } from "vue/server-renderer";
 import MarkdownNodes, { type MarkdownElements, markdownElementsKey } from "./markdown-nodes.ts";
-import { childrenOf, parseMarkdown } from "./parser.ts";
+import { childrenOf, parseMarkdown } from "./syntax-tree.ts";
 
 const drawn = (markdown: string): Promise<string> => {
   const nodes = childrenOf(parseMarkdown(markdown));

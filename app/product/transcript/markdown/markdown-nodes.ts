@@ -3,7 +3,7 @@ import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
 import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
 import { type HtmlPiece, pairedTags, readHtml } from "./html-tags.ts";
-import { childrenOf } from "./parser.ts";
+import { childrenOf } from "./syntax-tree.ts";
 
 /** The kinds of nodes that have components of their own. Each gets its `node`. */
 export type MarkdownElements = Record<

@@ -1,6 +1,7 @@
 import { MarkdownAstParser, type ParsedNode, type SyntaxTree } from "@markmend/ast";
 import { expect, test } from "vitest";
-import { childrenOf, createMarkdownParser, parseMarkdown } from "./parser.ts";
+import { createMarkdownParser } from "./parser.ts";
+import { childrenOf, parseMarkdown } from "./syntax-tree.ts";
 
 const textOf = (node: SyntaxTree | ParsedNode): string =>
   "value" in node ? String(node.value) : childrenOf(node).map(textOf).join("");

@@ -2,8 +2,9 @@ import { type ListNode, MarkdownAstParser, type ParsedNode, type SyntaxTree, typ
 import { parseMarkdownIntoBlocks, preprocess } from "@markmend/core";
 // Adds the nodes of formulas to the types of the tree.
 import type {} from "mdast-util-math";
-import { asWritten, withoutExcess } from "./excess.ts";
+import { asWritten } from "./excess.ts";
 import { definitionsIn, withDefinitions } from "./link-definitions.ts";
+import { SYNTAX } from "./syntax-tree.ts";
 
 /**
  * Reads texts that grow: what is half written is completed, and what has not changed keeps its trees. The texts are
@@ -22,8 +23,7 @@ const optionsFor = (reading: Reading): ConstructorParameters<typeof MarkdownAstP
   normalize: (text) => text.replace(/\r\n?/g, "\n").trimEnd(),
   preprocess: (text, options) => (reading.isGrowing ? preprocess(text, options) : text),
   parseMarkdownIntoBlocks: (text) => blocksOf(text, reading.isGrowing),
-  // A line of dashes at the top of an answer is a line.
-  mdastOptions: { builtin: { micromark: { frontmatter: false }, from: { frontmatterFromMarkdown: false } } },
+  mdastOptions: SYNTAX,
 });
 
 /** Each block of a growing text is read by itself, and so has to bring what it refers to. */
@@ -124,15 +124,3 @@ function cut(lines: readonly string[], mayBegin: (line: string) => boolean): str
   }
   return [...pieces, lines.slice(from).join("\n")];
 }
-
-let plain: MarkdownAstParser | undefined;
-
-/** The tree of a text exactly as it is written, so that its offsets are the text's own. */
-export function parseMarkdown(text: string): SyntaxTree {
-  plain ??= new MarkdownAstParser(optionsFor({ isGrowing: false }));
-  const read = withoutExcess(text);
-  return asWritten(plain.markdownToAst(read), read);
-}
-
-export const childrenOf = (node: ParsedNode | SyntaxTree): readonly ParsedNode[] =>
-  "children" in node ? (node.children as ParsedNode[]) : [];

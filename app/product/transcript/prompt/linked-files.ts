@@ -1,7 +1,7 @@
 import type { ParsedNode, SyntaxTree } from "@markmend/ast";
 import { attachmentLabel, nameInPrompt, type PromptFile } from "../../conversation/composer/input/prompt-files.ts";
 import { attachmentLinkUrl } from "../markdown/contexts.ts";
-import { childrenOf, parseMarkdown } from "../markdown/parser.ts";
+import { childrenOf, parseMarkdown } from "../markdown/syntax-tree.ts";
 
 type NamedFile = Pick<PromptFile, "id" | "mediaType" | "filename">;
 

@@ -1,4 +1,4 @@
-import { childrenOf, parseMarkdown } from "../markdown/parser.ts";
+import { childrenOf, parseMarkdown } from "../markdown/syntax-tree.ts";
 
 export type NumberedQuestions = { before: string; questions: string[]; after: string };
 

@@ -4,6 +4,7 @@ import { mkdir, realpath } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { GitAccess } from "./place-git-access.ts";
 
 /** The system's program that keeps a command from writing elsewhere. */
@@ -52,7 +53,7 @@ async function probe(limit: WriteLimit): Promise<WriteLimit | null> {
     hidden: [join(folder, "tarn-hidden")],
   };
   const [program, ...args] = limitedCommand(limit, allowance, ["/usr/bin/true"]);
-  return promisify(execFile)(program!, args, { timeout: 10_000 }).then(
+  return promisify(execFile)(program!, args, { signal: timeLimit(10_000) }).then(
     () => limit,
     () => null,
   );

@@ -7,6 +7,7 @@ import { runAgentCommand } from "#lib/agent-engines/agent-command.ts";
 import { buildClaudeCodeEnvironment } from "#lib/agent-engines/claude-code/environment.ts";
 import { filledTextOf, parseFields } from "#lib/agent-engines/loose-json.ts";
 import { inFolderOfItsOwn } from "#lib/agent-engines/own-folder.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const HELP_TIMEOUT_MS = 5_000;
 /** With them a run has none of the person's own settings, commands and tool servers. */
@@ -35,7 +36,7 @@ function readClaudeCodeHelp(binary: string, env: Record<string, string>): Promis
     const path = join(folder, "help.txt");
     await using file = await open(path, "w", 0o600);
     const stdio: ["ignore", number, "ignore"] = ["ignore", file.fd, "ignore"];
-    const child = spawn(binary, ["--help"], { env, stdio, timeout: HELP_TIMEOUT_MS, killSignal: "SIGKILL" });
+    const child = spawn(binary, ["--help"], { env, stdio, signal: timeLimit(HELP_TIMEOUT_MS), killSignal: "SIGKILL" });
     const [code, signal] = await once(child, "close");
     if (code !== 0) throw new Error(`Claude Code help probe exited ${code ?? signal ?? "unknown"}`);
     return readFile(path, "utf8");

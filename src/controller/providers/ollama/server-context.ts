@@ -4,6 +4,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { SYSTEM_FOLDERS } from "#lib/agent-engines/environment.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const COMMAND_TIMEOUT_MS = 2_000;
 const LOG_HEAD_BYTES = 256 * 1_024;
@@ -66,7 +67,7 @@ async function listenerStartedAt(port: number): Promise<number | null> {
 async function output(program: string, argv: readonly string[]): Promise<string> {
   try {
     const env = { PATH: SYSTEM_FOLDERS.join(":"), LC_ALL: "C" };
-    return (await promisify(execFile)(program, argv, { timeout: COMMAND_TIMEOUT_MS, env })).stdout;
+    return (await promisify(execFile)(program, argv, { signal: timeLimit(COMMAND_TIMEOUT_MS), env })).stdout;
   } catch {
     return "";
   }

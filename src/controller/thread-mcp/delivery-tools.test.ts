@@ -65,8 +65,8 @@ test("what has no commit yet is no failure while there is something else to tell
   expect(await call("push-branch")).toEqual([403, expect.stringContaining("Only an active run may commit")]);
 });
 
-test("agents are told of deliveries, for which they have tools", async () => {
+test("agents have the tools for what they tell people of deliveries", async () => {
   const { service } = await delivering();
   expect(service.tools).toContain("thread_commit");
-  expect(PRODUCT_HANDBOOK_GUIDE).toContain("committed");
+  expect(PRODUCT_HANDBOOK_GUIDE).toContain("merges that branch into theirs");
 });

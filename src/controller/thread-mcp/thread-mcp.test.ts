@@ -1,7 +1,6 @@
 import { once } from "node:events";
 import { createServer } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
-import { PRODUCT_HANDBOOK_GUIDE } from "#lib/agent-runs/guidance/product-handbook.ts";
 import { servedThread } from "#test/served-thread.ts";
 
 test("only a run itself gets an answer, and only about its own thread", async () => {
@@ -26,13 +25,6 @@ test("only a run itself gets an answer, and only about its own thread", async ()
   ]);
   service.revoke(run.id);
   expect(await asked({ authorization })).toEqual([401, "invalid bearer token"]);
-});
-
-test("agents say that a thread's work cannot be delivered as long as they have no tools for that", async () => {
-  const { service } = await servedThread();
-  expect(PRODUCT_HANDBOOK_GUIDE.includes("cannot yet bring the result back")).toBe(
-    !service.tools.includes("thread_commit"),
-  );
 });
 
 test("a run that works for days reaches its thread to the end", async () => {

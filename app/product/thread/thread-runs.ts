@@ -13,6 +13,9 @@ const isAside = ({ parentRunId, botSlug }: ConversationRun) =>
 /** Whether a run answers a prompt of the thread itself. */
 export const isTurn = (run: ConversationRun): boolean => run.parentRunId === null && !isAside(run);
 
+/** Whether the person wrote it to the thread, be it to a run at work, which has taken it in. */
+export const isPrompt = (run: ConversationRun): boolean => run.status === "merged" || isTurn(run);
+
 /** Whether a prompt was cancelled while it waited for another turn, and so never had one of its own. */
 const wasWithdrawn = ({ status, wallDurationMs, endedAt }: ConversationRun, turns: readonly ConversationRun[]) =>
   status === "cancelled" &&

@@ -18,6 +18,7 @@ import type { ThreadPaneContext } from "../../shell/base/pane-context.ts";
 import { attachmentCountKey } from "../../transcript/attachments/attachment-count.ts";
 import { runMark } from "../../transcript/marks.ts";
 import type { OpenThread } from "../open-thread.ts";
+import { isPrompt } from "../thread-runs.ts";
 import type { StageReveal } from "../timeline/stage-reveal.ts";
 import { createExcerpts, type MinimapItem, minimapItems, queuedItems } from "./minimap-items.ts";
 
@@ -75,7 +76,8 @@ export function useThreadMinimap({ open, scroll, pane, content, footer, showStag
   const excerpts = createExcerpts();
   const items = computed((before: readonly MinimapItem[] = []): readonly MinimapItem[] => {
     if (!shown.value) return [];
-    const numbers = new Map(open.runsAsc.value.map((run, index) => [run.id, index + 1]));
+    const prompts = open.runs.value.filter(isPrompt).reverse();
+    const numbers = new Map(prompts.map((run, index) => [run.id, index + 1]));
     const runs = open.renderedTimelineEntries.value.flatMap((entry) => ("run" in entry ? [entry.run] : []));
     const numbered = (run: ConversationRun) => ({ run, runNumber: numbers.get(run.id) ?? 0 });
     const drawn = runs.map((run) => ({

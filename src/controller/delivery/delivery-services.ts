@@ -14,7 +14,7 @@ export type DeliveryServices = {
     | "deliveryOperation"
     | "deliveryRead"
     | "runs"
-    | "submitRun"
+    | "submitDeliveryRun"
     | "threads"
     | "workspaces"
   >;

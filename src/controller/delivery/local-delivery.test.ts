@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -77,7 +78,10 @@ test("what a hook refuses goes back to the agent three times, and is committed w
 
   const end = (status: "done" | "cancelled") => {
     const run = controller.runs.listForThread(threadId).at(-1)!;
-    expect(run).toMatchObject({ intent: { mode: "implementing", prompt: expect.stringContaining("ugly: no") } });
+    expect(run).toMatchObject({
+      promptOrigin: "automation",
+      intent: { mode: "implementing", prompt: expect.stringContaining("ugly: no") },
+    });
     controller.runs.transition(run.id, "preparing");
     if (status === "done") controller.runs.transition(run.id, "running");
     controller.runs.transition(run.id, status);
@@ -112,6 +116,9 @@ test("a plain folder gets what the person confirmed", async () => {
   const { controller, copy, delivery, root, threadId } = await deliveredThread({});
   await change(copy, { "hats.txt": "felt\n", "shoes.txt": "leather\n", "socks.txt": "wool\n" });
   expect(await delivery.state(threadId)).toEqual({ kind: "folder" });
+  expect(await delivery.commit(threadId)).toEqual({ results: [] });
+  const ofAgent = delivery.commit(threadId, { runId: randomUUID(), given: { subject: "Sell" } });
+  await expect(ofAgent).rejects.toThrow("no Git repository to commit to");
   const plan = await controller.applyPlan(threadId);
   if (plan.status !== "ok") throw new Error("There is no plan.");
   const [hats, shoes] = plan.entries.flatMap((entry) => {

@@ -113,7 +113,7 @@ export class LocalDelivery {
   ): Promise<{ results: CommitResult[] }> {
     return this.#write(threadId, async () => {
       // Read before the folder is claimed: that takes long, and most runs leave nothing to commit.
-      const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId));
+      const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, options));
       if (dirs.length === 0) return { results: [] };
       const repos = await this.#reserve(threadId, dirs);
       const results: CommitResult[] = [];
@@ -130,10 +130,14 @@ export class LocalDelivery {
     });
   }
 
-  async #uncommittedRepos(threadId: string): Promise<string[]> {
+  async #uncommittedRepos(threadId: string, { runId }: CommitOptions): Promise<string[]> {
     const { controller } = this.#options;
     const workspace = controller.deliveryCopy(threadId);
     const dirs = writableRepoDirs(workspace.checkpoint);
+    if (dirs.length === 0 && runId)
+      throw new DeliveryRefused(
+        "This folder has no Git repository to commit to. The person applies the changes to it when they want them.",
+      );
     if (dirs.length === 0) return [];
     const changes = await copyChanges(workspace.hostPath, workspace.checkpoint);
     const uncommitted = await mapConcurrent(dirs, REPOS_AT_ONCE, (dir) =>

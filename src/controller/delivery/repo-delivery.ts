@@ -217,7 +217,7 @@ export class RepoDelivery {
     // On record first, so that a restart in between knows that the commit is still to be made.
     this.#delivery.setRecommit(threadId, runId, attempt);
     try {
-      await this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
+      this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
       const handedOff = { ...result, followUpRunId: runId };
       this.#remember(threadId, handedOff);
       return handedOff;
@@ -283,13 +283,11 @@ export class RepoDelivery {
     return { ...identity, name: cutText(identity.name, author), email: cutText(identity.email, author) };
   }
 
-  /** Gives the thread a run that makes a delivery possible, with the model that worked there last. */
-  async #submitFollowUp(threadId: string, runId: string, prompt: string): Promise<void> {
+  /** Gives the thread a run that makes a delivery possible. */
+  #submitFollowUp(threadId: string, runId: string, prompt: string): void {
     const { controller, dir } = this.#options;
     const where = dir && `Repository: ${dir}. Work only in this repository's copy under ${dir}/.\n\n`;
-    const engineId = controller.runs.listForThread(threadId).at(-1)?.intent.engineId;
-    const intent = { prompt: where + prompt, mode: "implementing", ...(engineId && { engineId }) };
-    await controller.submitRun({ runId, threadId, intent });
+    controller.submitDeliveryRun({ runId, threadId, prompt: where + prompt });
   }
 }
 

@@ -29,7 +29,7 @@ type RepoMergeOptions = Pick<
   isUncommitted(threadId: string, context: RepoContext): Promise<boolean>;
   /** Whether a run of the thread may be at work. */
   isBusy(threadId: string): boolean;
-  submitFollowUp(threadId: string, runId: string, prompt: string): Promise<void>;
+  submitFollowUp(threadId: string, runId: string, prompt: string): void;
 };
 
 type MergeOptions = {
@@ -235,7 +235,7 @@ export class RepoMerge {
     delivery.setMerging(threadId, { ...merging, runId });
     const conflict = `Merge of ${into} hit conflicts. Conflicted: ${cutText(paths.join(", "), MAX_NAMED)}.`;
     try {
-      await submitFollowUp(threadId, runId, buildPrConflictResolutionPrompt(conflict, "project"));
+      submitFollowUp(threadId, runId, buildPrConflictResolutionPrompt(conflict, "project"));
     } catch (error) {
       delivery.setMerging(threadId, { ...merging, runId: null });
       log("Handing merge conflicts to an agent run failed.", error);

@@ -89,20 +89,24 @@ export class AutomationRuns {
   submitWakeupRun({ runId, threadId, prompt, setterRunId, claim }: WakeupFire): string | null {
     const { admission, runs, threads } = this.#options;
     admission.assertOpen();
-    const latest = runs.listForThread(threadId).findLast(({ botSlug, intent }) => !botSlug && intent.engineId);
     const setter = setterRunId ? runs.find(setterRunId) : null;
     const { modeSetting } = threads.get(threadId);
     const intent = runIntentSchema.parse({
       prompt,
       mode: wakeupRunMode({ setterMode: setter?.mode ?? null, threadModeSetting: modeSetting }),
-      engineId: latest?.intent.engineId,
-      model: latest?.intent.model,
-      reasoningLevel: latest?.intent.reasoningLevel,
-      shellEnv: latest && runs.shellEnvOf(latest),
+      ...this.#latestModel(threadId),
     });
     return this.#accept(threadId, () =>
       runs.find(runId) || !claim() ? null : runs.insertAutomation(runId, threadId, intent),
     );
+  }
+
+  /** Accepts what the delivery of the thread's work needs an agent for, with the model of the thread's latest prompt. */
+  submitDeliveryRun({ runId, threadId, prompt }: { runId: string; threadId: string; prompt: string }): void {
+    const { admission, runs } = this.#options;
+    admission.assertOpen();
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...this.#latestModel(threadId) });
+    this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent));
   }
 
   /** Accepts the answer to an event of the thread's pull request. */
@@ -125,6 +129,14 @@ export class AutomationRuns {
     if (!accepted) return null;
     if (!accepted.replay) listeners.notifyAccepted(threadId);
     return accepted.run.id;
+  }
+
+  #latestModel(threadId: string) {
+    const { runs } = this.#options;
+    const latest = runs.listForThread(threadId).findLast(({ botSlug, intent }) => !botSlug && intent.engineId);
+    if (!latest) return {};
+    const { engineId, model, reasoningLevel } = latest.intent;
+    return { engineId, model, reasoningLevel, shellEnv: runs.shellEnvOf(latest) };
   }
 
   /** The engine that the thread's newest main run with one was given. */

@@ -1,0 +1,78 @@
+import { randomUUID } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { RunStatus } from "#ipc/runs.ts";
+import { change, deliveredThread } from "#test/delivered-thread.ts";
+import { runGit } from "#test/repository.ts";
+import { AutomaticDelivery } from "./automatic.ts";
+
+/** A thread whose first run is over, with the delivery that follows each run. */
+async function followedThread() {
+  const thread = await deliveredThread({ "": { a: "1\n" }, lib: { a: "1\n" } });
+  const { controller, copy, delivery, log, threadId } = thread;
+  const settled = vi.fn();
+  const begin = () => new AutomaticDelivery({ controller, delivery, settled, log: (message) => log.push(message) });
+  const automatic = begin();
+  // From here on it is known when delivery began.
+  await automatic.recover();
+  /** Lets a run of the thread change a file and end. */
+  const run = async (status: RunStatus, mode: "implementing" | "asking" = "implementing") => {
+    const id = randomUUID();
+    controller.database.transaction(() => controller.runs.insert(id, threadId, { prompt: "More", mode }));
+    controller.runs.transition(id, "running");
+    await change(copy, { a: id });
+    controller.runs.transition(id, status);
+  };
+  const commits = () => controller.delivery.commits(threadId).length;
+  return { ...thread, automatic, begin, commits, run, settled };
+}
+
+test("the work of each run that ended well is committed once, also after a restart", async () => {
+  const { automatic, begin, commits, controller, run, settled, threadId } = await followedThread();
+  await run("error");
+  await automatic.afterRun(threadId);
+  await run("done", "asking");
+  await automatic.afterRun(threadId);
+  expect(commits()).toBe(0);
+
+  await run("done");
+  const both = [automatic.afterRun(threadId), automatic.afterRun(threadId)];
+  expect([both[0] === both[1], automatic.isBusy(threadId)]).toEqual([true, true]);
+  await Promise.all(both);
+  expect([commits(), automatic.isBusy(threadId)]).toEqual([1, false]);
+  expect(settled).toHaveBeenCalledWith(threadId);
+
+  await run("done");
+  automatic.close();
+  await automatic.afterRun(threadId);
+  expect(commits()).toBe(1);
+  await begin().recover();
+  await begin().recover();
+  expect(commits()).toBe(2);
+
+  controller.updateThreadSettings(threadId, { autoCommit: false });
+  await run("done");
+  await begin().afterRun(threadId);
+  expect(commits()).toBe(2);
+});
+
+test("work from before there was delivery is not committed by surprise", async () => {
+  const { begin, commits, controller, run } = await followedThread();
+  await run("done");
+  controller.database.sqlite.exec("DELETE FROM settings WHERE key = 'delivery.since'");
+  await begin().recover();
+  await begin().recover();
+  expect(commits()).toBe(0);
+});
+
+test("a pull request opens by itself where the person wants that, and only for what is on GitHub", async () => {
+  const { automatic, controller, github, log, root, run, threadId } = await followedThread();
+  const remote = `${root}/../remote.git`;
+  runGit(root, "clone", "--quiet", "--bare", ".", remote);
+  runGit(root, "remote", "add", "origin", "https://github.com/ada/shop.git");
+  runGit(root, "config", `url.${remote}.insteadOf`, "https://github.com/ada/shop.git");
+  controller.updateThreadSettings(threadId, { prAutoCreate: true });
+  await run("done");
+  await automatic.afterRun(threadId);
+  expect(github.pulls).toMatchObject([{ repo: "ada/shop", baseRefName: "main" }]);
+  expect(log).toEqual([]);
+});

@@ -3,11 +3,14 @@ import type { Component } from "vue";
 type Row = {
   label: string;
   icon?: Component | undefined;
-  disabled?: boolean | undefined;
   testId?: string | undefined;
 };
 
 export type MenuAction = Row & {
+  /** A text is the reason. It stands in the row, which can then be reached, but not chosen. */
+  disabled?: boolean | string | undefined;
+  /** A few words at the end of the row. */
+  note?: string | undefined;
   /** The key hint; the keys themselves are the owner's to listen for. */
   keys?: string | undefined;
   description?: string | undefined;
@@ -20,7 +23,7 @@ export type MenuAction = Row & {
 /** What a menu holds, from top to bottom. */
 export type MenuEntry =
   | MenuAction
-  | (Row & { entries: MenuEntry[] })
+  | (Row & { disabled?: boolean | undefined; entries: MenuEntry[] })
   | { heading: string }
   /** What stands under its heading as one, also beside another group. */
   | { heading: string; group: MenuEntry[] }

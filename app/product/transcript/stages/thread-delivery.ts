@@ -28,7 +28,7 @@ export type PullRequestEntry = {
 
 /** How the work of a thread leaves it, as the stages show it. */
 export type ThreadDelivery = {
-  /** By the stage that made them. */
+  /** By the stage that made them, else by the run whose work they hold. */
   commitsByRun: ReadonlyMap<string, readonly CommitEntry[]>;
   repoNameById: ReadonlyMap<string, string>;
   mergeOf(commit: CommitEntry): MergeRecord | undefined;

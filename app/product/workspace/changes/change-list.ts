@@ -1,23 +1,36 @@
 import { useDocumentVisibility } from "@vueuse/core";
 import { computed, onScopeDispose, type Ref, shallowReactive, shallowRef, watch } from "vue";
-import type { WorkspaceChangesReply, WorkspaceFileDiff } from "#ipc/workspace.ts";
 import { WORKSPACE_TEXT_FILE_LIMIT } from "#shared/workspace/file-limits.ts";
 import { keepSame } from "../../shell/base/keep-same.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { WorkspaceActivity } from "../workspace-activity.ts";
 import type { Differ } from "./differ.ts";
+import { followChanges } from "./follow-changes.ts";
 import { compareTreePaths } from "./model/changed-file-rows.ts";
-import { type DiffFileEntry, type FileContents, placeholderEntry } from "./model/diff-file-entry.ts";
+import { type DiffFileEntry, type FileContents, type LiveChange, placeholderEntry } from "./model/diff-file-entry.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 
-export type ChangesService = {
-  /** With `unless` it answers "unchanged" while the list of that revision still holds. */
-  list(threadId: string, options?: CallOptions & { unless?: string | undefined }): Promise<WorkspaceChangesReply>;
-  diffFile(threadId: string, file: { path: string }, options?: CallOptions): Promise<WorkspaceFileDiff>;
+/** The changed files, in the order in which they were found. */
+type ReadyList = {
+  status: "ok";
+  files: readonly (LiveChange & { size?: number | undefined })[];
+  counts: { total: number };
+  truncated: boolean;
+  unverified: number;
+  leftOut?: readonly string[] | undefined;
+  revision?: string | undefined;
 };
 
-type ReadyList = Extract<WorkspaceChangesReply, { status: "ok" }>;
+export type ChangesService = {
+  /** With `unless` it answers "unchanged" while the list of that revision still holds. */
+  list(
+    threadId: string,
+    options?: CallOptions & { unless?: string | undefined },
+  ): Promise<ReadyList | { status: "not-materialized" | "unchanged" }>;
+  diffFile(threadId: string, file: { path: string }, options?: CallOptions): Promise<FileContents>;
+};
+
 export type ChangeListState =
   | { state: "loading" }
   | { state: "ready"; list: ReadyList }
@@ -31,11 +44,6 @@ export type ContentState =
 const READERS = 4;
 /** As much text is read ahead of the person, in bytes of the files. */
 const READ_AHEAD = 48 * 1_024 * 1_024;
-/** The list of a large folder takes a while: it is read a fifth of the time at most, and no sooner than this. */
-const REST_FACTOR = 4;
-const LEAST_REST_MS = 300;
-/** Files also change without an agent's word. So often is asked whether one did. */
-const POLL_MS = 10_000;
 const SHOW_MS = 40;
 
 type ChangeListOptions = {
@@ -253,55 +261,4 @@ export function useChangeList(options: ChangeListOptions) {
 function isSame(one: FileContents, other: FileContents): boolean {
   if (one.kind !== "text" || other.kind !== "text") return one.kind === other.kind;
   return one.oldContent === other.oldContent && one.newContent === other.newContent;
-}
-
-type FollowOptions = {
-  refresh: (isLook: boolean) => Promise<void>;
-  version: Readonly<Ref<number>>;
-  watched: Readonly<Ref<boolean>>;
-};
-
-/** Reads again whenever something may have changed, but never without a pause: the agents need the machine too. */
-function followChanges({ refresh, version, watched }: FollowOptions) {
-  let isDue = true;
-  let isRunning = false;
-  let isOver = false;
-  let restsUntil = 0;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-
-  async function run(): Promise<void> {
-    clearTimeout(timer);
-    const isLook = !isDue;
-    isDue = false;
-    isRunning = true;
-    const started = performance.now();
-    await refresh(isLook);
-    const took = performance.now() - started;
-    isRunning = false;
-    restsUntil = performance.now() + Math.max(LEAST_REST_MS, REST_FACTOR * took);
-    plan();
-  }
-  function plan(): void {
-    clearTimeout(timer);
-    if (isRunning || isOver || !watched.value) return;
-    const rest = Math.max(0, restsUntil - performance.now());
-    timer = setTimeout(run, isDue ? rest : Math.max(rest, POLL_MS));
-  }
-
-  watch(version, () => {
-    isDue = true;
-    plan();
-  });
-  watch(watched, plan, { immediate: true });
-  return {
-    /** At once, because the person asks for it. */
-    refresh() {
-      isDue = true;
-      return run();
-    },
-    stop() {
-      isOver = true;
-      clearTimeout(timer);
-    },
-  };
 }

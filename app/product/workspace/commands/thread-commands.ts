@@ -24,6 +24,8 @@ export type ThreadCommandsContext = {
   refreshAll: () => unknown;
   openStatistics?: (() => void) | undefined;
   actions: Pick<ThreadActions, "toggleStar" | "togglePin" | "archive" | "restore">;
+  /** What can be done with the thread's pull requests. */
+  delivery?: (() => PaletteCommand[]) | undefined;
   scrollToPlan?: (() => (() => void) | null) | undefined;
   /** Goes to the place before or behind the one in view. */
   jump?: ((step: 1 | -1) => void) | undefined;
@@ -100,6 +102,7 @@ export function threadCommands(context: ThreadCommandsContext): PaletteCommand[]
           run: tools.openApp,
         }
       : null,
+    ...(context.delivery?.() ?? []),
     context.openStatistics
       ? {
           id: "thread:workspace-stats",

@@ -10,6 +10,7 @@ import { createArtifactsLibraryService } from "../artifacts/artifacts-library.ts
 import { createCommentsService } from "../comments/comment-service.ts";
 import { createMentionsService } from "../comments/mentions-service.ts";
 import { createWireframeService } from "../comments/wireframe-service.ts";
+import { createDeliveryService } from "../delivery/delivery-service.ts";
 import { createEnvironmentToolService } from "../environment/environment-service.ts";
 import { createLogsService } from "../environment/logs-service.ts";
 import { createPreviewService } from "../environment/preview-service.ts";
@@ -155,6 +156,7 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
       },
     },
 
+    "workspace.delivery": { service: createDeliveryService(bridge) },
     "workspace.attachments": { service: createAttachmentsService(bridge) },
     "workspace.terminal": { service: createTerminalService(bridge) },
     "workspace.preview": { service: createPreviewService(bridge) },

@@ -1,0 +1,134 @@
+import type { Tone } from "#kit/tones.ts";
+import { counted, numberText } from "../../../shell/base/figure-texts.ts";
+import { prStatusTone } from "../../../shell/base/status/status-tones.ts";
+import { isInConflict, needsPullRequest, type WorkspaceRepo } from "./workspace-repo.ts";
+
+export type RepoBadge = {
+  kind: "conflict" | "pr_needs_update" | "dirty" | "pr_open" | "merged" | "committed" | "clean";
+  label: string | null;
+  tone: Tone;
+  /** Orders repositories: those that need the person come first. */
+  weight: number;
+  needsAttention: boolean;
+};
+
+const badge = (
+  kind: RepoBadge["kind"],
+  [label, weight, tone]: [string | null, number, Tone],
+  needsAttention = false,
+): RepoBadge => ({ kind, label, tone, weight, needsAttention });
+
+/** How far a repository is, in a word: the first thing that holds decides. */
+export function repoDeliveryBadge(repo: WorkspaceRepo, conflictRepoIds?: readonly string[]): RepoBadge {
+  const [current] = repo.prs;
+  if (isInConflict(repo, conflictRepoIds)) return badge("conflict", ["conflict", 0, "danger"], true);
+  if (current?.needsUpdate) return badge("pr_needs_update", ["PR stale", 2, prStatusTone("open", true)], true);
+  if (repo.hasChanges) return badge("dirty", ["uncommitted", 3, "attention"], true);
+  if (current?.status === "open") return badge("pr_open", [`PR #${current.number}`, 4, prStatusTone("open")]);
+  if (current?.status === "merged" || repo.projectGit === "merged")
+    return badge("merged", ["merged", 6, prStatusTone("merged")]);
+  if (repo.commitCount > 0) return badge("committed", [null, 5, "success"], true);
+  return badge("clean", ["unchanged", 8, "neutral"]);
+}
+
+export function summarizeRepos(repos: readonly WorkspaceRepo[], conflictRepoIds?: readonly string[]) {
+  const branches = new Set(repos.flatMap(({ branchName }) => branchName ?? []));
+  return {
+    totalRepos: repos.length,
+    changedRepos: repos.filter(({ commitCount, hasChanges }) => hasChanges || commitCount > 0).length,
+    commitCount: repos.reduce((sum, { commitCount }) => sum + commitCount, 0),
+    uncommittedRepos: repos.filter(({ hasChanges }) => hasChanges).length,
+    conflictRepos: repos.filter((repo) => isInConflict(repo, conflictRepoIds)).length,
+    branchLabel: branches.size === 1 ? [...branches][0]! : null,
+    branchCount: branches.size,
+  };
+}
+
+export type NextStep = {
+  repoId: string;
+  repoName: string;
+  severity: "blocked" | "action" | "ready";
+  title: string;
+  detail: string | null;
+};
+
+const RANKS = { blocked: 0, action: 1, ready: 2 };
+
+/** What is to be done next in each repository, the most pressing first. */
+export function repoNextSteps(repos: readonly WorkspaceRepo[], conflictRepoIds?: readonly string[]): NextStep[] {
+  return repos
+    .flatMap((repo) => {
+      const step = nextStep(repo, conflictRepoIds);
+      return step ? [{ repoId: repo.repoId, repoName: repo.displayName, ...step }] : [];
+    })
+    .sort((one, other) => RANKS[one.severity] - RANKS[other.severity]);
+}
+
+function nextStep(
+  repo: WorkspaceRepo,
+  conflictRepoIds?: readonly string[],
+): Pick<NextStep, "severity" | "title" | "detail"> | null {
+  const [current] = repo.prs;
+  const step = (severity: NextStep["severity"], title: string, detail: string | null = null) => ({
+    severity,
+    title,
+    detail,
+  });
+  if (isInConflict(repo, conflictRepoIds)) return step("blocked", "resolve conflicts with the base branch");
+  if (repo.projectGit === "behind" && repo.commitCount > 0)
+    return step("blocked", "update from base — the project moved on");
+  if (repo.hasChanges) return step("action", "commit the changes", "not on a branch yet");
+  const commits = counted(repo.commitCount, "commit");
+  if (needsPullRequest(repo))
+    return step("action", current ? `update pull request #${current.number}` : "open a pull request", commits);
+  if (repo.projectGit === "ready" && repo.commitCount > 0) return step("action", "merge into the project", commits);
+  if (current?.status === "open") return step("ready", `pull request #${current.number} is up to date`);
+  if (current?.status === "merged" || repo.projectGit === "merged") return step("ready", "merged");
+  return null;
+}
+
+export type StepCounts = {
+  conflictRepos: number;
+  behindRepos: number;
+  projectGitBehindRepos: number;
+  manualCommitRepos: number;
+  prOpenRepos: number;
+  prUpdateRepos: number;
+  projectGitMergeableRepos: number;
+};
+
+/** The steps of all repositories, in numbers. Each repository counts for the one that comes first. */
+export function countSteps(repos: readonly WorkspaceRepo[]): StepCounts {
+  const conflicting = repos.filter((repo) => isInConflict(repo));
+  const others = repos.filter((repo) => !conflicting.includes(repo));
+  const behind = others.filter(({ commitCount, projectGit }) => projectGit === "behind" && commitCount > 0);
+  const dirty = others.filter((repo) => !behind.includes(repo) && repo.hasChanges);
+  const clean = others.filter((repo) => !behind.includes(repo) && !dirty.includes(repo));
+  const proposed = clean.filter(needsPullRequest);
+  return {
+    conflictRepos: conflicting.length,
+    behindRepos: 0,
+    projectGitBehindRepos: behind.length,
+    manualCommitRepos: dirty.length,
+    prOpenRepos: proposed.filter(({ prs }) => !prs[0]?.needsUpdate).length,
+    prUpdateRepos: proposed.filter(({ prs }) => prs[0]?.needsUpdate).length,
+    projectGitMergeableRepos: clean.filter(
+      (repo) => !proposed.includes(repo) && repo.projectGit === "ready" && repo.commitCount > 0,
+    ).length,
+  };
+}
+
+export function nextStepsSummary(counts: StepCounts): string {
+  const pulls = (count: number) => (count === 1 ? "PR" : "PRs");
+  const parts: [count: number, text: string][] = [
+    [counts.conflictRepos, counts.conflictRepos === 1 ? "conflict" : "conflicts"],
+    [counts.behindRepos, "behind base"],
+    [counts.projectGitBehindRepos, "behind the project"],
+    [counts.manualCommitRepos, "to commit"],
+    [counts.prOpenRepos, `${pulls(counts.prOpenRepos)} to open`],
+    [counts.prUpdateRepos, `${pulls(counts.prUpdateRepos)} to update`],
+    [counts.projectGitMergeableRepos, "to merge"],
+  ];
+  const shown = parts.filter(([count]) => count > 0).map(([count, text]) => `${numberText(count)} ${text}`);
+  return shown.join(" · ") || "Everything is up to date";
+}

@@ -85,7 +85,7 @@ function runtimeReading({ state, message, progress }: RuntimeStatus): Reading {
     case "image-missing":
       return { name, word: "Its image comes with the first run", tone: "neutral" };
     case "docker-unavailable":
-      return { name, word: "Docker is not running", tone: "attention", advice: message };
+      return { name, word: "Not ready", tone: "attention", advice: message };
     case "error":
       return { name, word: "Problem", tone: "danger", advice: message };
   }

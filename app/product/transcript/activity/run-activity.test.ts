@@ -7,7 +7,7 @@ import recorded from "../fixtures/agent-run.json";
 import { type ActivityItem, ActivityItems } from "./activity-items.ts";
 import { segmentTiming, splitActivitySegments } from "./activity-segments.ts";
 import { historySummary } from "./history-summary.ts";
-import { answerOf } from "./run-answer.ts";
+import { answerOf, splitRun } from "./run-answer.ts";
 import { splitRunActivity } from "./split-activity.ts";
 
 /** What an agent did in a real run. */
@@ -145,6 +145,13 @@ test("an answer is copied in all its pieces, and of a stopped run its last words
   expect(answerOf({ ...project(answer), status: "done" })).toBe("One\n\nTwo");
   const stopped = [said("I look."), said("I read."), ...called("Read")];
   expect(answerOf({ ...project(stopped), status: "cancelled" })).toBe("I read.");
+});
+
+test("what failed in a run that the person stopped is folded, also when its engine tells that as an error", () => {
+  const error = { code: "CANCELLED", message: "Stopped." };
+  const state = { ...project(called("Read", { ok: false })), status: "error" as const, error };
+  const [stretch] = splitRun(new ActivityItems().build(state), state);
+  expect(stretch!.split.outside).toEqual([]);
 });
 
 test("only the stretch that still grows tells its progress", () => {

@@ -1,17 +1,18 @@
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { wasCancelled } from "../was-cancelled.ts";
 import { type ActivityItem, ActivityItems } from "./activity-items.ts";
 import { splitActivitySegments } from "./activity-segments.ts";
 import { splitRunActivity } from "./split-activity.ts";
 
 /** The stretches of a run, each with its answer told from the work before it. */
-export const splitRun = (items: readonly ActivityItem[], { status, result }: TranscriptState) =>
+export const splitRun = (items: readonly ActivityItem[], state: TranscriptState) =>
   splitActivitySegments(items).map((segment) => ({
     segment,
     split: splitRunActivity(segment.items, {
-      status,
+      status: wasCancelled(state) ? "cancelled" : state.status,
       isCurrent: segment.isCurrent,
       beforeQuestion: segment.beforeQuestion,
-      finalMessage: result?.finalMessage,
+      finalMessage: state.result?.finalMessage,
     }),
   }));
 

@@ -44,7 +44,7 @@ export function describeReadiness(provider: ProviderReading, runtime: RuntimeRea
   }
 
   const notices: ReadinessNotice[] = [];
-  const say = (key: ReadinessNotice["key"], title: string, availability: Availability) => {
+  const say = (key: ReadinessNotice["key"], title: string | null, availability: Availability) => {
     const speaksForItself = availability.state === "loading" || availability === NOT_IN_BUILD;
     notices.push({ key, title: speaksForItself ? null : title, availability });
   };
@@ -82,8 +82,9 @@ function hindrance(
   }
 }
 
-function runtimeTitle(runtime: RuntimeReading): string {
-  if (runtime.state === "docker-unavailable") return "Docker is not running";
+/** What is wrong with Docker its own message says first. */
+function runtimeTitle(runtime: RuntimeReading): string | null {
+  if (runtime.state === "docker-unavailable") return null;
   if ("recovery" in runtime && runtime.recovery === "build-image") return "The sandbox image could not be built";
   return "The sandbox is not available";
 }

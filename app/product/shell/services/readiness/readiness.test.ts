@@ -48,7 +48,7 @@ describe("what hinders a prompt", () => {
       "Docker",
       { "runtime.status": runtime({ state: "docker-unavailable", message: "" }) },
       { message: "Not ready yet.", reason: "setup-required" },
-      [{ key: "runtime", title: "Docker is not running" }],
+      [{ key: "runtime", title: null }],
     ],
     [
       "a failed build",

@@ -7,7 +7,7 @@ import type { ApplyResult, ConfirmedApplyEntry } from "#ipc/delivery.ts";
 import { confirmedApplyEntrySchema } from "#ipc/delivery.ts";
 import type { ApplyPlanEntry } from "#ipc/workspace.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { safeEntryPath, syncDirectory } from "../base/paths.ts";
+import { lstatIfPresent, mapConcurrent, safeEntryPath, syncDirectory } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { matchesVersion, probeApplySide } from "../workspace/copies/apply-probe.ts";
 import { startingVersion } from "../workspace/files/changes.ts";
@@ -91,27 +91,33 @@ export async function finishApply(note: ApplyNote): Promise<void> {
 async function writeEntries(note: ApplyNote): Promise<Applied> {
   const applied: Applied["applied"] = [];
   const skipped: Applied["skipped"] = [];
-  const unlessFailed = async (entry: Entry, step: (note: ApplyNote, entry: Entry) => Promise<void>) => {
-    try {
-      await step(note, entry);
-      return true;
-    } catch (error) {
-      if (FULL.includes((error as NodeJS.ErrnoException).code!)) throw error;
-      skipped.push(failure(entry.path, error));
-      return false;
-    }
-  };
   await mkdir(draftsOf(note), { mode: 0o700 });
   try {
     const ready: Entry[] = [];
-    for (const entry of note.entries) if (await unlessFailed(entry, prepare)) ready.push(entry);
-    // A file may take the place of a folder, or the reverse.
-    for (const isDeletion of [true, false])
-      for (const entry of ready) {
-        const { action, path } = entry;
-        if ((action === "delete") !== isDeletion) continue;
-        if (await unlessFailed(entry, isDeletion ? remove : write)) applied.push({ path, action });
+    for (const entry of note.entries)
+      try {
+        await prepare(note, entry);
+        ready.push(entry);
+      } catch (error) {
+        if (FULL.includes((error as NodeJS.ErrnoException).code!)) throw error;
+        skipped.push(failure(entry.path, error));
       }
+    await mapConcurrent(ready, 8, (entry) => flush(note, entry));
+
+    const isDeletion = ({ action }: Entry) => action === "delete";
+    // A file may take the place of a folder, or the reverse.
+    for (const entry of [...ready.filter(isDeletion), ...ready.filter((entry) => !isDeletion(entry))])
+      try {
+        await (isDeletion(entry) ? remove : write)(note, entry);
+        applied.push({ path: entry.path, action: entry.action });
+      } catch (error) {
+        skipped.push(failure(entry.path, error));
+      }
+    const folders = new Set(applied.map(({ path }) => dirname(join(note.folderRoot, path))));
+    await mapConcurrent([...folders], 8, async (folder) => {
+      // Some have given way to files.
+      if ((await lstatIfPresent(folder))?.isDirectory()) await syncDirectory(folder);
+    });
   } finally {
     await rm(draftsOf(note), { recursive: true, force: true });
   }
@@ -127,15 +133,18 @@ async function prepare(note: ApplyNote, { action, copyHash, path }: Entry): Prom
   const draft = draftOf(note, path);
   const copied = await streamCopyFile(copyRoot, path, draft, entry.stat.mode & 0o777);
   if (copied.hash !== copyHash) throw new Changed(CHANGED_IN_COPY);
-  await using file = await open(draft);
+}
+
+/** Before it takes its place: a power cut would leave an empty file there. */
+async function flush(note: ApplyNote, { action, path }: Entry): Promise<void> {
+  if (action === "delete") return;
+  await using file = await open(draftOf(note, path));
   await file.sync();
 }
 
 async function remove({ folderRoot }: ApplyNote, { before, path }: Entry): Promise<void> {
   await assertBefore(folderRoot, path, before);
-  const full = await safeEntryPath(folderRoot, path);
-  await rm(full);
-  await syncDirectory(dirname(full));
+  await rm(await safeEntryPath(folderRoot, path));
 }
 
 async function write(note: ApplyNote, { before, path }: Entry): Promise<void> {
@@ -145,7 +154,6 @@ async function write(note: ApplyNote, { before, path }: Entry): Promise<void> {
   const full = await safeEntryPath(folderRoot, path);
   ensureParents(folderRoot, path);
   await rename(draftOf(note, path), full);
-  await syncDirectory(dirname(full));
 }
 
 /** Fails when the folder's path no longer is what the copy started with. */

@@ -9,6 +9,9 @@ import { putFile, threadCopy } from "#test/thread-copy.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
 import { applyConfirmedEntries } from "./apply.ts";
+import { endUnfinished } from "./end-unfinished.ts";
+import { createGitWriter } from "./git-writer.ts";
+import { Unfinished } from "./unfinished.ts";
 
 const START = { a: "1", "b c": "1", gone: "1", "folder/x": "1", file: "1" };
 
@@ -33,6 +36,7 @@ async function confirmed(base: string) {
     folderRoot,
     copyRoot,
     scratchRoot,
+    entries: entries.map((entry) => ({ ...entry, before: checkpoint.files[entry.path] ?? null })),
     apply: () => applyConfirmedEntries({ folderRoot, copyRoot, checkpoint, plan, confirmed: entries, scratchRoot }),
     look: () => look(folderRoot),
   };
@@ -85,6 +89,20 @@ test("what changed since then on either side stays as it is", async () => {
     gone: "1",
     "new/näme": "mine",
   });
+});
+
+test("the next start goes on with an apply that was killed", async () => {
+  const hats = await confirmed(await temporaryFolder());
+  const { copyRoot, entries, folderRoot, scratchRoot } = hats;
+  const unfinished = await Unfinished.begin(scratchRoot);
+  await unfinished.note({ kind: "apply", folderRoot, copyRoot, token: "a", entries });
+  await putFile(folderRoot, ".tarnwick-a.tmp/half", "2");
+  await writeFile(join(folderRoot, "b c"), "2");
+  await rm(join(folderRoot, "gone"));
+  const workspaces = { prepared: () => [], get: expect.fail };
+  await endUnfinished({ git: createGitWriter(), scratchRoot, workspaces, log: expect.fail });
+  expect(await hats.look()).toEqual(DONE);
+  expect(await readdir(scratchRoot)).toEqual([]);
 });
 
 describeWith("the right to mount a disk", "a full disk", () => {

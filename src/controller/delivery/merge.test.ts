@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
@@ -146,6 +146,18 @@ test("a branch that is not checked out moves without any file", async () => {
     expect(run("status", "--porcelain")).toBe("");
     run("update-ref", "refs/heads/main", "HEAD");
   }
+});
+
+test("a Git that is killed among the files leaves the folder as it was, and no lock", async () => {
+  const thread = await withThread(await temporaryFolder());
+  const { request, root, run, tip } = thread;
+  await putFile(root, ".git/info/attributes", "new/* filter=fatal\n");
+  run("config", "filter.fatal.smudge", "test -e .git/killed || { touch .git/killed; kill -9 $PPID; }; cat");
+  const before = thread.look();
+  expect(await mergeThreadBranch(request)).toMatchObject({ status: "refused", reason: "failed" });
+  expect(await readdir(join(root, ".git"))).toContain("killed");
+  expect(thread.look()).toEqual(before);
+  expect(await mergeThreadBranch(request)).toEqual({ status: "merged", target: "main", sha: tip });
 });
 
 describeWith("the right to mount a disk", "a full disk", () => {

@@ -117,7 +117,9 @@ describeWith("Chromium", "above a thread's composer", () => {
     await button("None of these").click();
     await page.keyboard.type("Neither: only caps.");
     await button("Send answer").click();
-    await expect.poll(() => bridge.requests("runs.answer")).toMatchObject([{ answer: { text: "Neither: only caps." } }]);
+    await expect
+      .poll(() => bridge.requests("runs.answer"))
+      .toMatchObject([{ answer: { text: "Neither: only caps." } }]);
   });
 
   test("what a command writes is seen while it runs, and the agent's last words once it was stopped", async () => {

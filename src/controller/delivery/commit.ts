@@ -18,6 +18,7 @@ import { UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
+import { linkInstalledTools } from "./installed-tools.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { COMMIT_MOVE, readMadeCommit, unrecordedCommit } from "./made-commit.ts";
 import { ScratchCheckout } from "./scratch-checkout.ts";
@@ -129,6 +130,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     return { status: "no-changes", skipped, fingerprints };
 
   const message = await writtenMessage(request, checkout);
+  if (checkout.isFilled) await linkInstalledTools(repoRoot, checkout);
   const outcome = await commitWithHooks({ git, checkout, message, identity });
   if (outcome.status === "nothing") return { status: "no-changes", skipped, fingerprints };
   if (outcome.status === "hook-failed") return outcome;

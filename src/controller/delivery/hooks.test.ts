@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { copiedRepository } from "#test/copied-repository.ts";
 import { putFile } from "#test/thread-copy.ts";
@@ -15,6 +17,7 @@ test.each<[string, string, string, object]>([
   ["says that there is nothing to commit", "pre-commit", "echo nothing to commit; exit 1", fixable],
   ["needs a program that is not here", "pre-commit", "no-such-program --all", committed],
   ["was written for an interpreter that is not here", "pre-commit", "exec /usr/bin/env no-such-program", committed],
+  ["cannot run its tests", "pre-commit", "echo 'error: cannot run tests: 1 failed'; exit 1", fixable],
   ["dislikes the message", "commit-msg", "echo Too long; exit 1", { blockedBy: "commit-msg hook", fixable: false }],
   ["changes the message", "commit-msg", 'echo "Sell caps" > "$1"', { ...committed, message: "Sell caps" }],
 ])("a hook that %s", async (_, name, script, expected) => {
@@ -26,6 +29,19 @@ test.each<[string, string, string, object]>([
   expect(result).toMatchObject(expected);
   expect(look()).toEqual(before);
   expect(git("branch", "--list", "thread")).toBe(result.status === "committed" ? "thread" : "");
+});
+
+test("a hook runs the tools that are installed in the person's folder, and leaves them there", async () => {
+  const { commit, copyRoot, git, root } = await copiedRepository({ ".gitignore": "node_modules/\n", "lib/a": "1\n" });
+  const lint = "lib/node_modules/.bin/lint";
+  await putFile(root, lint, hook("grep 3 lib/a"));
+  await putFile(root, ".git/hooks/pre-commit", hook(`${lint} && rm -r lib/node_modules/.bin && git add --all`));
+  await putFile(copyRoot, "lib/a", "2\n");
+  expect(await commit()).toMatchObject(fixable);
+  await putFile(copyRoot, "lib/a", "3\n");
+  expect(await commit()).toMatchObject(committed);
+  expect(git("diff", "--name-only", "main", "thread")).toBe("lib/a");
+  expect(existsSync(join(root, lint))).toBe(true);
 });
 
 test("a commit that git cannot sign is nothing for an agent", async () => {

@@ -48,7 +48,7 @@ const NOT_STARTED = [
   String.raw`${SCRIPT}:\d+: command not found: \S+`,
   String.raw`${SCRIPT}: (?:line )?(?:\d+: )?[^\s:]+: (?:cannot execute.*|permission denied)`,
   String.raw`(?:\S*/)?env: \S+: no such file or directory`,
-  "(?:error: cannot (?:spawn|run)|fatal: cannot (?:exec|run)) .+",
+  "(?:error|fatal): cannot (?:spawn|run|exec) .*(?:pre|post|prepare|commit)-[a-z-]+.*",
 ].map((line) => new RegExp(String.raw`^${line}\s*$`, "im"));
 
 /** Commits what is staged, under the rule of the person's own hooks. */

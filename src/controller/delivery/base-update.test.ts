@@ -1,9 +1,11 @@
+import { hash } from "node:crypto";
 import { readdir, readFile, readlink, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { caselessDisk } from "#test/caseless-disk.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
 import { describeWith } from "#test/machine.ts";
+import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import type { CopiedFile } from "#test/thread-copy.ts";
 import { putFile } from "#test/thread-copy.ts";
@@ -279,6 +281,35 @@ test("nothing changes where there is nothing to update, or the update is refused
   ]);
   expect([await filesIn(copyRoot), thread.look(), run("rev-parse", "thread")]).toEqual(before);
   expect(await readdir(scratchRoot)).toEqual([]);
+});
+
+describeWith("the right to mount a disk", "a full disk", () => {
+  test("an update for which there is no room leaves all as it was", async () => {
+    const disk = await smallDisk();
+    const many = Array.from({ length: 60 }, (_, number) => [`hats/${number}`, `${number}\n`.repeat(5_000)]);
+    const thread = await behind(
+      { a: "1\n", b: "1\n" },
+      { a: "2\n" },
+      { ...Object.fromEntries(many), b: "2\n" },
+      disk.folder,
+    );
+    const { copyRoot, git: run, update } = thread;
+    const look = async () => [await filesIn(copyRoot), thread.look(), run("rev-parse", "thread")];
+    const before = await look();
+    const outcomes = new Set<string>();
+    for (let left = 0; !outcomes.has("updated"); left += 524_288) {
+      disk.fill(left);
+      const outcome = await update().then(
+        ({ status }) => status,
+        (error) => error.message,
+      );
+      disk.free();
+      outcomes.add(outcome);
+      if (outcome !== "updated") expect(await look()).toEqual(before);
+    }
+    const objects = await filesIn(join(copyRoot, "../objects"));
+    for (const [name, content] of Object.entries(objects)) expect(hash("sha256", content as string)).toBe(name);
+  });
 });
 
 describeWith("a disk that ignores letter case", "on a Mac's disk", () => {

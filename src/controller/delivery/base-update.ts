@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -129,9 +128,7 @@ async function bringIn(
 
   await using update = await Unfinished.begin(scratchRoot);
   const wanted = changed.filter((path) => files.has(path));
-  const folder = Landing.newFiles(update.path);
-  await mkdir(folder);
-  const taken = await takeOut({ ...request, files, wanted, known: checkpoint, folder });
+  const taken = await takeOut({ ...request, files, wanted, known: checkpoint, folder: update.path });
   const isNew = new Set(taken.filter(({ version }) => version).map(({ path }) => path));
   const paths = [
     ...changed.filter((path) => !isNew.has(path)).map((path) => ({ path, isNew: false })),
@@ -139,7 +136,10 @@ async function bringIn(
   ];
   const moved = await moveCheckpoint({ ...request, to: base.sha }, taken);
   for (const path of doubled) if (Object.hasOwn(moved.files, path)) moved.files[path] = null;
-  const fingerprints = { ...Object.fromEntries(changed.map((path) => [path, null])), ...fingerprintsOf(folder, taken) };
+  const fingerprints = {
+    ...Object.fromEntries(changed.map((path) => [path, null])),
+    ...fingerprintsOf(Landing.newFiles(update.path), taken),
+  };
 
   const whileOut = await checkedOut(request);
   if (whileOut) return whileOut;

@@ -1,6 +1,7 @@
-import { mkdtempDisposable } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import { namesOn } from "../base/folded-name.ts";
+import { mapConcurrent } from "../base/paths.ts";
 import type { CopiedFile } from "../workspace/copies/folder-copy.ts";
 import { FolderCopy } from "../workspace/copies/folder-copy.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
@@ -94,7 +95,7 @@ type TakeOutOptions = Pick<CheckpointMove, "repoRoot" | "objectsRoot"> & {
   wanted: readonly string[];
   /** What was taken out before. */
   known: Pick<Checkpoint, "files" | "gitBlobs">;
-  /** An empty one. */
+  /** An empty one on the disk of the copy. The files come into its folder "new". */
   folder: string;
 };
 
@@ -112,12 +113,17 @@ export async function takeOut(options: TakeOutOptions): Promise<CopiedFile[]> {
     directories: null,
     skipped: [],
   };
+  const objects = join(folder, "objects");
+  await mkdir(objects);
   await using copy = new FolderCopy({
-    filesPath: folder,
-    objectsPath: objectsRoot,
+    filesPath: join(folder, "new"),
+    objectsPath: objects,
     base: { objectsPath: objectsRoot, checkpoint: known },
     signal: undefined,
   });
   await copy.update([plan]);
-  return (await copy.finish([plan])).filter(({ path }) => isWanted.has(path));
+  const copied = await copy.finish([plan]);
+  // Only whole ones get there, whatever ends this halfway.
+  await mapConcurrent(await readdir(objects), 8, (name) => rename(join(objects, name), join(objectsRoot, name)));
+  return copied.filter(({ path }) => isWanted.has(path));
 }

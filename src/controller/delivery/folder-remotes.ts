@@ -6,8 +6,10 @@ import { timeLimit } from "#shared/time-limit.ts";
 import { inTime } from "#shared/waiting.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";
+import type { Pulling } from "./folder-sync.ts";
 import { fetchRepo, pullRepo, readFolderSync } from "./folder-sync.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { scratchFolder } from "./scratch-checkout.ts";
 
 const FOLDER_FETCH_INTERVAL_MS = 60_000;
 const FOLDER_READ_SHARE_MS = 1_000;
@@ -26,7 +28,7 @@ type Fetch = { at: number; failure: Promise<string | null> };
 type Read = { at: number; repos: Promise<FolderSync["repos"]> };
 
 type FolderRemotesOptions = {
-  controller: Pick<Controller, "projects" | "projectFolderOperation" | "projectLayout">;
+  controller: Pick<Controller, "database" | "projects" | "projectFolderOperation" | "projectLayout">;
   git: GitWriter;
   /** The project's folder has new commits. */
   pulled(projectId: string): void;
@@ -87,10 +89,11 @@ export class FolderRemotes {
   async pull({ projectId, baseBranch }: Branch): Promise<FolderPull> {
     const { controller, git } = this.#options;
     await this.#fetch(projectId, baseBranch, FOLDER_PULL_FETCH_REUSE_MS);
+    const pulling = { git, scratchRoot: await scratchFolder(controller.database.dataDir) };
     try {
       const repos = await controller.projectFolderOperation(projectId, async (layout) => {
         const outcomes: FolderPull["repos"] = [];
-        for (const repo of repositories(layout)) outcomes.push(await pulled(git, repo, baseBranch));
+        for (const repo of repositories(layout)) outcomes.push(await pulled(pulling, repo, baseBranch));
         return outcomes;
       });
       if (repos.some(({ status }) => status === "pulled")) this.#options.pulled(projectId);
@@ -146,9 +149,9 @@ function repositories({ rootRepo, subRepos }: FolderLayout): RepoEntry[] {
   return [rootRepo, ...subRepos].filter(({ kind }) => kind === "git");
 }
 
-async function pulled(git: GitWriter, repo: RepoEntry, baseBranch: BaseBranch): Promise<FolderPull["repos"][number]> {
+async function pulled(pulling: Pulling, repo: RepoEntry, baseBranch: BaseBranch): Promise<FolderPull["repos"][number]> {
   try {
-    return await pullRepo(git, repo, baseBranch);
+    return await pullRepo(pulling, repo, baseBranch);
   } catch (error) {
     const { dir, name } = repo;
     return { dir, name, status: "refused", message: error instanceof Error ? error.message : "Git did not pull." };

@@ -33,8 +33,10 @@ async function commit(root: string, branch: string, path = "theirs") {
 
 let origin: string;
 let clone: string;
+let scratchRoot: string;
 beforeEach(async () => {
   const folder = await temporaryFolder();
+  scratchRoot = folder;
   origin = await createRepository(join(folder, "origin"), { a: "1\n", theirs: "0\n" });
   for (const branch of ["idle", "behind", "diverged", "remote", "deleted"]) runGit(origin, "branch", branch);
   runGit(folder, "clone", "--quiet", "origin", "clone");
@@ -62,7 +64,7 @@ test("what is told of a branch is what a copy takes and a pull does", async () =
     const { state, ahead, behind } = (await sync(branch))!;
     const source = await resolveCopySource(repoAt(clone), branch, { includeUntracked: true });
     const taken = source.kind === "commit" ? source.ref : source.kind;
-    const { status } = await pullRepo(git, repoAt(clone), branch);
+    const { status } = await pullRepo({ git, scratchRoot }, repoAt(clone), branch);
     told[branch] = [state, ahead, behind, taken, status, (await sync(branch))!.state];
   }
   expect(told).toEqual({
@@ -83,7 +85,7 @@ test("what is told of a branch is what a copy takes and a pull does", async () =
   expect(await sync(null)).toMatchObject({ state: "finished", finished: { ...finished, reason: "deleted" } });
   runGit(clone, "checkout", "--quiet", "private");
   expect(await sync(null)).toMatchObject({ state: "finished", finished: { ...finished, reason: "merged" } });
-  expect(await pullRepo(git, repoAt(clone), null)).toMatchObject({ status: "skipped" });
+  expect(await pullRepo({ git, scratchRoot }, repoAt(clone), null)).toMatchObject({ status: "skipped" });
   runGit(clone, "checkout", "--quiet", "--detach");
   expect(await sync(null)).toMatchObject({ branch: null, checkedOut: false, state: "detached" });
 });
@@ -98,7 +100,7 @@ test("the person's own changes are told where a copy takes them along, and a pul
 
   await writeFile(join(clone, "theirs"), "mine");
   expect((await sync(null))!.uncommitted).toEqual({ count: 2, paths: ["new", "theirs"] });
-  expect(await pullRepo(git, repoAt(clone), null)).toEqual({
+  expect(await pullRepo({ git, scratchRoot }, repoAt(clone), null)).toEqual({
     status: "refused",
     dir: "app",
     name: "App",
@@ -112,7 +114,7 @@ test("the person's own changes are told where a copy takes them along, and a pul
   await writeFile(join(clone, "a"), "mine");
   const { ctimeMs } = await stat(join(clone, "a"));
   const sha = runGit(origin, "rev-parse", "main").trim();
-  expect(await pullRepo(git, repoAt(clone), null)).toEqual({
+  expect(await pullRepo({ git, scratchRoot }, repoAt(clone), null)).toEqual({
     status: "pulled",
     dir: "app",
     name: "App",
@@ -131,7 +133,7 @@ test("a branch that is checked out elsewhere is not moved from here", async () =
   runGit(clone, "worktree", "add", "--quiet", "../other", "behind");
   await commit(origin, "behind");
   await fetchRepo(git, repoAt(clone), null, none);
-  expect(await pullRepo(git, repoAt(clone), "behind")).toMatchObject({
+  expect(await pullRepo({ git, scratchRoot }, repoAt(clone), "behind")).toMatchObject({
     status: "refused",
     message: expect.stringMatching(/^behind is checked out in another worktree \(.*other\)\. Pull there/),
   });
@@ -184,7 +186,7 @@ describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
     runGit(root, "add", "Readme.md");
     await fetchRepo(git, repoAt(root), null, none);
 
-    expect(await pullRepo(git, repoAt(root), null)).toMatchObject({
+    expect(await pullRepo({ git, scratchRoot }, repoAt(root), null)).toMatchObject({
       status: "refused",
       message: expect.stringContaining("where the new commits go: Build/rules, Readme.md."),
     });
@@ -192,7 +194,7 @@ describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
 
     runGit(root, "commit", "--quiet", "--all", "--message=Ours");
     runGit(root, "reset", "--quiet", "--hard", "HEAD~1");
-    expect(await pullRepo(git, repoAt(root), null)).toMatchObject({ status: "pulled" });
+    expect(await pullRepo({ git, scratchRoot }, repoAt(root), null)).toMatchObject({ status: "pulled" });
     expect(runGit(root, "status", "--porcelain")).toBe("");
   });
 });

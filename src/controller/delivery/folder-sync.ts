@@ -9,6 +9,8 @@ import { git as inspect } from "../workspace/git/git.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { RepoEntry } from "../workspace/records.ts";
+import type { FastForward } from "./fast-forward.ts";
+import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 
@@ -82,14 +84,19 @@ export function readFolderSync(
 }
 
 /** Brings a branch that is only behind its upstream up to that. Every other one stays as it is. */
-export async function pullRepo(git: GitWriter, repo: RepoEntry, baseBranch: BaseBranch): Promise<PullOutcome> {
+export async function pullRepo(
+  { git, scratchRoot }: Pulling,
+  repo: RepoEntry,
+  baseBranch: BaseBranch,
+): Promise<PullOutcome> {
   const { dir, name, path } = repo;
   const standing = await branchStanding(path, baseBranch);
   const state = syncState(standing, await finishedBranch(path, standing));
   if (state === "up-to-date") return { status: "up-to-date", dir, name };
   if (state !== "behind" && state !== "diverged") return { status: "skipped", dir, name };
 
-  const message = state === "diverged" ? divergedSentence(standing) : await fastForward(git, path, standing);
+  const message =
+    state === "diverged" ? divergedSentence(standing) : await moveForward({ git, scratchRoot }, path, standing);
   if (message) return { status: "refused", dir, name, message };
   const { branch, upstream, behind } = standing;
   return {
@@ -102,6 +109,9 @@ export async function pullRepo(git: GitWriter, repo: RepoEntry, baseBranch: Base
     sha: upstream!.commit,
   };
 }
+
+/** Pulls write with this git, and leave notes in this folder of ours meanwhile. */
+export type Pulling = Pick<FastForward, "git" | "scratchRoot">;
 
 type Finished = NonNullable<FolderSyncRepo["finished"]>;
 
@@ -142,10 +152,14 @@ function divergedSentence({ branch, upstream, ahead, behind }: BranchStanding): 
 }
 
 /** Moves the branch to its upstream's commit. Answers why that was refused. */
-async function fastForward(git: GitWriter, path: string, standing: BranchStanding): Promise<string | null> {
+async function moveForward(
+  { git, scratchRoot }: Pulling,
+  path: string,
+  standing: BranchStanding,
+): Promise<string | null> {
   const [branch, from, to] = [standing.branch!, standing.commit!, standing.upstream!.commit];
-  const env = await guardedEnvironment(path);
   if (!standing.isCheckedOut) {
+    const env = await guardedEnvironment(path);
     const worktree = await otherWorktree(git, path, branch);
     if (worktree)
       return `${branch} is checked out in another worktree (${worktree}). Pull there or switch that worktree to another branch, then try again. Nothing was changed.`;
@@ -158,10 +172,8 @@ async function fastForward(git: GitWriter, path: string, standing: BranchStandin
   const incoming = (await inspect(path, ["diff", "--name-only", "-z", "--no-renames", from, to])).split("\0");
   const inTheWay = await obstructions(git, path, incoming.slice(0, -1));
   if (inTheWay.length > 0) return obstructedSentence(inTheWay, { incoming: "the new commits", action: "pull" });
-  // The person's changes are not in the way, so they must not be put aside for a moment either.
-  const merge = ["merge", "--ff-only", "--no-autostash", "--no-edit", "--quiet", "--no-overwrite-ignore", to];
-  const result = await git({ argv: merge, cwd: path, env });
-  return result.exitCode === 0 ? null : `Git did not fast-forward ${branch}: ${detail(result)}. Nothing was forced.`;
+  const failure = await fastForward({ git, scratchRoot, repoRoot: path, target: branch, from, to, isGuarded: true });
+  return failure && `Git did not fast-forward ${branch}: ${detail(failure.result)}. ${failure.files}`;
 }
 
 function detail({ stderr, stdout }: GitResult): string {

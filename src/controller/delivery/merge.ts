@@ -1,15 +1,12 @@
 import type { MergeRefusal } from "#ipc/delivery.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { sentenceOf } from "../base/sentence-of.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import { records } from "../workspace/git/git-files.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
+import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { Unfinished } from "./unfinished.ts";
-import type { MergeNote } from "./unfinished-merge.ts";
-import { settleMerge } from "./unfinished-merge.ts";
 
 export type MergeRequest = {
   git: GitWriter;
@@ -55,9 +52,6 @@ export type MergeCheck = MergeReady | AlreadyMerged | MergeRefused;
 export type MergeOutcome = { status: "merged"; target: string; sha: string } | AlreadyMerged | MergeRefused;
 
 const DETAIL_LENGTH = 600;
-
-/** Ignored files count, and the person's own changes are never put aside. */
-const FAST_FORWARD = ["merge", "--ff-only", "--no-autostash", "--no-edit", "--quiet", "--no-overwrite-ignore"];
 
 /** Tells whether the thread's branch can be merged, and what that would change. It changes nothing. */
 export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Promise<MergeCheck> {
@@ -127,7 +121,7 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
 export async function mergeThreadBranch(request: MergeRequest): Promise<MergeOutcome> {
   const check = await checkMerge(request);
   if (check.status !== "ready") return check;
-  return check.refOnly ? moveTarget(request, check) : fastForward(request, check);
+  return check.refOnly ? moveTarget(request, check) : moveFolder(request, check);
 }
 
 async function moveTarget(request: MergeRequest, first: MergeReady): Promise<MergeOutcome> {
@@ -147,30 +141,19 @@ async function moveTarget(request: MergeRequest, first: MergeReady): Promise<Mer
   );
 }
 
-async function fastForward(request: MergeRequest, { head: from, target }: MergeReady): Promise<MergeOutcome> {
+async function moveFolder(request: MergeRequest, { head: from, target }: MergeReady): Promise<MergeOutcome> {
   const { branch, git, repoRoot, scratchRoot } = request;
-  await using unfinished = await Unfinished.begin(scratchRoot);
-  const note: MergeNote = { kind: "merge", repoRoot, target, from, to: branch.tip, startedAt: Date.now() };
-  await unfinished.note(note);
-  const result = await git({ argv: [...FAST_FORWARD, branch.tip], cwd: repoRoot });
-  const head = await commitOf(repoRoot, "HEAD");
-  // Also when a hook that runs after the merge took too long.
-  if (head === branch.tip) return { status: "merged", target, sha: head };
-  if (result.exitCode === 0)
-    return refused("failed", target, `${target} did not end at the thread’s commit. Check your folder with Git.`);
-  const why = `Git did not fast-forward ${target}: ${detail(result)}.`;
-  try {
-    // Without room on the disk, Git stops in the middle of the files.
-    await unfinished.end(() => settleMerge(git, note));
-  } catch (error) {
-    const next = "Tarnwick puts them back when it starts next.";
-    return refused(
-      "failed",
-      target,
-      `${why} Files that it had replaced by then could not be put back: ${sentenceOf(error, "no reason given")} ${next}`,
-    );
-  }
-  return refused("failed", target, `${why} Nothing was forced.`);
+  const to = branch.tip;
+  const failure = await fastForward({ git, repoRoot, scratchRoot, target, from, to, isGuarded: false });
+  if (!failure) return { status: "merged", target, sha: to };
+  const { files, result } = failure;
+  return refused(
+    "failed",
+    target,
+    result.exitCode === 0
+      ? `${target} did not end at the thread’s commit. Check your folder with Git.`
+      : `Git did not fast-forward ${target}: ${detail(result)}. ${files}`,
+  );
 }
 
 /** The files that the thread's branch changes since it left the target. */

@@ -101,12 +101,18 @@ export class ScratchCheckout implements AsyncDisposable {
   }
 }
 
-/** Makes the folder for checkouts in the application's data, and removes those that a killed process left. */
-export async function openScratch(dataDirectory: string): Promise<string> {
+/** The folder for checkouts in the application's data, links resolved. */
+export async function scratchFolder(dataDirectory: string): Promise<string> {
   const path = join(dataDirectory, "delivery");
   await mkdir(path, { recursive: true, mode: 0o700 });
-  for (const name of await readdir(path)) if (!name.startsWith(UNFINISHED)) await remove(join(path, name));
   return realpath(path);
+}
+
+/** The same for the first one to use it, who removes the checkouts that a killed process left. */
+export async function openScratch(dataDirectory: string): Promise<string> {
+  const path = await scratchFolder(dataDirectory);
+  for (const name of await readdir(path)) if (!name.startsWith(UNFINISHED)) await remove(join(path, name));
+  return path;
 }
 
 /** A program that a hook started may still write there. What it leaves goes at the next start. */

@@ -13,8 +13,9 @@ import { lookInside } from "../workspace/git/file-content.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { readCommit } from "../workspace/git/git-files.ts";
+import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
-import { gitDataOf } from "../workspace/git/guarded-repository.ts";
+import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import { changedPaths } from "./checkpoint-move.ts";
 import type { GitWriter } from "./git-writer.ts";
@@ -27,11 +28,20 @@ export const mergeNoteSchema = z.object({
   from: z.string(),
   to: z.string(),
   startedAt: z.number(),
+  /** Keeps programs that the folder names from being started. */
+  isGuarded: z.boolean(),
 });
 export type MergeNote = z.infer<typeof mergeNoteSchema>;
 
+/** Works in the folder that is being restored. */
+type Git = (call: Pick<GitCall, "argv" | "input">) => Promise<GitResult>;
+
 const RESTORING = "Putting your files back";
 const LOOK_AGAIN_MS = 100;
+
+export async function environmentOf({ isGuarded, repoRoot }: MergeNote): Promise<Record<string, string>> {
+  return isGuarded ? guardedEnvironment(repoRoot) : {};
+}
 
 /** Ends a merge that a killed process had begun. Git itself may have outlived that one, and goes on. */
 export async function settleMerge(git: GitWriter, note: MergeNote): Promise<void> {
@@ -68,7 +78,10 @@ async function removeLock({ repoRoot, startedAt }: MergeNote): Promise<void> {
  * Gives the person's folder the files back that a fast-forward has replaced. Those that hold neither what the merge writes
  * nor the beginning of that are the person's by now, and stay.
  */
-export async function restoreFolder(git: GitWriter, { from, repoRoot, to }: MergeNote): Promise<void> {
+async function restoreFolder(writer: GitWriter, note: MergeNote): Promise<void> {
+  const { from, repoRoot, to } = note;
+  const env = await environmentOf(note);
+  const git: Git = (call) => writer({ ...call, cwd: repoRoot, env, whole: true });
   const [before, after] = await Promise.all([readCommit(repoRoot, from), readCommit(repoRoot, to)]);
   const paths = changedPaths(before.files, after.files, []);
   const present = await presentFiles(git, repoRoot, paths, from);
@@ -82,8 +95,7 @@ export async function restoreFolder(git: GitWriter, { from, repoRoot, to }: Merg
   }
   for (const path of replaced) if (!before.files.has(path)) removeEmptyParents(repoRoot, path);
 
-  const call = { cwd: repoRoot, whole: true };
-  const { exitCode } = await git({ ...call, argv: ["diff-index", "--cached", "--quiet", from, "--"] });
+  const { exitCode } = await git({ argv: ["diff-index", "--cached", "--quiet", from, "--"] });
   if (exitCode !== 0) {
     // It was killed between the index and the branch.
     const entries = paths.map((path) => {
@@ -91,17 +103,17 @@ export async function restoreFolder(git: GitWriter, { from, repoRoot, to }: Merg
       return `${mode.toString(8)} ${blob}\t${path}\0`;
     });
     const argv = ["update-index", "-z", "--index-info"];
-    gitOk(await git({ ...call, argv, input: entries.join("") }), RESTORING);
+    gitOk(await git({ argv, input: entries.join("") }), RESTORING);
   }
   const missing = replaced.filter((path) => before.files.has(path) && !entryAt(repoRoot, path));
   if (missing.length === 0) return;
   const argv = ["checkout-index", "-z", "--stdin"];
-  gitOk(await git({ ...call, argv, input: missing.join("\0") }), RESTORING);
+  gitOk(await git({ argv, input: missing.join("\0") }), RESTORING);
 }
 
 /** The files that lie at these paths now, as Git would store them. */
 async function presentFiles(
-  git: GitWriter,
+  git: Git,
   repoRoot: string,
   paths: readonly string[],
   commit: string,
@@ -119,7 +131,7 @@ async function presentFiles(
   if (files.length === 0) return present;
   const input = files.map(({ path }) => `${path}\n`).join("");
   const argv = ["hash-object", "--stdin-paths"];
-  const blobs = gitOk(await git({ argv, cwd: repoRoot, input, whole: true }), RESTORING).split("\n");
+  const blobs = gitOk(await git({ argv, input }), RESTORING).split("\n");
   for (const [index, { path, mode }] of files.entries()) present.set(path, { mode, blob: blobs[index]! });
   return present;
 }
@@ -133,11 +145,11 @@ function isSame(one: GitFile | undefined, other: GitFile | undefined): boolean {
 }
 
 /** Whether a file is only the beginning of what the merge was writing there. */
-async function isBeginning(git: GitWriter, repoRoot: string, path: string, commit: string): Promise<boolean> {
+async function isBeginning(git: Git, repoRoot: string, path: string, commit: string): Promise<boolean> {
   const full = join(repoRoot, path);
   if (!lstatSync(full).isFile()) return false;
   const argv = ["cat-file", "--filters", `${commit}:${path}`];
-  const whole = gitOk(await git({ argv, cwd: repoRoot, whole: true }), RESTORING);
+  const whole = gitOk(await git({ argv }), RESTORING);
   // It may end within a letter.
   return whole.startsWith((await readFile(full, "utf8")).replace(/\uFFFD+$/, ""));
 }

@@ -184,6 +184,7 @@ test("nothing that the application does by itself starts a program that a folder
   const snapshot = (await snapshotWorkTree(root, never))!;
   onTestFinished(() => snapshot[Symbol.asyncDispose]());
 
+  const pulling = { git, scratchRoot: await temporaryFolder() };
   const operations: Record<string, () => Promise<unknown>> = {
     choose: () => sourceRoot(root),
     inspect: async () => folderPreflight(await detectFolderLayout(root)),
@@ -195,7 +196,7 @@ test("nothing that the application does by itself starts a program that a folder
     "copy of a branch": () => copy("other", { baseBranch: "other" }),
     "copy of commits": () => copy("commits", { preferCommit: true }),
     "later copy": () => copy("later", { base: first }),
-    "pull of another branch": () => pullRepo(git, rootRepo, "later"),
+    "pull of another branch": () => pullRepo(pulling, rootRepo, "later"),
     status: () => directoryStatus(root),
     "status of a repository below": () => directoryStatus(deep),
     diff: () => directoryDiff(root, { maxChars: 100_000 }),
@@ -213,7 +214,7 @@ test("nothing that the application does by itself starts a program that a folder
         folder: async () => ({ state: "available", root }),
       }),
     "what a run changed": () => changesSince(snapshot, never),
-    pull: () => pullRepo(git, rootRepo, null),
+    pull: () => pullRepo(pulling, rootRepo, null),
   };
   const answers: Record<string, unknown> = {};
   for (const [name, operation] of Object.entries(operations)) {

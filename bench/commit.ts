@@ -54,7 +54,7 @@ export const commit: Benchmark = {
               copyRoot,
               checkpoint,
               changed: files.map(({ path }) => path),
-              committed: [],
+              committed: {},
               branch: { name: "tarn/bench", tip },
               identity,
               scratchRoot,

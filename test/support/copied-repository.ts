@@ -46,7 +46,7 @@ export async function copiedRepository(files: Record<string, CopiedFile>, folder
         copyRoot,
         checkpoint,
         changed: files.map(({ path }) => path),
-        committed: [],
+        committed: {},
         branch: { name: "thread", tip: null },
         identity: { name: "Ada", email: "ada@example.com" },
         scratchRoot,

@@ -64,6 +64,7 @@ test("a thread gets what its base has by now, and keeps its own work", async () 
     { b: "2\n", "old/c": null, old: "1\n", d: null, "d/e": "1\n", link: { link: "b" }, run: "1\n" },
   );
   const before = thread.look();
+  await putFile(thread.root, ".git/hooks/commit-msg", { text: "#!/bin/sh\nmissing-checker\n", mode: 0o755 });
   const result = await thread.update();
   if (result.status !== "updated") throw new Error(JSON.stringify(result));
   const { files } = await copyChanges(thread.copyRoot, result.checkpoint);
@@ -197,7 +198,13 @@ test.for(Object.entries(CONFLICTS))("the work comes home after a conflict: %s", 
   const { checkpoint } = result;
   const commitMerge = async () => {
     const changed = (await copyChanges(copyRoot, checkpoint)).files.map(({ path }) => path);
-    return commit({ checkpoint, changed, committed: Object.keys(thread), branch: { name: "thread", tip }, merge });
+    return commit({
+      checkpoint,
+      changed,
+      committed: Object.fromEntries(Object.keys(thread).map((path) => [path, null])),
+      branch: { name: "thread", tip },
+      merge,
+    });
   };
   if (Object.values(copy).some((file) => typeof file === "string" && file.includes("<<<")))
     expect(await commitMerge()).toMatchObject({ status: "refused", reason: "unresolved" });

@@ -115,7 +115,7 @@ test("a thread takes back what it had committed", async () => {
   if (first.status !== "committed") throw new Error(first.status);
   await putFile(copyRoot, "hats.txt", "1\n");
   await rm(join(copyRoot, "caps.txt"));
-  const next = { committed: Object.keys(first.fingerprints), branch: { name: "thread", tip: first.sha } };
+  const next = { committed: first.fingerprints, branch: { name: "thread", tip: first.sha } };
   expect(await commit({ ...next, given: { subject: "fix: undo", body: "It was wrong." } })).toMatchObject({
     status: "committed",
     parent: first.sha,

@@ -14,7 +14,7 @@ import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
 import { unresolvedIn } from "./conflict-markers.ts";
 import type { Fingerprints } from "./fingerprints.ts";
-import { UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
+import { currentFingerprint, isSkippedFingerprint, UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
@@ -44,8 +44,8 @@ export type CommitRequest = {
   checkpoint: Checkpoint;
   /** The paths that the copy changed since. */
   changed: readonly string[];
-  /** The paths that the branch's commits already hold. */
-  committed: readonly string[];
+  /** What the branch's commits already took, as it was then. */
+  committed: Readonly<Fingerprints>;
   /** The thread's branch, with the commit that is on record for it; null before the first one. */
   branch: { name: string; tip: string | null };
   merge?: PendingMerge;
@@ -106,7 +106,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     if (unresolved.length > 0) return stillUnresolved(unresolved);
   }
 
-  const paths = [...new Set([...request.changed, ...request.committed, ...(merge?.conflicted ?? [])])].sort();
+  const paths = await pathsToCommit(request);
   const plan = await CommitPlan.make({ ...request, parent, paths, isMerge: merge !== undefined });
   const { skipped, fingerprints, writes, deletions } = plan;
   if (!merge && writes.length + deletions.length === 0) return { status: "no-changes", skipped, fingerprints };
@@ -146,6 +146,18 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
   gitOk(await git({ argv: [...move, commit.sha, branch.tip ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
   return { status: "committed", isLeftOver: false, ...commit, skipped, fingerprints };
+}
+
+/**
+ * All that may differ from what the branch has. What an earlier commit took stays as it is there: a hook may have changed
+ * it on the way.
+ */
+async function pathsToCommit({ changed, committed, copyRoot, merge }: CommitRequest): Promise<string[]> {
+  const paths = new Set([...changed, ...Object.keys(committed), ...(merge?.conflicted ?? [])]);
+  for (const [path, fingerprint] of merge ? [] : Object.entries(committed))
+    if (!isSkippedFingerprint(fingerprint) && (await currentFingerprint(copyRoot, path, fingerprint)) === fingerprint)
+      paths.delete(path);
+  return [...paths].sort();
 }
 
 async function writtenMessage(request: CommitRequest, checkout: ScratchCheckout): Promise<string> {

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { copiedRepository } from "#test/copied-repository.ts";
@@ -29,6 +30,19 @@ test.each<[string, string, string, object]>([
   expect(result).toMatchObject(expected);
   expect(look()).toEqual(before);
   expect(git("branch", "--list", "thread")).toBe(result.status === "committed" ? "thread" : "");
+});
+
+test("what a hook made of a file stays in the branch with the next commit", async () => {
+  const { commit, copyRoot, git, root } = await copiedRepository({ "hats.txt": "1\n" });
+  await putFile(root, ".git/hooks/pre-commit", hook("echo '(c) Ada' >> hats.txt; git add hats.txt"));
+  await putFile(copyRoot, "hats.txt", "2\n");
+  const first = await commit();
+  if (first.status !== "committed") throw new Error(first.status);
+  await rm(join(root, ".git/hooks/pre-commit"));
+  await putFile(copyRoot, "caps.txt", "1\n");
+  const next = { committed: first.fingerprints, branch: { name: "thread", tip: first.sha } };
+  expect(await commit(next)).toMatchObject({ files: [{ path: "caps.txt" }] });
+  expect(git("show", "thread:hats.txt")).toBe("2\n(c) Ada");
 });
 
 test("a hook runs the tools that are installed in the person's folder, and leaves them there", async () => {

@@ -169,7 +169,7 @@ export class RepoDelivery {
       wholeCopy: context.wholeCopy,
       checkpoint: context.workspace.checkpoint,
       changed: files.map(({ path }) => path),
-      committed: Object.keys(branch.committed),
+      committed: branch.committed,
       branch: { name: branchName, tip: branch.tipSha },
       ...(merging && {
         merge: { sha: merging.sha, message: baseMergeMessage(merging.into, branchName), conflicted: merging.paths },

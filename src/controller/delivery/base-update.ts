@@ -12,6 +12,8 @@ import type { Fingerprints } from "./fingerprints.ts";
 import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { couldNotStart } from "./hooks.ts";
+import { linkInstalledTools } from "./installed-tools.ts";
 import { Landing } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
 import { readMadeCommit } from "./made-commit.ts";
@@ -74,6 +76,8 @@ export type BaseUpdateResult =
 
 const PREPARING = "Preparing the update from base";
 const MAX_DETAIL = 1_500;
+/** The hooks that `git merge` runs. */
+const MERGE_HOOKS = ["pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge"];
 
 export function baseMergeMessage(base: string, branch: string): string {
   return `Merge branch '${base}' into ${branch}`;
@@ -81,7 +85,7 @@ export function baseMergeMessage(base: string, branch: string): string {
 
 /** Merges what the base has by now into a thread's branch and brings the result into the thread's copy. */
 export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUpdateResult> {
-  const { base, branch, git, identity, repoRoot, resolveConflicts, scratchRoot } = request;
+  const { base, branch, git, repoRoot, resolveConflicts, scratchRoot } = request;
   const whileOut = await checkedOut(request);
   if (whileOut) return whileOut;
   await using checkout = await ScratchCheckout.open({
@@ -92,11 +96,7 @@ export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUp
     what: PREPARING,
   });
   await checkout.fill(git, PREPARING);
-  const message = baseMergeMessage(base.name, branch.name);
-  // The person may have set that nothing but fast-forwards is merged.
-  const argv = ["merge", "--ff", "--no-edit", "--no-overwrite-ignore", "-m", message, base.sha];
-  const env = { ...commitIdentityEnv(identity), GIT_LFS_SKIP_SMUDGE: "1" };
-  const merge = await git(checkout.call(argv, { hooks: true, env }));
+  const merge = await mergeBase(request, checkout);
   const merged = await readMergedFiles(git, checkout);
 
   if (merge.exitCode === 0) {
@@ -113,6 +113,20 @@ export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUp
   }
   const output = `Merge of ${base.name} hit conflicts. Conflicted: ${merged.conflicted.join(", ")}.`;
   return resolveConflicts ? bringIn(request, merged, output) : { status: "conflict-aborted", output };
+}
+
+/** The person's hooks rule here too, unless they lack a program. */
+async function mergeBase({ base, branch, git, identity, repoRoot }: BaseUpdateRequest, checkout: ScratchCheckout) {
+  if (MERGE_HOOKS.some((name) => checkout.hasHook(name))) await linkInstalledTools(repoRoot, checkout);
+  const env = { ...commitIdentityEnv(identity), GIT_LFS_SKIP_SMUDGE: "1" };
+  // The person may have set that nothing but fast-forwards is merged.
+  const options = ["--ff", "--no-edit", "--no-overwrite-ignore", "-m", baseMergeMessage(base.name, branch.name)];
+  const merge = (...more: string[]) =>
+    git(checkout.call(["merge", ...options, ...more, base.sha], { hooks: true, env }));
+  const result = await merge();
+  if (!couldNotStart(result)) return result;
+  await git(checkout.call(["merge", "--abort"]));
+  return merge("--no-verify");
 }
 
 /** Brings a merge into the copy: a commit, or else conflicts, which the text tells. */

@@ -58,7 +58,7 @@ export async function commitWithHooks({ git, checkout, message, identity }: Comm
     git(checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env }));
 
   let result = await commit();
-  const hasStarted = result.exitCode === 0 || !NOT_STARTED.some((line) => line.test(outputOf(result)));
+  const hasStarted = !couldNotStart(result);
   if (!hasStarted) result = await commit("--no-verify");
   if (result.exitCode === 0)
     return {
@@ -90,6 +90,11 @@ export function classifyHookFailure(output: string, likely = "pre-commit"): Hook
   const hook = named.toLowerCase();
   const isAboutMessage = hook === "commit-msg" || hook === "prepare-commit-msg";
   return { blockedBy: `${hook} hook`, fixable: !isAboutMessage && !OUTSIDE_THE_FILES.test(output) };
+}
+
+/** Whether a program that a hook needs is missing here or can't run, so that nothing was checked. */
+export function couldNotStart(result: GitResult): boolean {
+  return result.exitCode !== 0 && NOT_STARTED.some((line) => line.test(outputOf(result)));
 }
 
 function outputOf({ stdout, stderr }: GitResult): string {

@@ -9,6 +9,7 @@ test.each([
   [".tarn/apps.yml", false, false, false],
   [".tarn/logs", true, true, true],
   [".tarn/logs/app.log", true, true, true],
+  [".tarn/set-aside/.env", true, true, true],
   [".tarn/logs.md", false, false, false],
   [".tarn/start.sh", true, true, true],
   [".tarn/scripts/start.sh", false, false, false],

@@ -2,7 +2,7 @@ import { withoutInvisible } from "./relative-path.ts";
 
 // A Mac's disk finds all of these by any letter case.
 const SCAFFOLD =
-  /^\.tarn\/(?:(?:run-inputs|explorations|patches|logs|bin|ide|worktrees|supabase)(?:\/|$)|[^/]*\.sh$|supabase-bindings\.json$)/i;
+  /^\.tarn\/(?:(?:run-inputs|explorations|patches|logs|bin|ide|worktrees|set-aside|supabase)(?:\/|$)|[^/]*\.sh$|supabase-bindings\.json$)/i;
 
 /** Whether a workspace path belongs to what the application itself puts into a workspace to run an agent in it. */
 export function isTarnScaffoldPath(path: string): boolean {

@@ -155,7 +155,7 @@ export class WorkspacesFacade {
       const { setAside } = await syncEnvFiles({ source, ...copy, stateDir, layout, grantRevision });
       if (setAside.length > 0)
         this.#options.log(
-          `Local files of a thread copy are kept in ${join(stateDir, SET_ASIDE)}: ${setAside.join(", ")}`,
+          `Local files of a thread copy are kept in ${join(copy.copyRoot, SET_ASIDE)}: ${setAside.join(", ")}`,
         );
     } catch (error) {
       // Its message could tell what the files hold.

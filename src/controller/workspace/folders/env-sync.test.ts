@@ -83,7 +83,7 @@ async function sourceAndCopy() {
   const stateDir = dirname(copyRoot);
   const checkpoint: EnvSyncOptions["checkpoint"] = { files: {} };
   const setAside = async () => {
-    const entries = await readdir(join(stateDir, SET_ASIDE), { recursive: true, withFileTypes: true }).catch(() => []);
+    const entries = await readdir(join(copyRoot, SET_ASIDE), { recursive: true, withFileTypes: true }).catch(() => []);
     const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
     return (await Promise.all(files.map((file) => readFile(file, "utf8")))).sort();
   };
@@ -125,7 +125,29 @@ test("the person's version of a local file wins when they change it, and goes wh
   expect(last.fingerprint).not.toBe(first.fingerprint);
   expect(await readdir(join(copyRoot, "local"))).toEqual([]);
   expect([...(await syncedEnvFiles(stateDir))]).toEqual([".env"]);
-  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files", SET_ASIDE]);
+  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files"]);
+});
+
+test("only the latest versions of a file are kept that changes on both sides again and again", async () => {
+  const { source, copyRoot, sync, setAside } = await sourceAndCopy();
+  for (let time = 10; time < 25; time++) {
+    await write(source, { "local/key": `theirs ${time}` });
+    await sync();
+    await write(copyRoot, { "local/key": `${time}` });
+  }
+  expect(await setAside()).toEqual(Array.from({ length: 10 }, (_, index) => `${index + 14}`));
+});
+
+test("no link in the copy leads what is kept out of it", async () => {
+  const { source, copyRoot, stateDir, sync, copied } = await sourceAndCopy();
+  await sync();
+  await write(copyRoot, { ".env": "the thread's" });
+  await write(source, { ".env": "A=2" });
+  const outside = await temporaryFolder();
+  await symlink(outside, join(copyRoot, ".tarn"));
+  await expect(sync()).rejects.toThrow("Symbolic links are not supported");
+  expect([await copied(".env"), await readdir(outside)]).toEqual(["the thread's", []]);
+  expect((await readdir(stateDir)).sort()).toEqual(["env-sync.json", "files"]);
 });
 
 test("a fresh clone without local files takes none from the copy, and brings its own later", async () => {

@@ -1,12 +1,12 @@
 import { hash, randomUUID } from "node:crypto";
-import { linkSync, lstatSync, renameSync, unlinkSync } from "node:fs";
+import { linkSync, lstatSync, readdirSync, renameSync, unlinkSync } from "node:fs";
 import { chmod, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { namesOn } from "../../base/folded-name.ts";
-import { ensureOwnedDirectory, isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
+import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "../records.ts";
@@ -30,7 +30,7 @@ export type EnvSync = {
   fingerprint: string;
   /** The files that could not be copied. */
   problems: Skipped[];
-  /** The files that were taken out of the copy and are kept beside it. */
+  /** The files whose version in the copy was taken out of its place, and is kept. */
   setAside: string[];
 };
 
@@ -50,8 +50,13 @@ export type EnvSyncOptions = {
 /** In place of the version of a file that is about to be copied. */
 const NOT_THERE_YET = "";
 
-/** Holds, beside a copy, the local files that a sync took out of it. */
-export const SET_ASIDE = "set-aside";
+/**
+ * Holds the local files of a copy that a sync took out of their place, each in a folder of its name. It lies in the
+ * copy, where agents are told to look for them.
+ */
+export const SET_ASIDE = ".tarn/set-aside";
+/** Of one file. Some change with every prompt, on both sides. */
+const MOST_SET_ASIDE = 10;
 
 /**
  * Brings the local files of a copy up to date with the person's folder. What a thread did to one stays until that file
@@ -183,16 +188,12 @@ class LocalFiles {
     const current = found && (await readLocalFile(this.#copyRoot, path));
     const isSame = current?.version === file.version;
     if (isSame ? current.mode === file.mode : found && file.before === file.version) return;
-    if (found && !isSame && current?.version !== file.before) await this.#keep(path);
-    // Out of the thread's reach until it is whole.
-    const draft = join(this.#stateDir, `env-${randomUUID()}`);
-    try {
+    await this.#withDraft(async (draft) => {
       await writeFile(draft, file.bytes, { flag: "wx", mode: 0o600 });
       await chmod(draft, file.mode);
+      if (found && !isSame && current?.version !== file.before) await this.#keep(path);
       this.#at(path, (name) => renameSync(draft, name), { create: true });
-    } finally {
-      await rm(draft, { force: true });
-    }
+    });
   }
 
   /** Takes a file out of the copy. It may be the last one of its kind. */
@@ -206,16 +207,36 @@ class LocalFiles {
   }
 
   async #keep(path: string): Promise<void> {
-    const folder = await ensureOwnedDirectory(this.#stateDir, join(SET_ASIDE, dirname(path)));
-    const kept = join(folder, `${basename(path)}.${randomUUID().slice(0, 8)}`);
-    this.#at(path, (name) => {
-      // A Mac links what a link leads to.
-      if (lstatSync(name).isFile()) linkSync(name, kept);
+    await this.#withDraft((draft) => {
+      const isFile = this.#at(path, (name) => {
+        // A Mac links what a link leads to.
+        if (!lstatSync(name).isFile()) return false;
+        linkSync(name, draft);
+        return true;
+      });
+      if (!isFile) return;
+      const keep = () => {
+        renameSync(draft, new Date().toISOString().replaceAll(":", "-"));
+        const versions = readdirSync(".", { withFileTypes: true }).filter((entry) => !entry.isDirectory());
+        const names = versions.map(({ name }) => name).sort();
+        for (const name of names.slice(0, -MOST_SET_ASIDE)) unlinkSync(name);
+      };
+      inPinnedFolder(this.#copyRoot, join(SET_ASIDE, path), keep, { create: true });
+      this.setAside.push(path);
     });
-    this.setAside.push(path);
   }
 
-  #at(path: string, change: (name: string) => void, options?: { create: boolean }): void {
-    inPinnedFolder(this.#copyRoot, dirname(path), () => change(basename(path)), options);
+  /** Gives a path that is out of the thread's reach until what was made there is whole. */
+  async #withDraft(work: (draft: string) => void | Promise<void>): Promise<void> {
+    const draft = join(this.#stateDir, `env-${randomUUID()}`);
+    try {
+      await work(draft);
+    } finally {
+      await rm(draft, { force: true });
+    }
+  }
+
+  #at<Result>(path: string, change: (name: string) => Result, options?: { create: boolean }): Result {
+    return inPinnedFolder(this.#copyRoot, dirname(path), () => change(basename(path)), options);
   }
 }

@@ -1,13 +1,14 @@
 import { hash, randomBytes } from "node:crypto";
-import { readdirSync, rmdirSync } from "node:fs";
-import { mkdir, open, rename, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readdirSync, renameSync, rmdirSync, rmSync } from "node:fs";
+import { mkdir, open, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import type { ApplyResult, ConfirmedApplyEntry } from "#ipc/delivery.ts";
 import { confirmedApplyEntrySchema } from "#ipc/delivery.ts";
 import type { ApplyPlanEntry } from "#ipc/workspace.ts";
+import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { lstatIfPresent, mapConcurrent, safeEntryPath, syncDirectory } from "../base/paths.ts";
+import { lstatIfPresent, mapConcurrent, syncDirectory } from "../base/paths.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import { matchesVersion, probeApplySide } from "../workspace/copies/apply-probe.ts";
 import { startingVersion } from "../workspace/files/changes.ts";
@@ -144,16 +145,15 @@ async function flush(note: ApplyNote, { action, path }: Entry): Promise<void> {
 
 async function remove({ folderRoot }: ApplyNote, { before, path }: Entry): Promise<void> {
   await assertBefore(folderRoot, path, before);
-  await rm(await safeEntryPath(folderRoot, path));
+  inPinnedFolder(folderRoot, dirname(path), () => rmSync(basename(path)));
 }
 
 async function write(note: ApplyNote, { before, path }: Entry): Promise<void> {
   const { folderRoot } = note;
   if ((await probeApplySide(folderRoot, path)).state === "directory") removeEmptyFolders(join(folderRoot, path));
   await assertBefore(folderRoot, path, before);
-  const full = await safeEntryPath(folderRoot, path);
   ensureParents(folderRoot, path);
-  await rename(draftOf(note, path), full);
+  inPinnedFolder(folderRoot, dirname(path), () => renameSync(draftOf(note, path), basename(path)));
 }
 
 /** Fails when the folder's path no longer is what the copy started with. */

@@ -4,7 +4,7 @@ import { closeSync, fchmodSync, lstatSync, openSync, readlinkSync, rmSync, write
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { relativePath } from "../base/paths.ts";
-import { openInside, readSmallFile } from "../workspace/git/file-content.ts";
+import { lookInside, openInside, readSmallFile } from "../workspace/git/file-content.ts";
 
 /** What stands at a path of a thread's copy. Git can have a file or a link there. */
 export type CopyEntry =
@@ -104,4 +104,9 @@ export function ensureParents(root: string, path: string): void {
     if ((error as NodeJS.ErrnoException).code !== "ENOTDIR") throw error;
     throw new Error(`A file is in the way of ${path}.`, { cause: error });
   }
+}
+
+/** Removes whatever lies at a path below a root. What is only there through a link lies elsewhere, and stays. */
+export function removeInside(root: string, path: string): void {
+  lookInside(root, path, (name) => rmSync(name, { recursive: true, force: true }));
 }

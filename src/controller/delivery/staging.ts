@@ -1,4 +1,4 @@
-import { rmSync, symlinkSync } from "node:fs";
+import { symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
 import { TimeSlices } from "../base/time-slices.ts";
 import { git as inspect } from "../workspace/git/git.ts";
@@ -7,7 +7,7 @@ import { gitOk } from "../workspace/git/git-runner.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import type { CommitPlan, Write } from "./commit-plan.ts";
 import { ContentImport } from "./content-import.ts";
-import { ensureParents, readSmallCopyFile, streamCopyFile } from "./copy-files.ts";
+import { ensureParents, readSmallCopyFile, removeInside, streamCopyFile } from "./copy-files.ts";
 import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
@@ -60,8 +60,7 @@ class Staging {
   async remove(paths: readonly string[]): Promise<void> {
     const { checkout } = this.#options;
     await this.#updateIndex(["--force-remove", "-z", "--stdin"], paths);
-    if (checkout.isFilled)
-      for (const path of paths) rmSync(join(checkout.path, path), { recursive: true, force: true });
+    if (checkout.isFilled) for (const path of paths) removeInside(checkout.path, path);
   }
 
   async add(writes: readonly Write[]): Promise<void> {
@@ -76,7 +75,7 @@ class Staging {
     for (const { path, entry } of writes) {
       await slices.pause();
       const target = join(checkout.path, path);
-      if (checkout.isFilled) rmSync(target, { recursive: true, force: true });
+      if (checkout.isFilled) removeInside(checkout.path, path);
       ensureParents(checkout.path, path);
       if (entry.kind === "link") {
         symlinkSync(entry.target, target);

@@ -97,3 +97,13 @@ test("an agent's commands see neither model keys, whoever has them, nor the engi
   const shell = { PATH: "/nvm/bin", STRIPE_KEY: "own", OPENAI_API_KEY: "sk-own", ANTHROPIC_API_KEY: "sk-ant-own" };
   expect(commandEnvironment(engine, shell)).toEqual({ ...inherited, PATH: "/nvm/bin", STRIPE_KEY: "own" });
 });
+
+test("in the person's folder their own programs come first, in a container the Docker that was named", () => {
+  const own = { ...input, source: { ...source, PATH: "/Users/ada/.nvm/bin:.:/usr/local/bin" } };
+  const agents = "/opt/codex/bin:/opt/claude";
+  const system = "/opt/homebrew/bin:/usr/bin:/bin:/usr/sbin:/sbin";
+  expect(buildEngineEnvironment(own)["PATH"]).toBe(`/Users/ada/.nvm/bin:/usr/local/bin:${agents}:${system}`);
+  expect(buildEngineEnvironment({ ...own, dockerHost: "unix:///d" })["PATH"]).toBe(
+    `/usr/local/bin:${agents}:/Users/ada/.nvm/bin:${system}`,
+  );
+});

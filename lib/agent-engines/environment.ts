@@ -8,6 +8,7 @@ import {
   type SourceEnvironment,
   setVariables,
 } from "./account-environment.ts";
+import { searchFolders } from "./host-binaries.ts";
 
 /** With it the desktop shell's executable runs a script. */
 export const RUN_AS_SCRIPT = "ELECTRON_RUN_AS_NODE";
@@ -55,13 +56,16 @@ export function buildEngineEnvironment(input: EngineEnvironmentInput): Environme
   );
   const programs = [input.dockerBinary, ...[...lead, ...workers].map(({ binary }) => binary)];
   const folders = programs.flatMap((program) => (program ? [dirname(program)] : []));
+  const ofPerson = searchFolders(source["PATH"]);
+  // In the person's folder commands find what their terminals find. For a container, Docker has to be the named one.
+  const path = input.dockerHost === undefined ? [...ofPerson, ...folders] : [...folders, ...ofPerson];
 
   return Object.assign(
     { [RUN_AS_SCRIPT]: "1" },
     providerAccountEnvironment("api", source),
     ...accounts,
     {
-      PATH: [...new Set([...folders, ...SYSTEM_FOLDERS])].join(":"),
+      PATH: [...new Set([...path, ...SYSTEM_FOLDERS])].join(":"),
       TARN_NODE_ENGINE_MCP_DIR: input.engineDir,
       TARN_RUN_FAMILY: family,
     },

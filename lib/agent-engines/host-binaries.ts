@@ -10,6 +10,9 @@ export type HostBinary = { names: readonly string[]; identity: RegExp };
 
 const AST_GREP: HostBinary = { names: ["ast-grep", "sg"], identity: /^ast-grep \d/ };
 
+/** The folders of a search path. Others than absolute ones would depend on where a program runs. */
+export const searchFolders = (path: string | undefined) => (path ?? "").split(":").filter(isAbsolute);
+
 /** What was found, and what was not: a program is looked for once in the life of this process. */
 const answers = new Map<string, Promise<string | null>>();
 
@@ -27,7 +30,7 @@ export function findHostBinary(description: HostBinary, path: string): Promise<s
 export const hostAstGrepBinary = (path: string) => findHostBinary(AST_GREP, path);
 
 async function search({ names, identity }: HostBinary, path: string, onLate: () => void): Promise<string | null> {
-  for (const folder of path.split(":").filter(isAbsolute))
+  for (const folder of searchFolders(path))
     for (const name of names) {
       const program = join(folder, name);
       if (identity.test(await versionOf(program, path, onLate))) return program;

@@ -1,4 +1,5 @@
 import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
+import { completePath } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
 import { defaultExecutionOptions } from "./execution/options.ts";
 import { startExecution } from "./execution/start.ts";
@@ -9,9 +10,10 @@ const channel = parentChannel();
 const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
+  const pathKnown = completePath(process.env);
   const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDirFromArgv(args));
   void runController(channel, dataDir, {
     startersDir: startersDirOf(import.meta.filename),
-    startExecution: (controller, host) => startExecution(controller, { ...options, ...host }),
+    startExecution: (controller, host) => startExecution(controller, { ...options, ...host, pathKnown }),
   });
 }

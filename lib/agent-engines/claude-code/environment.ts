@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { type Environment, type SourceEnvironment, setVariables } from "../account-environment.ts";
 import { agentEnvironment } from "../agent-environment.ts";
+import { searchFolders } from "../host-binaries.ts";
 import { CLAUDE_CODE_API_KEY_VARIABLES } from "../key-variables.ts";
 
 const CLAUDE_CODE_ISOLATION_ENV = {
@@ -29,7 +30,7 @@ export const MCP_TOOL_TIMEOUT_MS = 7 * 24 * 60 * 60_000;
 /** Lets the API key variables through. Without it a key in the shell could hide a missing subscription. */
 export const USE_API_KEY = "TARN_CLAUDE_CODE_USE_API_KEY";
 
-/** The Claude Code program that the person named, or that is installed in one of its usual places. */
+/** The Claude Code program that the person named, or that is installed in one of its usual places or on the search path. */
 export function findClaudeCodeBinary(env: SourceEnvironment): string | null {
   const home = homedir();
   const usual = [
@@ -37,6 +38,7 @@ export function findClaudeCodeBinary(env: SourceEnvironment): string | null {
     join(home, ".claude/local/claude"),
     "/opt/homebrew/bin/claude",
     "/usr/local/bin/claude",
+    ...searchFolders(env["PATH"]).map((folder) => join(folder, "claude")),
   ];
   return env["TARN_CLAUDE_CODE_BIN"] || (usual.find((path) => existsSync(path)) ?? null);
 }

@@ -3,8 +3,9 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import type { Environment, SourceEnvironment } from "../account-environment.ts";
 import { agentEnvironment } from "../agent-environment.ts";
+import { searchFolders } from "../host-binaries.ts";
 
-/** The Codex program that the person named, or that is installed in one of its usual places. */
+/** The Codex program that the person named, or that is installed in one of its usual places or on the search path. */
 export function findCodexBinary(env: SourceEnvironment): string | null {
   const home = homedir();
   const usual = [
@@ -12,6 +13,7 @@ export function findCodexBinary(env: SourceEnvironment): string | null {
     join(home, ".codex/bin/codex"),
     "/opt/homebrew/bin/codex",
     "/usr/local/bin/codex",
+    ...searchFolders(env["PATH"]).map((folder) => join(folder, "codex")),
   ];
   return env["TARN_CODEX_BIN"] || (usual.find((path) => existsSync(path)) ?? null);
 }

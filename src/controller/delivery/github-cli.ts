@@ -32,9 +32,9 @@ const QUIET = {
 
 export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli {
   const passed = Object.fromEntries(Object.entries(env).filter(([name]) => !isModelKey(name) && name !== "GH_REPO"));
-  // An application that was not started in a terminal has a short search path.
-  const path = [env["PATH"], ...SYSTEM_FOLDERS].filter(Boolean).join(":");
   return async (argv) => {
+    // It grows when the person's shell has told where programs are.
+    const path = [env["PATH"], ...SYSTEM_FOLDERS].filter(Boolean).join(":");
     const gh = new ToolProcess({
       program: "gh",
       argv,

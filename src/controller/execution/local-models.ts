@@ -54,6 +54,7 @@ export class LocalModels {
       log,
       modules: chosen.providers,
       ollamaBaseUrl,
+      pathKnown: chosen.pathKnown,
     });
     const { registry } = this.providers;
     const { prices, spend } = controller;

@@ -19,6 +19,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   showNotification?: (notification: OsNotification) => void;
   /** The person's environment, out of which engines and other programs get theirs. */
   env: NodeJS.ProcessEnv;
+  /** Settles when its search path has the folders of the person's shell. Until then no model is looked for. */
+  pathKnown?: Promise<void>;
   /** The folder of the engine's program. */
   engineDir: string;
   /** The source checkout, in development. */

@@ -3,8 +3,8 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
 import { CLAUDE_CODE_API_KEY_VARIABLES } from "#lib/agent-engines/key-variables.ts";
+import { readLoginShellVariables } from "#lib/agent-engines/login-shell.ts";
 import type { Settings } from "../storage/settings.ts";
-import { readLoginShellVariables } from "./login-shell.ts";
 import type { SubscriptionProvider } from "./subscription-usage.ts";
 
 type SourceEnvironment = Readonly<Record<string, string | undefined>>;

@@ -26,6 +26,7 @@ type LocalProvidersOptions = {
   /** Take the place of what is built here. */
   modules?: Partial<Record<ProviderId, ProviderModule>> | undefined;
   ollamaBaseUrl?: string | undefined;
+  pathKnown?: Promise<void> | undefined;
 };
 
 /** Everything that this machine can run models with. */
@@ -54,6 +55,7 @@ export function localProviders(options: LocalProvidersOptions) {
     price: (option) => prices.price(option),
     whyNotPay: (engineId) => spend.whyNotStart(engineId, { paid: true }),
     log,
+    pathKnown: options.pathKnown,
     modules: {
       codex: createCodexProvider({
         env,

@@ -36,6 +36,8 @@ export type ProviderRegistryOptions = {
   /** Why the person's budget allows no paid work on a model now; null when it does. */
   whyNotPay?(engineId: string): string | null;
   log?: Log;
+  /** Settles when the programs of providers can be found. */
+  pathKnown?: Promise<void> | undefined;
   now?(): number;
   usageTimeoutMs?: number;
 };
@@ -96,6 +98,7 @@ export class ProviderRegistry {
 
   async #ask(id: ProviderId): Promise<ProviderCheck> {
     try {
+      await this.#options.pathKnown;
       return await this.#options.modules[id].check();
     } catch (error) {
       this.#log(`The ${id} check failed.`, error);

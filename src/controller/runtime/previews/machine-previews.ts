@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
-import { isAbsolute, join } from "node:path";
+import { join } from "node:path";
+import { searchFolders } from "#lib/agent-engines/host-binaries.ts";
 import type { Log } from "#lib/log.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
 import { previewSandboxWriter } from "#sandbox/previews/container-trust.ts";
@@ -43,7 +44,7 @@ export function findCaddyBinary(
   resourcesDir: string | null = null,
   exists: (path: string) => boolean = existsSync,
 ): string | null {
-  const installed = [...(env["PATH"] ?? "").split(":").filter(isAbsolute), ...INSTALL_FOLDERS];
+  const installed = [...searchFolders(env["PATH"]), ...INSTALL_FOLDERS];
   const folders = [...(resourcesDir === null ? [] : [join(resourcesDir, "caddy")]), ...installed];
   return folders.map((folder) => join(folder, "caddy")).find(exists) ?? null;
 }

@@ -1,13 +1,10 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { userInfo } from "node:os";
 import { isAbsolute } from "node:path";
-import {
-  type Environment,
-  providerAccountEnvironment,
-  type SourceEnvironment,
-} from "#lib/agent-engines/account-environment.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
+import { type Environment, providerAccountEnvironment, type SourceEnvironment } from "./account-environment.ts";
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
@@ -16,21 +13,41 @@ const MAX_OUTPUT = 4 * 1_024 * 1_024;
 /** Start-up files print greetings, so marks tell where the variables begin and end. */
 const PRINT_VARIABLES = `printf %s "$TARN_SHELL_MARK"; /usr/bin/env -0; printf %s "$TARN_SHELL_MARK"`;
 
-let latest: { key: string; at: number; answer: Promise<Environment> } | null = null;
+/** Where a Mac looks for the programs of those that no terminal started. */
+const BARE_PATH = ["/usr/bin", "/bin", "/usr/sbin", "/sbin"];
+
+let latest: { shell: string; at: number; answer: Promise<Environment> } | null = null;
 
 /**
  * The wanted variables that the person's login shell has. Windows are not started from a shell, so what people set in
  * its start-up files is nowhere else. Never fails: without a shell there are none.
  */
-export function readLoginShellVariables(names: readonly string[], source: SourceEnvironment): Promise<Environment> {
+export async function readLoginShellVariables(
+  names: readonly string[],
+  source: SourceEnvironment,
+): Promise<Environment> {
   const shell = [source["SHELL"], accountShell()].find((path) => path && isAbsolute(path)) ?? "/bin/zsh";
-  const key = `${shell}\0${names.join(",")}`;
   const now = performance.now();
-  if (latest?.key !== key || now - latest.at >= CACHE_MS) latest = { key, at: now, answer: read(shell, names, source) };
-  return latest.answer;
+  if (latest?.shell !== shell || now - latest.at >= CACHE_MS) latest = { shell, at: now, answer: read(shell, source) };
+  return Object.fromEntries(Object.entries(await latest.answer).filter(([name]) => names.includes(name)));
 }
 
-async function read(shell: string, names: readonly string[], source: SourceEnvironment): Promise<Environment> {
+/** The folders in which a new terminal of the person looks for programs. */
+export async function personPath(source: SourceEnvironment): Promise<string[]> {
+  const { PATH } = await readLoginShellVariables(["PATH"], source);
+  if (PATH) return PATH.split(":").filter(Boolean);
+  const ofSystem = await readFile("/etc/paths", "utf8").catch(() => ""); // Only Macs have it.
+  const folders = [...(source["PATH"] ?? "").split(":"), ...ofSystem.split("\n").map((line) => line.trim())];
+  return [...new Set(folders)].filter(Boolean);
+}
+
+/** Lets an application from the Dock find the programs that the person's terminals find. */
+export async function completePath(env: NodeJS.ProcessEnv): Promise<void> {
+  const isBare = (env["PATH"] ?? "").split(":").every((folder) => folder === "" || BARE_PATH.includes(folder));
+  if (isBare) env["PATH"] = (await personPath(env)).join(":");
+}
+
+async function read(shell: string, source: SourceEnvironment): Promise<Environment> {
   const mark = `__tarn_${randomUUID()}__`;
   // Among the variables is the mark's own, so the end is told by what stands before it.
   const end = `\0${mark}`;
@@ -44,7 +61,7 @@ async function read(shell: string, names: readonly string[], source: SourceEnvir
   if (!output.includes(end)) return {};
   const printed = output.slice(output.indexOf(mark) + mark.length, output.lastIndexOf(end));
   const variables = printed.split("\0").map((entry) => /^([^=]+)=(.+)$/s.exec(entry)?.slice(1) ?? []);
-  return Object.fromEntries(variables.filter(([name]) => name && names.includes(name)));
+  return Object.fromEntries(variables.filter(([name]) => name));
 }
 
 /** What the shell prints until `end`, or until it has taken too long. A program that it left behind is not waited for. */

@@ -180,7 +180,7 @@ describeWith(
       await shown({ merge: { state: "merged" } });
       await landed("silk and straw\n");
 
-      // It goes to the remote, and so does what comes later.
+      // It goes to the remote, and so does what an agent commits later.
       const remoteTip = () => runGit(remote, "for-each-ref", "--format=%(objectname)", ref).trim();
       const pushed = await ask<{ results: PushResult[] }>("pre-push", "deliveryPush", { repoDirs: [""] });
       expect(pushed.results).toMatchObject([{ status: "pushed", sha: remoteTip() }]);
@@ -191,11 +191,13 @@ describeWith(
         repoDirs: [""],
       });
       expect(results).toMatchObject([{ status: "created", pullRequest: { baseBranch: "main", number: 1 } }]);
-      work("echo cotton >shirts.txt");
+      const committed = { tool: "thread_commit", input: { subject: "feat: sell shirts" } };
+      steps.push({ tools: [{ tool: "Bash", input: { command: "echo cotton >shirts.txt" } }] }, { tools: [committed] });
       await prompt("Sell shirts");
       await shown({ merge: { state: "ready", paths: ["shirts.txt"] }, remote: { ahead: false } });
       const tip = remoteTip();
       expect(tip).toBe((await repos())[0].tipSha);
+      expect(runGit(folder, "log", "-1", "--format=%s", tip)).toBe("feat: sell shirts\n");
       expected.shop.refs[ref] = tip;
       expected.shop.refs[`refs/remotes/origin/${branch}`] = tip;
       expect(await look()).toEqual(expected);

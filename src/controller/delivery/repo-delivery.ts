@@ -11,9 +11,11 @@ import { cutText } from "#shared/cut-text.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
+import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
+import { commitOf } from "../workspace/git/branch-standing.ts";
 import { baseMergeMessage } from "./base-update.ts";
 import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
@@ -90,7 +92,7 @@ export class RepoDelivery {
     context: RepoContext,
     changes: ListedChanges,
   ): Promise<Omit<RepoDeliveryState, "dir" | "name">> {
-    const branch = this.#delivery.branch(threadId);
+    const branch = await this.#branch(threadId, context);
     const [merge, identity, uncommitted, remote] = await Promise.all([
       this.#mergeState(threadId, context),
       this.#identity(context.root),
@@ -109,6 +111,20 @@ export class RepoDelivery {
       remote,
       pullRequests: this.#delivery.pullRequests(threadId).slice(0, DELIVERY_LIMITS.pullRequests).map(pullRequestView),
     };
+  }
+
+  /**
+   * The thread's branch. A fresh clone of a lost folder never had the commits that were only there: the copy still holds
+   * what they took, which is to be committed again.
+   */
+  async #branch(threadId: string, { root, workspace }: RepoContext): Promise<ThreadBranch | null> {
+    const branch = this.#delivery.branch(threadId);
+    if (!branch?.tipSha || branch.merging || (await commitOf(root, branch.tipSha))) return branch;
+    const { head } = workspace.checkpoint;
+    // Without that one the repository may just not be readable now.
+    if (!(await commitOf(root, head))) return branch;
+    this.#delivery.restartBranch(threadId, head);
+    return this.#delivery.branch(threadId);
   }
 
   async #mergeState(threadId: string, context: RepoContext): Promise<MergeState> {
@@ -157,7 +173,7 @@ export class RepoDelivery {
         "This thread changed too many files to list them all, so it cannot commit them safely from here.",
       );
 
-    const branch = this.#delivery.branch(threadId);
+    const branch = await this.#branch(threadId, context);
     if (!branch) throw new Error("The thread branch is not reserved.");
     const { branchName, merging } = branch;
     const author = await this.#identity(context.root);

@@ -131,6 +131,18 @@ export class Delivery {
     return this.#reserved(threadId);
   }
 
+  /** Has the thread's branch begin anew on this commit, with all that the copy changed. */
+  restartBranch(threadId: string, baseSha: string): void {
+    this.#change(threadId, {
+      base_sha: baseSha,
+      tip_sha: null,
+      committed_json: "{}",
+      merged_sha: null,
+      merged_into: null,
+      merged_at: null,
+    });
+  }
+
   /** Remembers what files looked like of which there was nothing to commit. */
   recordSeen(threadId: string, files: CommittedFiles): void {
     const branch = this.branch(threadId);

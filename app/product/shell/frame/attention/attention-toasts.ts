@@ -24,6 +24,8 @@ type Snapshot = {
 
 type Notice = { text: string; tone: Tone };
 
+const DONE_MS = 15_000;
+
 const toastId = (threadId: string) => `attention-${threadId}`;
 
 /** Tells the person, wherever they are in the window, when another of their threads needs them or is done. */
@@ -49,18 +51,21 @@ export function useAttentionToasts({ threads, userId, threadsInView, openThread 
         withdraw(threadId);
         openThread(threadId);
       };
+      const forget = () => {
+        // One that was withdrawn may leave only after the thread's next has come.
+        if (shown.get(threadId) !== notice) return;
+        shown.delete(threadId);
+        draw();
+      };
       toast.info(notice.text, {
         id: toastId(threadId),
-        duration: Number.POSITIVE_INFINITY,
+        // What waits for the person stays. What is done stands in the inbox as well.
+        duration: notice.tone === "success" ? DONE_MS : Number.POSITIVE_INFINITY,
         tone: notice.tone,
         action: { label: "Open", onClick: open },
         ...(shown.size > 1 && threadId === newest && { cancel: { label: "Dismiss all", onClick: withdrawAll } }),
-        onDismiss: () => {
-          // One that was withdrawn may leave only after the thread's next has come.
-          if (shown.get(threadId) !== notice) return;
-          shown.delete(threadId);
-          draw();
-        },
+        onDismiss: forget,
+        onAutoClose: forget,
       });
     }
   }

@@ -3,6 +3,7 @@ import { PhCheckSquare, PhSquare } from "@phosphor-icons/vue";
 import { type Component, type FunctionalComponent, h, type InjectionKey, inject, type VNodeChild } from "vue";
 import { definitionName, definitionsKey, mentionContextKey } from "./contexts.ts";
 import { type HtmlPiece, pairedTags, readHtml } from "./html-tags.ts";
+import { drawnSpanStyle } from "./span-style.ts";
 import { childrenOf } from "./syntax-tree.ts";
 
 /** The kinds of nodes that have components of their own. Each gets its `node`. */
@@ -65,7 +66,7 @@ function useDrawing() {
       const rest = list.slice(index + 1);
       const end = rest.findIndex((later) => later.type === "html" && /^<\/span\s*>$/i.test(later.value));
       const coloured = end < 0 ? rest : rest.slice(0, end);
-      drawn.push(h("span", { style: html.style }, drawAll(coloured, around, paired)));
+      drawn.push(h("span", { style: drawnSpanStyle(html.style) }, drawAll(coloured, around, paired)));
       index += coloured.length + (end < 0 ? 0 : 1);
     }
     return drawn;

@@ -26,3 +26,10 @@ export function parseInlineSpanStyle(tag: string): SpanStyle | null {
   }
   return style.color || style.backgroundColor ? style : null;
 }
+
+/** The style as it is drawn: letters without a ground of their own stay readable on the window's, light or dark. */
+export function drawnSpanStyle(style: SpanStyle): SpanStyle {
+  const { color, backgroundColor } = style;
+  if (!color || backgroundColor) return style;
+  return { color: `light-dark(oklch(from ${color} min(l, 0.5) c h), oklch(from ${color} max(l, 0.72) c h))` };
+}

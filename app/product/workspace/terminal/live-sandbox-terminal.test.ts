@@ -109,7 +109,8 @@ test("keys typed while it connects reach the shell, and dots tell that it takes 
     [
       "Connecting to the live sandbox…..",
       "Connected to the live Docker sandbox. Starting shell…",
-      "This copy of your folder has no Git history: commit its work in Changes.",
+      "This copy has no Git history.",
+      "Commit its work in Changes.",
       ".",
       "shoes.txt",
       "[shell exited (code 0)]",

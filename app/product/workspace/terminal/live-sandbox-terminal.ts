@@ -23,11 +23,13 @@ export type LiveSandboxTerminalOptions = {
   createEmulator?: (element: HTMLElement) => Promise<TerminalEmulator>;
 };
 
-const dim = (text: string) => `\u001b[2m${text}\u001b[0m`;
+/** Half-light letters would be too pale to read: this is the quiet ink. */
+const dim = (text: string) => `\u001b[90m${text}\u001b[0m`;
 const red = (text: string) => `\u001b[31m${text}\u001b[0m`;
 const yellow = (text: string) => `\u001b[33m${text}\u001b[0m`;
 
-const ABOUT_COPY = "This copy of your folder has no Git history: commit its work in Changes.";
+/** In lines that a narrow terminal does not break. */
+const ABOUT_COPY = ["This copy has no Git history.", "Commit its work in Changes."];
 
 /** One start of the terminal, with all that has to end with it. */
 type Attempt = { ends: (() => void)[]; emulator?: TerminalEmulator; connection?: TerminalConnection };
@@ -80,7 +82,9 @@ export function useLiveSandboxTerminal({
       connection.resize(emulator.cols, emulator.rows);
       location.value = connection.location ?? null;
       const place = connection.location ? `${connection.location} sandbox` : "sandbox";
-      emulator.write(`\r\n${dim(`Connected to the live ${place}. Starting shell…`)}\r\n${dim(ABOUT_COPY)}\r\n`);
+      emulator.write(
+        `\r\n${dim(`Connected to the live ${place}. Starting shell…`)}\r\n${ABOUT_COPY.map(dim).join("\r\n")}\r\n`,
+      );
       follow(attempt, emulator, connection, stopDots);
       if (pending.length > 0) connection.write(pending.splice(0).join(""));
       emulator.focus();

@@ -48,6 +48,7 @@ const stateActions: Partial<Record<ThreadBoardState, HeaderAction>> = {
   problematic: "show-error",
   "pr-open": "open-pr",
   "pr-needs-update": "open-pr",
+  uncommitted: "review-changes",
   "committed-no-pr": "review-changes",
 };
 

@@ -9,6 +9,7 @@ export const BOARD_COLUMNS: readonly ThreadBoardState[] = [
   "queued",
   "working",
   "problematic",
+  "uncommitted",
   "committed-no-pr",
   "pr-open",
   "pr-needs-update",

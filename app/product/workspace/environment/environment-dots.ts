@@ -16,5 +16,9 @@ export function showEnvironmentDots({ threadId, pane, activity, toolStates }: Th
     active: () => pane.visible.value,
     version: activity.version,
   });
-  watchEffect(() => toolStates.set("environment", { dots: source.value }));
+  watchEffect(() => {
+    // That a project has no apps is nothing to point at.
+    const isWorthAMark = source.value.some(({ tone }) => tone !== "neutral");
+    toolStates.set("environment", { dots: isWorthAMark ? source.value : [] });
+  });
 }

@@ -12,6 +12,7 @@ export const THREAD_BOARD_STATES = [
   "queued",
   "working",
   "problematic",
+  "uncommitted",
   "committed-no-pr",
   "pr-open",
   "pr-needs-update",

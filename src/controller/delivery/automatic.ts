@@ -86,14 +86,23 @@ export class AutomaticDelivery {
 
     const run = this.#latest(threadId);
     if (!run || this.#lookedAt.has(run.id)) return;
+    const isCommitted = isFinishedWork(run) && commits(run);
+    if (!isCommitted) await this.#look(threadId);
     if (isFinishedWork(run)) {
-      if (commits(run)) await this.#commit(threadId, followed?.results ?? []);
+      if (isCommitted) await this.#commit(threadId, followed?.results ?? []);
       if (this.#isClosed) return;
       if (deliverySettings.prAutoCreate && !controller.runs.hasActive(threadId) && !this.#isAutonomous(threadId))
         await this.#openPullRequests(threadId);
       if (this.#isClosed) return;
     }
     this.#lookedAt.add(run.id);
+  }
+
+  /** Lists tell of work that no commit has. Without an answer they tell what they did before. */
+  async #look(threadId: string): Promise<void> {
+    await this.#options.delivery
+      .state(threadId)
+      .catch((error: unknown) => this.#options.log(`Could not see what thread ${threadId} left uncommitted.`, error));
   }
 
   /** Leaves out the repositories whose delivery has just gone on. */

@@ -105,6 +105,26 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   expect(await refusals()).toEqual([null, null]);
 });
 
+test("lists tell how far a thread's work has come home", async () => {
+  const { controller, copy, delivery, threadId } = await deliveredThread({ "": { a: "1\n" } });
+  const listed = () => {
+    const { delivered, isUncommitted } = controller.threads.row(threadId);
+    return [isUncommitted, ...delivered];
+  };
+  await change(copy, { a: "2\n" });
+  await delivery.state(threadId);
+  expect(listed()).toEqual([true]);
+  await delivery.commit(threadId);
+  const repo = { commitCount: 1, additions: 1, mergedToProject: false, hasNewerCommits: false, pullRequest: null };
+  expect(listed()).toEqual([false, expect.objectContaining(repo)]);
+  await delivery.merge(threadId, "");
+  expect(listed()).toEqual([false, expect.objectContaining({ ...repo, mergedToProject: true })]);
+  await change(copy, { a: "3\n" });
+  await delivery.commit(threadId);
+  const newer = { commitCount: 2, mergedToProject: true, hasNewerCommits: true };
+  expect(listed()).toEqual([false, expect.objectContaining(newer)]);
+});
+
 test("a branch that leaves no room for those of threads is named", async () => {
   const { copy, delivery, git, threadId } = await deliveredThread({ "": { a: "1\n" } });
   git("", "branch", "tarn");

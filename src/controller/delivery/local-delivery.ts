@@ -17,6 +17,7 @@ import { mapConcurrent } from "../base/paths.ts";
 import type { DeliveryContext } from "../facade/folder-delivery.ts";
 import { NotMaterialized } from "../facade/folder-delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
+import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
@@ -54,6 +55,7 @@ export class LocalDelivery {
   readonly #options: LocalDeliveryOptions;
   readonly #repos = new Map<string, RepoDelivery>();
   readonly #work: WorkInFlight;
+  readonly #uncommitted: UncommittedThreads;
   /** What writes to a thread's branches and copy, one after another. */
   readonly #writes = new KeyedQueue();
   readonly #reads = new KeyedQueue();
@@ -64,6 +66,7 @@ export class LocalDelivery {
   constructor(options: LocalDeliveryOptions) {
     this.#options = options;
     this.#work = new WorkInFlight(options.settled);
+    this.#uncommitted = new UncommittedThreads(options.controller.database);
   }
 
   /** Whether something of the thread's delivery is under way. */
@@ -98,6 +101,10 @@ export class LocalDelivery {
           ...repo,
           ...(await this.#repo(repo.dir).state(threadId, await repoContext(context, repo.dir), changes)),
         }));
+        this.#tellLists(
+          threadId,
+          states.some(({ uncommitted }) => uncommitted),
+        );
         return { kind: "git", repos: states };
       });
     } catch (error) {
@@ -114,7 +121,10 @@ export class LocalDelivery {
     return this.#write(threadId, async () => {
       // Read before the folder is claimed: that takes long, and most runs leave nothing to commit.
       const dirs = repoDirs ?? (await this.#uncommittedRepos(threadId, options));
-      if (dirs.length === 0) return { results: [] };
+      if (dirs.length === 0) {
+        this.#tellLists(threadId, false);
+        return { results: [] };
+      }
       const repos = await this.#reserve(threadId, dirs);
       const results: CommitResult[] = [];
       try {
@@ -126,8 +136,16 @@ export class LocalDelivery {
           for (const [index, result] of results.entries())
             results[index] = await this.#repo(result.dir).followUp(threadId, result);
       }
+      if (!repoDirs) {
+        const isDone = results.every(({ status }) => status === "committed" || status === "no-changes");
+        this.#tellLists(threadId, !isDone);
+      }
       return { results };
     });
+  }
+
+  #tellLists(threadId: string, isUncommitted: boolean): void {
+    if (this.#uncommitted.set(threadId, isUncommitted)) this.#options.changed(threadId);
   }
 
   async #uncommittedRepos(threadId: string, { runId }: CommitOptions): Promise<string[]> {

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { type RunStatus, runStatusSchema } from "#ipc/runs.ts";
-import type { LocalThreadSummary } from "#ipc/threads.ts";
+import { deliveredRepoSchema, type LocalThreadSummary } from "#ipc/threads.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { attentionNeedSchema } from "#shared/product/conversation.ts";
 import { workspacePlaceSchema } from "#shared/product/workspace-place.ts";
@@ -29,6 +29,8 @@ export const workerThread = z.object({
     .nullable()
     .default(null),
   hasRecap: z.boolean().optional(),
+  isUncommitted: z.boolean().optional(),
+  delivered: z.array(deliveredRepoSchema).optional(),
   liveRunCount: z.int().min(0).optional(),
   starredAt: z.string().nullable().optional(),
   pinnedAt: z.string().nullable().optional(),

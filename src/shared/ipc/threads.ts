@@ -10,6 +10,7 @@ import { modelSelectionSchema } from "#shared/product/model-selection.ts";
 import { runContextViewSchema } from "#shared/product/run-context.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
 import { workspacePlaceSchema, workspaceStartDirSchema } from "#shared/product/workspace-place.ts";
+import { pullRequestSchema } from "./delivery.ts";
 import { noReply, operation } from "./envelope.ts";
 import { baseBranchSchema } from "./projects.ts";
 import { runIntentSchema, runSettingsSchema, runStatusSchema, sentAttachmentsSchema } from "./runs.ts";
@@ -30,6 +31,21 @@ export const sandboxStarterSchema = starterProjectSchema.extend({
   folderSource: folderSourceChoiceSchema.optional(),
 });
 export type SandboxStarter = z.infer<typeof sandboxStarterSchema>;
+
+/** How far a thread's work in one repository has come. */
+export const deliveredRepoSchema = z.strictObject({
+  commitCount: z.int().min(0),
+  filesChanged: z.int().min(0),
+  additions: z.int().min(0),
+  deletions: z.int().min(0),
+  /** It was merged into the project without a pull request. */
+  mergedToProject: z.boolean(),
+  /** Commits came after what the pull request, or the merge, holds. */
+  hasNewerCommits: z.boolean(),
+  /** The open one, else the newest. */
+  pullRequest: pullRequestSchema.pick({ status: true, number: true, url: true }).nullable(),
+});
+export type DeliveredRepo = z.infer<typeof deliveredRepoSchema>;
 
 /** A thread as lists show it. */
 export const localThreadSummarySchema = z.strictObject({
@@ -59,6 +75,10 @@ export const localThreadSummarySchema = z.strictObject({
     })
     .nullable(),
   hasRecap: z.boolean().optional(),
+  /** Its copy held changes that no commit has, when somebody last looked. */
+  isUncommitted: z.boolean().optional(),
+  /** The repositories in which it has commits. */
+  delivered: z.array(deliveredRepoSchema).optional(),
   /** The runs that archiving the thread would stop. */
   liveRunCount: z.int().min(0).optional(),
   isStarred: z.boolean().optional(),

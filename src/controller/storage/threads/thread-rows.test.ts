@@ -29,6 +29,8 @@ test("a list row tells where the thread's work stands", async () => {
     },
     hasRecap: false,
     liveRunCount: 4,
+    isUncommitted: false,
+    delivered: [],
   };
   expect(threads.row(thread.id)).toEqual(row);
   expect(threads.list()).toEqual([row]);

@@ -1,12 +1,15 @@
 import type { SQLInputValue } from "node:sqlite";
 import type { RunStatus } from "#ipc/runs.ts";
+import type { DeliveredRepo } from "#ipc/threads.ts";
 import { remainingResponseAttentionNeed } from "#lib/agent-runs/remaining-attention-need.ts";
 import { responseAttentionNeed, responseAttentionSummary } from "#lib/agent-runs/response-attention-need.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { Database } from "../database.ts";
+import { IS_UNCOMMITTED } from "../delivery/uncommitted-threads.ts";
 import { decisionsReader } from "../response-decisions.ts";
 import { RECAP } from "../run-artifacts.ts";
 import { IS_ENDED, IS_LIVE, IS_MAIN_RUN } from "../runs/run-kinds.ts";
+import { selectDeliveredWork } from "./delivered-work.ts";
 import type { Thread } from "./thread.ts";
 import { THREAD_COLUMNS, toThread } from "./thread.ts";
 
@@ -17,6 +20,10 @@ export type ThreadRow = Thread & {
   hasRecap: boolean;
   /** Runs of every kind that have not ended. */
   liveRunCount: number;
+  /** The copy held changes that no commit has, when somebody last looked. */
+  isUncommitted: boolean;
+  /** The repositories in which the thread has commits. */
+  delivered: DeliveredRepo[];
 };
 
 /** A thread's newest main run. */
@@ -70,6 +77,8 @@ export function selectThreadRows(database: Database, condition: string, ...value
     .all(...values) as LiveRun[];
   const liveRunsOf = Map.groupBy(liveRuns, ({ threadId }) => threadId);
 
+  const deliveredBy = selectDeliveredWork(database, condition, ...values);
+
   const decisionsOf = decisionsReader(database);
   const attentionOf = (threadId: string, { status, submittedAt }: CalmRun, verdict: unknown) =>
     // Most responses ask for nothing, which spares their threads the look at what was decided since.
@@ -84,12 +93,13 @@ export function selectThreadRows(database: Database, condition: string, ...value
   return database.sqlite
     .prepare(
       `SELECT ${THREAD_COLUMNS}, latest.id AS runId, latest.status, latest.submitted_at AS submittedAt, latest.prompt,
-         latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap
+         latest.error_message AS error, latest.response_classification_json AS verdict, ${HAS_RECAP} AS hasRecap,
+         ${IS_UNCOMMITTED} AS isUncommitted
        FROM threads LEFT JOIN runs AS latest ON latest.rowid = (${NEWEST_MAIN_RUN})
        WHERE ${condition} ORDER BY threads.updated_at DESC, threads.id`,
     )
     .all(...values)
-    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, ...columns }) => {
+    .map(({ runId, status, submittedAt, prompt, error, verdict, hasRecap, isUncommitted, ...columns }) => {
       const thread = toThread(columns);
       const live = liveRunsOf.get(thread.id) ?? [];
       const asking = live.find(({ ask }) => ask !== null);
@@ -103,6 +113,8 @@ export function selectThreadRows(database: Database, condition: string, ...value
         latestRun: runId === null ? null : { ...latest, attention, attentionSummary },
         hasRecap: hasRecap === 1,
         liveRunCount: live.length,
+        isUncommitted: isUncommitted === 1,
+        delivered: deliveredBy.get(thread.id) ?? [],
       };
     });
 }

@@ -10,6 +10,8 @@ export type BoardFacts = {
   responseAttentionSummary?: string | null | undefined;
   latestStatus?: ThreadSummary["latestStatus"];
   repos?: readonly RepositoryStanding[];
+  /** The thread's copy holds changes that no commit has. */
+  isUncommitted?: boolean | undefined;
   hasActiveRun?: boolean;
   /** False while only what follows an answer is still at work. */
   hasActiveTopLevelRun?: boolean;
@@ -84,6 +86,11 @@ const modes: Record<RunMode, string> = {
   asking: "Working because Tarn is actively preparing a response.",
 };
 
+const UNCOMMITTED = explained(
+  "uncommitted",
+  "Not committed because this thread’s copy holds changes that are in no commit yet.",
+  "Open the thread to commit them, or to see what refused them.",
+);
 const RESEARCH = explained(
   "research",
   "Research because the latest completed work was a read-only investigation with no code changes.",
@@ -117,6 +124,8 @@ export function boardExplanation(facts: BoardFacts): BoardExplanation {
   if (latestStatus === "queued") return QUEUED;
 
   const delivered = deliveryExplanation(repos);
+  // Of work that waits elsewhere too, that is told.
+  if (facts.isUncommitted && (!delivered || delivered.state === "done")) return UNCOMMITTED;
   if (!delivered) {
     if (facts.hasUnbuiltPlan) return planningExplanation(facts);
     return (facts.latestClassifiedMode ?? facts.latestMode) === "research" ? RESEARCH : CONVERSATION;

@@ -30,6 +30,12 @@ const boardStates: Record<ThreadBoardState, BoardStateStyle> = {
     "Planning",
     "This thread has a draft, review-ready, or approved plan that has not been built yet.",
   ),
+  uncommitted: style(
+    "review",
+    "i-ph-git-diff",
+    "Not committed",
+    "This thread’s copy holds changes that are in no commit yet.",
+  ),
   "committed-no-pr": style(
     "review",
     "i-ph-git-commit",

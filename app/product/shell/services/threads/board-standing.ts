@@ -5,14 +5,21 @@ import type { ThreadAttention, ThreadSummary } from "../../base/thread-summary.t
 type LatestRun = NonNullable<LocalThreadSummary["latestRun"]>;
 
 /** Where the thread stands on the board, why, and what it asks of the person. */
-export function boardStanding(
-  run: LatestRun | null,
-): Pick<ThreadSummary, "boardState" | "boardExplanation" | "attention"> {
+export function boardStanding({
+  delivered = [],
+  isUncommitted,
+  latestRun: run,
+}: Pick<LocalThreadSummary, "delivered" | "isUncommitted" | "latestRun">): Pick<
+  ThreadSummary,
+  "boardState" | "boardExplanation" | "attention"
+> {
   const attention = attentionOf(run);
   const { state, explanation } = boardExplanation({
     attention,
     responseAttentionSummary: run?.attentionSummary,
     ...statusFacts(run),
+    isUncommitted,
+    repos: delivered.map(({ pullRequest, ...repo }) => ({ ...repo, prStatus: pullRequest?.status ?? null })),
   });
   return {
     boardState: state,

@@ -63,6 +63,32 @@ describe("a thread stands where its latest run does", () => {
   });
 });
 
+test("a thread tells what it left uncommitted, and how its repositories stand", () => {
+  const repo = {
+    commitCount: 2,
+    filesChanged: 3,
+    additions: 9,
+    deletions: 1,
+    mergedToProject: false,
+    hasNewerCommits: false,
+    pullRequest: null,
+  };
+  const pullRequest = { status: "open", number: 7, url: "https://github.com/ada/shop/pull/7" } as const;
+  const delivered = [
+    { ...repo, mergedToProject: true },
+    { ...repo, pullRequest, hasNewerCommits: true },
+  ];
+  expect(toThreadSummary(thread(1, { isUncommitted: true }))).toMatchObject({ boardState: "uncommitted" });
+  expect(toThreadSummary(thread(1, { delivered }))).toMatchObject({
+    boardState: "pr-needs-update",
+    commitCount: 4,
+    additions: 18,
+    prNumber: 7,
+    prNeedsUpdate: true,
+    projectMerge: { hasNewerCommits: false },
+  });
+});
+
 const ask = (records: LocalThreadSummary[], query: Partial<ThreadListQuery>) =>
   listThreads(records, { search: "", showArchived: false, limit: 20, ...query }, NOW);
 const numbers = (records: LocalThreadSummary[], query: Partial<ThreadListQuery>) =>

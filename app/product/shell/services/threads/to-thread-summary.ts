@@ -1,10 +1,15 @@
-import type { LocalThreadSummary } from "#ipc/threads.ts";
+import type { DeliveredRepo, LocalThreadSummary } from "#ipc/threads.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import { boardStanding } from "./board-standing.ts";
 
 /** A thread as the pages draw it, from what the controller lists. */
 export function toThreadSummary(thread: LocalThreadSummary): ThreadSummary {
   const { id, title, projectId, projectSlug, projectName, latestRun, archivedAt } = thread;
+  const { delivered = [] } = thread;
+  const sumOf = (figure: (repo: DeliveredRepo) => number) => delivered.reduce((sum, repo) => sum + figure(repo), 0);
+  const proposed = delivered.filter(({ pullRequest }) => pullRequest !== null);
+  const merged = delivered.filter(({ mergedToProject, pullRequest }) => mergedToProject && !pullRequest);
+  const pull = (proposed.find(({ pullRequest }) => pullRequest!.status === "open") ?? proposed[0])?.pullRequest;
   const prompt = latestRun?.prompt ?? null;
   return {
     id,
@@ -22,18 +27,25 @@ export function toThreadSummary(thread: LocalThreadSummary): ThreadSummary {
     latestError: latestRun?.error ?? null,
     latestActivity: null,
 
-    ...boardStanding(latestRun),
+    ...boardStanding(thread),
 
-    commitCount: 0,
-    filesChanged: 0,
-    additions: 0,
-    deletions: 0,
-    uncommitted: null,
-    prStatus: null,
-    prNumber: null,
-    prUrl: null,
-    prs: [],
-    prNeedsUpdate: false,
+    commitCount: sumOf(({ commitCount }) => commitCount),
+    filesChanged: sumOf(({ filesChanged }) => filesChanged),
+    additions: sumOf(({ additions }) => additions),
+    deletions: sumOf(({ deletions }) => deletions),
+    uncommitted: thread.isUncommitted
+      ? { repoCount: 1, filesChanged: 0, additions: 0, deletions: 0, fromReap: false }
+      : null,
+    prStatus: pull?.status ?? null,
+    prNumber: pull?.number ?? null,
+    prUrl: pull?.url ?? null,
+    prs: proposed.map(({ hasNewerCommits, pullRequest }) => ({ status: pullRequest!.status, hasNewerCommits })),
+    prNeedsUpdate: proposed.some(
+      ({ hasNewerCommits, pullRequest }) => pullRequest!.status === "open" && hasNewerCommits,
+    ),
+    ...(merged.length > 0 && {
+      projectMerge: { hasNewerCommits: merged.some(({ hasNewerCommits }) => hasNewerCommits) },
+    }),
     mergedAt: null,
     hasPostMergeActivity: false,
 

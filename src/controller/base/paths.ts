@@ -158,7 +158,12 @@ export function isMissing(error: unknown): boolean {
 
 /** Whether the system kept us from a file or folder that is there. */
 export function isClosed(error: unknown): boolean {
-  return ["EACCES", "EPERM"].includes(errorCode(error)!);
+  return ["EACCES", "EPERM"].includes(errorCode(error)!) || isInCloud(error);
+}
+
+/** Whether a file's content is in iCloud and does not come from there now. Only Macs number an error so without a name. */
+export function isInCloud(error: unknown): boolean {
+  return errorCode(error) === "Unknown system error -11";
 }
 
 function errorCode(error: unknown): string | undefined {

@@ -4,6 +4,10 @@ import { DISK_FULL } from "#shared/disk-full.ts";
 
 const READ_ONLY = "The disk is read-only. Make it writable, then try again.";
 
+/** What a Mac answers whoever may not look into the person's documents, downloads or outer disks. */
+export const PROTECTED_FOLDER =
+  "macOS does not let Tarnwick read this folder. Allow it in System Settings → Privacy & Security → Files and Folders, then try again.";
+
 /** By what the system and SQLite call them. */
 const DISK_PROBLEMS: Record<string | number, string> = {
   ENOSPC: DISK_FULL,
@@ -28,8 +32,14 @@ export function sentenceOf(error: unknown, otherwise: string): string {
   // Its own message is JSON for developers.
   if (error instanceof z.ZodError) return error.issues.map((issue) => issue.message).join(" ");
   if (!(error instanceof Error)) return otherwise;
-  const { code = "", errcode = 0, sentence } = error as { code?: string; errcode?: number; sentence?: string };
+  const {
+    code = "",
+    errcode = 0,
+    sentence,
+    syscall = "",
+  } = error as Partial<Record<"code" | "sentence" | "syscall", string>> & { errcode?: number };
   if (sentence) return sentence;
+  if (code === "EPERM" && ["open", "opendir", "scandir"].includes(syscall)) return PROTECTED_FOLDER;
   const problem = DISK_PROBLEMS[code] ?? DISK_PROBLEMS[errcode] ?? DISK_PROBLEMS[errcode & 0xff];
   if (problem) return problem;
   // Docker keeps its data on a disk of its own, and tells of it only in words.

@@ -44,4 +44,14 @@ describeWith("a disk that ignores letter case", "on a Mac's disk", () => {
     await rename(respelled, folder);
     expect(await controller.grantFolder(folder)).toMatchObject({ id, grant: { hostPath: folder, revision: 1 } });
   });
+
+  test("a project is taken along to a folder that the dialog spells otherwise than the disk", async () => {
+    const disk = await caselessDisk();
+    for (const name of ["Old", "New"]) await mkdir(join(disk, name));
+    const controller = await temporaryController();
+    const { id } = await controller.grantFolder(join(disk, "Old"));
+    const { identity } = await controller.inspectFolder(join(disk, "New"));
+    const { grant } = await controller.reconnectProject(id, join(disk, "NEW"), identity!);
+    expect(grant.hostPath).toBe(join(disk, "New"));
+  });
 });

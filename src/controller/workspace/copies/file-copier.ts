@@ -15,7 +15,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { isClosed, READ_ORDINARY } from "../../base/paths.ts";
+import { isClosed, isInCloud, READ_ORDINARY } from "../../base/paths.ts";
 import type { SourceFile } from "../folders/source-look.ts";
 import { identityOf, SourceLook } from "../folders/source-look.ts";
 import { blobDigest } from "../git/blob-digest.ts";
@@ -110,6 +110,10 @@ export class FileCopier {
     } catch (error) {
       const { code, path: at } = error as NodeJS.ErrnoException;
       if (code === "EEXIST") return { kind: "doubled", identity };
+      if (isInCloud(error)) {
+        rmSync(target, { force: true });
+        return { kind: "refused", reason: "It is in iCloud and not on this Mac.", identity };
+      }
       if (source && at?.startsWith(source.root)) {
         if (isClosed(error)) return { kind: "refused", reason: "It could not be read.", identity };
         // It went, or something else took its place, since the look at it.

@@ -1,6 +1,6 @@
 import type { BigIntStats } from "node:fs";
 import { lstat } from "node:fs/promises";
-import { explained } from "../../base/sentence-of.ts";
+import { explained, PROTECTED_FOLDER } from "../../base/sentence-of.ts";
 import { sourceRoot } from "../git/git.ts";
 
 /** The person's permission to read one folder: the one that stood at the path when they chose it, and no other. */
@@ -43,6 +43,7 @@ export async function folderState(grant: FolderGrant): Promise<FolderState> {
         message:
           "This folder is no longer on this Mac. It may have been moved, renamed or deleted. Use Locate folder in Settings → Projects to reconnect it.",
       };
+    if (code === "EPERM") return { state: "unreadable", message: PROTECTED_FOLDER };
     return { state: "unreadable", message: `This folder can’t be read right now${code ? ` (${code})` : ""}.` };
   }
 }

@@ -35,6 +35,10 @@ function gitignore(generated: readonly string[]): string {
   return `# Dependencies, build output and caches
 ${generated.join("\n")}
 
+# What macOS leaves in folders
+.DS_Store
+._*
+
 # What the application keeps in a workspace
 .tarn/
 

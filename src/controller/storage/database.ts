@@ -61,10 +61,12 @@ export class Database {
     const sqlite = new Connection(path, { timeout: BUSY_TIMEOUT_MS });
     const database = new Database(directory, sqlite);
     try {
+      // A Mac leaves written data in the drive's cache. Unless a checkpoint empties that, a power cut can damage the file.
       sqlite.exec(`
         PRAGMA foreign_keys = ON;
         PRAGMA journal_mode = WAL;
         PRAGMA synchronous = FULL;
+        PRAGMA checkpoint_fullfsync = ON;
         PRAGMA busy_timeout = ${BUSY_TIMEOUT_MS};
       `);
       const last = recordedOwner(sqlite);

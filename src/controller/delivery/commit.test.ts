@@ -141,6 +141,17 @@ test.each([
   expect([look(), git("for-each-ref")]).toEqual(before);
 });
 
+test("a branch that the person deleted comes back with the thread's next commit", async () => {
+  const { commit, copyRoot, git } = await copiedRepository({ "hats.txt": "1\n" });
+  await putFile(copyRoot, "hats.txt", "2\n");
+  const first = await commit();
+  if (first.status !== "committed") throw new Error(first.status);
+  git("branch", "--quiet", "-D", "thread");
+  await putFile(copyRoot, "hats.txt", "3\n");
+  const next = await commit({ branch: { name: "thread", tip: first.sha } });
+  expect(next).toMatchObject({ status: "committed", parent: first.sha, sha: git("rev-parse", "thread") });
+});
+
 test("a commit that nobody could record any more is found, and work goes on from there", async () => {
   const { commit, copyRoot } = await copiedRepository({ "hats.txt": "1\n" });
   await putFile(copyRoot, "hats.txt", "2\n");

@@ -90,7 +90,8 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
       "The commit this thread’s copy was made from is no longer in your repository, so there is nothing to commit onto.",
     );
   const standing = await commitOf(repoRoot, `refs/heads/${branch.name}`);
-  if (standing !== branch.tip) {
+  // One that was deleted, as many are once they are merged, comes back with the commit.
+  if (standing !== null && standing !== branch.tip) {
     const left = await unrecordedCommit(repoRoot, branch.name, parent);
     if (left) return recovered(left);
     return refused(
@@ -144,7 +145,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   if (byNow) return byNow;
   // Git refuses when the branch is no longer at the old commit.
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
-  gitOk(await git({ argv: [...move, commit.sha, branch.tip ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
+  gitOk(await git({ argv: [...move, commit.sha, standing ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
   return { status: "committed", isLeftOver: false, ...commit, skipped, fingerprints };
 }
 

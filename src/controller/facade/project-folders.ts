@@ -79,12 +79,10 @@ export class ProjectFolders {
   async reconnect(projectId: string, path: string, reviewed: ReviewedFolder): Promise<Project> {
     const { claims, listeners, projects } = this.#options;
     const previous = projects.get(projectId).grant;
-    // A Mac's dialog spells names otherwise than the disk.
-    const chosen = await selectedPath(path);
-    return claims.run([previous.hostPath, chosen], async () => {
-      const { root, source } = await sourceRoot(chosen);
+    return claims.run([previous.hostPath, await selectedPath(path)], async () => {
+      const { root, source } = await sourceRoot(path);
       if (this.isInAppStorage(root)) throw new ProjectRefused(IN_APP_STORAGE);
-      await reviewedIdentity(chosen, root, reviewed);
+      await reviewedIdentity(path, root, reviewed);
       const owner = projects.findByPath(root);
       if (owner && owner.id !== projectId)
         throw new ProjectRefused("That folder already belongs to another project. Choose a different folder.");
@@ -92,7 +90,7 @@ export class ProjectFolders {
       const layout = await detectFolderLayout(root);
       await inspectRepositories(layout, (repo, excludedRoots) => inspectRepository(repo.path, excludedRoots));
       const remoteHost = source === "git" ? await originHost(root) : null;
-      const identity = await reviewedIdentity(chosen, root, reviewed);
+      const identity = await reviewedIdentity(path, root, reviewed);
 
       // From here on nothing waits, so what is checked still holds when it is written.
       const { grant } = projects.get(projectId);

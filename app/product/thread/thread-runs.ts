@@ -11,7 +11,7 @@ const ASIDES = ["contextual-ask", "comment-model-mention", "changes-walkthrough"
 const isAside = ({ parentRunId, botSlug }: ConversationRun) =>
   parentRunId === null && botSlug !== null && ASIDES.includes(botSlug);
 /** Whether a run answers a prompt of the thread itself. */
-export const isTurn = (run: ConversationRun): boolean => run.parentRunId === null && !isAside(run);
+const isTurn = (run: ConversationRun): boolean => run.parentRunId === null && !isAside(run);
 
 /** Whether the person wrote it to the thread, be it to a run at work, which has taken it in. */
 export const isPrompt = (run: ConversationRun): boolean => run.status === "merged" || isTurn(run);

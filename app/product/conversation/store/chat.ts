@@ -1,5 +1,5 @@
 import { defineStore } from "pinia";
-import { getCurrentInstance, ref, shallowReactive } from "vue";
+import { getCurrentInstance, shallowReactive } from "vue";
 import { reduceMany } from "#shared/events/reducer.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
@@ -13,7 +13,6 @@ export type ChatStore = ReturnType<typeof useChatStore>;
 export const useChatStore = defineStore("chat", () => {
   const runs = shallowReactive(new Map<string, TranscriptState>());
   const lastSeq = shallowReactive(new Map<string, number>());
-  const activeQueryId = ref<string | null>(null);
 
   const pending = new Map<string, TarnEvent[]>();
   const hydratedTerminal = new Set<string>();
@@ -62,7 +61,6 @@ export const useChatStore = defineStore("chat", () => {
     runs,
     /** How far each run's stored events were applied: where its stream goes on. */
     lastSeq,
-    activeQueryId,
 
     /** The run's transcript, an empty one for a run that is new here. */
     ensure,
@@ -91,10 +89,6 @@ export const useChatStore = defineStore("chat", () => {
 
     /** Forgets the run. */
     reset,
-
-    setActive(runId: string | null): void {
-      activeQueryId.value = runId;
-    },
 
     /**
      * Notes whether the transcript shows what the run itself may never come to. Whoever follows the run next, this page or

@@ -14,7 +14,6 @@ function statsOf(runs: ConversationRun[], states: Record<string, Partial<Transcr
   return effectScope().run(() =>
     useThreadStats({
       runs: shallowRef(runs),
-      isPrompt: ({ parentRunId }) => parentRunId === null,
       stateFor: (id) => (states[id] ? { ...INITIAL_STATE, ...states[id] } : undefined),
       latestRun: shallowRef(runs[0]!),
       commits: shallowRef([]),

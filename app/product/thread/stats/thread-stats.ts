@@ -5,6 +5,7 @@ import { plainTextPreview } from "#shared/plain-preview.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { keepSame } from "../../shell/base/keep-same.ts";
 import { runLabel } from "../../transcript/run-labels.ts";
+import { isPrompt } from "../thread-runs.ts";
 import { contextPercent, runAgentCost, runDuration, runTokens, runTreeOrder, sumKnown } from "./run-figures.ts";
 import {
   type Lines,
@@ -17,8 +18,6 @@ import {
 type ThreadStatsOptions = {
   /** All runs of the thread, newest first. */
   runs: Readonly<Ref<readonly ConversationRun[]>>;
-  /** Whether a run answers a prompt in a turn of its own. */
-  isPrompt(run: ConversationRun): boolean;
   stateFor(runId: string): TranscriptState | undefined;
   latestRun: Readonly<Ref<ConversationRun | null>>;
   commits: Readonly<Ref<readonly StatsCommit[]>>;
@@ -40,8 +39,6 @@ export type ThreadTotals = {
 /** What a thread cost and produced, worked out from its runs whenever they change. */
 export function useThreadStats(options: ThreadStatsOptions) {
   const { runs, stateFor, latestRun, commits, repos, now = Date.now } = options;
-  // What the person wrote to the run at work stays their prompt once that run has taken it in.
-  const isPrompt = (run: ConversationRun) => run.status === "merged" || options.isPrompt(run);
 
   const clock = ref(now());
   const isStreaming = computed(() => runs.value.some(({ status }) => status === "streaming"));

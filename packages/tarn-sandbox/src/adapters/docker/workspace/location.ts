@@ -79,9 +79,7 @@ export class DockerLocator {
   }
 }
 
-export function isSameDaemon(
-  a: Pick<DockerLocation, "endpoint" | "daemonId">,
-  b: Pick<DockerLocation, "endpoint" | "daemonId">,
-): boolean {
-  return a.endpoint === b.endpoint && a.daemonId === b.daemonId;
+/** Also when its socket has another path by now, as after a switch between two contexts that lead there. */
+export function isSameDaemon(a: Pick<DockerLocation, "daemonId">, b: Pick<DockerLocation, "daemonId">): boolean {
+  return a.daemonId === b.daemonId;
 }

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { uuidSchema } from "#shared/ids.ts";
+import { type DockerLocation, isSameDaemon } from "./location.ts";
 
 const portMappingSchema = z.strictObject({
   containerPort: z.int().min(1).max(65_535),
@@ -68,6 +69,16 @@ export class ReceiptJournal {
   receipt(workspaceId: string): Entry | null {
     const row = this.#store.receipt(workspaceId);
     return row && parsed(row);
+  }
+
+  /** The same, noting how its daemon is reached now. */
+  receiptAt(workspaceId: string, location: DockerLocation): Entry | null {
+    const entry = this.receipt(workspaceId);
+    const { endpoint } = location;
+    if (!entry || entry.receipt.endpoint === endpoint || !isSameDaemon(entry.receipt, location)) return entry;
+    const receipt = { ...entry.receipt, endpoint };
+    this.save(receipt, entry.phase);
+    return { ...entry, receipt };
   }
 
   save(receipt: Receipt, phase: ReceiptPhase): void {

@@ -103,7 +103,7 @@ class Reconciliation {
   #resolve(workspaceId: string, name: string): Promise<void> {
     const { inTurn, journal, log, resolve } = this.#options;
     return inTurn(workspaceId, async () => {
-      const entry = journal.receipt(workspaceId);
+      const entry = journal.receiptAt(workspaceId, this.#location);
       if (!entry || !isUncertain(entry) || !isSameDaemon(entry.receipt, this.#location)) return;
       try {
         await resolve(entry);

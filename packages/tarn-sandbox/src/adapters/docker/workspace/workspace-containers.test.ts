@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rename, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -205,6 +205,30 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     store.saveReceipt(workspace.id, "removed", store.receipt(workspace.id)!.receiptJson, "");
     expect((await controller().reconcile()).removed).toEqual([container]);
     expect(docker("ps", "-aq", "--filter", `name=${container}`)).toBe("");
+  });
+
+  test("goes on when Docker is reached through another socket", async () => {
+    const { controller, docker, runner, workspace } = await withWorkspace();
+    const { container, endpoint } = await controller().ensure(workspace);
+    let socket = join(await temporaryFolder(), "docker.sock");
+    await symlink(endpoint.slice("unix://".length), socket);
+    const switched: DockerRunner = Object.assign(
+      async (...call: Parameters<DockerRunner>) => {
+        const answer = await runner(...call);
+        return call[0][0] === "context" ? { ...answer, stdout: JSON.stringify(`unix://${socket}`) } : answer;
+      },
+      { drain: runner.drain, inFlight: 0 },
+    );
+    const next = controller(switched);
+    expect(await next.reconcile()).toMatchObject({ adopted: [container], removed: [] });
+    expect(await next.ensure(workspace)).toMatchObject({ action: "found", endpoint: `unix://${socket}` });
+
+    // Also while the application runs, and without the earlier one.
+    await rename(socket, `${socket}.new`);
+    socket += ".new";
+    expect(await next.ensure(workspace)).toMatchObject({ action: "found", endpoint: `unix://${socket}` });
+    expect(await next.stop(workspace.id)).toBe(true);
+    expect(docker("inspect", "--format", "{{.State.Running}}", container)).toBe("false");
   });
 
   test("is looked for as soon as Docker runs, when it did not at the start", async () => {

@@ -140,7 +140,8 @@ export class WorkspaceContainers {
       } catch (error) {
         if (error instanceof DockerUnavailable || !before) throw error;
         // Docker may have ended since, or was switched to another daemon.
-        if (isSameDaemon(before, await this.#locator.read({ refresh: true }))) throw error;
+        const now = await this.#locator.read({ refresh: true });
+        if (now.endpoint === before.endpoint && isSameDaemon(now, before)) throw error;
         return this.#ensure(workspace, hooks, options);
       }
     });
@@ -421,7 +422,7 @@ export class WorkspaceContainers {
 
   /** The workspace's receipt, once it is certain and about this daemon. */
   async #settledReceipt(workspaceId: string, location: DockerLocation): Promise<Entry | null> {
-    const entry = this.#journal.receipt(workspaceId);
+    const entry = this.#journal.receiptAt(workspaceId, location);
     if (!entry || entry.phase === "removed") return entry;
     if (!isSameDaemon(entry.receipt, location)) {
       this.#options.log(

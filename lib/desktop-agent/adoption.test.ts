@@ -46,7 +46,7 @@ test("the next controller finds the engines that outlived a killed one, and what
   ]);
 });
 
-test("an engine is known again by a ps that answers late and garbles its path", async () => {
+test("an engine is known again after the application was moved, by a ps that answers late and garbles its path", async () => {
   const folder = await temporaryFolder();
   const engineDir = join(folder, "Grün");
   await symlink(join(import.meta.dirname, "../../test/support"), engineDir);
@@ -58,7 +58,7 @@ test("an engine is known again by a ps that answers late and garbles its path", 
   await writeFile(join(folder, "ps"), `#!/bin/sh\n${ps}\n`, { mode: 0o755 });
   vi.stubEnv("PATH", `${folder}:${process.env["PATH"]}`);
   onTestFinished(() => void vi.unstubAllEnvs());
-  const next = await scriptedEngines({ runsDir, engineDir });
+  const next = await scriptedEngines({ runsDir, engineDir: "/Applications/Grün" });
   expect(next.host.adopt().live).toEqual([runId]);
 });
 

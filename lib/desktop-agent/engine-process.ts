@@ -56,8 +56,9 @@ export function instructEngine(
 /** Whether the process runs this engine program, and is no other one that got its number since. */
 export function runsEngine(pid: number, enginePath: string): boolean {
   if (!Number.isInteger(pid) || pid <= 1) return false;
-  // Without a locale ps garbles every letter that is not plain, so only what follows the last of those is compared.
-  const plainEnd = /[ -~]*$/.exec(enginePath)![0];
+  // The application may have been moved since. And without a locale ps garbles every letter that is not plain, so only
+  // what follows the last of those is compared.
+  const plainEnd = /[ -~]*$/.exec(enginePath.split("/").slice(-2).join("/"))![0];
   for (let attempt = 0; attempt < PS_ATTEMPTS; attempt++) {
     // Without -ww the line ends where a terminal's would.
     const { status, stdout } = spawnSync("ps", ["-ww", "-p", `${pid}`, "-o", "command="], {

@@ -11,7 +11,8 @@ const IN_PROGRESS_REFS = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "REBA
 /** What a stopped rebase keeps while it has no ref. */
 const REBASE_FOLDERS = ["rebase-merge", "rebase-apply"];
 
-const PATHS_A_CALL = 200;
+/** Beyond that, looking at the whole folder is faster than looking for each path. */
+const MOST_PLACES = 200;
 /** How many paths a refusal names. */
 const MAX_LISTED = 20;
 
@@ -73,26 +74,24 @@ export async function obstructions(git: GitWriter, root: string, paths: readonly
   const asked = new Set(paths.flatMap((path) => [path, ...parentsOf(path)]).map(key));
   const incoming = new Set(paths.map(key));
   const found = new Set<string>();
-  const queue = isCaseless ? ["."] : [...asked];
+  const places = isCaseless || asked.size > MOST_PLACES ? ["."] : asked;
   const env = { ...(await guardedEnvironment(root)), GIT_LITERAL_PATHSPECS: "1", GIT_OPTIONAL_LOCKS: "0" };
-  while (queue.length > 0) {
-    const argv = [
-      "status",
-      "--porcelain=v1",
-      "-z",
-      "--untracked-files=all",
-      "--ignored=matching",
-      "--no-renames",
-      // Git would start another one in each submodule.
-      "--ignore-submodules=dirty",
-      "--",
-    ];
-    const call = { argv: [...argv, ...queue.splice(0, PATHS_A_CALL)], cwd: root, env, whole: true, unasked: true };
-    for (const record of gitOk(await git(call), "Checking your folder").split("\0")) {
-      const path = record.slice(3).replace(/\/$/, "");
-      if (path === "") continue;
-      if (asked.has(key(path)) || parentsOf(path).some((parent) => incoming.has(key(parent)))) found.add(path);
-    }
+  const argv = [
+    "status",
+    "--porcelain=v1",
+    "-z",
+    "--untracked-files=all",
+    "--ignored=matching",
+    "--no-renames",
+    // Git would start another one in each submodule.
+    "--ignore-submodules=dirty",
+    "--",
+  ];
+  const call = { argv: [...argv, ...places], cwd: root, env, whole: true, unasked: true };
+  for (const record of gitOk(await git(call), "Checking your folder").split("\0")) {
+    const path = record.slice(3).replace(/\/$/, "");
+    if (path === "") continue;
+    if (asked.has(key(path)) || parentsOf(path).some((parent) => incoming.has(key(parent)))) found.add(path);
   }
   return [...found].sort();
 }

@@ -36,7 +36,7 @@ export function deliveryExplanation(repos: readonly RepositoryStanding[]): Board
         several
           ? "Committed because at least one repository has saved changes but no pull request."
           : "Committed because changes are saved on the branch, but no pull request is open.",
-        "Open a pull request when the changes are ready for review.",
+        "Merge the changes into your folder, or open a pull request for them.",
       );
     case "pr-needs-update":
       return explained(

@@ -80,6 +80,14 @@ test("a run that told its end takes no event, but still knows those that it has"
   expect(await bus.latestSeq(run.id)).toBe(1);
 });
 
+test.each([0, 2])("a reader who knows more than was written hears how the run ended: %i events", async (written) => {
+  const { runs, run, bus } = await busyRun();
+  if (written > 0) await bus.publish(run.id, status("Working"));
+  if (written > 0) await bus.publish(run.id, failure);
+  runs.transition(run.id, "cancelled");
+  expect((await readAll(bus.subscribe(run.id, 40, forever))).map(({ seq }) => seq)).toEqual(written > 0 ? [2] : []);
+});
+
 test("an ask that is stored parks its run", async () => {
   const { runs, run, bus } = await busyRun();
   const question = { token: "q", prompt: "Which?" };

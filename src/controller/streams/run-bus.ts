@@ -153,7 +153,13 @@ export class RunBus {
           continue;
         }
         if (this.#events.hasEnded(runId)) this.#complete(runId);
-        if (state.complete && position >= this.#events.newestSeq(runId)) return;
+        const newest = this.#events.newestSeq(runId);
+        if (state.complete && position > newest) {
+          // The controller died before it wrote what the reader has, and the engine's log went too. How the run ended is new.
+          position = Math.max(0, newest - 1);
+          continue;
+        }
+        if (state.complete && position === newest) return;
         if (reader.waiting === 0) await news;
       }
     } finally {

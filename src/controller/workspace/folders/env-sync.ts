@@ -59,9 +59,9 @@ export const SET_ASIDE = ".tarn/set-aside";
 const MOST_SET_ASIDE = 10;
 
 /**
- * Brings the local files of a copy up to date with the person's folder. What a thread did to one stays until that file
- * changes in the folder, and a file that is the copy's own stays in any case. Log none of its failures: they can tell
- * what the files hold.
+ * Brings the local files of a copy up to date with the person's folder. What a thread wrote into one stays until that
+ * file changes in the folder, and one that it removed comes back. A file that is the copy's own stays in any case. Log
+ * none of its failures: they can tell what the files hold.
  */
 export async function syncEnvFiles(options: EnvSyncOptions): Promise<EnvSync> {
   const { source, copyRoot, stateDir, layout, grantRevision } = options;

@@ -115,6 +115,47 @@ describeWith("Chromium", "the changes of a thread", () => {
     await expect.poll(() => bridge.requests("workspace.readFile")).toEqual([{ threadId: THREAD, filePath: "49.ts" }]);
   });
 
+  test("a folder without Git gets what is confirmed, and nothing applied never reads as applied", async () => {
+    const clean = (path: string) =>
+      ({ category: "clean", path, change: "added", action: "create", copyHash: "a".repeat(64) }) as const;
+    const results = [
+      { applied: [], skipped: [{ path: "a.ts", reason: "changed" as const, message: "It changed again." }] },
+      { applied: [{ path: "a.ts", action: "create" as const }], skipped: [] },
+    ];
+    const { bridge, page } = await openChanges(["a.ts"], {
+      "delivery.state": () => ({ kind: "folder" }),
+      "workspace.applyPlan": () => ({
+        status: "ok",
+        folder: { state: "available" },
+        headChanged: false,
+        entries: [clean("a.ts"), { category: "excluded", path: "link", change: "added", reason: "symlink" }],
+        counts: {
+          clean: 1,
+          alreadyApplied: 0,
+          conflict: 0,
+          excluded: 1,
+          folderMissing: 0,
+          unverified: 0,
+          total: 5,
+          unchecked: 3,
+          notCompared: 0,
+        },
+        truncated: true,
+      }),
+      "delivery.apply": () => ({ ...results.shift()!, notApplied: [] }),
+    });
+    await page.getByTestId("delivery-apply").click();
+    const dialog = page.getByRole("dialog", { name: "Apply to your folder?" });
+    await dialog.getByText("3 more changes did not fit into this list.").waitFor();
+    await dialog.getByText("1 other change is not applied").waitFor();
+    await dialog.getByRole("button", { name: "Apply 1 file" }).click();
+    await dialog.getByText("1 not applied: a.ts (It changed again.)").waitFor();
+    await dialog.getByRole("button", { name: "Apply 1 file" }).click();
+    await page.getByText("Applied 1 file to your folder").waitFor();
+    const entries = [{ path: "a.ts", action: "create", copyHash: "a".repeat(64) }];
+    expect(bridge.requests("delivery.apply")).toEqual(Array(2).fill({ threadId: THREAD, entries }));
+  });
+
   test("where not everything was compared, nobody reads that nothing has changed", async () => {
     const { page } = await openChanges([]);
     await page.getByText("Not all files could be compared").waitFor();

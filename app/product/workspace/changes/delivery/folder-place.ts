@@ -5,8 +5,9 @@ import type { PlanCounts } from "./local-delivery.ts";
 /** How much of a thread's work a folder without Git has. Null when there is none. */
 export function folderPlace(counts: PlanCounts): { tone: Tone; text: string } | null {
   const { alreadyApplied, clean, conflict, unchecked, unverified } = counts;
-  const waiting = clean + unchecked;
-  if (waiting > 0) return { tone: "attention", text: `${counted(waiting, "file")} not applied yet` };
+  // What did not fit into the plan may hold anything.
+  const more = unchecked > 0 ? ", maybe more" : "";
+  if (clean + unchecked > 0) return { tone: "attention", text: `${counted(clean, "file")} not applied yet${more}` };
   if (conflict > 0) return { tone: "danger", text: `${counted(conflict, "file")} changed there too` };
   if (unverified > 0) return { tone: "attention", text: `${counted(unverified, "file")} could not be compared` };
   return alreadyApplied > 0 ? { tone: "success", text: "Has all of it" } : null;

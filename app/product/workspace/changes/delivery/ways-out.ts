@@ -1,4 +1,6 @@
+import type { MergeState } from "#ipc/delivery.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
+import type { NextStep } from "../repos/repo-status.ts";
 import { needsPullRequest, type WorkspaceRepo } from "../repos/workspace-repo.ts";
 import type { DeliveryBusy, DeliveryVerb } from "./work-places.ts";
 
@@ -6,6 +8,8 @@ import type { DeliveryBusy, DeliveryVerb } from "./work-places.ts";
 export type WayOut = {
   verb: DeliveryVerb;
   label: string;
+  /** The same where there is little room, as beside the name of a repository. */
+  short: string;
   /** What it does, in a few words. */
   note: string;
   /** Why it can't be gone now. */
@@ -27,28 +31,37 @@ export function waysOut(repo: WorkspaceRepo, { busy, isWorking }: Standing): Way
     {
       verb: "commit",
       label: "Commit changes",
+      short: "Commit",
       note: "onto the thread’s branch",
       closed: repo.hasChanges ? waits : "nothing to commit",
     },
     {
       verb: "merge",
-      label: merge.state === "behind" ? `Update and merge into ${target}…` : `Merge into ${target}…`,
-      note: commits,
+      ...mergeWords(merge.state, target),
+      note: merge.state === "resolving" ? "an agent resolves the conflicts" : commits,
       closed: nothing ?? (merge.state === "merged" ? "merged already" : (waits ?? mergeObstacle(repo))),
     },
     {
       verb: "push",
       label: "Push",
+      short: "Push",
       note: remote ? `to ${remote.name}` : "",
       closed: nothing ?? (remote ? (remote.ahead ? busyOnly(busy) : "pushed already") : "no remote"),
     },
     {
       verb: "pull-request",
       label: isUpdate ? `Update pull request #${current.number}` : "Open pull request",
+      short: isUpdate ? "Update PR" : "Open PR",
       note: "pushes first",
       closed: nothing ?? (remote?.github ? (busyOnly(busy) ?? pullRequestObstacle(repo)) : "not on GitHub"),
     },
   ];
+}
+
+function mergeWords(state: MergeState["state"], target: string): Pick<WayOut, "label" | "short"> {
+  if (state === "resolving") return { label: "Resolve the conflicts", short: "Resolve" };
+  if (state === "behind") return { label: `Update and merge into ${target}…`, short: "Update…" };
+  return { label: `Merge into ${target}…`, short: "Merge…" };
 }
 
 const busyOnly = (busy: DeliveryBusy | null) => (busy ? "another one is under way" : null);
@@ -64,9 +77,16 @@ function pullRequestObstacle(repo: WorkspaceRepo): string | null {
   return repo.prs[0]?.status === "open" ? "up to date" : "merged already";
 }
 
+/** The way that takes a next step. A closed one is opened by a commit where something is left to commit. */
+export function wayFor({ hasChanges }: WorkspaceRepo, ways: readonly WayOut[], step: NextStep | undefined) {
+  const way = ways.find(({ verb }) => verb === step?.verb);
+  return way?.closed && hasChanges ? ways.find(({ verb }) => verb === "commit") : way;
+}
+
 /** The one step that comes next for the work of a repository. Null when nothing is left to do. */
 export function nextWay(repo: WorkspaceRepo, ways: readonly WayOut[]): WayOut | null {
   const [commit, merge, push, pullRequest] = ways as [WayOut, WayOut, WayOut, WayOut];
+  if (repo.state.merge.state === "resolving") return merge;
   if (repo.hasChanges) return commit;
   if (repo.commitCount === 0) return null;
   if (repo.prs[0]?.status === "open") return repo.prs[0].needsUpdate ? pullRequest : null;

@@ -119,7 +119,7 @@ function folderPlace(standing: Standing): WorkPlace {
         tone: standing.isWorking ? "active" : "attention",
         live: standing.isWorking,
         text: `Conflicts with ${merge.target}`,
-        action: standing.isWorking ? undefined : mergeAction("Merge again"),
+        action: standing.isWorking ? undefined : mergeAction("Resolve"),
         reason: `${merge.message} Until then nothing changes in your folder.`,
       };
     case "blocked":

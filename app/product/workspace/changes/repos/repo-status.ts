@@ -1,6 +1,7 @@
 import type { Tone } from "#kit/tones.ts";
 import { counted, numberText } from "../../../shell/base/figure-texts.ts";
 import { prStatusTone } from "../../../shell/base/status/status-tones.ts";
+import type { DeliveryVerb } from "../delivery/work-places.ts";
 import { isInConflict, needsPullRequest, type WorkspaceRepo } from "./workspace-repo.ts";
 
 export type RepoBadge = {
@@ -50,6 +51,8 @@ export type NextStep = {
   severity: "blocked" | "action" | "ready";
   title: string;
   detail: string | null;
+  /** What does it; null when there is nothing to do. */
+  verb: DeliveryVerb | null;
 };
 
 const RANKS = { blocked: 0, action: 1, ready: 2 };
@@ -67,21 +70,28 @@ export function repoNextSteps(repos: readonly WorkspaceRepo[], conflictRepoIds?:
 function nextStep(
   repo: WorkspaceRepo,
   conflictRepoIds?: readonly string[],
-): Pick<NextStep, "severity" | "title" | "detail"> | null {
+): Omit<NextStep, "repoId" | "repoName"> | null {
   const [current] = repo.prs;
-  const step = (severity: NextStep["severity"], title: string, detail: string | null = null) => ({
-    severity,
-    title,
-    detail,
-  });
-  if (isInConflict(repo, conflictRepoIds)) return step("blocked", "resolve conflicts with the base branch");
+  const step = (
+    severity: NextStep["severity"],
+    title: string,
+    verb: NextStep["verb"] = null,
+    detail: string | null = null,
+  ) => ({ severity, title, detail, verb });
+  if (isInConflict(repo, conflictRepoIds)) return step("blocked", "resolve conflicts with the base branch", "merge");
   if (repo.projectGit === "behind" && repo.commitCount > 0)
-    return step("blocked", "update from base — the project moved on");
-  if (repo.hasChanges) return step("action", "commit the changes", "not on a branch yet");
+    return step("blocked", "update from base — the project moved on", "merge");
+  if (repo.hasChanges) return step("action", "commit the changes", "commit", "not on a branch yet");
   const commits = counted(repo.commitCount, "commit");
   if (needsPullRequest(repo))
-    return step("action", current ? `update pull request #${current.number}` : "open a pull request", commits);
-  if (repo.projectGit === "ready" && repo.commitCount > 0) return step("action", "merge into the project", commits);
+    return step(
+      "action",
+      current ? `update pull request #${current.number}` : "open a pull request",
+      "pull-request",
+      commits,
+    );
+  if (repo.projectGit === "ready" && repo.commitCount > 0)
+    return step("action", "merge into the project", "merge", commits);
   if (current?.status === "open") return step("ready", `pull request #${current.number} is up to date`);
   if (current?.status === "merged" || repo.projectGit === "merged") return step("ready", "merged");
   return null;

@@ -90,6 +90,19 @@ const REFUSALS: Case[] = [
     { status: "already-merged", target: "main" },
   ],
   [
+    "the target holds the work, and the thread's branch was deleted",
+    ({ run }) => {
+      run("merge", "--quiet", "thread");
+      run("branch", "--quiet", "--delete", "thread");
+    },
+    { status: "already-merged", target: "main" },
+  ],
+  [
+    "the thread's branch was deleted before it was merged",
+    ({ run }) => run("branch", "--quiet", "-D", "thread"),
+    { reason: "branch-moved", target: null },
+  ],
+  [
     "the target has another commit",
     ({ run }) => run("commit", "--allow-empty", "-m", "Theirs"),
     { reason: "behind", target: "main" },

@@ -5,8 +5,8 @@ import { GH_MISSING, KeptOutput, ToolMissing, ToolProcess } from "../base/tool-p
 
 export const GH_LIMITS = { timeoutMs: 120_000, outputBytes: 262_144 };
 const MAX_LOGIN = 200;
-const HOST = "github.com";
-const SIGNED_OUT =
+export const GH_HOST = "github.com";
+export const GH_SIGNED_OUT_FOR_FOLLOW_UP =
   "GitHub CLI is not signed in, so Tarnwick cannot follow pull requests. Run `gh auth login` in a terminal.";
 
 /** Null for a machine without the program. The exit code is null when it took too long and was stopped. */
@@ -40,7 +40,7 @@ export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli 
       argv,
       cwd: "/",
       // A person's own setting could send a thread's work to another host.
-      env: { ...passed, ...QUIET, GH_HOST: HOST, PATH: path },
+      env: { ...passed, ...QUIET, GH_HOST, PATH: path },
       timeoutMs: GH_LIMITS.timeoutMs,
       endsWithThisProcess: true,
     });
@@ -60,7 +60,7 @@ export function createGithubCli({ env }: { env: NodeJS.ProcessEnv }): GithubCli 
 export async function githubCliProblem(
   gh: GithubCli,
 ): Promise<{ reason: "gh-missing" | "gh-signed-out"; message: string } | null> {
-  const answer = await gh(["auth", "status", "--hostname", HOST]);
+  const answer = await gh(["auth", "status", "--hostname", GH_HOST]);
   if (!answer) return { reason: "gh-missing", message: GH_MISSING };
   return answer.exitCode === 0 ? null : { reason: "gh-signed-out", message: NOT_CONNECTED };
 }
@@ -70,6 +70,7 @@ export async function githubCliStatus(gh: GithubCli): Promise<GithubCliStatus> {
   const answer = await gh(["api", "user", "--jq", ".login"]).catch(() => null);
   if (!answer) return { state: "missing", login: null, message: GH_MISSING };
   const login = answer.stdout.trim().slice(0, MAX_LOGIN);
-  if (answer.exitCode !== 0 || !login) return { state: "signed-out", login: null, message: SIGNED_OUT };
+  if (answer.exitCode !== 0 || !login)
+    return { state: "signed-out", login: null, message: GH_SIGNED_OUT_FOR_FOLLOW_UP };
   return { state: "ready", login, message: null };
 }

@@ -16,6 +16,8 @@ export type GraphqlReply = { data: unknown; errors: { message?: string }[] };
 /** A repository as "owner/name", and whose eyes it is seen with. */
 export type RepoAccess = { token: string; fullName: string };
 
+type JsonRead = { token: string; path: string; stage: string; repeats?: boolean };
+
 /** Speaks to GitHub with the token that each call brings. Only `githubFetch` sends a request again, or holds one back. */
 export class GithubApi {
   readonly #url: string;
@@ -50,11 +52,11 @@ export class GithubApi {
     return fetch(this.#url + path, withRequestTimeout({ ...request, headers }, timeout));
   }
 
-  /** Reads what is there; null for a reply in another form than JSON. */
-  async ghGetJson({ token, path, stage }: { token: string; path: string; stage: string }): Promise<unknown> {
-    const reply = await this.send(path, { token });
+  /** Reads what is there; null for a reply in another form than JSON. With `repeats` it goes by `githubFetch`. */
+  async ghGetJson({ token, path, stage, repeats = false }: JsonRead): Promise<unknown> {
+    const reply = await (repeats ? this.githubFetch(path, { token }) : this.send(path, { token }));
     const body = await bodyText(reply);
-    if (!reply.ok) throw new PullRequestError(stage, reply, body);
+    if (!reply.ok) throw githubRateLimitResponse(reply, body, Date.now()) ?? new PullRequestError(stage, reply, body);
     return parseJson(body);
   }
 
@@ -108,7 +110,7 @@ export function splitRepo(fullName: string): { owner: string; name: string } {
   return { owner, name };
 }
 
-export function parseJson(body: string): unknown {
+function parseJson(body: string): unknown {
   try {
     return JSON.parse(body);
   } catch {
@@ -117,7 +119,7 @@ export function parseJson(body: string): unknown {
 }
 
 /** What can be read of it; nothing when it breaks off. */
-export function bodyText(reply: Response): Promise<string> {
+function bodyText(reply: Response): Promise<string> {
   return reply.text().catch(() => "");
 }
 

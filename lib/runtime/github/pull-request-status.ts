@@ -1,8 +1,6 @@
 import type { GithubApi, RepoAccess } from "./github-api.ts";
-import { bodyText, parseJson } from "./github-api.ts";
 import type { Check, CheckSummary, MergeState } from "./merge-readiness.ts";
 import { mergeReadiness, summarizeChecks } from "./merge-readiness.ts";
-import { PullRequestError } from "./pull-request-error.ts";
 import { filledText, flag, list, number, record, text, textOrNull } from "./reply-fields.ts";
 
 export type PullRequestStatus = MergeState & {
@@ -48,7 +46,7 @@ export async function getPullRequestStatus(
   { token, fullName, prNumber }: RepoAccess & { prNumber: number },
 ): Promise<PullRequestStatus> {
   const path = `/repos/${fullName}/pulls/${prNumber}`;
-  const pull = pullSchema.parse(await read(github, { token, path, stage: "Get pull request" }));
+  const pull = pullSchema.parse(await github.ghGetJson({ token, path, stage: "Get pull request", repeats: true }));
   const { title, merged, mergeable, mergeable_state: mergeableState, head, base } = pull;
   const state = pull.state === "closed" ? "closed" : "open";
   const checks = head.sha
@@ -86,7 +84,7 @@ export async function readPullRequestCheckRuns(
   { token, fullName, headSha }: RepoAccess & { headSha: string },
 ): Promise<ReadChecks> {
   const path = `/repos/${fullName}/commits/${headSha}/check-runs?per_page=100`;
-  const reply = checkRunsSchema.parse(await read(github, { token, path, stage: "List check runs" }));
+  const reply = checkRunsSchema.parse(await github.ghGetJson({ token, path, stage: "List check runs", repeats: true }));
   const checks = reply.check_runs.map(({ name, status, conclusion, html_url, details_url }): Check => {
     return { name, status, conclusion, source: "check_run", url: html_url ?? details_url };
   });
@@ -98,7 +96,9 @@ export async function readPullRequestCommitStatuses(
   { token, fullName, headSha }: RepoAccess & { headSha: string },
 ): Promise<ReadChecks> {
   const path = `/repos/${fullName}/commits/${headSha}/status?per_page=100`;
-  const reply = statusesSchema.parse(await read(github, { token, path, stage: "List commit statuses" }));
+  const reply = statusesSchema.parse(
+    await github.ghGetJson({ token, path, stage: "List commit statuses", repeats: true }),
+  );
   const checks = reply.statuses.map(({ context, state, target_url }): Check => {
     const isPending = state === "pending";
     return {
@@ -110,11 +110,4 @@ export async function readPullRequestCommitStatuses(
     };
   });
   return { checks, unread: Math.max(0, reply.total_count - checks.length) };
-}
-
-async function read(github: GithubApi, { token, path, stage }: { token: string; path: string; stage: string }) {
-  const reply = await github.githubFetch(path, { token });
-  const body = await bodyText(reply);
-  if (!reply.ok) throw new PullRequestError(stage, reply, body);
-  return parseJson(body);
 }

@@ -1,0 +1,102 @@
+import type { CommitAccess } from "./actions-jobs.ts";
+import { fetchFailedJobLogs } from "./actions-jobs.ts";
+import type { Annotation, CheckFailure } from "./check-failure-text.ts";
+import { formatCheckFailureContext } from "./check-failure-text.ts";
+import { ACTIONABLE_CHECK_CONCLUSIONS } from "./conclusions.ts";
+import type { GithubApi, RepoAccess } from "./github-api.ts";
+import { filledText, list, numberOrNull, record, text, textOrNull } from "./reply-fields.ts";
+
+const MAX_LOG_CHARS = 3_500;
+
+export type CheckFailureLimits = {
+  maxRuns?: number | undefined;
+  maxAnnotationsPerRun?: number | undefined;
+  maxChars?: number | undefined;
+};
+
+export type CheckFailureContext = {
+  headSha: string;
+  /** How many checks failed; only the first of them are told in detail. */
+  failedCount: number;
+  failures: CheckFailure[];
+  text: string;
+  truncated: boolean;
+};
+
+const checkRunsSchema = record({
+  check_runs: list(
+    record({
+      id: numberOrNull,
+      name: filledText,
+      conclusion: textOrNull,
+      details_url: filledText,
+      html_url: filledText,
+      output: record({ title: text, summary: text }),
+    }),
+  ),
+});
+const annotationsSchema = list(record({ path: text, start_line: numberOrNull, title: filledText, message: text }));
+
+/** Which checks failed on a commit and why, as an agent reads it. Fails when GitHub does not list the checks. */
+export async function fetchCheckFailureContext(
+  github: GithubApi,
+  { maxRuns = 5, maxAnnotationsPerRun = 20, maxChars = 6_000, ...commit }: CommitAccess & CheckFailureLimits,
+): Promise<CheckFailureContext> {
+  const { token, fullName, headSha } = commit;
+  const path = `/repos/${fullName}/commits/${encodeURIComponent(headSha)}/check-runs?per_page=100`;
+  const { check_runs } = checkRunsSchema.parse(await github.ghGetJson({ token, path, stage: "List check runs" }));
+  const failed = check_runs.filter(({ conclusion }) => ACTIONABLE_CHECK_CONCLUSIONS.includes(conclusion));
+  if (failed.length === 0) return { headSha, failedCount: 0, failures: [], text: "", truncated: false };
+
+  const failures: CheckFailure[] = [];
+  for (const { id, name, conclusion, details_url, html_url, output } of failed.slice(0, maxRuns)) {
+    failures.push({
+      name: name ?? "(unnamed check)",
+      conclusion: conclusion ?? "failure",
+      detailsUrl: details_url ?? html_url,
+      summary: [output.title, output.summary].filter(Boolean).join("\n").trim() || null,
+      annotations: id === null ? [] : await listAnnotations(github, { ...commit, id, maxAnnotationsPerRun }),
+      logTail: null,
+      logTruncated: false,
+    });
+  }
+  await addJobLogs(github, commit, failures);
+  const totalFailed = failed.length;
+  return {
+    headSha,
+    failedCount: totalFailed,
+    failures,
+    ...formatCheckFailureContext(failures, { totalFailed, maxChars }),
+  };
+}
+
+/** The checks help without them. */
+async function listAnnotations(
+  github: GithubApi,
+  { token, fullName, id, maxAnnotationsPerRun }: RepoAccess & { id: number; maxAnnotationsPerRun: number },
+): Promise<Annotation[]> {
+  const path = `/repos/${fullName}/check-runs/${id}/annotations?per_page=${maxAnnotationsPerRun}`;
+  const reply = await github.ghGetJson({ token, path, stage: "List annotations" }).catch(() => null);
+  return annotationsSchema
+    .parse(reply)
+    .slice(0, maxAnnotationsPerRun)
+    .map(({ path, start_line: startLine, title, message }) => ({ path, startLine, title, message }));
+}
+
+/** Gives each failure the log of the job with its name. A job of another name belongs to one of those left over. */
+async function addJobLogs(github: GithubApi, commit: CommitAccess, failures: CheckFailure[]): Promise<void> {
+  const logs = await fetchFailedJobLogs(github, { ...commit, maxJobs: failures.length, maxLogChars: MAX_LOG_CHARS });
+  const unused = new Set(logs);
+  const give = (failure: CheckFailure, log: (typeof logs)[number] | undefined) => {
+    if (!log) return;
+    failure.logTail = log.logTail;
+    failure.logTruncated = log.truncated;
+    unused.delete(log);
+  };
+  for (const failure of failures)
+    give(
+      failure,
+      logs.findLast(({ jobName }) => jobName.toLowerCase() === failure.name.toLowerCase()),
+    );
+  for (const failure of failures) if (failure.logTail === null) give(failure, [...unused][0]);
+}

@@ -102,6 +102,29 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.getByText("setup log of web").waitFor();
   });
 
+  test("a line between two tools can be pulled, and without room for both they are tabs until there is room again", async () => {
+    await open({ viewport: { width: 1_500, height: 800 } });
+    await button("Environment").click();
+    await button("Logs").click();
+    const panes = page.locator("[data-workspace-pane]:visible");
+    const widths = () => panes.evaluateAll((all) => all.map((pane) => (pane as HTMLElement).offsetWidth));
+    await expect.poll(widths).toEqual([300, 320]);
+    const line = page.getByRole("separator", { name: "Resize panes" });
+    await line.press("Shift+ArrowRight");
+    await expect.poll(widths).toEqual([340, 320]);
+    await line.press("ArrowLeft");
+    await expect.poll(widths).toEqual([328, 332]);
+
+    await page.setViewportSize({ width: 1_300, height: 800 });
+    const tabs = panes.getByRole("tablist", { name: "Tools" }).getByRole("tab");
+    await expect.poll(() => tabs.allInnerTexts()).toEqual(["Environment", "Logs"]);
+    expect(await panes.count()).toBe(1);
+    await tabs.first().click();
+    await page.getByText("2 apps running").waitFor();
+    await page.setViewportSize({ width: 1_500, height: 800 });
+    await expect.poll(widths).toEqual([328, 332]);
+  });
+
   test("of many tools that come back in one pane, the tab of the open one is in sight", async () => {
     await open();
     await button("Environment").waitFor();

@@ -9,7 +9,9 @@ export type TargetFolder = { path: string; cwd?: string | undefined; shellAccess
 const text = (name: string, values?: Record<string, string>) =>
   promptText(`agent-runs/payload/texts/${name}.md`, values);
 
-const NO_HISTORY = "The copy has no Git history.";
+const NO_HISTORY = "The copy has no Git history, so commands like `git log` and `git diff` find no repository.";
+const NO_REPOSITORY =
+  "The person's folder is no Git repository, so nothing is committed: they apply your changes to it in Tarnwick's window when they want them.";
 const INTEGRATION_REPOSITORY =
   "The Git repository there was made for workers and the advisor. It holds one commit of the copy, and `git diff` shows what changed since. Do not commit, reset or switch branches in it.";
 const DECLARED_APPS =
@@ -24,17 +26,19 @@ const DECLARED_APPS_FOR_WORKERS = `${DECLARED_APPS.replace(" that are listed bel
 export type ContainerFacts = {
   /** The copy has the repository from which workers cut their work trees. */
   gitIntegration: boolean;
+  /** False when the folder that it was made from holds no repository. */
+  hasRepository?: boolean | undefined;
   /** Whether the project declares apps or services. A side answer is not told. */
   apps: keyof typeof SERVICES;
 };
 
 export function containerEnvironmentPrompt(
-  { gitIntegration, apps }: ContainerFacts,
+  { gitIntegration, hasRepository = true, apps }: ContainerFacts,
   { readOnly = false }: { readOnly?: boolean } = {},
 ): string {
   return text("container-environment", {
     edits: readOnly ? "" : `${text("container-edits")}\n`,
-    git: gitIntegration ? INTEGRATION_REPOSITORY : NO_HISTORY,
+    git: `${gitIntegration ? INTEGRATION_REPOSITORY : NO_HISTORY}${hasRepository ? "" : `\n- ${NO_REPOSITORY}`}`,
     services: SERVICES[apps],
   });
 }

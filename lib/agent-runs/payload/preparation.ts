@@ -77,6 +77,8 @@ export type PreparationInput = {
   manualGit?: boolean | undefined;
   /** False when nothing is to be committed after the run. */
   autoCommit?: boolean | undefined;
+  /** False when the folder that the thread's copy was made from holds no repository, so that nothing can be committed. */
+  hasRepository?: boolean | undefined;
   /** The thread's copy has the repository from which workers cut their work trees. */
   gitIntegration?: boolean | undefined;
   /** Which repositories the workspace holds. */

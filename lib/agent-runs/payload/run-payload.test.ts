@@ -94,6 +94,19 @@ test("a run in a container reaches its thread's tools and its apps", () => {
   expect(input.systemPrompt).not.toContain("twtm_key");
 });
 
+test.each<[string, Partial<PreparationInput>, string | null]>([
+  ["commits by itself", {}, "Committing is automatic when you finish."],
+  ["commits when the person asks", { autoCommit: false }, "nothing is committed after this run."],
+  ["has nothing to commit to", { hasRepository: false }, null],
+  ["has nothing to commit to, nor is asked", { hasRepository: false, autoCommit: false }, null],
+  ["only answers", { autoCommit: false, mode: "asking" }, null],
+])("a run that %s is told so, and of no tool that it lacks", (_, changed, told) => {
+  const { systemPrompt, mcp } = buildRunPayload({ ...inContainer, mode: "implementing", ...changed }).payload.input;
+  const served = JSON.stringify(mcp).includes("thread_commit");
+  expect([served, systemPrompt.includes("thread_commit")]).toEqual([told !== null, told !== null]);
+  expect(systemPrompt).toContain(told ?? "");
+});
+
 test("a local model is described, and asks nobody where nobody answers", () => {
   const { payload, mode } = buildRunPayload(onOllama);
   expect(mode).toBe("implementing");

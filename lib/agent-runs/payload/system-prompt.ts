@@ -54,7 +54,9 @@ export function buildLocalSystemPrompt(
   const thread = threadMcpRun(input, family, mode);
   const mcpTools = thread ? threadToolsOf(thread) : [];
   const surface = deriveLocalSurface(family, mode, engineTools, mcpTools, interactive);
-  if (input.manualGit || input.autoCommit === false) surface.commit = false;
+  const commitsByHand = input.manualGit || input.autoCommit === false;
+  const canCommit = folder ? input.manualGit : surface.commit;
+  if (commitsByHand) surface.commit = false;
 
   const settings = localRunSettings(input.runSettings);
   const basePrompt = buildRunBasePrompt({
@@ -94,7 +96,7 @@ export function buildLocalSystemPrompt(
   const sections = [
     assembled,
     environment,
-    input.manualGit || (!folder && input.autoCommit === false) ? manualGitPrompt(Boolean(folder)) : "",
+    commitsByHand && canCommit ? manualGitPrompt(Boolean(folder)) : "",
     input.workspaceContext,
     appsPrompt,
     input.memory?.(tools),
@@ -105,10 +107,11 @@ export function buildLocalSystemPrompt(
 }
 
 /** What holds of the container, for the run and its workers. */
-export function containerFacts({ gitIntegration = false, apps, appsPrompt }: PreparationInput): ContainerFacts {
-  if (!apps) return { gitIntegration, apps: appsPrompt ? "none" : "unknown" };
+export function containerFacts(input: PreparationInput): ContainerFacts {
+  const { gitIntegration = false, hasRepository, apps, appsPrompt } = input;
+  if (!apps) return { gitIntegration, hasRepository, apps: appsPrompt ? "none" : "unknown" };
   const isDeclared = apps.apps.length > 0 || apps.services.some(({ kind }) => kind !== null);
-  return { gitIntegration, apps: isDeclared ? "declared" : "none" };
+  return { gitIntegration, hasRepository, apps: isDeclared ? "declared" : "none" };
 }
 
 /** Without the thread's tools a run neither keeps a recap nor works towards a goal. */

@@ -1,11 +1,14 @@
 import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
+import { LOCAL_DELIVERY_TOOLS } from "#lib/mcp/thread-tools.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { PreparationInput } from "./preparation.ts";
 
 /** The bot of a turn in which the application's own agent leads. */
 export const COORDINATOR_BOT = "project_lead";
+
+const isDelivery = (tool: string) => LOCAL_DELIVERY_TOOLS.some((name) => name === tool);
 
 /** What decides on the thread's tools of a run; null for one that has none. */
 export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode: RunMode): ThreadMcpRun | null {
@@ -19,7 +22,7 @@ export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode
     serverUrl: threadMcp.serverUrl,
     token: threadMcp.token,
     scriptsDir: threadMcp.scriptsDir,
-    served: threadMcp.tools,
+    served: input.hasRepository === false ? threadMcp.tools.filter((tool) => !isDelivery(tool)) : threadMcp.tools,
     sandbox: input.target.place === "sandbox",
     skillTools: family !== "api" && skills.length > 0,
     github: threadMcp.github ?? false,

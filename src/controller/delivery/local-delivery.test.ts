@@ -97,7 +97,10 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   const refusals = async () => (await state()).map(({ refusal }) => refusal);
   expect(await refusals()).toEqual([expect.objectContaining({ output: "ugly: no", followUpRunId: null }), null]);
 
+  // Nothing is committed by itself here, so the agent has to do it.
+  controller.updateThreadSettings(threadId, { autoCommit: false });
   await delivery.commit(threadId);
+  expect(controller.runs.listForThread(threadId).at(-1)!.intent.prompt).toContain("`thread_commit`");
   end("cancelled");
   await change(copy, { ugly: null, pretty: "1\n" });
   expect([await delivery.afterRun(threadId), await delivery.afterRun(threadId)]).toEqual([null, null]);

@@ -233,7 +233,8 @@ export class RepoDelivery {
     // On record first, so that a restart in between knows that the commit is still to be made.
     this.#delivery.setRecommit(threadId, runId, attempt);
     try {
-      this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy));
+      const { autoCommit } = this.#options.controller.threads.get(threadId).deliverySettings;
+      this.#submitFollowUp(threadId, runId, commitGateHookMessage(output, blockedBy, { autoCommit }));
       const handedOff = { ...result, followUpRunId: runId };
       this.#remember(threadId, handedOff);
       return handedOff;

@@ -41,6 +41,15 @@ test("an agent's commit takes everything, in the words that it chose", async () 
   expect(deliver).toHaveBeenCalledExactlyOnceWith(run.threadId, { runId: run.id, given, repoDirs: [""] });
 });
 
+test("what came to nothing is not called done, and an empty list of repositories means all", async () => {
+  const { call, deliver, run } = await delivering({ ...busy, dir: "" });
+  const statuses = { commit: "not_committed", "push-branch": "not_pushed", "open-pr": "not_opened" };
+  for (const [tool, status] of Object.entries(statuses)) {
+    expect(await call(tool, { subject: "Add hats", repos: [] })).toMatchObject({ status });
+    expect(deliver).toHaveBeenLastCalledWith(run.threadId, expect.objectContaining({ repoDirs: undefined }));
+  }
+});
+
 test("what has no commit yet is no failure while there is something else to tell", async () => {
   const none = await delivering({ ...noCommits, dir: "" });
   for (const tool of ["push-branch", "open-pr"]) expect(await none.call(tool)).toMatchObject({ status: "no_commits" });

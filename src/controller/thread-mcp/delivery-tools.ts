@@ -41,7 +41,7 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
       });
       if (commits.length + skipped.length + hookFailed.length === 0)
         return { status: "no_changes", message: "There are no uncommitted changes in the copy." };
-      return { status: "committed", commits, skipped, hookFailed };
+      return { status: commits.length > 0 ? "committed" : "not_committed", commits, skipped, hookFailed };
     }),
     deliveryRoute("POST /api/thread-mcp/push-branch", async ({ threadId }, body) => {
       const { repos } = parseBody(pushBody, body);
@@ -52,7 +52,8 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
         return [{ repo: repoName(result), branch, remote, sha }];
       });
       const failed = refusals(results);
-      return pushed.length + failed.length > 0 ? { status: "pushed", pushed, skipped: [], failed } : NO_COMMITS;
+      if (pushed.length + failed.length === 0) return NO_COMMITS;
+      return { status: pushed.length > 0 ? "pushed" : "not_pushed", pushed, skipped: [], failed };
     }),
     deliveryRoute("POST /api/thread-mcp/open-pr", async ({ threadId }, body) => {
       const { body: text, draft, repos, stack, title } = parseBody(openPrBody, body);
@@ -69,7 +70,8 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
         return [{ repo: repoName(result), prNumber, prUrl, existing: result.status === "existing", draft }];
       });
       const failed = refusals(results);
-      return prs.length + failed.length > 0 ? { status: "opened", prs, skipped: [], failed } : NO_COMMITS;
+      if (prs.length + failed.length === 0) return NO_COMMITS;
+      return { status: prs.length > 0 ? "opened" : "not_opened", prs, skipped: [], failed };
     }),
   ];
 }
@@ -85,9 +87,12 @@ function deliveryRoute(key: string, answer: (caller: Caller, body: unknown) => P
   });
 }
 
-/** Agents name the project's own repository ".", since they name every other one by its folder. */
-function repoDirs(repos: readonly string[] | undefined): string[] | undefined {
-  return repos?.map((repo) => (repo === "." ? "" : repo));
+/**
+ * Agents name the project's own repository ".", since they name every other one by its folder. An empty list is how some
+ * of them leave an argument out.
+ */
+function repoDirs(repos: readonly string[] = []): string[] | undefined {
+  return repos.length > 0 ? repos.map((repo) => (repo === "." ? "" : repo)) : undefined;
 }
 
 function repoName({ dir }: { dir: string }): string {

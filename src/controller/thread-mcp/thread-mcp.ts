@@ -34,7 +34,7 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   controller: SandboxToolsOptions["controller"] &
     Pick<
       Controller,
-      "artifacts" | "attachments" | "database" | "goals" | "runMedia" | "runs" | "settings" | "submitRun"
+      "artifacts" | "attachments" | "database" | "delivery" | "goals" | "runMedia" | "runs" | "settings" | "submitRun"
     >;
   history: ThreadHistory;
   workerControls: LocalWorkerControls;

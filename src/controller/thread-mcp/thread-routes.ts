@@ -10,13 +10,13 @@ const RECAP_STALE = "Stale recap revision. Reserve a new revision before saving.
 const TITLE_UNCHANGED = "Title unchanged: it was edited, is user-owned, or this run is not eligible to rename it.";
 
 type ThreadRoutesOptions = {
-  stores: Pick<Controller, "artifacts" | "threads" | "workspaces">;
+  stores: Pick<Controller, "artifacts" | "delivery" | "threads" | "workspaces">;
   changed(threadId: string): void;
 };
 
 /** What a run can tell and read about its thread itself. */
 export function threadRoutes({ stores, changed }: ThreadRoutesOptions): Route[] {
-  const { artifacts, threads, workspaces } = stores;
+  const { artifacts, delivery, threads, workspaces } = stores;
   return [
     toolRoute("GET /api/thread-mcp/info", ({ run, threadId }) => {
       const { title, titleSource } = threads.get(threadId);
@@ -24,7 +24,8 @@ export function threadRoutes({ stores, changed }: ThreadRoutesOptions): Route[] 
       const workspace = copy && {
         status: copy.status,
         runtimeNodeId: null,
-        branchName: null,
+        // It has the same name in every repository.
+        branchName: delivery.branches(threadId).find(({ tipSha }) => tipSha !== null)?.branchName ?? null,
         workspaceHostPath: null,
         workspaceContainerCwd: "/workspace",
         errorMessage: copy.error,

@@ -14,6 +14,7 @@ import { PROVIDER_IDS, providerOfEngine, runEngineFamily } from "#shared/engines
 import type { Controller } from "../../facade/controller.ts";
 import type { ApiRun } from "../../providers/api/prepare-run.ts";
 import type { ProviderRegistry } from "../../providers/registry.ts";
+import { writableRepoDirs } from "../../workspace/copies/repo-checkpoint.ts";
 import { checkpointTrackedPaths } from "../../workspace/folders/tracked-files.ts";
 import type { Checkpoint, Workspace } from "../../workspace/records.ts";
 import type { PreparationInput, PreparedRun, ReadyModel, RunSandbox } from "../coordinator/services.ts";
@@ -66,6 +67,7 @@ export class RunPreparation {
       hostTools,
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
+      hasRepository: copy?.checkpoint ? writableRepoDirs(copy.checkpoint).length > 0 : undefined,
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),
     });
     return { ...prepared, workers: roles.workers };

@@ -103,15 +103,17 @@ export function shellTools(kit: Toolkit): Record<"Bash" | "BashOutput" | "BashKi
   return { Bash, BashOutput, BashKill };
 }
 
-function describeShell({ readOnlyShell, names }: Toolkit): string {
+function describeShell({ readOnlyShell, names, place }: Toolkit): string {
+  // A copy comes without its repository's history.
+  const hasHistory = place.kind === "folder";
   if (readOnlyShell)
     return (
       "Runs a shell command that looks but cannot touch: the workspace is read-only, there is no network, and what it writes to $TMPDIR is gone afterwards. " +
-      "Use it to investigate, as with `git log`, `git blame` or a small script. Results come back through its output."
+      `Use it to investigate, as with ${hasHistory ? "`git log`, `git blame`" : "`jq`, `sqlite3`"} or a small script. Results come back through its output.`
     );
   const goesOn = names.has("BashOutput") ? " For a server or a watcher set `background`." : "";
   return (
-    "Runs a command in a shell and gives its output and exit code. Use it for builds, tests, Git and package managers. " +
+    `Runs a command in a shell and gives its output and exit code. Use it for builds, tests${hasHistory ? ", Git" : ""} and package managers. ` +
     "To read, find, search and change files use the tools for that: they are faster, and the person sees what you did. " +
     "Each call is a new shell, so a `cd` or a variable does not last; nothing can be typed into it. " +
     `Everything that a command started ends with it, also after an "&".${goesOn}`

@@ -14,6 +14,7 @@ const places = [
 describe.for(places)("in a $place", ({ place, isHere }) => {
   test.skipIf(!isHere)("tools find, read, change and run things, and tell of it", async () => {
     const { call, folder, events } = await toolRun({ place });
+    const top = place === "container" ? "/workspace" : folder;
     await mkdir(join(folder, "node_modules/x"), { recursive: true });
     await writeFile(join(folder, ".gitignore"), "node_modules\n");
     await writeFile(join(folder, "node_modules/x/greet.js"), "hello()\n");
@@ -24,6 +25,7 @@ describe.for(places)("in a $place", ({ place, isHere }) => {
       ["Write", { path: "src/greet.js", content: "export const greet = () => 'hello';\n" }, "Created src/greet.js."],
       ["Glob", { pattern: "*.{js,sh}" }, "run.sh\nsrc/greet.js"],
       ["Glob", { pattern: "*.js", path: "src" }, "src/greet.js"],
+      ["Glob", { pattern: `${top}/*.{js,sh}` }, "run.sh"],
       ["Grep", { pattern: "hel+o" }, /^run.sh:1:echo hello\s*\nsrc\/greet.js:1:export const greet/],
       ["Grep", { pattern: "HELLO" }, "Nothing found."],
       ["Grep", { pattern: "(?i)HELLO", glob: "*.sh" }, /^run.sh:1:echo hello\s*$/],

@@ -34,7 +34,10 @@ async function listBelow(place: Place, folder: string, pattern?: string): Promis
   if (stdout.length === 0 && exitCode !== 0 && stderr.length > 0) throw new Error(textOf(stderr).trim());
   const paths = textOf(stdout).split("\0").filter(Boolean).sort();
   if (pattern === undefined) return paths;
-  const fits = picomatch(pattern.replace(/^\.?\//, ""), { dot: true, basename: !pattern.includes("/") });
+  // Some agents write it as they write paths: from the top of the disk.
+  const top = `${resolve(place.folder, folder)}/`;
+  const below = pattern.startsWith(top) ? pattern.slice(top.length) : pattern.replace(/^\.?\//, "");
+  const fits = picomatch(below, { dot: true, basename: !pattern.includes("/") });
   return paths.filter((path) => fits(path));
 }
 

@@ -93,7 +93,7 @@ export class EnvironmentChanges {
     if (!confirmed)
       throw new HttpError(
         400,
-        "promotion needs the user's explicit OK — ask whether to make this the project default, then call again with confirmed: true",
+        "promotion needs the user's explicit OK — call again with confirmed: true, and the window asks them for it",
       );
     const environment = await environments.open(threadId);
     const { project, workspace } = environment;

@@ -59,7 +59,7 @@ export function environmentRoutes({
       if (!confirmed)
         throw new HttpError(
           400,
-          "moving a secret to the project needs the user's explicit OK — ask whether every new thread should receive it, then call again with confirmed: true",
+          "moving a secret to the project needs the user's explicit OK — call again with confirmed: true, and the window asks them for it",
         );
       const { threadId } = caller;
       const project = await environments.project(threadId);

@@ -73,6 +73,15 @@ test("a thread gets what its base has by now, and keeps its own work", async () 
   expect(await readdir(thread.scratchRoot)).toEqual([]);
 });
 
+test("a conflict brings nothing of the person's into the copy, though its file is called like a quoted path", async () => {
+  const folder = await temporaryFolder();
+  await putFile(folder, "key", "the person's\n");
+  const name = `"${folder}/key"`;
+  const thread = await behind({ a: "1\n" }, { [name]: "thread\n" }, { [name]: "base\n" });
+  expect(await thread.update()).toMatchObject({ status: "conflict", conflicted: [name] });
+  expect(await readFile(join(thread.copyRoot, name), "utf8")).toMatch(/^<{7}.*\nthread\n={7}\nbase\n>{7}/);
+});
+
 test("what the person's Git makes of a large file is what the copy gets, and no work of the thread's", async () => {
   const home = await temporaryFolder();
   const settings = '[filter "lfs"]\n\tsmudge = sed s/pointer/picture/\n\tclean = sed s/picture/pointer/\n';

@@ -1,6 +1,6 @@
 import { blobDigest } from "../workspace/git/blob-digest.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
-import { records } from "../workspace/git/git-files.ts";
+import { pathLines, records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import { unsupportedPath } from "../workspace/rules.ts";
@@ -41,7 +41,7 @@ export async function readMergedFiles(git: GitWriter, checkout: ScratchCheckout)
     } else if (entry.kind === "file") asFiles.push({ path, mode: entry.stat.mode & 0o111 ? 0o100755 : 0o100644 });
   }
   if (asFiles.length > 0) {
-    const input = asFiles.map(({ path }) => `${path}\n`).join("");
+    const input = pathLines(asFiles.map(({ path }) => path));
     const hashing = checkout.call(["hash-object", "-w", "--stdin-paths"], { input, whole: true });
     const blobs = gitOk(await git(hashing), READING).split("\n");
     for (const [index, { path, mode }] of asFiles.entries()) files.set(path, { mode, blob: blobs[index]! });

@@ -12,7 +12,7 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { lookInside } from "../workspace/git/file-content.ts";
 import { git as inspect } from "../workspace/git/git.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
-import { readCommit } from "../workspace/git/git-files.ts";
+import { pathLines, readCommit, records } from "../workspace/git/git-files.ts";
 import type { GitCall, GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { gitDataOf, guardedEnvironment } from "../workspace/git/guarded-repository.ts";
@@ -63,7 +63,7 @@ async function checkedOutBranch(repoRoot: string): Promise<string> {
 }
 
 async function isMerging(to: string): Promise<boolean> {
-  const { stdout } = await promisify(execFile)("ps", ["-A", "-o", "args="], { maxBuffer: 67_108_864 });
+  const { stdout } = await promisify(execFile)("ps", ["-A", "-ww", "-o", "args="], { maxBuffer: 67_108_864 });
   return stdout.split("\n").some((line) => line.includes(" merge --ff-only ") && line.includes(to));
 }
 
@@ -95,8 +95,9 @@ async function restoreFolder(writer: GitWriter, note: MergeNote): Promise<void> 
   }
   for (const path of replaced) if (!before.files.has(path)) removeEmptyParents(repoRoot, path);
 
-  const { exitCode } = await git({ argv: ["diff-index", "--cached", "--quiet", from, "--"] });
-  if (exitCode !== 0) {
+  const staged = gitOk(await git({ argv: ["diff-index", "--cached", "--name-only", "-z", from, "--"] }), RESTORING);
+  const isStaged = new Set(records(staged));
+  if (paths.some((path) => isStaged.has(path))) {
     // It was killed between the index and the branch.
     const entries = paths.map((path) => {
       const { mode, blob } = before.files.get(path) ?? { mode: 0, blob: "0".repeat(from.length) };
@@ -129,7 +130,7 @@ async function presentFiles(
     } else if (stat?.isFile()) files.push({ path, mode: stat.mode & 0o111 ? 0o100755 : 0o100644 });
   }
   if (files.length === 0) return present;
-  const input = files.map(({ path }) => `${path}\n`).join("");
+  const input = pathLines(files.map(({ path }) => path));
   const argv = ["hash-object", "--stdin-paths"];
   const blobs = gitOk(await git({ argv, input }), RESTORING).split("\n");
   for (const [index, { path, mode }] of files.entries()) present.set(path, { mode, blob: blobs[index]! });

@@ -3,7 +3,7 @@ import { lookAt } from "../../base/paths.ts";
 import { TimeSlices } from "../../base/time-slices.ts";
 import { git } from "../git/git.ts";
 import type { GitIndex } from "../git/git-files.ts";
-import { records } from "../git/git-files.ts";
+import { pathLines, records } from "../git/git-files.ts";
 
 /** The tracked files of a checkout that differ from its commit, staged or not. Submodules are not looked at. */
 export async function changedFiles(root: string, index: GitIndex): Promise<ReadonlySet<string>> {
@@ -30,7 +30,7 @@ async function changedUnwatchedFiles(root: string, { files, unwatched }: GitInde
     if (lookAt(join(root, path))?.isFile()) present.push(path);
   }
   if (present.length === 0) return [];
-  const blobs = await git(root, ["hash-object", "--stdin-paths"], { input: present.join("\n") });
+  const blobs = await git(root, ["hash-object", "--stdin-paths"], { input: pathLines(present) });
   const ids = blobs.split("\n");
   return present.filter((path, index) => ids[index] !== files.get(path)!.blob);
 }

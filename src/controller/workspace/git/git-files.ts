@@ -95,3 +95,8 @@ export function* records(output: string): Generator<string> {
     start = end + 1;
   }
 }
+
+/** The input of a command that reads a path from each line. Unquoted, a name in quotation marks would be another one. */
+export function pathLines(paths: readonly string[]): string {
+  return paths.map((path) => `"${path.replace(/["\\]/g, "\\$&")}"\n`).join("");
+}

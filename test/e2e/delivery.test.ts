@@ -158,13 +158,25 @@ describeWith(
         expect(await look()).toEqual(expected);
       };
       await landed("felt\n");
+      const inside = await controller.request("deliveryMerge", { threadId, repoDir: "lib" });
+      expect(inside).toMatchObject({ status: "merged", sha: lib.tipSha });
+      expected.lib.files["price.txt"] = "2\n";
+      expected.lib.index["price.txt"] = await entry("2\n");
+      expected.lib.refs["refs/heads/main"] = lib.tipSha!;
+      expect(await look()).toEqual(expected);
 
-      // It moved on again, and an agent resolves the conflict.
+      // What their hook refuses is mended before it is committed.
+      const hook = "#!/bin/sh\nif grep nylon hats.txt; then exit 1; fi\n";
+      await writeFile(join(folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+      work("echo nylon >hats.txt");
       work("echo silk >hats.txt");
       const prompt = (text: string) =>
         controller.request("submitRun", { runId: randomUUID(), threadId, intent: { ...intent, prompt: text } });
       await prompt("Sell the best hats");
       await shown({ commits: { length: 3 }, uncommitted: false });
+      expect(JSON.stringify(server.prompts)).toContain("blocked by the pre-commit hook");
+
+      // Their branch moved on again, and an agent resolves the conflict.
       await writeFile(join(folder, "hats.txt"), "straw\n");
       commitOfTheirs("hats.txt", "Straw");
       expected = await look();

@@ -52,12 +52,12 @@ export class GithubApi {
     return fetch(this.#url + path, withRequestTimeout({ ...request, headers }, timeout));
   }
 
-  /** Reads what is there; null for a reply in another form than JSON. With `repeats` it goes by `githubFetch`. */
+  /** Reads what is there. With `repeats` it goes by `githubFetch`. */
   async ghGetJson({ token, path, stage, repeats = false }: JsonRead): Promise<unknown> {
     const reply = await (repeats ? this.githubFetch(path, { token }) : this.send(path, { token }));
+    if (reply.ok) return reply.json();
     const body = await bodyText(reply);
-    if (!reply.ok) throw githubRateLimitResponse(reply, body, Date.now()) ?? new PullRequestError(stage, reply, body);
-    return parseJson(body);
+    throw githubRateLimitResponse(reply, body, Date.now()) ?? new PullRequestError(stage, reply, body);
   }
 
   async ghPostJson({ token, path, body, action }: { token: string; path: string; body: object; action: string }) {
@@ -108,14 +108,6 @@ export function splitRepo(fullName: string): { owner: string; name: string } {
   const [, owner, name] = /^([^/]*)\/(.*)$/s.exec(fullName) ?? [];
   if (owner === undefined || name === undefined) throw new Error(`Invalid repo full name: ${fullName}`);
   return { owner, name };
-}
-
-function parseJson(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return null;
-  }
 }
 
 /** What can be read of it; nothing when it breaks off. */

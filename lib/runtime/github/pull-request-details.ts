@@ -1,3 +1,4 @@
+import type { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
 import type { GithubApi } from "./github-api.ts";
 import { filledText, flag, list, number, record, text, textOrNull } from "./reply-fields.ts";
@@ -40,6 +41,8 @@ export type PullRequestDetails = {
   reviewDecision: ReviewDecision;
   unresolvedReviewCount: number;
   unresolvedReviewThreads: UnresolvedThread[];
+  /** Why there is nothing to tell of reviews; null when they could be read, or nobody asked for them. */
+  reviewStateError: string | null;
   body: string;
   commits: { sha: string; message: string }[];
   commitsTruncated: boolean;
@@ -85,16 +88,17 @@ export async function getPullRequestDetails(
   const { token, fullName, prNumber } = access;
   const path = `/repos/${fullName}/pulls/${prNumber}`;
   const page = (name: string, count: number) => `${path}/${name}?per_page=${count}`;
-  const [pullReply, commitsReply, filesReply, review] = await Promise.all([
+  const [pullReply, commitsReply, filesReply, reviewReply] = await Promise.all([
     github.ghGetJson({ token, path, stage: "Get pull request" }),
     github.ghGetJson({ token, path: page("commits", DETAILS_MAX_COMMITS), stage: "List pull request commits" }),
     github.ghGetJson({ token, path: page("files", DETAILS_MAX_FILES), stage: "List pull request files" }),
     // The rest helps without it.
-    includeReviewState ? fetchPullRequestReviewState(github, access).catch(() => null) : null,
+    includeReviewState ? fetchPullRequestReviewState(github, access).catch((error: Error) => error) : null,
   ]);
   const pull = pullSchema.parse(pullReply);
   const commits = commitsSchema.parse(commitsReply);
   const files = cutPatches(filesSchema.parse(filesReply));
+  const review = reviewReply instanceof Error ? null : reviewReply;
   return {
     repoFullName: fullName,
     number: pull.number,
@@ -115,6 +119,7 @@ export async function getPullRequestDetails(
     reviewDecision: review?.reviewDecision ?? null,
     unresolvedReviewCount: review?.unresolvedCount ?? 0,
     unresolvedReviewThreads: review?.unresolvedThreads ?? [],
+    reviewStateError: reviewReply instanceof Error ? reviewReply.message : null,
     body: pull.body,
     commits: commits.map(({ sha, commit }) => ({ sha: sha.slice(0, SHORT_SHA_LENGTH), message: commit.message })),
     commitsTruncated: pull.commits > commits.length,
@@ -123,8 +128,17 @@ export async function getPullRequestDetails(
   };
 }
 
+/** The newest commit of a pull request. */
+export async function fetchHeadSha(
+  github: GithubApi,
+  { token, fullName, prNumber }: PullRequestAccess,
+): Promise<string> {
+  const path = `/repos/${fullName}/pulls/${prNumber}`;
+  return pullSchema.parse(await github.ghGetJson({ token, path, stage: "Get pull request" })).head.sha;
+}
+
 /** The first files keep their changes, until these are too many in all. */
-function cutPatches(files: (typeof filesSchema)["_output"]): PullRequestFile[] {
+function cutPatches(files: z.infer<typeof filesSchema>): PullRequestFile[] {
   let budget = DETAILS_PATCH_BUDGET_CHARS;
   return files.map(({ previous_filename: previousFilename, patch: whole, ...file }) => {
     const patch = whole === null || budget === 0 ? null : cutText(whole, Math.min(DETAILS_MAX_PATCH_CHARS, budget));

@@ -1,7 +1,7 @@
 import type { GithubApi, RepoAccess } from "./github-api.ts";
 import type { Check, CheckSummary, MergeState } from "./merge-readiness.ts";
 import { mergeReadiness, summarizeChecks } from "./merge-readiness.ts";
-import { filledText, flag, list, number, record, text, textOrNull } from "./reply-fields.ts";
+import { filledText, flag, flagOrNull, list, number, record, text, textOrNull } from "./reply-fields.ts";
 
 export type PullRequestStatus = MergeState & {
   number: number;
@@ -22,7 +22,7 @@ const pullSchema = record({
   title: text,
   state: text,
   merged: flag,
-  mergeable: flag.unwrap().nullable().catch(null),
+  mergeable: flagOrNull,
   mergeable_state: textOrNull,
   head: record({ sha: text, ref: text }),
   base: record({ ref: text }),

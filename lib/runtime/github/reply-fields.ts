@@ -8,6 +8,7 @@ export const filledText = z.string().min(1).nullable().catch(null);
 export const number = z.number().catch(0);
 export const numberOrNull = z.number().nullable().catch(null);
 export const flag = z.boolean().catch(false);
+export const flagOrNull = z.boolean().nullable().catch(null);
 
 /** Anything but a record counts as one without fields, so each field has to do without a value. */
 export function record<Fields extends z.ZodRawShape>(fields: Fields) {

@@ -177,6 +177,8 @@ describeWith("the right to mount a disk", "a full disk", () => {
   test("a merge for which there is no room leaves the folder as it was", async () => {
     const disk = await smallDisk();
     const thread = await withThread(disk.folder, "Hats are sold here.\n".repeat(40_000));
+    await write("c")(thread);
+    thread.run("add", "c");
     const before = thread.look();
     const outcomes = new Set<string>();
     for (let left = 0; left < 4_000_000; left += 900_000) {
@@ -188,6 +190,6 @@ describeWith("the right to mount a disk", "a full disk", () => {
       expect(thread.look()).toEqual(before);
     }
     expect(outcomes).toContain("merged");
-    expect(await readFile(join(thread.root, "c"), "utf8")).toBe("1\n");
+    expect(await readFile(join(thread.root, "c"), "utf8")).toBe("mine");
   });
 });

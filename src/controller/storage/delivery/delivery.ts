@@ -103,6 +103,16 @@ export class Delivery {
       .map(toPullRequest);
   }
 
+  /** The same for all repositories. */
+  allPullRequests(threadId: string): ThreadPullRequest[] {
+    return this.#sqlite
+      .prepare(
+        `SELECT ${PULL_REQUEST_COLUMNS} FROM thread_prs WHERE thread_id = ? ORDER BY created_at DESC, rowid DESC`,
+      )
+      .all(threadId)
+      .map(toPullRequest);
+  }
+
   /** The runs of all threads after whose end a refused commit is tried again. */
   pendingRecommits(): AwaitedRun[] {
     return this.#awaitedRuns("recommit_run_id");

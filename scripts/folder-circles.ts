@@ -18,7 +18,7 @@ const areas: Area[] = [
     floors: [
       ["base"],
       ["workspace", "storage", "facade", "secrets", "pricing", "templates"],
-      ["execution", "thread-mcp", "classifier", "providers", "runtime", "delivery", "streams"],
+      ["execution", "thread-mcp", "classifier", "providers", "runtime", "delivery", "github", "streams"],
       ["operations", "process", "main.ts"],
     ],
   },

@@ -12,6 +12,8 @@ import { Consent } from "./consent.ts";
 import type { AgentDelivery } from "./delivery-tools.ts";
 import { deliveryRoutes } from "./delivery-tools.ts";
 import { engineRoutes } from "./engine-routes.ts";
+import type { AgentGithub } from "./github-tools.ts";
+import { githubRoutes } from "./github-tools.ts";
 import { goalRoutes } from "./goal-tools.ts";
 import { guidanceRoutes } from "./guidance-routes.ts";
 import { historyRoutes } from "./history-routes.ts";
@@ -45,6 +47,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   scriptsDir: string;
   /** Without it runs get no tools that deliver their work. */
   delivery?: AgentDelivery;
+  /** Without it runs get no tools for their thread's pull requests. */
+  github?: AgentGithub;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
   /** What the engine of a run was answered to its question with that token, once it was. */
@@ -62,8 +66,9 @@ export class ThreadMcpService {
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { changed, controller, delivery, history, log, sandbox, workerControls } = options;
+    const { changed, controller, delivery, github, history, log, sandbox, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
+    const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
     this.#options = options;
     this.#tokens = new ThreadMcpTokens(database);
     this.#sandboxTools = sandbox
@@ -84,6 +89,7 @@ export class ThreadMcpService {
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
       ...(delivery ? deliveryRoutes(delivery) : []),
+      ...(github ? githubRoutes({ ...github, pullRequests }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));
@@ -120,7 +126,7 @@ export class ThreadMcpService {
       scriptsDir,
       tools: this.tools,
       latestRecap: controller.artifacts.latestRecap(threadId)?.text,
-      github: this.#hasPullRequest(threadId),
+      github: controller.delivery.allPullRequests(threadId).length > 0,
       promptOrigin,
       latestHumanPrompt: this.#latestHumanPrompt(run),
       goal: controller.goals.live(threadId) ?? undefined,
@@ -162,11 +168,6 @@ export class ThreadMcpService {
       const event: TarnEvent = { kind: "status", data: { label: "Thread tools unavailable for this run", note } };
       publish(id, event).catch((error) => log(`Could not note the Thread MCP move on run ${id}.`, error));
     }
-  }
-
-  #hasPullRequest(threadId: string): boolean {
-    const { sqlite } = this.#options.controller.database;
-    return sqlite.prepare("SELECT 1 FROM thread_prs WHERE thread_id = ?").get(threadId) !== undefined;
   }
 
   /** What the person asked for last, as a run that the application started needs to know. */

@@ -82,9 +82,10 @@ test("what is no work of the thread's stays out, and counts as seen until it cha
   await putFile(copyRoot, "out/mine.txt", "the person ignores it\n");
   await putFile(copyRoot, "keys", { link: "/etc/passwd" });
   await putFile(copyRoot, ".env", "SECRET=1\n");
+  await putFile(copyRoot, "src\\hats.txt", "1\n");
   execFileSync("mkfifo", [join(copyRoot, "pipe")]);
 
-  const changed = ["hats.txt", "out/old.txt", "out/mine.txt", "keys", ".env", "pipe"];
+  const changed = ["hats.txt", "out/old.txt", "out/mine.txt", "keys", ".env", "pipe", "src\\hats.txt"];
   const result = await commit({ changed });
   if (result.status !== "committed") throw new Error(result.status);
   expect(result.files.map(({ path }) => path)).toEqual(["hats.txt", "out/old.txt"]);
@@ -93,6 +94,7 @@ test("what is no work of the thread's stays out, and counts as seen until it cha
     keys: "symlink",
     "out/mine.txt": "ignored",
     pipe: "special-file",
+    "src\\hats.txt": "unportable-name",
   });
 
   const { fingerprints } = result;

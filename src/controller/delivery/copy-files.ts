@@ -3,15 +3,15 @@ import type { Stats } from "node:fs";
 import { closeSync, fchmodSync, lstatSync, openSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
-import { relativePath } from "../base/paths.ts";
 import { lookInside, openInside, readSmallFile } from "../workspace/git/file-content.ts";
+import { unsupportedPath } from "../workspace/rules.ts";
 
 /** What stands at a path of a thread's copy. Git can have a file or a link there. */
 export type CopyEntry =
   /** Also a folder. */
   | { kind: "absent" }
   | { kind: "link"; target: string }
-  /** A pipe or the like, or whatever lies behind a link. */
+  /** A pipe or the like, what lies behind a link, or a name that not every machine can have. */
   | { kind: "other" }
   | { kind: "file"; stat: Stats };
 
@@ -22,7 +22,7 @@ const PIECE = 1_048_576;
 
 /** Looks at a path of a copy, where a program may put anything in the place of anything at any moment. */
 export function statCopy(copyRoot: string, path: string): CopyEntry {
-  relativePath(path);
+  if (unsupportedPath(path)) return { kind: "other" };
   try {
     return inPinnedFolder(copyRoot, dirname(path), () => entryAt(basename(path)));
   } catch (error) {

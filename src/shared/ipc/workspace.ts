@@ -126,6 +126,7 @@ export const exclusionReasonSchema = z.enum([
   "dependencies-or-git",
   "nested-repository",
   "ignored",
+  "unportable-name",
   "symlink",
   "special-file",
   "folder-symlink",

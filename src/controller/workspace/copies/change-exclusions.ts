@@ -1,7 +1,7 @@
 import type { ExclusionReason } from "#ipc/workspace.ts";
 import type { Ignores } from "../folders/ignores.ts";
 import type { Checkpoint } from "../records.ts";
-import { fixedExclusion, pathInRepo, repoDirOf, usualExclusion } from "../rules.ts";
+import { fixedExclusion, pathInRepo, repoDirOf, unsupportedPath, usualExclusion } from "../rules.ts";
 
 /** Tells why a change of a copy is no work of the thread's; null when it is. */
 export function changeExclusions(checkpoint: Checkpoint, ignores: Ignores): (path: string) => ExclusionReason | null {
@@ -10,6 +10,7 @@ export function changeExclusions(checkpoint: Checkpoint, ignores: Ignores): (pat
     // Some rules speak of the top folder of a repository.
     const inRepo = pathInRepo(repoDirOf(dirs, path), path);
     const fixed = fixedExclusion(path, checkpoint) ?? fixedExclusion(inRepo, { excludedRoots: [] });
+    if (!fixed && unsupportedPath(path)) return "unportable-name";
     return fixed ?? (ignores.excludes(path, false) ? (usualExclusion(path) ?? "ignored") : null);
   };
 }

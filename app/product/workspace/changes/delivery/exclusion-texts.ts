@@ -8,6 +8,7 @@ export const EXCLUSION_TEXTS: Record<ExclusionReason, string> = {
   "dependencies-or-git": "Installed packages or Git’s own files",
   "nested-repository": "In a repository of its own",
   ignored: "Ignored by your project",
+  "unportable-name": "Its name has a backslash or another sign that not every system takes",
   symlink: "A link",
   "special-file": "Neither a file nor a folder",
   "folder-symlink": "A link is at this path in your folder",

@@ -17,6 +17,7 @@ export type GraphqlReply = { data: unknown; errors: { message?: string }[] };
 export type RepoAccess = { token: string; fullName: string };
 
 type JsonRead = { token: string; path: string; stage: string; repeats?: boolean };
+type JsonWrite = { token: string; path: string; body: object; action: string };
 
 /** Speaks to GitHub with the token that each call brings. Only `githubFetch` sends a request again, or holds one back. */
 export class GithubApi {
@@ -60,7 +61,8 @@ export class GithubApi {
     throw githubRateLimitResponse(reply, body, Date.now()) ?? new PullRequestError(stage, reply, body);
   }
 
-  async ghPostJson({ token, path, body, action }: { token: string; path: string; body: object; action: string }) {
+  /** Writes something, once. Gives null when GitHub did so and told nothing of it. */
+  async ghPostJson({ token, path, body, action }: JsonWrite): Promise<unknown> {
     const reply = await this.send(path, {
       token,
       method: "POST",
@@ -68,7 +70,8 @@ export class GithubApi {
       body: JSON.stringify(body),
     });
     if (!reply.ok) throw await ghError(action, reply);
-    return reply.json() as Promise<unknown>;
+    // It is done, whatever GitHub says of it. A failure would have it done twice.
+    return reply.json().catch(() => null);
   }
 
   /** Gives what GitHub could answer beside what it could not, as when one of many repositories is gone. */

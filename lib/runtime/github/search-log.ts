@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
-import { TimeLimit } from "#shared/time-limit.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 
 const CONTEXT_LINES = 4;
 const MAX_MATCHES = 20;
@@ -61,13 +61,11 @@ parentPort.postMessage(log.split("\\n").flatMap((line, index) => (pattern.test(l
 async function matchingLines(log: string, pattern: RegExp): Promise<number[] | null> {
   const thread = new Worker(SEARCH, { eval: true, workerData: { log, pattern } });
   const { promise: isOver, resolve } = Promise.withResolvers<null>();
-  const limit = new TimeLimit(SEARCH_LIMIT_MS, () => resolve(null));
-  // A busy machine takes its time to start a thread.
-  thread.once("online", () => limit.restart());
+  // A busy machine takes its time to start a thread, which does not count.
+  thread.once("online", () => timeLimit(SEARCH_LIMIT_MS).addEventListener("abort", () => resolve(null)));
   try {
     return await Promise.race([once(thread, "message").then(([found]) => found as number[]), isOver]);
   } finally {
-    limit.stop();
     await thread.terminate();
   }
 }

@@ -3,14 +3,14 @@ import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import { openPlatform } from "#platform/open-platform.ts";
-import type { AppWindow, Child, Sender, WindowOptions } from "#platform/types.ts";
+import type { AppWindow, Child, MenuItem, Sender, WindowOptions } from "#platform/types.ts";
 import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { defaultAbout } from "./controller-api/about.ts";
 import { type ControllerApi, createControllerApi } from "./controller-api/controller-api.ts";
 import { WorkerClient } from "./controller-client/worker-client.ts";
 import { applyAppIdentity, PRODUCT_NAME, windowTitle } from "./identity/app-identity.ts";
-import { aboutPanelOptions, appMenuTemplate } from "./identity/app-menu.ts";
+import { aboutPanelOptions, appMenuTemplate, commandMenuItems } from "./identity/app-menu.ts";
 import { log } from "./identity/log.ts";
 import { assertTrusted } from "./ipc-routes/assert-trusted.ts";
 import { registerOperations } from "./ipc-routes/register-operations.ts";
@@ -20,6 +20,7 @@ import { serveKeychainSecrets } from "./keychain/keychain-answers.ts";
 import { createKeychainSecrets } from "./keychain/keychain-secrets.ts";
 import { createLifecycle } from "./lifecycle/lifecycle.ts";
 import { createShutdown } from "./lifecycle/shutdown.ts";
+import { OpenedFolders } from "./links/opened-folders.ts";
 import { OutsideLinks } from "./links/outside-links.ts";
 import {
   createThreadLinkRouter,
@@ -40,6 +41,10 @@ import { FolderSelections } from "./side-windows/folder-selections.ts";
 import { SandboxedFrames } from "./side-windows/sandboxed-frames.ts";
 import { StreamRouter } from "./streams/stream-router.ts";
 import { TabTearOff } from "./tear-off/tab-tear-off.ts";
+import { TerminalCommand } from "./terminal-command/terminal-command.ts";
+import { loadUpdates } from "./updates/load-updates.ts";
+import { readyUpdate } from "./updates/update-status.ts";
+import type { Updates } from "./updates/updates.ts";
 import { AppWindows } from "./windows/app-windows.ts";
 import { reviveCrashedPage } from "./windows/crashed-page.ts";
 import { chooseFolder } from "./windows/folder-chooser.ts";
@@ -49,6 +54,9 @@ import { createWindowOpener } from "./windows/window-opener.ts";
 import { denyPermissions, lockDownWindow } from "./windows/window-security.ts";
 
 const HIDDEN = process.env["TARN_LOCAL_HIDDEN"] === "1";
+/** When the person is asked whether they want the terminal command: not in the middle of the start. */
+const COMMAND_OFFER_MS = 8_000;
+const COMMAND_OFFERED = "app.cli-command-offered";
 const appDir = join(import.meta.dirname, "..");
 
 const platform = await openPlatform({ appDir, version: manifest.version });
@@ -89,6 +97,16 @@ const openWindow = createWindowOpener({
   hidden: HIDDEN,
 });
 const threadLinks = createThreadLinkRouter({ openWindow, log });
+const openedFolders = new OpenedFolders();
+const terminalCommand =
+  platform.packaged && !HIDDEN
+    ? new TerminalCommand({
+        launcher: join(platform.resourcesDir, "cli/bin/tarn"),
+        home: platform.paths().home,
+        env: process.env,
+        message: (options) => platform.message(options),
+      })
+    : null;
 
 main().catch((error) => {
   log("Tarnwick failed to start.", error);
@@ -104,6 +122,10 @@ async function main(): Promise<void> {
     if (quitting) nextStart = { link };
     else threadLinks.open(link);
   });
+  platform.onOpenFile((path) => {
+    if (quitting) nextStart ??= {};
+    else openedFolders.open(path);
+  });
   const isFirst = await platform.singleInstance((argv) => {
     if (quitting) return false;
     const link = threadLinkInArgv(argv);
@@ -116,8 +138,15 @@ async function main(): Promise<void> {
   const link = threadLinkInArgv(platform.argv);
   if (link) threadLinks.open(link);
 
-  platform.setMenu(appMenuTemplate(PRODUCT_NAME, platform.os, [], []));
-  platform.setAbout(aboutPanelOptions(PRODUCT_NAME, platform.version));
+  const tray = HIDDEN ? null : openTray();
+  let updates: Updates | null = null;
+  const showMenus = () => {
+    const items = updates?.menuItems() ?? [];
+    platform.setMenu(appMenuTemplate(PRODUCT_NAME, platform.os, items, commandItems()));
+    platform.setAbout(aboutPanelOptions(PRODUCT_NAME, platform.version, updates?.line));
+    tray?.showUpdates(items);
+  };
+  showMenus();
   platform.dock?.icon(join(appDir, "icon.png"));
 
   const sandboxedFrames = new SandboxedFrames();
@@ -152,6 +181,7 @@ async function main(): Promise<void> {
   const shared = {
     controller: api,
     controllerRecovery: controller,
+    updates: { ready: () => readyUpdate(updates?.status ?? null), restart: () => updates?.restart() ?? false },
     setThemeSource: (source) => platform.setTheme(source),
     openExternal: (url) => outsideLinks.open(url),
     revealPath: (path) => platform.reveal(path),
@@ -173,7 +203,9 @@ async function main(): Promise<void> {
     assertTrusted: (sender) => assertTrusted(sender, windows.fromSender(sender)),
   });
 
-  const closeTray = HIDDEN ? () => {} : showPresence(controller);
+  if (!HIDDEN) {
+    controller.onHostEvent(createOsNotifier({ notifications: platform.notifications, openWindow, log }));
+  }
   const threadWatch = followThreads(api);
 
   const shutdown = createShutdown({
@@ -194,7 +226,7 @@ async function main(): Promise<void> {
     resumeRecovery: () => controller.resumeRecovery(),
     setCloseMode: (mode) => api.setCloseMode(mode),
     finish() {
-      closeTray();
+      tray?.close();
       if (nextStart) platform.relaunch(withThreadLink(platform.argv, nextStart.link));
       platform.exit(0);
     },
@@ -213,6 +245,42 @@ async function main(): Promise<void> {
   });
 
   openWindow(threadLinks.start());
+  openedFolders.start({ controller: api, selections, openWindow });
+  if (terminalCommand) offerCommand(terminalCommand, api);
+  updates = await loadUpdates({
+    platform,
+    env: process.env,
+    async beginRestart() {
+      // The update closes the windows before anything else is asked to end.
+      await storePages(windows.all());
+      await lifecycle.beginUpdateRestart();
+    },
+    cancelRestart: () => lifecycle.cancelUpdateRestart(),
+    onChange: showMenus,
+    log,
+  });
+  if (!updates) return;
+  showMenus();
+  updates.start();
+}
+
+function commandItems(): MenuItem[] {
+  if (!terminalCommand) return [];
+  return commandMenuItems({
+    install: () => terminalCommand.install().catch((error) => log("Could not install the tarn command.", error)),
+    uninstall: () => terminalCommand.uninstall().catch((error) => log("Could not remove the tarn command.", error)),
+  });
+}
+
+function offerCommand(command: TerminalCommand, api: ControllerApi): void {
+  const offer = () =>
+    command
+      .offer({
+        offered: async () => (await api.getSetting(COMMAND_OFFERED)) === true,
+        markOffered: () => api.setSetting(COMMAND_OFFERED, true),
+      })
+      .catch((error) => log("The tarn command check failed.", error));
+  setTimeout(offer, COMMAND_OFFER_MS).unref();
 }
 
 function startController(): WorkerClient {
@@ -231,9 +299,7 @@ function startController(): WorkerClient {
   });
 }
 
-/** Where the person meets the application outside of its windows. The answer takes it out of the menu bar. */
-function showPresence(controller: WorkerClient): () => void {
-  controller.onHostEvent(createOsNotifier({ notifications: platform.notifications, openWindow, log }));
+function openTray() {
   const icon = join(appDir, "trayTemplate.png");
   return openAppTray(platform, { icon, productName: PRODUCT_NAME, openWindow, quit: () => platform.quit() });
 }

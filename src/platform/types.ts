@@ -27,6 +27,8 @@ export interface Platform {
   onBeforeQuit(listener: (event: { veto(): void }) => void): void;
   on(event: "all-windows-closed" | "activate" | "before-quit-for-update", listener: () => void): void;
   onOpenUrl(listener: (url: string) => void): void;
+  /** The person opens a file or folder with the application: from a terminal, or on its icon. */
+  onOpenFile(listener: (path: string) => void): void;
   /**
    * False when another instance runs; that one then hears of this process's arguments. It answers false when it is about
    * to end: the application then starts anew after it, so that no start is lost.
@@ -215,12 +217,17 @@ export type PresentedCertificate = {
   fingerprint: string;
 };
 
+/** Downloads by itself what it finds. */
 export interface Updater {
-  autoDownload: boolean;
-  on(
-    event: "checking" | "available" | "none" | "progress" | "downloaded" | "error",
-    listener: (detail: unknown) => void,
-  ): void;
+  onEvent(listener: (event: UpdaterEvent) => void): void;
+  /** Fails when it could not look; the "error" that follows says so as well. */
   check(): Promise<void>;
   quitAndInstall(): void;
 }
+
+export type UpdaterEvent =
+  | { kind: "checking" }
+  | { kind: "none" }
+  | { kind: "available" | "downloaded"; version?: string }
+  | { kind: "progress"; percent: number }
+  | { kind: "error"; message: string };

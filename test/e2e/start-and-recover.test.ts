@@ -1,5 +1,6 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { mkdir } from "node:fs/promises";
 import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -30,6 +31,25 @@ async function crash(application: Application): Promise<void> {
 }
 
 describeWith("Chromium", "the application", () => {
+  test("a folder that is opened from a terminal becomes a project once the person agrees", async () => {
+    const application = await startApplication();
+    const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
+    const folder = join(await temporaryFolder(), "My shop");
+    await mkdir(folder);
+    const open = () => application.desktop({ do: "open-file", path: folder });
+    await open();
+    const question = page.getByRole("dialog", { name: "Open this folder" });
+    await question.getByText(folder).waitFor();
+    await question.getByRole("button", { name: "Open folder" }).click();
+    await expect.poll(() => page.url()).toContain("#/new?project=");
+
+    await page.evaluate(`location.assign("#/threads")`);
+    await open();
+    await expect.poll(() => page.url()).toContain("#/new?project=");
+    expect(await question.count()).toBe(0);
+  });
+
   test("opens a window that shows its controller's connection, and quits without a trace", async () => {
     const application = await startApplication();
     const page = await application.firstPage();

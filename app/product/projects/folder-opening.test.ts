@@ -59,6 +59,16 @@ test.each([
   expect([opening.selection.value, opening.includeByDefault.value]).toEqual([null, false]);
 });
 
+test("a folder that was chosen outside of the window is reviewed like any other", async () => {
+  const opening = open({ found: preflight(2) });
+  await opening.take("s");
+  expect([opening.selection.value, opening.asksForUntracked.value]).toEqual([selection, true]);
+  opening.cancel();
+  opening.folders.inspect.mockRejectedValueOnce(new Error("That folder choice expired."));
+  await opening.take("old");
+  expect([opening.selection.value, opening.error.value]).toEqual([null, "That folder choice expired."]);
+});
+
 test("what the person writes and ticks counts, and is the next default", async () => {
   const opening = open({ found: preflight(2) });
   await opening.choose();

@@ -50,6 +50,26 @@ export function createFolderOpening({
     preflight.value = null;
   }
 
+  function hold(chosen: FolderSelection): void {
+    const known = reconnected();
+    selection.value = chosen;
+    preflight.value = null;
+    name.value = known?.name ?? chosen.name;
+    includeUntracked.value = known?.includeUntracked ?? includeByDefault.value;
+  }
+
+  /** Goes on with a folder that the person chose outside of the window. */
+  async function take(selectionId: string): Promise<void> {
+    error.value = null;
+    try {
+      const found = await folders.inspect(selectionId);
+      hold({ selectionId, path: found.path, name: found.name });
+      review(found);
+    } catch (reason) {
+      error.value = failureMessage(reason, "The folder could not be inspected.");
+    }
+  }
+
   async function choose(): Promise<void> {
     if (choosing.value || selection.value) return;
     choosing.value = true;
@@ -57,11 +77,7 @@ export function createFolderOpening({
     try {
       const chosen = await folders.choose();
       if (!chosen) return;
-      const known = reconnected();
-      selection.value = chosen;
-      preflight.value = null;
-      name.value = known?.name ?? chosen.name;
-      includeUntracked.value = known?.includeUntracked ?? includeByDefault.value;
+      hold(chosen);
     } catch (reason) {
       error.value = failureMessage(reason, "The folder could not be chosen.");
     } finally {
@@ -73,16 +89,20 @@ export function createFolderOpening({
   async function inspect(chosen: FolderSelection): Promise<void> {
     try {
       const found = await folders.inspect(chosen.selectionId);
-      if (selection.value !== chosen) return; // given up, or another folder by now
-      const { reopeningProject } = found;
-      if (reopeningProject && !reconnected()) {
-        if (name.value === chosen.name) name.value = reopeningProject.name;
-        includeUntracked.value = reopeningProject.includeUntracked;
-      }
-      preflight.value = found;
+      // Otherwise it was given up, or there is another folder by now.
+      if (selection.value === chosen) review(found);
     } catch (reason) {
       if (selection.value === chosen) error.value = failureMessage(reason, "The folder could not be inspected.");
     }
+  }
+
+  function review(found: FolderPreflight): void {
+    const { reopeningProject } = found;
+    if (reopeningProject && !reconnected()) {
+      if (name.value === selection.value?.name) name.value = reopeningProject.name;
+      includeUntracked.value = reopeningProject.includeUntracked;
+    }
+    preflight.value = found;
   }
 
   async function open(): Promise<void> {
@@ -123,6 +143,7 @@ export function createFolderOpening({
     untrackedCount,
     error,
     choose,
+    take,
     open,
     cancel,
   };

@@ -7,16 +7,19 @@ export type TrayOptions = {
   quit(): void;
 };
 
-/** The application's icon in the menu bar. The answer removes it. */
-export function openAppTray(platform: Pick<Platform, "tray">, options: TrayOptions): () => void {
+/** The application's icon in the menu bar, whose menu tells how updates stand. */
+export function openAppTray(platform: Pick<Platform, "tray">, options: TrayOptions) {
   const { icon, productName, openWindow, quit } = options;
   const tray = platform.tray?.({ icon, title: productName, onClick: () => openWindow() });
-  const menu: MenuItem[] = [
-    { label: `Open ${productName}`, click: () => openWindow() },
-    { label: "New thread", click: () => openWindow("/new") },
-    { separator: true },
-    { label: `Quit ${productName}`, click: quit },
-  ];
-  tray?.setMenu(menu);
-  return () => tray?.destroy();
+  const separator: MenuItem = { separator: true };
+  const showUpdates = (updates: readonly MenuItem[]) =>
+    tray?.setMenu([
+      { label: `Open ${productName}`, click: () => openWindow() },
+      { label: "New thread", click: () => openWindow("/new") },
+      separator,
+      ...(updates.length > 0 ? [...updates, separator] : []),
+      { label: `Quit ${productName}`, click: quit },
+    ]);
+  showUpdates([]);
+  return { showUpdates, close: () => tray?.destroy() };
 }

@@ -69,6 +69,11 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
         event.preventDefault();
         listener(url);
       }),
+    onOpenFile: (listener) =>
+      void app.on("open-file", (event, path) => {
+        event.preventDefault();
+        listener(path);
+      }),
     async singleInstance(onSecond) {
       app.on("second-instance", (_event, argv) => {
         if (!onSecond(argv)) app.relaunch({ args: argv.slice(1) });

@@ -1,40 +1,26 @@
-import { readFile } from "node:fs/promises";
+import { access } from "node:fs/promises";
 import { join } from "node:path";
-import { autoUpdater } from "electron";
 import type { Updater } from "../types.ts";
 
-/** In the resources of an installed build: the address of its feed. */
-const FEED_FILE = "update-feed.txt";
-
-/**
- * The shell's own updater. It always downloads what it finds, tells the version only once that is done, and never how
- * far a download is.
- */
+/** Reads the feed that the packager writes, or another one like it. */
 export async function loadUpdater(feed?: string): Promise<Updater> {
-  const url = feed ?? (await readFile(join(process.resourcesPath, FEED_FILE), "utf8")).trim();
-  let downloaded = false;
-  autoUpdater.on("update-downloaded", () => {
-    downloaded = true;
-  });
-  autoUpdater.on("error", () => {
-    downloaded = false;
-  });
+  // Only a build that was made with a feed has this, and without it nothing can be downloaded.
+  await access(join(process.resourcesPath, "app-update.yml"));
+  const { autoUpdater } = await import("electron-updater");
+  autoUpdater.logger = null;
+  if (feed) autoUpdater.setFeedURL({ provider: "generic", url: feed });
   return {
-    autoDownload: true,
-    on(event, listener) {
-      if (event === "checking") autoUpdater.on("checking-for-update", () => listener({}));
-      if (event === "available") autoUpdater.on("update-available", () => listener({}));
-      if (event === "none") autoUpdater.on("update-not-available", () => listener({}));
-      if (event === "downloaded") {
-        autoUpdater.on("update-downloaded", (_event, _notes, version) => listener({ version }));
-      }
-      if (event === "error") autoUpdater.on("error", listener);
+    onEvent(listener) {
+      autoUpdater.on("checking-for-update", () => listener({ kind: "checking" }));
+      autoUpdater.on("update-not-available", () => listener({ kind: "none" }));
+      autoUpdater.on("update-available", ({ version }) => listener({ kind: "available", version }));
+      autoUpdater.on("download-progress", ({ percent }) => listener({ kind: "progress", percent }));
+      autoUpdater.on("update-downloaded", ({ version }) => listener({ kind: "downloaded", version }));
+      // What follows its first line is for developers.
+      autoUpdater.on("error", ({ message }) => listener({ kind: "error", message: message.split("\n")[0]! }));
     },
     async check() {
-      // Another check would download the same update again.
-      if (downloaded) return;
-      if (!autoUpdater.getFeedURL()) autoUpdater.setFeedURL({ url, serverType: "json" });
-      autoUpdater.checkForUpdates();
+      await (await autoUpdater.checkForUpdates())?.downloadPromise;
     },
     quitAndInstall: () => autoUpdater.quitAndInstall(),
   };

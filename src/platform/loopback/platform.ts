@@ -82,6 +82,7 @@ export class LoopbackPlatform implements Platform {
   };
   readonly #beforeQuit = new Emitter<[event: { veto(): void }]>();
   readonly #openedUrls = new Emitter<[url: string]>();
+  readonly #openedFiles = new Emitter<[path: string]>();
 
   #userData = "";
   #addresses = new AppAddresses("app");
@@ -194,6 +195,10 @@ export class LoopbackPlatform implements Platform {
 
   onOpenUrl(listener: (url: string) => void): void {
     this.#openedUrls.on(listener);
+  }
+
+  onOpenFile(listener: (path: string) => void): void {
+    this.#openedFiles.on(listener);
   }
 
   singleInstance(onSecond: (argv: readonly string[]) => boolean): Promise<boolean> {
@@ -368,6 +373,7 @@ export class LoopbackPlatform implements Platform {
       devToolsAddress: () => this.#openBrowser().devToolsAddress(),
       activate: () => this.#events.activate.tell(),
       openUrl: (url) => this.#openedUrls.tell(url),
+      openFile: (path) => this.#openedFiles.tell(path),
       quit: () => this.quit(),
     });
   }

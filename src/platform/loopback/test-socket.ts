@@ -28,6 +28,7 @@ export const testRequestSchema = z.discriminatedUnion("do", [
   }),
   z.strictObject({ do: z.literal("activate") }),
   z.strictObject({ do: z.literal("open-url"), url: z.string() }),
+  z.strictObject({ do: z.literal("open-file"), path: z.string() }),
   z.strictObject({ do: z.literal("quit") }),
 ]);
 export type TestRequest = z.infer<typeof testRequestSchema>;
@@ -40,6 +41,7 @@ export type TestSocketOptions = {
   devToolsAddress(): Promise<string>;
   activate(): void;
   openUrl(url: string): void;
+  openFile(path: string): void;
   quit(): void;
 };
 
@@ -92,6 +94,8 @@ async function carryOut(request: TestRequest, options: TestSocketOptions): Promi
       return options.activate();
     case "open-url":
       return options.openUrl(request.url);
+    case "open-file":
+      return options.openFile(request.path);
     case "quit":
       return options.quit();
   }

@@ -19,6 +19,7 @@ test.each<[string, Destination]>([
   ],
   ["/thread/a%2Fb", { kind: "thread", threadId: "a/b" }],
   ["/new", { kind: "new-thread", projectId: null }],
+  ["/new?folder=f", { kind: "new-thread", projectId: null, folder: "f" }],
   ["/new?project=p&prompt=Fix+%26+test%0Ait", { kind: "new-thread", projectId: "p", prompt: "Fix & test\nit" }],
   ["/settings/thread-defaults", { kind: "settings", section: "thread-defaults" }],
   ["/wiki", { kind: "feature", id: "wiki" }],

@@ -16,7 +16,8 @@ export type ThreadFilters = {
 export type Destination =
   | { kind: "threads"; filters?: ThreadFilters }
   | { kind: "thread"; threadId: string; anchor?: string }
-  | { kind: "new-thread"; projectId: string | null; prompt?: string }
+  /** `folder` is the selection of one that the person opened outside of the window, to become a project. */
+  | { kind: "new-thread"; projectId: string | null; prompt?: string; folder?: string }
   | { kind: "settings"; section: string }
   | { kind: "feature"; id: string };
 
@@ -55,6 +56,7 @@ export function destinationPath(destination: Destination): string {
       return withQuery("/new", [
         ["project", destination.projectId],
         ["prompt", destination.prompt],
+        ["folder", destination.folder],
       ]);
     case "settings":
       return `/settings/${encodeURIComponent(destination.section)}`;
@@ -73,7 +75,13 @@ export function parseDestination(path: string, query: LocationQuery): Destinatio
     if (place === "threads") return threadsDestination(query);
     if (place === "new") {
       const prompt = textOf(query, "prompt");
-      return { kind: "new-thread", projectId: textOf(query, "project") ?? null, ...(prompt && { prompt }) };
+      const folder = textOf(query, "folder");
+      return {
+        kind: "new-thread",
+        projectId: textOf(query, "project") ?? null,
+        ...(prompt && { prompt }),
+        ...(folder && { folder }),
+      };
     }
     return LOCAL_FEATURES.includes(place) ? { kind: "feature", id: place } : null;
   }

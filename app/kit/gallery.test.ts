@@ -156,6 +156,31 @@ describeWith("Chromium", "the kit in a window", () => {
     await expect.poll(() => focused().getAttribute("aria-label")).toBe("Found name");
   });
 
+  test("what comes under the pointer by a press says nothing before the pointer moves", async () => {
+    await page.evaluate(() => {
+      document.body.insertAdjacentHTML(
+        "beforeend",
+        `<div data-tooltips-at-once style="position: fixed; inset: 200px auto auto 200px; z-index: 99">
+          <button data-tooltip="Before">One</button><button data-tooltip="After" hidden>Two</button></div>`,
+      );
+      const [before, after] = document.querySelectorAll<HTMLElement>("body > [data-tooltips-at-once] button");
+      before!.onclick = () => {
+        before!.hidden = true;
+        after!.hidden = false;
+      };
+      after!.onpointerover = () => after!.setAttribute("data-reached", "");
+    });
+    const tooltip = page.locator("[role=tooltip]:popover-open");
+    await page.mouse.move(210, 210);
+    await expect.poll(() => tooltip.textContent()).toContain("Before");
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.locator("[data-reached]").waitFor();
+    expect(await tooltip.count()).toBe(0);
+    await page.mouse.move(212, 210);
+    await expect.poll(() => tooltip.textContent()).toContain("After");
+  });
+
   test("a dialog begins at its field, keeps the focus and gives it back", async () => {
     await button("Rename…").click();
     const dialog = page.getByRole("dialog", { name: "Rename project" });

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { temporaryRuns } from "#test/runs.ts";
+import { Delivery } from "./delivery/delivery.ts";
+import { GithubWatchStore } from "./github-watch.ts";
+import { Workspaces } from "./workspaces.ts";
+
+async function open() {
+  const thread = await temporaryRuns();
+  const { database } = thread;
+  const delivery = new Delivery({ database, workspaces: new Workspaces(database) });
+  const addPull = (threadId: string, number: number, repoDir = "") =>
+    delivery.forRepo(repoDir).upsertPullRequest(threadId, {
+      repoFullName: "Ada/Shop",
+      headRepoFullName: "Ada/Shop",
+      headBranch: `tarn/${number}`,
+      baseBranch: "main",
+      number,
+      url: `https://github.com/Ada/Shop/pull/${number}`,
+      title: "Add hats",
+      draft: false,
+      headSha: null,
+    });
+  return { ...thread, addPull, store: new GithubWatchStore(database) };
+}
+
+test("open pull requests are watched with what was handled of each, but not those of archived threads", async () => {
+  const { addPull, newThread, sqlite, store, threadId } = await open();
+  const [other, archived] = [newThread(), newThread()];
+  addPull(threadId, 2);
+  addPull(threadId, 1, "app");
+  addPull(other, 2);
+  addPull(archived, 3);
+  sqlite.prepare("UPDATE threads SET archived_at = '2026' WHERE id = ?").run(archived);
+  const [first, second, third] = store.watched();
+  expect([first, second, third]).toMatchObject([
+    { threadId, repoDir: "", headBranch: "tarn/2", key: { repoFullName: "Ada/Shop", number: 2 }, watch: null },
+    { threadId, repoDir: "app", key: { number: 1 }, watch: null },
+    { threadId: other, watch: null },
+  ]);
+
+  const marks = { reviewMark: 5, commentMark: 7, ciHandledSha: "a" };
+  store.touch(second!);
+  store.save(first!, { fingerprint: "seen", marks });
+  store.save(third!, { fingerprint: "seen", marks });
+  store.save(third!, { fingerprint: null, marks: { ...marks, ciHandledSha: null } });
+  expect(store.watched().map(({ watch }) => watch)).toEqual([
+    { fingerprint: "seen", marks },
+    null,
+    { fingerprint: null, marks: { ...marks, ciHandledSha: null } },
+  ]);
+  sqlite.exec("UPDATE thread_prs SET status = 'merged' WHERE pr_number = 2");
+  expect(store.watched()).toHaveLength(1);
+});
+
+test("knows what was posted in the person's name, and when the thread's runs worked", async () => {
+  const { bring, runs, store, submit, threadId } = await open();
+  const done = bring(submit(), "done");
+  const working = bring(submit(), "running");
+  submit();
+  expect(store.runWindows(threadId)).toEqual([
+    [Date.parse(done.startedAt!), Date.parse(done.endedAt!)],
+    [Date.parse(runs.get(working.id).startedAt!), null],
+  ]);
+
+  const posted = { kind: "review_comment", id: 70, key: { repoFullName: "Ada/Shop", number: 2 }, threadId } as const;
+  store.recordPosted({ ...posted, runId: done.id });
+  store.recordPosted({ ...posted, runId: null });
+  expect(store.posted({ repoFullName: "ada/shop", number: 2 })).toEqual(new Set(["review_comment:70"]));
+  expect(store.posted({ repoFullName: "ada/shop", number: 1 })).toEqual(new Set());
+});

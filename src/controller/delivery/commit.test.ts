@@ -31,6 +31,7 @@ const EDITS: [path: string, before: CopiedFile | null, after: CopiedFile | null]
   [" odd: 'name' \"é\" *.txt", null, "odd\n"],
   ["-rf", "1\n", "2\n"],
   [":(top)x", "1\n", "2\n"],
+  [":(exclude)*", null, "1\n"],
   ["target/out.txt", null, "built\n"],
   ["dist/out.js", "1\n", null],
   ["ignored.log", "tracked all the same\n", "2\n"],

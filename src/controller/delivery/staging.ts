@@ -2,7 +2,7 @@ import { symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
 import { TimeSlices } from "../base/time-slices.ts";
 import { git as inspect } from "../workspace/git/git.ts";
-import { records, steersCheckout } from "../workspace/git/git-files.ts";
+import { dottedPaths, records, steersCheckout } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
 import type { CommitPlan, Write } from "./commit-plan.ts";
@@ -162,7 +162,8 @@ class Staging {
         await this.#options.git(checkout.call(["checkout-index", "--quiet", "-z", "--stdin"], { input: rules }));
     }
     // It ends with 1 when none is.
-    return new Set(records(await this.#git(["check-ignore", "-z", "--stdin"], paths.join("\0"), [1])));
+    const ignored = await this.#git(["check-ignore", "-z", "--stdin"], dottedPaths(paths), [1]);
+    return new Set(Array.from(records(ignored), (path) => path.slice("./".length)));
   }
 
   async #updateIndex(options: string[], records: readonly string[]): Promise<void> {

@@ -161,7 +161,16 @@ test("the changes of a copy are what differs from its start and is not ignored",
   for (const path of ["toString", ".env.kept", "lib/.gitignore", "dist/new.js"]) await put(path, "1\n");
   execFileSync("mkfifo", [join(root, "pipe")]);
   // None of these is the thread's work.
-  const ignored = ["a.tmp", ".env", "build/new.js", "node_modules/new/a.js", "lib/1", "lib/venv/a", "local.json"];
+  const ignored = [
+    "a.tmp",
+    ".env",
+    ":!a.pyc",
+    "build/new.js",
+    "node_modules/new/a.js",
+    "lib/1",
+    "lib/venv/a",
+    "local.json",
+  ];
   for (const path of [...ignored, ".artifacts/new.html", ".git/config", "lib/.git/HEAD"]) await put(path, "new");
   await writeFile(join(root, "../env-sync.json"), '{"version":1,"fingerprint":"","files":{"local.json":""}}');
 
@@ -186,7 +195,7 @@ test("the changes of a copy are what differs from its start and is not ignored",
     counts: { added: 6, modified: 5, deleted: 2, total: 13 },
     truncated: false,
     unverified: 0,
-    leftOut: [".env", "lib/venv", "node_modules/new"],
+    leftOut: [".env", ":!a.pyc", "lib/venv", "node_modules/new"],
   });
 });
 

@@ -4,7 +4,7 @@ import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/worksp
 import { ignoresLetterCase } from "../../base/folded-name.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
 import { git } from "../git/git.ts";
-import { records } from "../git/git-files.ts";
+import { dottedPaths, records } from "../git/git-files.ts";
 import { throwawayRepository } from "../git/throwaway-repository.ts";
 import type { Checkpoint } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
@@ -122,10 +122,10 @@ async function ignoredPaths(
     const read = (argv: string[], options = {}) =>
       git(folder, [...settings.flatMap((setting) => ["-c", setting]), ...argv], { env, ...options });
     const paths = pathsIn(await read([...list, "--exclude-standard"]));
-    const input = [...paths].filter(isUsuallyLeftOut).join("\0");
+    const input = dottedPaths([...paths].filter(isUsuallyLeftOut));
     const matches = input && (await read(["check-ignore", "-z", "-v", "--no-index", "--stdin"], { input, codes: [1] }));
     // The file with the rule, its line, the rule, the path.
-    for (const [, file, path] of matches.matchAll(/([^\0]*)\0[^\0]*\0[^\0]*\0([^\0]*)\0/g))
+    for (const [, file, path] of matches.matchAll(/([^\0]*)\0[^\0]*\0[^\0]*\0\.\/([^\0]*)\0/g))
       if (file === ourRules) leftOut.add(workspacePathOf(dir, path!));
     return [dir, paths] as const;
   });

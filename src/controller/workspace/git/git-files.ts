@@ -100,3 +100,8 @@ export function* records(output: string): Generator<string> {
 export function pathLines(paths: readonly string[]): string {
   return paths.map((path) => `"${path.replace(/["\\]/g, "\\$&")}"\n`).join("");
 }
+
+/** The input of `check-ignore`, which answers with the same paths. Without the dot a colon at their start has a meaning. */
+export function dottedPaths(paths: readonly string[]): string {
+  return paths.map((path) => `./${path}`).join("\0");
+}

@@ -30,7 +30,8 @@ export const sendToMainThreadBody = z.strictObject({ message: z.string().trim().
 
 export const threadTools = {
   thread_get_info: {
-    description: "Tells this thread's id, its title and who gave it, and how the thread's workspace stands.",
+    description:
+      "Tells this thread's id, its title and who gave it, how the thread's workspace stands, and the branch with its commits.",
     input: z.object({}),
     route: "GET /api/thread-mcp/info",
     reads: true,

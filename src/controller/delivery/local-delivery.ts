@@ -366,6 +366,9 @@ export class LocalDelivery {
 function select(context: Pick<DeliveryContext, "root" | "workspace">, repoDirs?: readonly string[]): DeliveryRepo[] {
   const repos = deliveryRepos(context);
   const missing = repoDirs?.find((wanted) => !repos.some(({ dir }) => dir === wanted));
-  if (missing !== undefined) throw new Error(`Repository ${missing || "."} is not writable in this thread.`);
+  if (missing !== undefined) {
+    const known = repos.map(({ dir }) => dir || ".").join(", ");
+    throw new Error(`Repository ${missing || "."} is not writable in this thread.${known && ` It has: ${known}.`}`);
+  }
   return repoDirs ? repos.filter(({ dir }) => repoDirs.includes(dir)) : repos;
 }

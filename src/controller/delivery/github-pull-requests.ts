@@ -34,43 +34,57 @@ const time = z
   .nullable()
   .catch(null);
 
-const pullRequestSchema = z
-  .object({
+/** What GitHub tells of every pull request, however it is asked. */
+export const seenFieldsSchema = z.object({
+  title: text,
+  state: z
+    .string()
+    .toLowerCase()
+    .pipe(z.enum(["open", "closed", "merged"])),
+  isDraft: z.boolean().catch(false),
+  headRefOid: z
+    .string()
+    .regex(/^[0-9a-f]{40,64}$/)
+    .nullable()
+    .catch(null),
+  mergedAt: time,
+  closedAt: time,
+});
+
+export function toSeen(fields: z.infer<typeof seenFieldsSchema>): SeenPullRequest {
+  const { title, state, isDraft, headRefOid, mergedAt, closedAt } = fields;
+  return { title: title ?? "", status: state, draft: isDraft, headSha: headRefOid, mergedAt, closedAt };
+}
+
+/** Whether windows show something else by what GitHub says now. */
+export function isNews(seen: SeenPullRequest, known: Omit<SeenPullRequest, "mergedAt" | "closedAt">): boolean {
+  return (
+    seen.status !== known.status ||
+    seen.draft !== known.draft ||
+    seen.title !== known.title ||
+    (seen.headSha ?? known.headSha) !== known.headSha
+  );
+}
+
+const pullRequestSchema = seenFieldsSchema
+  .extend({
     number: z.int().min(1),
     url: z.string().regex(PR_URL),
-    title: text,
-    state: z
-      .string()
-      .toLowerCase()
-      .pipe(z.enum(["open", "closed", "merged"])),
-    isDraft: z.boolean().catch(false),
-    headRefOid: z
-      .string()
-      .regex(/^[0-9a-f]{40,64}$/)
-      .nullable()
-      .catch(null),
     headRefName: text,
     baseRefName: text,
     headRepositoryOwner: z.object({ login: text }).nullable().catch(null),
     headRepository: z.object({ name: text }).nullable().catch(null),
-    mergedAt: time,
-    closedAt: time,
   })
-  .transform(({ url, title, state, isDraft, headRefOid, headRefName, baseRefName, ...rest }): GithubPullRequest => {
-    const { number, headRepositoryOwner, headRepository, mergedAt, closedAt } = rest;
+  .transform((fields): GithubPullRequest => {
+    const { number, url, headRefName, baseRefName, headRepositoryOwner, headRepository } = fields;
     const [owner, name] = [headRepositoryOwner?.login, headRepository?.name];
     return {
+      ...toSeen(fields),
       number,
       url: PR_URL.exec(url)![0],
-      title: title ?? "",
-      status: state,
-      draft: isDraft,
-      headSha: headRefOid,
       headBranch: headRefName,
       headRepo: owner && name ? `${owner}/${name}` : null,
       baseBranch: baseRefName,
-      mergedAt,
-      closedAt,
     };
   });
 

@@ -12,7 +12,13 @@ import type { GitWriter } from "./git-writer.ts";
 import type { GithubCli } from "./github-cli.ts";
 import { githubCliProblem } from "./github-cli.ts";
 import type { GithubPullRequest } from "./github-pull-requests.ts";
-import { createPullRequest, findOpenPullRequest, pullRequestHead, viewPullRequest } from "./github-pull-requests.ts";
+import {
+  createPullRequest,
+  findOpenPullRequest,
+  isNews,
+  pullRequestHead,
+  viewPullRequest,
+} from "./github-pull-requests.ts";
 import { pushThreadBranch } from "./push-branch.ts";
 import type { RepoContext } from "./repo-views.ts";
 
@@ -250,11 +256,7 @@ export class LocalPublish {
         return null;
       });
       if (seen?.number !== pull.number || !delivery.syncPullRequest(threadId, pull, seen)) continue;
-      hasChanged ||=
-        seen.status !== pull.status ||
-        seen.draft !== pull.draft ||
-        seen.title !== pull.title ||
-        (seen.headSha ?? pull.headSha) !== pull.headSha;
+      hasChanged ||= isNews(seen, pull);
       if (seen.status === "open") open.push(pull);
     }
     if (hasChanged) changed(threadId);

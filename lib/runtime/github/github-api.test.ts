@@ -38,6 +38,14 @@ test("a read is repeated while GitHub stumbles, twice at most", async () => {
   expect(stumbles).toEqual([]);
 });
 
+test.each([
+  [403, { "retry-after": "60" }, {}],
+  [200, {}, { data: null, errors: [{ type: "RATE_LIMITED", message: "API rate limit exceeded" }] }],
+])("GraphQL's limit is known in a reply of %i", async (status, headers, body) => {
+  const { github } = await githubServer(() => ({ status, headers: headers as Record<string, string>, body }));
+  await expect(github.ghGraphQLPartial("t", "query { a }", {})).rejects.toBeInstanceOf(GithubRateLimitError);
+});
+
 test("GraphQL's answer is used in part only where that is asked for", async () => {
   const body = { data: { a: 1 }, errors: [{ message: "No b." }, { message: "No c." }] };
   const { github } = await githubServer(({ path }) => (path === "/graphql" ? { body } : undefined));

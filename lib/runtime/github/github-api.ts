@@ -11,7 +11,7 @@ const ACCEPT = "application/vnd.github+json";
 const MAX_COOLDOWNS = 1_000;
 const ERROR_DETAIL_LENGTH = 300;
 
-export type GraphqlReply = { data: unknown; errors: { message?: string }[] };
+export type GraphqlReply = { data: unknown; errors: { message?: string; type?: string }[] };
 
 /** A repository as "owner/name", and whose eyes it is seen with. */
 export type RepoAccess = { token: string; fullName: string };
@@ -88,6 +88,9 @@ export class GithubApi {
     );
     if (!reply.ok) throw await ghError("graphql", reply);
     const { data = null, errors } = (await reply.json()) as Partial<GraphqlReply>;
+    // Here GitHub tells of its limit in a reply that is fine otherwise.
+    if (errors?.some(({ type }) => type === "RATE_LIMITED"))
+      throw githubRateLimitResponse({ status: 429, headers: reply.headers }, "", Date.now());
     return { data, errors: errors ?? [] };
   }
 
@@ -119,6 +122,7 @@ function bodyText(reply: Response): Promise<string> {
 }
 
 async function ghError(action: string, reply: Response): Promise<Error> {
-  const detail = (await bodyText(reply)).slice(0, ERROR_DETAIL_LENGTH);
-  return new Error(`${action} failed (${reply.status}): ${detail}`);
+  const body = await bodyText(reply);
+  const limit = githubRateLimitResponse(reply, body, Date.now());
+  return limit ?? new Error(`${action} failed (${reply.status}): ${body.slice(0, ERROR_DETAIL_LENGTH)}`);
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { computed, ref, shallowRef } from "vue";
 import type { DeliveryCommit, MergeState, PullRequest, RepoDeliveryState } from "#ipc/delivery.ts";
 import {
   countSteps,
@@ -8,6 +9,7 @@ import {
   summarizeRepos,
 } from "../repos/repo-status.ts";
 import { toWorkspaceRepo } from "../repos/workspace-repo.ts";
+import { pullRequestCommands } from "./pull-request-commands.ts";
 import { summarizePush } from "./push-summary.ts";
 import { nextWay, waysOut } from "./ways-out.ts";
 import { type Refused, workPlaces } from "./work-places.ts";
@@ -141,6 +143,20 @@ test("each place tells how much of the work it has, and what stops the rest", ()
   const blocked = { state: "blocked", reason: "dirty", target: "main", message: "Commit them first." } as const;
   expect(placesOf({ merge: blocked })[1]).toBe("Your own work is in the way | Merge again | Commit them first.");
   expect(placesOf({}, "push")[2]).toBe("Not delivered | Push again | It said no.");
+});
+
+test("the palette opens pull requests where the work waits for them, and only while nothing is at work", () => {
+  const labels = (states: Partial<RepoDeliveryState>[], isWorking = false) =>
+    pullRequestCommands({
+      repos: computed(() => states.map((state, index) => repoOf({ dir: `${index}`, remote, ...state }))),
+      busy: shallowRef(null),
+      isWorking: ref(isWorking),
+      openPr: async () => {},
+    }).map(({ label }) => label);
+  expect(labels([{}, {}])).toEqual(["Open PRs", "Open draft PRs"]);
+  expect(labels([{}, unchanged])).toEqual(["Open PR", "Open draft PR"]);
+  expect(labels([{ pullRequests: [pull({ headSha: shaOf(1) })] }])).toEqual(["Update PR"]);
+  expect([labels([{ pullRequests: [pull()] }]), labels([{}], true)]).toEqual([[], []]);
 });
 
 test("a push is told for all repositories, with a command that no branch name can bend", () => {

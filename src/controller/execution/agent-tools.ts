@@ -9,7 +9,7 @@ import type { ThreadMcpServiceOptions } from "../thread-mcp/thread-mcp.ts";
 import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 
-type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "delivery" | "scriptsDir"> & {
+type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "delivery" | "github" | "scriptsDir"> & {
   runtime: ContainerRuntime;
   history: ThreadHistory;
   bus: RunBus;
@@ -25,12 +25,14 @@ export class AgentTools {
   readonly threadMcp: ThreadMcpService;
 
   constructor(options: AgentToolsOptions) {
-    const { activity, background, bus, controller, delivery, engine, history, log, runtime, scriptsDir } = options;
+    const { activity, background, bus, controller, delivery, engine, github, history, log, runtime, scriptsDir } =
+      options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
     this.threadMcp = new ThreadMcpService({
       controller,
       ...(delivery && { delivery }),
+      ...(github && { github }),
       history,
       workerControls: this.workerControls,
       changed: (threadId, runId) => activity.change(threadId, runId),

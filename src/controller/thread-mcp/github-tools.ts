@@ -25,6 +25,7 @@ import { LOCAL_COMMENT_MARKER, parseGithubReviewRunContext } from "../github/run
 import type { GithubToken } from "../github/token.ts";
 import { isUnauthorized } from "../github/token.ts";
 import type { ThreadPullRequest } from "../storage/delivery/delivery-records.ts";
+import type { PostedComment } from "../storage/github-watch.ts";
 import type { Caller } from "./host/callers.ts";
 import { assertRunning } from "./host/callers.ts";
 import { parseBody } from "./host/http-error.ts";
@@ -34,33 +35,28 @@ import { assertMayResolve, assertMayResolveTarget } from "./review-targets.ts";
 
 const INACTIVE = "Only an active run may answer or resolve a review.";
 
-/** What an agent wrote on GitHub. */
-type Posted = {
-  kind: "review_comment" | "issue_comment";
-  id: number;
-  key: { repoFullName: string; number: number };
-  threadId: string;
-  runId: string;
-};
-
 export type AgentGithub = {
   api: GithubApi;
   token: Pick<GithubToken, "get" | "invalidate">;
   /** Remembers what was written in the person's name, so that nobody takes it for a reviewer's words. */
-  recordPosted(posted: Posted): void;
+  recordPosted(posted: PostedComment): void;
 };
 
-type GithubRoutesOptions = AgentGithub & {
+type GithubRoutesOptions = {
+  github: AgentGithub;
   /** The thread's pull requests, the newest first. Agents reach their repositories alone. */
   pullRequests(threadId: string): Pick<ThreadPullRequest, "number" | "repoFullName" | "status">[];
 };
+
+type NamedCommit = Pick<z.infer<typeof githubCheckFailuresBody>, "headSha" | "prNumber" | "prUrl" | "repo">;
 
 type WithToken = <Result>(work: (token: string) => Promise<Result>) => Promise<Result>;
 
 type Answer = (caller: Caller, body: unknown, withToken: WithToken) => Promise<{ status: string }>;
 
 /** Lets agents read their thread's pull requests, answer reviews and resolve them, as the person on GitHub. */
-export function githubRoutes({ api, token: tokens, recordPosted, pullRequests }: GithubRoutesOptions): Route[] {
+export function githubRoutes({ github, pullRequests }: GithubRoutesOptions): Route[] {
+  const { api, token: tokens } = github;
   const scoped = ({ threadId }: Caller, fullName: string | undefined) =>
     selectScopedRepo([...new Set(pullRequests(threadId).map(({ repoFullName }) => repoFullName))], fullName);
 
@@ -90,19 +86,14 @@ export function githubRoutes({ api, token: tokens, recordPosted, pullRequests }:
   const readCommit = (
     caller: Caller,
     withToken: WithToken,
-    {
-      prUrl: url,
-      prNumber: number,
-      repo: named,
-      headSha: sha,
-    }: Pick<z.infer<typeof githubJobLogBody>, "prUrl" | "prNumber" | "repo" | "headSha">,
+    named: NamedCommit,
     read: (commit: CommitAccess, prNumber: number | undefined) => Promise<object>,
   ) => {
-    const { fullName: of, prNumber } = prRefFromArgs({ url, number, repo: named });
-    const repo = scoped(caller, of);
+    const { fullName, prNumber } = prRefFromArgs({ url: named.prUrl, number: named.prNumber, repo: named.repo });
+    const repo = scoped(caller, fullName);
     return withToken(async (token) => {
       const access = { token, fullName: repo };
-      const headSha = sha || (prNumber !== undefined && (await fetchHeadSha(api, { ...access, prNumber })));
+      const headSha = named.headSha || (prNumber !== undefined && (await fetchHeadSha(api, { ...access, prNumber })));
       if (!headSha)
         throw new GithubRefusal("invalid_ref", "Provide `headSha`, or identify a PR with `prUrl` or `prNumber`.");
       return { status: "ok", repo, headSha, ...(await read({ ...access, headSha }, prNumber)) };
@@ -187,7 +178,7 @@ export function githubRoutes({ api, token: tokens, recordPosted, pullRequests }:
         return commentId === null ? postPrComment(api, comment) : replyToReviewComment(api, { ...comment, commentId });
       });
       if (posted.id !== null)
-        recordPosted({
+        github.recordPosted({
           kind: commentId === null ? "issue_comment" : "review_comment",
           id: posted.id,
           key: { repoFullName, number: prNumber },

@@ -89,7 +89,7 @@ export class ThreadMcpService {
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
       ...(delivery ? deliveryRoutes(delivery) : []),
-      ...(github ? githubRoutes({ ...github, pullRequests }) : []),
+      ...(github ? githubRoutes({ github, pullRequests }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));

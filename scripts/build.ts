@@ -15,7 +15,7 @@ export const dist = join(root, "dist");
 /** How long files of earlier builds stay: an application that still runs may load more of its own. */
 const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
 
-type Part = { sources: string[]; build(): Promise<void> };
+type Part = { sources: string[]; build(dist: string): Promise<void> };
 
 /** Packages with native code, and the desktop shell, are loaded from where they are installed. */
 const external = [/^node:/, "electron", "sharp", "bufferutil", "utf-8-validate"];
@@ -29,8 +29,8 @@ const parts: Record<string, Part> = {
       "shared/**/*.{ts,json}",
       "app/{icon,tray}.svg",
     ],
-    async build() {
-      await bundle({ input: "src/main/main.ts", platform: "node" }, { dir: "dist/main", format: "esm" });
+    async build(dist) {
+      await bundle({ input: "src/main/main.ts", platform: "node" }, { dir: join(dist, "main"), format: "esm" });
       // Neither the Dock nor the menu bar takes a drawing.
       await sharp(join(root, "app/icon.svg")).toFile(join(dist, "icon.png"));
       for (const [name, width] of [
@@ -48,35 +48,36 @@ const parts: Record<string, Part> = {
       promptTexts,
       sandboxFiles,
     ],
-    async build() {
-      await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir: "dist/controller", format: "esm" });
-      copyPromptTexts(join(dist, "controller"));
-      copySandboxFiles(join(dist, "controller"));
+    async build(dist) {
+      const dir = join(dist, "controller");
+      await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir, format: "esm" });
+      copyPromptTexts(dir);
+      copySandboxFiles(dir);
     },
   },
   "node-engine": {
     sources: ["{lib,shared}/**/*", "scripts/{bundle-engine,prompt-texts}.ts"],
-    build: () => bundleEngine(join(dist, "node-engine")),
+    build: (dist) => bundleEngine(join(dist, "node-engine")),
   },
   bridge: {
     sources: ["src/{window-bridge,platform,shared}/**/*.ts", "shared/**/*.ts"],
-    async build() {
+    async build(dist) {
       const page = { platform: "browser" as const, external: [] };
       await bundle(
         { input: "src/window-bridge/loopback.ts", ...page },
-        { file: "dist/bridge/loopback.js", format: "iife" },
+        { file: join(dist, "bridge/loopback.js"), format: "iife" },
       );
       // A sandboxed page loads a single CommonJS file and nothing beside it.
       await bundle(
         { input: "src/window-bridge/electron.ts", ...page, external: ["electron"] },
-        { file: "dist/bridge/electron.cjs", format: "cjs" },
+        { file: join(dist, "bridge/electron.cjs"), format: "cjs" },
       );
     },
   },
   renderer: {
     sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts", "scripts/frame-runtime.ts"],
-    async build() {
-      const build = { emptyOutDir: false };
+    async build(dist) {
+      const build = { emptyOutDir: false, outDir: join(dist, "renderer") };
       await buildWindow({ configFile: join(root, "vite.config.ts"), logLevel: "warn", build });
     },
   },
@@ -84,11 +85,7 @@ const parts: Record<string, Part> = {
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const bundler = await rolldown({ cwd: root, external, logLevel: "warn", tsconfig: false, ...input });
-  await bundler.write({
-    sourcemap: true,
-    ...output,
-    ...(output.dir ? { dir: join(root, output.dir) } : { file: join(root, output.file!) }),
-  });
+  await bundler.write({ sourcemap: true, ...output });
   await bundler.close();
 }
 
@@ -104,17 +101,17 @@ function fingerprint({ sources }: Part): string {
 /** Tells the window's sources as they are now from all others. */
 export const windowFingerprint = () => fingerprint(parts["renderer"]!);
 
-/** Brings dist/ up to date. */
-export async function build(): Promise<void> {
-  mkdirSync(dist, { recursive: true });
+/** Brings dist/ up to date, or another folder like it. */
+export async function build(into = dist): Promise<void> {
+  mkdirSync(into, { recursive: true });
   await Promise.all(
     Object.entries(parts).map(async ([name, part]) => {
-      const stamp = join(dist, `.${name}`);
+      const stamp = join(into, `.${name}`);
       const current = fingerprint(part);
       if (readOr(stamp) === current) return;
       rmSync(stamp, { force: true });
-      await part.build();
-      removeOutdated(join(dist, name));
+      await part.build(into);
+      removeOutdated(join(into, name));
       writeFileSync(stamp, current);
     }),
   );

@@ -35,10 +35,10 @@ export class RunningController implements AsyncDisposable {
   #news = Promise.withResolvers<void>();
   #nextId = 0;
 
-  constructor(dataDir: string, env: NodeJS.ProcessEnv, entry = CONTROLLER_ENTRY) {
+  constructor(dataDir: string, env: NodeJS.ProcessEnv, entry = CONTROLLER_ENTRY, args: readonly string[] = []) {
     this.#process = new ControllerProcess({
       entry,
-      args: [dataDir],
+      args: [dataDir, ...args],
       env: { ...process.env, ...env },
       name: "Tarnwick test controller",
     });

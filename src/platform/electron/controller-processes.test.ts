@@ -4,7 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ControllerProcesses } from "./controller-processes.ts";
 
 const shell = vi.hoisted(() => ({ child: null as unknown }));
-vi.mock("electron", () => ({ utilityProcess: { fork: () => shell.child } }));
+const fork = vi.hoisted(() => vi.fn((_program: string) => shell.child));
+vi.mock("electron", () => ({ utilityProcess: { fork } }));
 
 /** A process that hangs: it heeds no polite signal. */
 let child: ChildProcess;
@@ -24,6 +25,12 @@ test("a controller that hangs can be ended, and ending it twice is no fault", as
   await exited;
   expect(child.signalCode).toBe("SIGKILL");
   expect(() => controller.kill()).not.toThrow();
+});
+
+test("the controller of an installed build starts from beside the archive", () => {
+  const entry = "/Applications/Tarnwick.app/Contents/Resources/app.asar/dist/controller/main.js";
+  new ControllerProcesses().spawn(entry, [], { env: {}, name: "Test" });
+  expect(fork.mock.lastCall![0]).toBe(entry.replace("app.asar", "app.asar.unpacked"));
 });
 
 test("a fatal error of a controller is no error of main, and every controller ends with it", async () => {

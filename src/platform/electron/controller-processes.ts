@@ -7,7 +7,9 @@ export class ControllerProcesses {
   readonly #running = new Set<UtilityProcess>();
 
   spawn(entry: string, args: string[], { env, name }: Parameters<Platform["spawnController"]>[2]): Child {
-    const child = utilityProcess.fork(entry, args, { env, serviceName: name, stdio: "inherit" });
+    // Its files lie beside an installed build's archive, where Git and other programs can read them too.
+    const program = entry.replace(/\.asar(?=[/\\])/, ".asar.unpacked");
+    const child = utilityProcess.fork(program, args, { env, serviceName: name, stdio: "inherit" });
     this.#running.add(child);
     child.once("exit", () => this.#running.delete(child));
     // Nobody else listens, and an "error" that nobody hears would end main. The exit that follows tells enough.

@@ -1,0 +1,51 @@
+import { execFileSync } from "node:child_process";
+import { cpSync, globSync, readFileSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import { listPackage } from "@electron/asar";
+import { expect, test } from "vitest";
+import { RunningController } from "#test/controller.ts";
+import { describeWith } from "#test/machine.ts";
+import { runGit } from "#test/repository.ts";
+import { layOutShell } from "#test/shell-stand-in.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { packageApplication } from "./package.ts";
+
+/** How a program for Macs begins. */
+const MAC_PROGRAM = "cffaedfe";
+
+describeWith("the package registry", "a packed application", () => {
+  test("has a Mac's programs, its own name and links, and works with no checkout beside it", async () => {
+    const folder = await temporaryFolder();
+    const shell = join(folder, "shell");
+    layOutShell(shell);
+    await packageApplication({ processors: ["x64"], output: join(folder, "packed"), shell, feed: undefined });
+    const contents = join(folder, "Tarnwick.app/Contents");
+    renameSync(join(folder, "packed/mac/Tarnwick.app"), join(folder, "Tarnwick.app"));
+
+    const properties = readFileSync(join(contents, "Info.plist"), "utf8").replaceAll(/\s*\n\s*/g, "");
+    for (const name of ["CFBundleName", "CFBundleExecutable"])
+      expect(properties).toContain(`<key>${name}</key><string>Tarnwick</string>`);
+    expect(properties).toContain("<key>CFBundleURLSchemes</key><array><string>tarn-local</string></array>");
+    expect(properties).toContain("<key>NSMicrophoneUsageDescription</key>");
+    const resources = join(contents, "Resources");
+    expect(listPackage(join(resources, "app.asar"), { isPack: false })).toEqual(
+      expect.arrayContaining(["/dist/main/main.js", "/dist/bridge/electron.cjs", "/dist/renderer/index.html"]),
+    );
+    const programs = globSync(["node-engine/bin/*", "node_modules/@img/*/lib/*.{node,dylib}"], { cwd: resources });
+    expect(programs).toHaveLength(4);
+    for (const program of programs)
+      expect(readFileSync(join(resources, program)).toString("hex", 0, 4), program).toBe(MAC_PROGRAM);
+
+    // This machine can't run them, so its own take their place.
+    cpSync("node_modules/@img", join(resources, "node_modules/@img"), { recursive: true });
+    const unpacked = join(resources, "app.asar.unpacked/dist/controller");
+    const elsewhere = { cwd: unpacked, encoding: "utf8" } as const;
+    expect(execFileSync(process.execPath, ["-p", "typeof require('sharp')"], elsewhere)).toBe("function\n");
+    const args = [`--resources=${resources}`];
+    await using controller = new RunningController(join(folder, "data"), {}, join(unpacked, "main.js"), args);
+    await controller.next(({ ready }) => ready === true);
+    await controller.request("createProjectFromTemplate", { templateId: "todo-app", parentPath: folder });
+    expect(runGit(join(folder, "todo-app"), "status", "--short")).toBe("");
+    expect(await controller.close()).toEqual([]);
+  });
+});

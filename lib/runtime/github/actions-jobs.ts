@@ -66,11 +66,10 @@ async function listFailedWorkflowRuns(
 ): Promise<WorkflowRun[]> {
   const path = `/repos/${fullName}/actions/runs?head_sha=${encodeURIComponent(headSha)}&per_page=20`;
   const reply = await github.ghGetJson({ token, path, stage: "List workflow runs" });
-  return runsSchema
-    .parse(reply)
-    .workflow_runs.flatMap(({ id, name, conclusion }) =>
-      id !== null && ACTIONABLE_JOB_CONCLUSIONS.includes(conclusion) ? [{ id, name }] : [],
-    );
+  return runsSchema.parse(reply).workflow_runs.flatMap(({ id, name, conclusion }) =>
+    // One without an end can have failed jobs beside those that still work.
+    id !== null && (conclusion === null || ACTIONABLE_JOB_CONCLUSIONS.includes(conclusion)) ? [{ id, name }] : [],
+  );
 }
 
 async function listFailedJobs(

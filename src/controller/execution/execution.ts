@@ -3,6 +3,7 @@ import type { StreamSpec } from "#ipc/streams.ts";
 import { EngineHost } from "#lib/desktop-agent/engine-host.ts";
 import type { Log } from "#lib/log.ts";
 import type { Port } from "#platform/types.ts";
+import { threadIdOfSubject } from "#shared/notifications/subjects.ts";
 import { BackgroundWork } from "../base/background-work.ts";
 import { quietLog } from "../base/log.ts";
 import { AutomaticDelivery } from "../delivery/automatic.ts";
@@ -12,6 +13,7 @@ import type { GithubCli } from "../delivery/github-cli.ts";
 import { createGithubCli } from "../delivery/github-cli.ts";
 import { LocalDelivery } from "../delivery/local-delivery.ts";
 import type { Controller } from "../facade/controller.ts";
+import { Github } from "../github/github.ts";
 import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
@@ -59,6 +61,7 @@ export class Execution {
   readonly agentTools: AgentTools;
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
+  readonly github: Github;
   readonly delivery: LocalDelivery;
   readonly automaticDelivery: AutomaticDelivery;
   readonly alerts: Alerts;
@@ -153,12 +156,26 @@ export class Execution {
     });
     const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
+    this.github = new Github({
+      controller,
+      gh: this.githubCli,
+      url: options.githubUrl,
+      alert: (alert) => {
+        const threadId = threadIdOfSubject(alert.subject);
+        if (this.alerts.sender.send(alert) && threadId) activity.change(threadId);
+      },
+      changed: (threadId) => activity.change(threadId),
+      log,
+    });
     this.delivery = new LocalDelivery({
       controller,
       git,
       gh: this.githubCli,
       writeMessage: (threadId, diff) => this.commitStage.writeMessage(threadId, diff),
-      changed: (threadId) => activity.change(threadId),
+      changed: (threadId) => {
+        activity.change(threadId);
+        this.github.watcher.nudge(threadId);
+      },
       released: (threadId) => coordinator.kick(threadId),
       settled: (threadId) => this.#delivered(threadId),
       log,
@@ -175,6 +192,7 @@ export class Execution {
     this.agentTools = new AgentTools({
       controller,
       delivery: this.delivery,
+      github: this.github,
       runtime,
       history,
       bus,

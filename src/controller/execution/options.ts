@@ -47,6 +47,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   /** Take the place of single providers. */
   providers?: Partial<Record<ProviderId, ProviderModule>>;
   ollamaBaseUrl?: string;
+  /** Takes the place of GitHub's interface. No setting of a person or a project may: it gets their token. */
+  githubUrl?: string;
   /** Its API keys stand in for those that the person did not save. */
   apiKeyEnv?: NodeJS.ProcessEnv;
   /** Downloads the public model catalog. Without it the stored one stays as it is. */

@@ -39,6 +39,8 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   for (const recovery of recoveries) background.track(recovery);
   const recovered = Promise.allSettled(recoveries).then(() => workQueue.resume());
   background.track(recovered.then(() => execution.automaticDelivery.recover()));
+  controller.registerCloser("pr-watcher", () => execution.github.watcher.close());
+  execution.github.watcher.start();
 
   // Not among the background work, which a backup waits for: a quit may cut this off.
   execution.models.helpers

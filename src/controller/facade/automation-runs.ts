@@ -33,6 +33,12 @@ export type WakeupFire = {
   claim(): boolean;
 };
 
+export type NewGithubFollowUp = GithubFollowUp & {
+  threadId: string;
+  /** Notes that the event has its answer. Both are stored or neither, so that no restart answers it again. */
+  handled?(): void;
+};
+
 type AutomationRunsOptions = {
   admission: Admission;
   database: Database;
@@ -110,7 +116,7 @@ export class AutomationRuns {
   }
 
   /** Accepts the answer to an event of the thread's pull request. */
-  submitGithubFollowUp({ threadId, prompt, githubContext }: GithubFollowUp & { threadId: string }): string {
+  submitGithubFollowUp({ threadId, prompt, githubContext, handled }: NewGithubFollowUp): string {
     const { admission, database, listeners, runs, threads } = this.#options;
     admission.assertOpen();
     const runId = runs.newId();
@@ -118,7 +124,10 @@ export class AutomationRuns {
     const selected = selection?.kind === "model" ? selection.engineId : undefined;
     const engineId = this.#latestEngineId(threadId) ?? selected;
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
-    database.transaction(() => runs.insertGithubFollowUp(runId, threadId, intent, githubContext));
+    database.transaction(() => {
+      runs.insertGithubFollowUp(runId, threadId, intent, githubContext);
+      handled?.();
+    });
     listeners.notifyAccepted(threadId);
     return runId;
   }

@@ -31,3 +31,39 @@ export type GithubReviewRunContext = z.infer<typeof reviewContextSchema>;
 export function parseGithubReviewRunContext(stored: unknown): GithubReviewRunContext | null {
   return reviewContextSchema.safeParse(stored).data ?? null;
 }
+
+/** Where the GitHub account's own installation has a number in a run's context. There is none on a person's Mac. */
+export const LOCAL_INSTALLATION_ID = 0;
+
+const wakeSchema = z.object({
+  /** Nothing but comments called for the run. */
+  commentOnly: z.boolean().catch(true),
+  headSha: z.string().nullable().catch(null),
+  failingHeadSha: z.string().optional().catch(undefined),
+  conflict: z.boolean().optional().catch(undefined),
+});
+
+/** Why a follow-up was started, by which it is decided whether the next one is. */
+export type FollowUpWake = z.infer<typeof wakeSchema>;
+
+const ciContextSchema = z.object({ trigger: z.literal("ci_failure"), ...pullRequest });
+const followUpSchema = z.object({
+  wake: wakeSchema.catch({ commentOnly: true, headSha: null }),
+  /** How much was added to the run's prompt after it was queued. */
+  digestCount: z.number().catch(0),
+});
+
+/** What happened on GitHub that a run answers. */
+export type GithubBuiltinRunContext = GithubReviewRunContext | z.infer<typeof ciContextSchema>;
+export type FollowUpContext = GithubBuiltinRunContext & z.infer<typeof followUpSchema>;
+
+/** Null for a run that answers nothing on GitHub. */
+export function parseGithubBuiltinRunContext(stored: unknown): GithubBuiltinRunContext | null {
+  return parseGithubReviewRunContext(stored) ?? ciContextSchema.safeParse(stored).data ?? null;
+}
+
+/** The same with what later follow-ups go by. */
+export function parseFollowUpContext(stored: unknown): FollowUpContext | null {
+  const context = parseGithubBuiltinRunContext(stored);
+  return context && { ...context, ...followUpSchema.parse(stored) };
+}

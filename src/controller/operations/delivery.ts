@@ -24,9 +24,10 @@ export const deliveryOperations = {
   deliveryPullRequest: whileOpen("delivery.pullRequest", ({ delivery }, { threadId, ...options }) =>
     delivery.pullRequest(threadId, options),
   ),
-  deliverySyncPullRequests: forWindow("delivery.syncPullRequests", ({ delivery }, { threadId }) =>
-    delivery.syncPullRequests(threadId),
-  ),
+  deliverySyncPullRequests: forWindow("delivery.syncPullRequests", ({ delivery, github }, { threadId }) => {
+    github.watcher.viewed(threadId);
+    return delivery.syncPullRequests(threadId);
+  }),
   deliveryApply: whileOpen("delivery.apply", async (execution, { threadId, entries }) => {
     const result = await execution.delivery.apply(threadId, entries);
     execution.folderChanged(threadId);

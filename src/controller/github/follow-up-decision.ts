@@ -1,0 +1,92 @@
+import type { GithubFollowUpCapabilities } from "#ipc/github.ts";
+import type { RunWindow, WatchMarks } from "../storage/github-watch.ts";
+import type { Author, Feedback, PullRequestDetail } from "./feedback.ts";
+import { LOCAL_COMMENT_MARKER } from "./run-context.ts";
+
+/** How long reviewers must have been silent, so that one run answers all that they write in a go. */
+export const REVIEW_DEBOUNCE_MS = 90_000;
+const WRITE_ACCESS: readonly string[] = ["OWNER", "MEMBER", "COLLABORATOR"];
+
+/** By what the words of the thread's own agents are known, which appear in the person's name. */
+export type OwnWords = { posted: ReadonlySet<string>; runWindows: readonly RunWindow[] };
+
+export type FollowUpDecision = {
+  /** The commit whose checks need a fix. */
+  failingSha: string | null;
+  address: Feedback[];
+  /** What only the person can have answered. */
+  held: Feedback[];
+  waitingForQuiet: boolean;
+  /** How far things are handled once this decision is carried out. */
+  marks: WatchMarks;
+};
+
+type Decided = {
+  detail: PullRequestDetail;
+  marks: WatchMarks;
+  own: OwnWords;
+  capabilities: GithubFollowUpCapabilities;
+  now: number;
+};
+
+/** What there is to do about a pull request since the last time. */
+export function decideFollowUp({ detail, marks, own, capabilities, now }: Decided): FollowUpDecision {
+  const news = capabilities.addressReviewComments
+    ? detail.feedback.filter(
+        (item) => isAfter(marks, item) && reviewFeedbackActionable(item) && !isOwn(item, detail.viewerLogin, own),
+      )
+    : [];
+  const address = news.filter(({ author }) => isTrustedAuthor(author));
+  const waitingForQuiet = address.some(({ at }) => at !== null && now - at < REVIEW_DEBOUNCE_MS);
+  const isNewFailure = detail.isFailing && detail.headSha !== null && detail.headSha !== marks.ciHandledSha;
+  const latest = baselineMarks(detail);
+  return {
+    failingSha: isNewFailure && capabilities.autoFixFailingCi ? detail.headSha : null,
+    address: waitingForQuiet ? [] : address,
+    held: waitingForQuiet ? [] : news.filter(({ author }) => !isTrustedAuthor(author)),
+    waitingForQuiet,
+    marks: {
+      reviewMark: waitingForQuiet ? marks.reviewMark : Math.max(marks.reviewMark, latest.reviewMark),
+      commentMark: waitingForQuiet ? marks.commentMark : Math.max(marks.commentMark, latest.commentMark),
+      ciHandledSha: latest.ciHandledSha ?? marks.ciHandledSha,
+    },
+  };
+}
+
+/** Counts all that is there as handled. */
+export function baselineMarks({ feedback, headSha, isFailing }: PullRequestDetail): WatchMarks {
+  const highest = (kind: Feedback["kind"]) =>
+    feedback.reduce((mark, item) => (item.kind === kind ? Math.max(mark, item.id) : mark), 0);
+  return {
+    reviewMark: highest("review"),
+    commentMark: highest("comment"),
+    ciHandledSha: isFailing ? headSha : null,
+  };
+}
+
+function isAfter({ reviewMark, commentMark }: WatchMarks, { id, kind }: Feedback): boolean {
+  return id > (kind === "review" ? reviewMark : commentMark);
+}
+
+/** The comments of a review stand for themselves, so a review counts only when it asks for changes. */
+function reviewFeedbackActionable({ body, isSettledReply, author, kind, reviewState }: Feedback): boolean {
+  if (kind === "review") return reviewState === "changes_requested";
+  return body.trim() !== "" && !(author.isBot && isSettledReply);
+}
+
+/** Whether an agent of the thread wrote it. */
+export function isOwn(
+  { at, author, body, id, kind }: Pick<Feedback, "at" | "author" | "body" | "id" | "kind">,
+  viewerLogin: string | null,
+  { posted, runWindows }: OwnWords,
+): boolean {
+  if (posted.has(`${kind === "review" ? "review" : "review_comment"}:${id}`)) return true;
+  if (!viewerLogin || author.login?.toLowerCase() !== viewerLogin.toLowerCase()) return false;
+  if (body.includes(LOCAL_COMMENT_MARKER)) return true;
+  return at !== null && runWindows.some(([start, end]) => at >= start && (end === null || at <= end));
+}
+
+/** Whoever may push to the repository may have an agent do it, as may the apps that its owners let in. */
+function isTrustedAuthor({ association, isBot }: Author): boolean {
+  return isBot || WRITE_ACCESS.includes(association?.toUpperCase() ?? "");
+}

@@ -44,10 +44,13 @@ export function executionEntry<Input extends z.ZodType>(
   });
 }
 
+type Reply<Name extends OperationName> = z.input<(typeof windowOperations)[Name]["reply"]>;
+
+/** What it gives is what the window's side will take, which refuses everything else as a whole. */
 type Answer<Name extends OperationName> = (
   execution: Execution,
   request: z.output<(typeof windowOperations)[Name]["request"]>,
-) => unknown;
+) => Reply<Name> | Promise<Reply<Name>>;
 
 /** What takes a window's request as it is. */
 export function forWindow<Name extends OperationName>(name: Name, answer: Answer<Name>): OperationEntry {

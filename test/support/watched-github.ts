@@ -1,3 +1,4 @@
+import type { Delivery } from "../../src/controller/storage/delivery/delivery.ts";
 import { githubServer } from "./github-server.ts";
 
 type Person = { login: string; association: string; type?: string };
@@ -8,6 +9,21 @@ type Check = { name: string; conclusion: string | null; log?: string };
 export const ADA = { login: "ada", association: "OWNER" };
 export const MEMBER = { login: "grace", association: "MEMBER" };
 export const STRANGER = { login: "mallory", association: "NONE" };
+
+/** Puts that pull request on record as the thread's. */
+export function addPullRequest(delivery: Delivery, threadId: string): void {
+  delivery.upsertPullRequest(threadId, {
+    repoFullName: "shop/hats",
+    headRepoFullName: "shop/hats",
+    headBranch: "tarn/hats",
+    baseBranch: "main",
+    number: 1,
+    url: "https://github.com/shop/hats/pull/1",
+    title: "Add hats",
+    draft: false,
+    headSha: null,
+  });
+}
 
 /** Stands in for GitHub with one open pull request, shop/hats#1, on which tests let things happen. */
 export async function watchedGithub() {

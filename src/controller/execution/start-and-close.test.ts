@@ -10,16 +10,21 @@ import { scriptedModels } from "#test/run-side.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { worksOn } from "#test/temporary-run-side.ts";
+import { addPullRequest, watchedGithub } from "#test/watched-github.ts";
 import type { ExecutionOptions } from "./options.ts";
 import { startExecution } from "./start.ts";
 
-async function withProject(engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR) {
+async function withProject(
+  engineDir = SCRIPTED_ENGINE.TARN_LOCAL_ENGINE_DIR,
+  more: Pick<ExecutionOptions, "env" | "githubUrl"> = { env: {} },
+) {
   const log = vi.fn();
   const controller = await temporaryController({ log });
   const project = await addProject(controller.database, await temporaryFolder());
   const options: ExecutionOptions = {
     log,
-    env: { TARN_DOCKER_BIN: "/nowhere" },
+    ...more,
+    env: { TARN_DOCKER_BIN: "/nowhere", ...more.env },
     engineDir,
     repoRoot: null,
     capturePlaywrightDir: null,
@@ -59,6 +64,23 @@ test.each(["goes well", "fails"])(
     else expect(runs.get(archived.id)).toMatchObject({ status: "cancelled", engineDispatchKey: null });
   },
 );
+
+test("pull requests are followed from the start on", async () => {
+  const github = await watchedGithub();
+  const programs = await temporaryFolder();
+  await writeFile(join(programs, "gh"), "#!/bin/sh\necho made-up\n", { mode: 0o755 });
+  const { controller, start, startThread } = await withProject(undefined, {
+    env: { PATH: programs },
+    githubUrl: github.url,
+  });
+  const { id, threadId } = await startThread([]);
+  controller.runs.transition(id, "cancelled");
+  addPullRequest(controller.delivery, threadId);
+  github.pull.state = "MERGED";
+  start();
+  await vi.waitFor(() => expect(controller.delivery.pullRequests(threadId)).toMatchObject([{ status: "merged" }]));
+  expect(github.requests).toMatchObject([{ path: "/graphql", token: "made-up" }]);
+});
 
 test("a thread made ahead of its first prompt gets its copy, though a crash came before", async () => {
   const { controller, start } = await withProject();

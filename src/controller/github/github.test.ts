@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { temporaryController } from "#test/temporary-controller.ts";
-import { ADA, MEMBER, STRANGER, watchedGithub } from "#test/watched-github.ts";
+import { ADA, addPullRequest, MEMBER, STRANGER, watchedGithub } from "#test/watched-github.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { InboxAlert } from "../storage/notifications.ts";
 import { Github } from "./github.ts";
@@ -16,17 +16,7 @@ async function followed() {
   const start = { threadId: crypto.randomUUID(), projectId: project.id, intent, place: "sandbox" } as const;
   const { thread, firstRun } = threads.start(start);
   for (const status of ["preparing", "running", "done"] as const) runs.transition(firstRun.id, status);
-  delivery.upsertPullRequest(thread.id, {
-    repoFullName: "shop/hats",
-    headRepoFullName: "shop/hats",
-    headBranch: "tarn/hats",
-    baseBranch: "main",
-    number: 1,
-    url: "https://github.com/shop/hats/pull/1",
-    title: "Add hats",
-    draft: false,
-    headSha: null,
-  });
+  addPullRequest(delivery, thread.id);
 
   const clock = { now: Date.now() + 3_600_000 };
   const alerts: InboxAlert[] = [];

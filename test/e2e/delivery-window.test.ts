@@ -72,7 +72,23 @@ describeWith("Chromium", "a thread's changes", () => {
     await dialog.getByRole("button", { name: "Merge 1 commit" }).click();
     await place("folder").getByText("main has all of it").waitFor();
     expect(await readFile(join(folder, "hats.txt"), "utf8")).toBe("felt\n");
-    await page.getByRole("button", { name: "Commits" }).click();
+
+    await writeFile(join(copy!, "shoes.txt"), "canvas\n");
+    await place("thread").getByRole("button", { name: "Commit" }).click();
+    await place("folder").getByText("main lacks 1 commit").waitFor();
+    await writeFile(join(folder, "socks.txt"), "cotton\n");
+    runGit(folder, "add", "--all");
+    runGit(folder, "commit", "--quiet", "--message=Mine");
+    await place("folder").getByRole("button", { name: "Update and merge…" }).click();
+    await dialog.getByRole("button", { name: "Update and merge 1 commit" }).click();
+    await place("folder").getByText("main has all of it").waitFor();
+    expect(runGit(folder, "ls-files")).toBe("hats.txt\nshoes.txt\nsocks.txt\n");
+
+    // The transcript leads to what a commit changed.
+    await page
+      .getByTestId(/^run-commit-[\da-f]+$/)
+      .first()
+      .click();
     await page.getByRole("region", { name: "Diffs" }).getByText("felt").waitFor();
   });
 });

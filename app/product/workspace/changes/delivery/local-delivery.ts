@@ -9,6 +9,7 @@ import {
   ref,
   shallowReactive,
   shallowRef,
+  watch,
 } from "vue";
 import type { CommitResult, DeliveryState, PullRequestResult, PushResult } from "#ipc/delivery.ts";
 import type { WorkspaceApplyPlan } from "#ipc/workspace.ts";
@@ -99,6 +100,9 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     watched: computed(() => visible.value && page.value === "visible"),
   });
   onScopeDispose(follower.stop);
+
+  // What stood in the way before a run may be gone after it.
+  watch(isWorking, () => refusals.clear());
 
   /** One action at a time. What it changed is read before the next one can begin. */
   async function act(doing: DeliveryBusy, action: () => Promise<void>): Promise<void> {

@@ -8,38 +8,37 @@ export type RepoBadge = {
   kind: "conflict" | "pr_needs_update" | "dirty" | "pr_open" | "merged" | "committed" | "clean";
   label: string | null;
   tone: Tone;
-  /** Orders repositories: those that need the person come first. */
-  weight: number;
   needsAttention: boolean;
 };
 
-const badge = (
-  kind: RepoBadge["kind"],
-  [label, weight, tone]: [string | null, number, Tone],
-  needsAttention = false,
-): RepoBadge => ({ kind, label, tone, weight, needsAttention });
+const badge = (kind: RepoBadge["kind"], label: string | null, tone: Tone, needsAttention = false): RepoBadge => ({
+  kind,
+  label,
+  tone,
+  needsAttention,
+});
 
 /** How far a repository is, in a word: the first thing that holds decides. */
-export function repoDeliveryBadge(repo: WorkspaceRepo, conflictRepoIds?: readonly string[]): RepoBadge {
+export function repoDeliveryBadge(repo: WorkspaceRepo): RepoBadge {
   const [current] = repo.prs;
-  if (isInConflict(repo, conflictRepoIds)) return badge("conflict", ["conflict", 0, "danger"], true);
-  if (current?.needsUpdate) return badge("pr_needs_update", ["PR stale", 2, prStatusTone("open", true)], true);
-  if (repo.hasChanges) return badge("dirty", ["uncommitted", 3, "attention"], true);
-  if (current?.status === "open") return badge("pr_open", [`PR #${current.number}`, 4, prStatusTone("open")]);
+  if (isInConflict(repo)) return badge("conflict", "conflict", "danger", true);
+  if (current?.needsUpdate) return badge("pr_needs_update", "PR stale", prStatusTone("open", true), true);
+  if (repo.hasChanges) return badge("dirty", "uncommitted", "attention", true);
+  if (current?.status === "open") return badge("pr_open", `PR #${current.number}`, prStatusTone("open"));
   if (current?.status === "merged" || repo.projectGit === "merged")
-    return badge("merged", ["merged", 6, prStatusTone("merged")]);
-  if (repo.commitCount > 0) return badge("committed", [null, 5, "success"], true);
-  return badge("clean", ["unchanged", 8, "neutral"]);
+    return badge("merged", "merged", prStatusTone("merged"));
+  if (repo.commitCount > 0) return badge("committed", null, "success", true);
+  return badge("clean", "unchanged", "neutral");
 }
 
-export function summarizeRepos(repos: readonly WorkspaceRepo[], conflictRepoIds?: readonly string[]) {
+export function summarizeRepos(repos: readonly WorkspaceRepo[]) {
   const branches = new Set(repos.flatMap(({ branchName }) => branchName ?? []));
   return {
     totalRepos: repos.length,
     changedRepos: repos.filter(({ commitCount, hasChanges }) => hasChanges || commitCount > 0).length,
     commitCount: repos.reduce((sum, { commitCount }) => sum + commitCount, 0),
     uncommittedRepos: repos.filter(({ hasChanges }) => hasChanges).length,
-    conflictRepos: repos.filter((repo) => isInConflict(repo, conflictRepoIds)).length,
+    conflictRepos: repos.filter(isInConflict).length,
     branchLabel: branches.size === 1 ? [...branches][0]! : null,
     branchCount: branches.size,
   };
@@ -47,7 +46,6 @@ export function summarizeRepos(repos: readonly WorkspaceRepo[], conflictRepoIds?
 
 export type NextStep = {
   repoId: string;
-  repoName: string;
   severity: "blocked" | "action" | "ready";
   title: string;
   detail: string | null;
@@ -58,19 +56,16 @@ export type NextStep = {
 const RANKS = { blocked: 0, action: 1, ready: 2 };
 
 /** What is to be done next in each repository, the most pressing first. */
-export function repoNextSteps(repos: readonly WorkspaceRepo[], conflictRepoIds?: readonly string[]): NextStep[] {
+export function repoNextSteps(repos: readonly WorkspaceRepo[]): NextStep[] {
   return repos
     .flatMap((repo) => {
-      const step = nextStep(repo, conflictRepoIds);
-      return step ? [{ repoId: repo.repoId, repoName: repo.displayName, ...step }] : [];
+      const step = nextStep(repo);
+      return step ? [{ repoId: repo.repoId, ...step }] : [];
     })
     .sort((one, other) => RANKS[one.severity] - RANKS[other.severity]);
 }
 
-function nextStep(
-  repo: WorkspaceRepo,
-  conflictRepoIds?: readonly string[],
-): Omit<NextStep, "repoId" | "repoName"> | null {
+function nextStep(repo: WorkspaceRepo): Omit<NextStep, "repoId"> | null {
   const [current] = repo.prs;
   const step = (
     severity: NextStep["severity"],
@@ -78,7 +73,7 @@ function nextStep(
     verb: NextStep["verb"] = null,
     detail: string | null = null,
   ) => ({ severity, title, detail, verb });
-  if (isInConflict(repo, conflictRepoIds)) return step("blocked", "resolve conflicts with the base branch", "merge");
+  if (isInConflict(repo)) return step("blocked", "resolve conflicts with the base branch", "merge");
   if (repo.projectGit === "behind" && repo.commitCount > 0)
     return step("blocked", "update from base — the project moved on", "merge");
   if (repo.hasChanges) return step("action", "commit the changes", "commit", "not on a branch yet");
@@ -99,7 +94,6 @@ function nextStep(
 
 export type StepCounts = {
   conflictRepos: number;
-  behindRepos: number;
   projectGitBehindRepos: number;
   manualCommitRepos: number;
   prOpenRepos: number;
@@ -109,7 +103,7 @@ export type StepCounts = {
 
 /** The steps of all repositories, in numbers. Each repository counts for the one that comes first. */
 export function countSteps(repos: readonly WorkspaceRepo[]): StepCounts {
-  const conflicting = repos.filter((repo) => isInConflict(repo));
+  const conflicting = repos.filter(isInConflict);
   const others = repos.filter((repo) => !conflicting.includes(repo));
   const behind = others.filter(({ commitCount, projectGit }) => projectGit === "behind" && commitCount > 0);
   const dirty = others.filter((repo) => !behind.includes(repo) && repo.hasChanges);
@@ -117,7 +111,6 @@ export function countSteps(repos: readonly WorkspaceRepo[]): StepCounts {
   const proposed = clean.filter(needsPullRequest);
   return {
     conflictRepos: conflicting.length,
-    behindRepos: 0,
     projectGitBehindRepos: behind.length,
     manualCommitRepos: dirty.length,
     prOpenRepos: proposed.filter(({ prs }) => !prs[0]?.needsUpdate).length,
@@ -132,7 +125,6 @@ export function nextStepsSummary(counts: StepCounts): string {
   const pulls = (count: number) => (count === 1 ? "PR" : "PRs");
   const parts: [count: number, text: string][] = [
     [counts.conflictRepos, counts.conflictRepos === 1 ? "conflict" : "conflicts"],
-    [counts.behindRepos, "behind base"],
     [counts.projectGitBehindRepos, "behind the project"],
     [counts.manualCommitRepos, "to commit"],
     [counts.prOpenRepos, `${pulls(counts.prOpenRepos)} to open`],

@@ -61,5 +61,4 @@ export function needsPullRequest({ commitCount, projectGit, prs: [current], stat
 }
 
 /** Conflicts with the branch that the work goes into are in the thread's copy. */
-export const isInConflict = ({ repoId, state }: WorkspaceRepo, conflictRepoIds: readonly string[] = []): boolean =>
-  state.merge.state === "resolving" || conflictRepoIds.includes(repoId);
+export const isInConflict = ({ state }: WorkspaceRepo): boolean => state.merge.state === "resolving";

@@ -37,6 +37,7 @@ export async function watchedGithub() {
     /** Each in a thread of its own, unless it replies. */
     comments: [] as Comment[],
     checks: [] as Check[],
+    decision: null as string | null,
     remaining: 4_000,
     /** How often GitHub answers with an error from now on. */
     stumbles: 0,
@@ -97,6 +98,8 @@ export async function watchedGithub() {
     const rateLimit = { remaining: pull.remaining, resetAt: "2027-01-01T01:00:00Z" };
     const found = (owner: unknown, name: unknown) =>
       owner === "shop" && name === "hats" ? { pullRequest: pullRequest() } : null;
+    if ("repo" in variables)
+      return { repository: { pullRequest: { ...pullRequest(), reviewDecision: pull.decision } } };
     if ("owner" in variables)
       return { rateLimit, viewer: { login: "ada" }, repository: found(variables["owner"], variables["name"]) };
     const names = Object.keys(variables).filter((name) => name.startsWith("o"));
@@ -114,12 +117,17 @@ export async function watchedGithub() {
     }
     if (path === "/graphql")
       return { body: { data: graphql((body as { variables: Record<string, unknown> }).variables) } };
-    const checks = pull.checks.map(({ conclusion, name }, index) => ({ id: index + 1, name, conclusion }));
+    const checks = pull.checks.map(({ conclusion, name }, index) => {
+      return { id: index + 1, name, conclusion, status: conclusion ? "completed" : "in_progress" };
+    });
     if (path.includes(`/commits/${pull.head}/check-runs?`)) return { body: { check_runs: checks } };
     const isDone = checks.every(({ conclusion }) => conclusion !== null);
     const run = { id: 7, name: "CI", conclusion: isDone ? "failure" : null };
     if (path.includes(`/actions/runs?head_sha=${pull.head}&`)) return { body: { workflow_runs: [run] } };
     if (path.includes("/actions/runs/7/jobs?")) return { body: { jobs: checks } };
+    if (path.endsWith("/pulls/1"))
+      return { body: { ...pullRequest(), state: "open", mergeable: true, head: { sha: pull.head } } };
+    if (path.includes("/status?")) return { body: { statuses: [] } };
     const [, job] = /\/actions\/jobs\/(\d+)\/logs$/.exec(path) ?? [];
     return job ? { body: pull.checks[Number(job) - 1]!.log ?? "" } : undefined;
   });

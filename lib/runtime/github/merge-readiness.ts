@@ -69,7 +69,7 @@ function blockReason({ state, merged, mergeable, mergeableState, checks }: Param
   return mergeableState === "blocked" ? "Blocked by branch protection" : "";
 }
 
-function outcomeOf({ status, conclusion }: Check): (typeof OUTCOMES)[number] {
+export function outcomeOf({ status, conclusion }: Check): (typeof OUTCOMES)[number] {
   if (status !== "completed") return "pending";
   if (BLOCKING_CONCLUSIONS.includes(conclusion)) return "failed";
   return conclusion === "success" || conclusion === "skipped" ? "passed" : "other";

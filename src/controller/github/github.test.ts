@@ -1,7 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { pullRequestStatusSchema } from "#ipc/delivery.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { ADA, addPullRequest, MEMBER, STRANGER, watchedGithub } from "#test/watched-github.ts";
-import type { Controller } from "../facade/controller.ts";
+import type { GithubCli } from "../delivery/github-cli.ts";
 import type { InboxAlert } from "../storage/notifications.ts";
 import { Github } from "./github.ts";
 import { ACTIVE_CHECK_MS, QUIET_CHECK_MS } from "./pr-watcher.ts";
@@ -21,21 +22,24 @@ async function followed() {
   const clock = { now: Date.now() + 3_600_000 };
   const alerts: InboxAlert[] = [];
   const log: string[] = [];
-  const begin = (over: Controller = controller) =>
+  const gh = vi.fn<GithubCli>(async () => ({ exitCode: 0, stdout: "made-up\n", stderr: "" }));
+  const begin = () =>
     new Github({
-      controller: over,
-      gh: async () => ({ exitCode: 0, stdout: "made-up\n", stderr: "" }),
+      controller,
+      gh,
       url: github.url,
       alert: (alert) => alerts.push(alert),
       changed: () => {},
       log: (message) => log.push(message),
       now: () => clock.now,
-    }).watcher;
-  let watcher = begin();
+    });
+  let { pullRequests, watcher } = begin();
   let nextId = 100;
   return {
     ...github,
     controller,
+    gh,
+    pullRequests,
     clock,
     alerts,
     log,
@@ -51,7 +55,7 @@ async function followed() {
     },
     restart() {
       watcher.close();
-      watcher = begin();
+      ({ pullRequests, watcher } = begin());
     },
     /** What the application asked the thread's agent by itself. */
     prompts: () =>
@@ -154,4 +158,33 @@ test("a lost answer, a spent budget and a restart repeat nothing and forget noth
   restart();
   await wait(2 * QUIET_CHECK_MS);
   expect(prompts()).toHaveLength(3);
+});
+
+test("the person sees what keeps a pull request from its merge, and closes it", async () => {
+  const { controller, gh, pull, pullRequests, say, threadId } = await followed();
+  pull.checks = [{ name: "lint", conclusion: null }, failed, { name: "test", conclusion: "success" }];
+  pull.decision = "CHANGES_REQUESTED";
+  say(MEMBER, "Rename it.");
+  const named = { threadId, repoDir: "", number: 1 };
+  const status = await pullRequests.status(named);
+  expect(pullRequestStatusSchema.parse(status)).toMatchObject({
+    mergeBlockReason: "1 check failed",
+    checks: {
+      passed: 1,
+      open: [
+        { name: "build", failed: true },
+        { name: "lint", failed: false },
+      ],
+    },
+    review: { decision: "CHANGES_REQUESTED", threads: [{ commentId: 100, excerpt: "Rename it.", author: "grace" }] },
+  });
+  await expect(pullRequests.status({ ...named, number: 2 })).rejects.toThrow("This thread has no pull request #2.");
+  pull.stumbles = 9;
+  await expect(pullRequests.status(named)).rejects.toThrow("GitHub did not tell how #1 stands.");
+
+  gh.mockResolvedValueOnce({ exitCode: 1, stdout: "", stderr: "X Pull request #1 was already merged\n" });
+  await expect(pullRequests.close(named)).rejects.toThrow(/^Pull request #1 was already merged$/);
+  await pullRequests.close(named);
+  expect(gh).toHaveBeenLastCalledWith(["pr", "close", "1", "--repo", "shop/hats"]);
+  expect(controller.delivery.pullRequests(threadId)).toMatchObject([{ status: "closed" }]);
 });

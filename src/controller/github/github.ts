@@ -11,6 +11,7 @@ import { GithubWatchStore } from "../storage/github-watch.ts";
 import type { FollowUpServices } from "./follow-ups.ts";
 import { PrWatcher } from "./pr-watcher.ts";
 import type { Snapshot } from "./snapshots.ts";
+import { ThreadPullRequests } from "./thread-pull-requests.ts";
 import { GithubToken } from "./token.ts";
 
 type GithubOptions = {
@@ -30,6 +31,7 @@ export class Github {
   readonly api: GithubApi;
   readonly token: GithubToken;
   readonly watcher: PrWatcher;
+  readonly pullRequests: ThreadPullRequests;
   readonly #store: GithubWatchStore;
   readonly #controller: GithubOptions["controller"];
 
@@ -40,6 +42,14 @@ export class Github {
     this.token = new GithubToken(gh);
     this.#store = new GithubWatchStore(database);
     this.#controller = controller;
+    this.pullRequests = new ThreadPullRequests({
+      delivery: controller.delivery,
+      api,
+      token: this.token,
+      gh,
+      changed,
+      log,
+    });
     this.watcher = new PrWatcher({
       store: this.#store,
       token: this.token,

@@ -28,6 +28,12 @@ export const deliveryOperations = {
     github.watcher.viewed(threadId);
     return delivery.syncPullRequests(threadId);
   }),
+  deliveryPullRequestStatus: forWindow("delivery.pullRequestStatus", ({ github }, pull) =>
+    github.pullRequests.status(pull),
+  ),
+  deliveryClosePullRequest: whileOpen("delivery.closePullRequest", ({ github }, pull) =>
+    github.pullRequests.close(pull),
+  ),
   deliveryApply: whileOpen("delivery.apply", async (execution, { threadId, entries }) => {
     const result = await execution.delivery.apply(threadId, entries);
     execution.folderChanged(threadId);

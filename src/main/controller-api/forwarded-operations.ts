@@ -232,6 +232,8 @@ export const forwardedOperations = {
   "delivery.push": "deliveryPush",
   "delivery.pullRequest": "deliveryPullRequest",
   "delivery.syncPullRequests": "deliverySyncPullRequests",
+  "delivery.pullRequestStatus": "deliveryPullRequestStatus",
+  "delivery.closePullRequest": "deliveryClosePullRequest",
   "delivery.apply": "deliveryApply",
 
   "notifications.list": "listNotifications",

@@ -276,6 +276,8 @@ const runSideOperations = {
   deliveryPush: "mutation",
   deliveryPullRequest: "mutation",
   deliverySyncPullRequests: "plain",
+  deliveryPullRequestStatus: "plain",
+  deliveryClosePullRequest: "mutation",
   deliveryApply: "mutation",
 } satisfies Record<string, Kind>;
 

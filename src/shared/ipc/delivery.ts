@@ -304,9 +304,49 @@ export const applyResultSchema = z.strictObject({
 });
 export type ApplyResult = z.infer<typeof applyResultSchema>;
 
+const CHECKS_LISTED = 200;
+const REVIEW_THREADS_LISTED = 100;
+
+/** What stands between an open pull request and its merge, as GitHub has it now. */
+export const pullRequestStatusSchema = z.strictObject({
+  state: z.enum(["open", "closed"]),
+  merged: z.boolean(),
+  /** Null while GitHub works it out. */
+  mergeable: z.boolean().nullable(),
+  canMerge: z.boolean(),
+  /** Empty when nothing is in the way. */
+  mergeBlockReason: z.string().max(200),
+  checks: z.strictObject({
+    passed: count,
+    failed: count,
+    pending: count,
+    /** Those that failed or still run, the failed ones first. */
+    open: z
+      .array(z.strictObject({ name: z.string().max(255), url: z.string().max(2_000).nullable(), failed: z.boolean() }))
+      .max(CHECKS_LISTED),
+  }),
+  review: z.strictObject({
+    decision: z.enum(["APPROVED", "CHANGES_REQUESTED", "REVIEW_REQUIRED"]).nullable(),
+    /** The threads that nobody resolved. */
+    threads: z
+      .array(
+        z.strictObject({
+          commentId: z.number(),
+          excerpt: z.string().max(200),
+          author: z.string().max(255).nullable(),
+          path: z.string().max(4_096).nullable(),
+          line: count.nullable(),
+        }),
+      )
+      .max(REVIEW_THREADS_LISTED),
+  }),
+});
+export type PullRequestStatus = z.infer<typeof pullRequestStatusSchema>;
+
 const thread = z.strictObject({ threadId: uuidSchema });
 const repo = thread.extend({ repoDir: repoDirSchema });
 const commit = repo.extend({ sha });
+const pullRequest = repo.extend({ number: z.int().min(1) });
 /** Every repository of the thread, or those that are named. */
 const repos = thread.extend({ repoDirs: z.array(repoDirSchema).max(DELIVERY_LIMITS.repositories).optional() });
 
@@ -335,6 +375,9 @@ export const delivery = {
   "delivery.push": operation(repos, results(pushResultSchema)),
   "delivery.pullRequest": operation(repos.extend({ draft: z.boolean().optional() }), results(pullRequestResultSchema)),
   "delivery.syncPullRequests": operation(thread, z.strictObject({ changed: z.boolean() })),
+  "delivery.pullRequestStatus": operation(pullRequest, pullRequestStatusSchema),
+  /** Its branch stays. */
+  "delivery.closePullRequest": operation(pullRequest, z.strictObject({ closed: z.literal(true) })),
   "delivery.apply": operation(
     thread.extend({ entries: z.array(confirmedApplyEntrySchema).min(1).max(DELIVERY_LIMITS.applyEntries) }),
     applyResultSchema,

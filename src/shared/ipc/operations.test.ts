@@ -145,6 +145,8 @@ delivery.merge
 delivery.push
 delivery.pullRequest
 delivery.syncPullRequests
+delivery.pullRequestStatus
+delivery.closePullRequest
 delivery.apply
 notifications.list
 notifications.unreadCount

@@ -4,6 +4,9 @@ import { callOperation } from "../../base/call-operation.ts";
 
 type CallOptions = { signal?: AbortSignal | undefined };
 
+/** One of a thread's pull requests, in one of its repositories. */
+export type OpenPullRequest = { threadId: string; repoDir: string; number: number };
+
 export type DeliveryService = ReturnType<typeof createDeliveryService>;
 
 /** Brings a thread's work home. Repositories are named by their folders; without names it is about all of the thread's. */
@@ -21,6 +24,8 @@ export function createDeliveryService(bridge: Pick<WindowBridge, "invoke">) {
     pullRequest: (threadId: string, { repoDirs, draft }: { repoDirs?: readonly string[]; draft?: boolean } = {}) =>
       callOperation(bridge, "delivery.pullRequest", { threadId, ...some(repoDirs), ...(draft && { draft }) }),
     syncPullRequests: (threadId: string) => callOperation(bridge, "delivery.syncPullRequests", { threadId }),
+    pullRequestStatus: (pull: OpenPullRequest) => callOperation(bridge, "delivery.pullRequestStatus", { ...pull }),
+    closePullRequest: (pull: OpenPullRequest) => callOperation(bridge, "delivery.closePullRequest", { ...pull }),
 
     /** What applying the thread's copy to a plain folder would do. */
     plan: (threadId: string) => callOperation(bridge, "workspace.applyPlan", { threadId }),

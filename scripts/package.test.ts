@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, globSync, readFileSync, renameSync } from "node:fs";
+import { cpSync, globSync, readFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { listPackage } from "@electron/asar";
 import { expect, test } from "vitest";
@@ -8,6 +8,7 @@ import { describeWith } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { layOutShell } from "#test/shell-stand-in.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ownMacShell } from "./mac-shell.ts";
 import { packageApplication } from "./package.ts";
 
 /** How a program for Macs begins. */
@@ -48,4 +49,19 @@ describeWith("the package registry", "a packed application", () => {
     expect(runGit(join(folder, "todo-app"), "status", "--short")).toBe("");
     expect(await controller.close()).toEqual([]);
   });
+});
+
+test("npm start opens a Mac's shell under the application's name, which starts the checkout", async () => {
+  const cache = await temporaryFolder();
+  const shell = join(cache, "shell");
+  layOutShell(shell);
+  const program = await ownMacShell({ shell, cache });
+  expect(program).toMatch(/\/Tarnwick\.app\/Contents\/MacOS\/Tarnwick$/);
+  expect(readFileSync(join(program, "../../Info.plist"), "utf8")).toContain("<string>tarn-local</string>");
+  const entry = join(program, "../../Resources/app/dist/main/main.js");
+  const [, start] = /import\("(.+)"\)/.exec(readFileSync(entry, "utf8"))!;
+  expect(join(entry, "..", start!)).toBe(join(import.meta.dirname, "../dist/main/main.js"));
+  const made = statSync(program).ctimeMs;
+  await ownMacShell({ shell, cache });
+  expect(statSync(program).ctimeMs).toBe(made);
 });

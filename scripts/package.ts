@@ -1,15 +1,11 @@
 // Makes the application for Macs in dist/package/. With `--feed=URL` it is made for every Mac, and zipped beside the files
 // from which installed ones update themselves; put all that at the address.
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { Arch, Platform, build as pack } from "electron-builder";
 import { copyToolPrograms } from "../lib/agent-engines/host-tool-files.ts";
-import { THREAD_LINK_SCHEME } from "../shared/links/thread-link.ts";
 import { build, dist, root } from "./build.ts";
-import { writeMacIcon } from "./mac-icon.ts";
-
-type Processor = "arm64" | "x64";
+import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 export type PackageOptions = {
   processors: readonly Processor[];
@@ -19,9 +15,6 @@ export type PackageOptions = {
   /** Holds the desktop shell's `Electron.app`. Otherwise it is downloaded. */
   shell?: string;
 };
-
-const read = (path: string) => JSON.parse(readFileSync(join(root, path), "utf8"));
-const versionOf = (name: string): string => read(`node_modules/${name}/package.json`).version;
 
 /** Packages that the controller loads from where they are installed, and those with programs for one processor. */
 const NATIVE = ["sharp", "@vscode/ripgrep", "@ast-grep/cli"];
@@ -33,25 +26,16 @@ export async function packageApplication(options: PackageOptions): Promise<void>
   rmSync(output, { recursive: true, force: true });
   const application = join(staged, "application");
   await build(join(application, "dist"));
-  // The packer reads from the whole of it which packages belong to the application, and there are none.
-  const { name, version, description, main } = read("package.json");
-  writeFileSync(
-    join(application, "package.json"),
-    JSON.stringify({ name, version, description, main, type: "module" }),
-  );
   for (const processor of processors) layResources(join(staged, processor), join(application, "dist"), processor);
-  await writeMacIcon(join(root, "app/icon.svg"), join(staged, "icon.icns"));
-
-  await pack({
-    projectDir: root,
-    publish: "never",
-    targets: Platform.MAC.createTarget(feed ? "zip" : "dir", ...processors.map((processor) => Arch[processor])),
+  const entitlements = join(root, "scripts/mac-entitlements.plist");
+  await makeMacApplication({
+    application,
+    output,
+    processors,
+    target: feed ? "zip" : "dir",
     config: {
       // Macs tie to it what the person allowed the application.
       appId: "local.tarnwick.desktop",
-      productName: "Tarnwick",
-      electronVersion: versionOf("electron"),
-      directories: { app: application, output },
       files: ["dist/{main,bridge,renderer,controller}/**", "dist/*.png", "!**/*.map", "!**/node_modules/**"],
       // Git and Node work on real folders only.
       asarUnpack: ["dist/controller/**", "package.json"],
@@ -60,10 +44,8 @@ export async function packageApplication(options: PackageOptions): Promise<void>
         // Left out of any folder that it is the top of.
         { from: `${staged}/\${arch}/node_modules`, to: "node_modules" },
       ],
-      protocols: { name: "Tarnwick thread", schemes: [THREAD_LINK_SCHEME], role: "Viewer" },
       artifactName: "${productName}-${version}-${arch}.${ext}",
       publish: feed ? { provider: "generic", url: feed } : null,
-      npmRebuild: false,
       electronDist: shell ?? null,
       // Engines are the shell run as Node.
       electronFuses: {
@@ -74,21 +56,8 @@ export async function packageApplication(options: PackageOptions): Promise<void>
         enableNodeCliInspectArguments: false,
       },
       mac: {
-        category: "public.app-category.developer-tools",
-        icon: join(staged, "icon.icns"),
-        entitlements: join(root, "scripts/mac-entitlements.plist"),
-        entitlementsInherit: join(root, "scripts/mac-entitlements.plist"),
-        extendInfo: {
-          NSMicrophoneUsageDescription: "Tarnwick writes down what you say when you dictate a prompt.",
-          CFBundleDocumentTypes: [
-            {
-              CFBundleTypeName: "Folder",
-              CFBundleTypeRole: "Editor",
-              LSHandlerRank: "Alternate",
-              LSItemContentTypes: ["public.folder"],
-            },
-          ],
-        },
+        entitlements,
+        entitlementsInherit: entitlements,
         // Without a certificate Apple's processors still want a signature, which then vouches for nobody.
         ...(!hasCertificate() && { identity: "-", hardenedRuntime: false }),
       },

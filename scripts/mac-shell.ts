@@ -1,0 +1,50 @@
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { dist, root } from "./build.ts";
+import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
+
+const PROGRAM = "Tarnwick.app/Contents/MacOS/Tarnwick";
+
+/**
+ * The program of a desktop shell that starts this checkout under Tarnwick's own name. A Mac gives links and permissions
+ * to applications, and knows the shell that npm brings as another one.
+ */
+export async function ownMacShell({
+  shell = join(root, "node_modules/electron/dist"),
+  cache = join(root, ".cache"),
+} = {}) {
+  const processor: Processor = process.arch === "x64" ? "x64" : "arm64";
+  const sources = ["scripts/mac-application.ts", "scripts/mac-shell.ts", "app/icon.svg", "package.json"];
+  const hash = createHash("sha256").update(versionOf("electron"));
+  for (const source of sources) hash.update(readFileSync(join(root, source)));
+  const made = join(cache, "desktop-shell");
+  const folder = join(made, hash.digest("hex").slice(0, 16));
+  const program = join(folder, processor === "x64" ? "mac" : "mac-arm64", PROGRAM);
+  const complete = join(folder, "complete");
+  if (existsSync(complete)) return program;
+
+  rmSync(made, { recursive: true, force: true });
+  const application = join(folder, "application");
+  mkdirSync(join(application, "dist/main"), { recursive: true });
+  // From where it will lie. So the checkout can be moved.
+  const start = relative(join(program, "../../Resources/app/dist/main"), join(dist, "main/main.js"));
+  writeFileSync(join(application, "dist/main/main.js"), `await import(${JSON.stringify(start)});\n`);
+  await makeMacApplication({
+    application,
+    output: folder,
+    processors: [processor],
+    target: "dir",
+    config: {
+      // An installed Tarnwick has another.
+      appId: "local.tarnwick.development",
+      electronDist: shell,
+      asar: false,
+      files: ["dist/main/main.js"],
+      // The shell's own signature covers none of what was changed.
+      mac: { identity: null },
+    },
+  });
+  writeFileSync(complete, "");
+  return program;
+}

@@ -57,6 +57,7 @@ const HIDDEN = process.env["TARN_LOCAL_HIDDEN"] === "1";
 /** When the person is asked whether they want the terminal command: not in the middle of the start. */
 const COMMAND_OFFER_MS = 8_000;
 const COMMAND_OFFERED = "app.cli-command-offered";
+const NOTIFICATIONS_ASKED = "app.notifications-asked";
 const appDir = join(import.meta.dirname, "..");
 
 const platform = await openPlatform({ appDir, version: manifest.version });
@@ -247,6 +248,7 @@ async function main(): Promise<void> {
   openWindow(threadLinks.start());
   openedFolders.start({ controller: api, selections, openWindow });
   if (terminalCommand) offerCommand(terminalCommand, api);
+  if (!HIDDEN) askForNotifications(api).catch((error) => log("Could not ask for notifications.", error));
   updates = await loadUpdates({
     platform,
     env: process.env,
@@ -262,6 +264,14 @@ async function main(): Promise<void> {
   if (!updates) return;
   showMenus();
   updates.start();
+}
+
+/** Once, and before there is anything to tell. */
+async function askForNotifications(api: ControllerApi): Promise<void> {
+  const { askWith } = platform.notifications;
+  if (!askWith || (await api.getSetting(NOTIFICATIONS_ASKED)) === true) return;
+  await api.setSetting(NOTIFICATIONS_ASKED, true);
+  askWith({ title: PRODUCT_NAME, body: "This is how you hear that an agent waits for you, or is done." });
 }
 
 function commandItems(): MenuItem[] {

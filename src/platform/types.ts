@@ -70,6 +70,8 @@ export interface Platform {
   notifications: {
     /** Whether the desktop shows any. After a failure the answer is no until one is shown, so go on trying. */
     supported(): boolean;
+    /** A Mac asks the person with the first one whether it may show any, and that one is lost: give it one to lose. */
+    askWith?(notification: { title: string; body: string }): void;
     show(notification: {
       title: string;
       body: string;

@@ -5,6 +5,8 @@ import { isAllowedExternalUrl } from "#shared/links/external-link.ts";
 import { parseThreadLink } from "#shared/links/thread-link.ts";
 import { isAppPage } from "./app-page.ts";
 
+const ALLOWED = ["clipboard-sanitized-write", "fullscreen"];
+
 export type LinkOpeners = {
   openArtifact(url: string): void;
   openThreadLink(url: string): void;
@@ -25,12 +27,12 @@ export function lockDownWindow(window: AppWindow, openers: LinkOpeners): void {
 }
 
 /**
- * Refuses pages every permission, save that the window app may write text to the clipboard, and record what the person
- * dictates. Other documents of its origin are kept from that by the policy that they come with.
+ * Refuses pages every permission, save that the window app may write text to the clipboard, fill the screen with a recording,
+ * and record what the person dictates. Other documents of its origin are kept from that by the policy that they come with.
  */
 export function denyPermissions(platform: Pick<Platform, "allowPermission">): void {
   platform.allowPermission((permission, { url, mainFrame }) => {
-    const isAllowed = permission === "clipboard-sanitized-write" || (permission === "microphone" && mainFrame);
+    const isAllowed = ALLOWED.includes(permission) || (permission === "microphone" && mainFrame);
     return isAllowed && isRendererOrigin(url);
   });
 }

@@ -136,6 +136,8 @@ test.each([
   ["microphone", "tarn-local://app/index.html", true, true],
   ["microphone", "tarn-local://app/api/sandboxed-frames/visual/1", false, false],
   ["microphone", "http://localhost:3000/", true, false],
+  ["fullscreen", "tarn-local://app/index.html", true, true],
+  ["fullscreen", "http://localhost:3000/", false, false],
   ["camera", "tarn-local://app/index.html", true, false],
   ["media", "tarn-local://app/index.html", true, false],
 ])("%s for %s (main frame: %s): %s", (permission, url, mainFrame, isAllowed) => {

@@ -18,7 +18,8 @@ export const chooseFolder: Platform["chooseFolder"] = async ({ window, title, me
 export const showMessage: Platform["message"] = async ({ default: defaultId, cancel: cancelId, ...message }) => {
   const options: MessageBoxOptions = { ...message, defaultId, cancelId };
   // On a Mac a message without a window holds up this whole process until it is answered.
-  const window = BrowserWindow.getFocusedWindow();
+  const isShown = (one: BrowserWindow) => one.isVisible() && !one.isMinimized() && one.getOpacity() > 0;
+  const window = BrowserWindow.getFocusedWindow() ?? BrowserWindow.getAllWindows().find(isShown);
   const { response } = await (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));
   return response;
 };

@@ -11,6 +11,9 @@ export function createNotifications(): Platform["notifications"] {
   let lastFailed = false;
   return {
     supported: () => Notification.isSupported() && !lastFailed,
+    ...(process.platform === "darwin" && {
+      askWith: (notification) => new Notification({ ...notification, silent: true }).show(),
+    }),
     show({ title, body, sticky, onClick, onGone }) {
       if (!Notification.isSupported()) return;
       const notification = new Notification({ title, body, timeoutType: sticky ? "never" : "default" });

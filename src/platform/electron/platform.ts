@@ -88,7 +88,14 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
     },
 
     registerScheme(scheme) {
-      const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true };
+      const privileges = {
+        standard: true,
+        secure: true,
+        supportFetchAPI: true,
+        corsEnabled: true,
+        stream: true,
+        codeCache: true,
+      };
       protocol.registerSchemesAsPrivileged([{ scheme, privileges }]);
     },
     serveScheme: (scheme, handler) => protocol.handle(scheme, forOwnPages(scheme, handler)),

@@ -9,6 +9,9 @@ type OpenHandler = (details: { url: string }) => { action: string };
 class ShellPage extends EventEmitter {
   readonly mainFrame = {};
   readonly reload = vi.fn();
+  /** What the browser in the page says of the person's input. */
+  isActivated = false;
+  executeJavaScriptInIsolatedWorld = async () => this.isActivated;
   open: OpenHandler = () => ({ action: "allow" });
   setWindowOpenHandler(handler: OpenHandler) {
     this.open = handler;
@@ -54,6 +57,18 @@ test("each click or key of the person lets the page ask for one window, and a lo
   page.emit("before-input-event", {}, { type: "keyDown" });
   openMany("pressed");
   expect(opened).toEqual(["https://example.com/clicked/0", "https://example.com/pressed/0"]);
+});
+
+test("a link that is pressed by VoiceOver opens, and a loop with it gets one window", async () => {
+  const opened: string[] = [];
+  new ShellWindows("bridge.cjs").create(options).onOpenWindow((url) => opened.push(url));
+  page.open({ url: "https://example.com/unasked" });
+  await Promise.resolve();
+  page.isActivated = true;
+  for (let i = 0; i < 3; i++) page.open({ url: `https://example.com/pressed/${i}` });
+  await expect.poll(() => opened).toEqual(["https://example.com/pressed/0"]);
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(opened).toHaveLength(1);
 });
 
 test("only the page itself leaves for another one, and only where the rule lets it", () => {

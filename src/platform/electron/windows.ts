@@ -1,8 +1,12 @@
 import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electron";
 import type { AppWindow, Port, Rect, Sender, WindowEvent, WindowOptions } from "../types.ts";
+import { showContextMenus } from "./context-menu.ts";
 import { InputPass } from "./input-pass.ts";
 import { handOver } from "./ports.ts";
 import { shellWindowOptions } from "./window-options.ts";
+
+/** Scripts there see the page's document, and its own scripts cannot pretend anything to them. */
+const OWN_WORLD = 1_001;
 
 /** The open windows, by the pages that they show. */
 export class ShellWindows {
@@ -49,9 +53,21 @@ export class ShellWindow implements AppWindow {
     this.#page.on("before-input-event", (_event, { type }) => type === "keyDown" && input.renew());
     this.#page.setWindowOpenHandler(({ url }) => {
       if (input.take()) this.#onOpenWindow(url);
+      else void input.takeUnseen(() => this.#isActivated()).then((taken) => taken && this.#onOpenWindow(url));
       return { action: "deny" };
     });
+    showContextMenus(this.#page);
     this.#page.on("will-attach-webview", (event) => event.preventDefault());
+  }
+
+  /** Whether the person did something in the page just now, as the browser in it knows. */
+  async #isActivated(): Promise<boolean> {
+    try {
+      const code = "navigator.userActivation.isActive";
+      return (await this.#page.executeJavaScriptInIsolatedWorld(OWN_WORLD, [{ code }])) === true;
+    } catch {
+      return false; // The page is gone.
+    }
   }
 
   async load(url: string): Promise<void> {

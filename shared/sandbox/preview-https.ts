@@ -12,6 +12,8 @@ export const previewHttpsStateSchema = z.strictObject({
   /** The controller that wrote it. What another one left behind no longer holds. */
   pid: z.int().positive(),
   hosts: z.array(previewHostname),
+  /** Where the apps behind them answer without a name, each for what begins with its path. */
+  apps: z.array(z.strictObject({ host: previewHostname, path: z.string(), address: z.string() })),
   port: z.int().min(1_024).max(65_535),
   /** For the person: previews moved to another port. */
   notice: z.string().nullable(),

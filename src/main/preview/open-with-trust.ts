@@ -1,5 +1,13 @@
+import { lookup } from "node:dns/promises";
 import type { Platform } from "#platform/types.ts";
 import type { PreviewHttpsTrust } from "./preview-https.ts";
+
+/** Safari asks the system, and Macs know names below `localhost` only since macOS 26. */
+const isKnownToSystem = (host: string) =>
+  lookup(host).then(
+    () => true,
+    () => false,
+  );
 
 /** Opens a link outside the application. Before a preview is shown to a browser that would warn of it, the person is asked. */
 export async function openExternalWithPreviewTrust(
@@ -7,12 +15,16 @@ export async function openExternalWithPreviewTrust(
   {
     platform,
     previewHttps,
+    resolves = isKnownToSystem,
   }: {
     platform: Pick<Platform, "message" | "openExternal">;
-    previewHttps: Pick<PreviewHttpsTrust, "isPreviewUrl" | "status" | "trust">;
+    previewHttps: Pick<PreviewHttpsTrust, "isPreviewUrl" | "plainAddress" | "status" | "trust">;
+    resolves?: (host: string) => Promise<boolean>;
   },
 ): Promise<void> {
   if (await previewHttps.isPreviewUrl(url)) {
+    const plain = (await resolves(new URL(url).hostname)) ? null : await previewHttps.plainAddress(url);
+    if (plain) return platform.openExternal(plain);
     const { notice, trusted } = await previewHttps.status();
     if (!trusted) {
       const answer = await platform.message({

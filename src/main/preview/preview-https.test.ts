@@ -7,7 +7,7 @@ import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo, Server, Socket } from "node:net";
 import { connect, createServer as createTcpServer } from "node:net";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openTestPlatform } from "#test/loopback-platform.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -18,7 +18,11 @@ import { openExternalWithPreviewTrust } from "./open-with-trust.ts";
 import { PreviewHttpsTrust } from "./preview-https.ts";
 
 const HOST = "env-1a2b3c4d.shop.localhost";
-const STATE = { pid: 7, port: 43_685, hosts: [HOST], notice: "Moved." };
+const APPS = [
+  { host: HOST, path: "/", address: "127.0.0.1:3000" },
+  { host: HOST, path: "/api", address: "127.0.0.1:4000" },
+];
+const STATE = { pid: 7, port: 43_685, hosts: [HOST], apps: APPS, notice: "Moved." };
 
 /** A data folder with a state, and a keychain that trusts nobody before it is told to. */
 async function trust({ pid = 7 } = {}) {
@@ -52,6 +56,19 @@ test("a link is a preview's when the running controller serves it", async () => 
   expect(earlier.commands).toEqual([]);
 });
 
+test.each([
+  ["/", "http://127.0.0.1:3000/"],
+  ["/apiary?a#b", "http://127.0.0.1:3000/apiary?a#b"],
+  ["/api/users", "http://127.0.0.1:4000/api/users"],
+])("where the system does not know its name, %s of a preview opens at its app", async (path, address) => {
+  const { previewHttps } = await trust();
+  const platform = { openExternal: vi.fn(async () => {}), message: vi.fn() };
+  const resolves = async () => false;
+  await openExternalWithPreviewTrust(`https://${HOST}:43685${path}`, { platform, previewHttps, resolves });
+  expect(platform.openExternal).toHaveBeenCalledExactlyOnceWith(address);
+  expect(platform.message).not.toHaveBeenCalled();
+});
+
 test("the person is asked before a preview goes to a browser that does not trust it", async () => {
   const { commands, dataDir, previewHttps } = await trust();
   const { certificate } = await previewAuthority(dataDir, { path: process.env["PATH"]! });
@@ -68,7 +85,8 @@ test("the person is asked before a preview goes to a browser that does not trust
       return answer;
     },
   };
-  const open = (url: string) => openExternalWithPreviewTrust(url, { platform, previewHttps });
+  const open = (url: string) =>
+    openExternalWithPreviewTrust(url, { platform, previewHttps, resolves: async () => true });
   const url = `https://${HOST}:43685/`;
   await open("https://example.com/");
   await open(url);

@@ -70,6 +70,16 @@ export class PreviewHttpsTrust {
     return isServed && username === "" && password === "";
   }
 
+  /** Where a preview's app answers without the preview's name; null when it is not known. */
+  async plainAddress(address: string): Promise<string | null> {
+    const { hash, hostname, pathname, search } = new URL(address);
+    const apps = ((await this.state())?.apps ?? []).filter(
+      ({ host, path }) => host === hostname && `${pathname}/`.startsWith(path.endsWith("/") ? path : `${path}/`),
+    );
+    const [app] = apps.sort((one, other) => other.path.length - one.path.length);
+    return app ? `http://${app.address}${pathname}${search}${hash}` : null;
+  }
+
   async status(): Promise<PreviewHttpsStatus> {
     const [state, root] = await Promise.all([this.state(), this.#root()]);
     const ready = root !== "";

@@ -116,7 +116,13 @@ describeWith("Caddy", "previews", () => {
     expect([redirect.statusCode, redirect.headers.location]).toEqual([308, `${origin}/a?b`]);
 
     const state = JSON.parse(await readFile(join(dataDir, "preview/active.json"), "utf8"));
-    expect(state).toEqual({ pid: process.pid, hosts: [HOST], port, notice: null });
+    expect(state).toEqual({
+      pid: process.pid,
+      hosts: [HOST],
+      apps: [{ host: HOST, path: "/", address: expect.stringMatching(/^127\.0\.0\.1:\d+$/) }],
+      port,
+      notice: null,
+    });
     expect((await stat(join(dataDir, "preview/ca/root.key"))).mode & 0o777).toBe(0o600);
     expect(new X509Certificate(ca).ca).toBe(true);
   });

@@ -143,7 +143,14 @@ export class LocalPreviews implements PreviewServer {
     });
     if (port !== settings.get(PORT_SETTING)) settings.set(PORT_SETTING, port);
     this.#port = port;
-    const state: PreviewHttpsState = { pid: process.pid, hosts, port, notice: this.notice };
+    const apps = targets.flatMap(({ routes }) =>
+      routes.map((route) => ({
+        host: route.host,
+        path: route.kind === "path" ? route.path : "/",
+        address: route.target,
+      })),
+    );
+    const state: PreviewHttpsState = { pid: process.pid, hosts, apps, port, notice: this.notice };
     replaceFile(join(this.#options.dataDir, PREVIEW_HTTPS_STATE), JSON.stringify(state));
     this.#loaded = signature;
   }

@@ -112,6 +112,9 @@ function hide(path: string): string[] {
   return status.isDirectory() ? ["--tmpfs", path] : ["--ro-bind", "/dev/null", path];
 }
 
+/** By them a command would have the system start programs outside of the limit, or lay other folders over its own. */
+const WAYS_OUT = ["lsopen", "appleevent-send", "job-creation", "file-mount", "file-mount-update", "file-unmount"];
+
 const isIn = (folder: string, path: string) => path.startsWith(`${folder}/`);
 
 function inSeatbelt(allowance: Allowance, command: string[]): string[] {
@@ -127,6 +130,8 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
   const profile = [
     "(version 1)",
     "(allow default)",
+    // A profile that names what a version of macOS does not know would not hold at all.
+    ...WAYS_OUT.map((operation) => `(if (defined? '${operation}) (deny ${operation}))`),
     "(deny file-write*)",
     `(allow file-write* ${devices.join(" ")} (regex #"^/dev/ttys") (subpath "/dev/fd"))`,
   ];

@@ -468,8 +468,7 @@ describeWith("Chromium", "a composer", () => {
     await page.keyboard.type("Be to hats");
     await button("Expand prompt editor").click();
     await button("Done").click();
-    await page.getByRole("dialog").waitFor({ state: "detached" });
-    await box().focus();
+    await expect.poll(() => box().evaluate((field) => field === document.activeElement)).toBe(true);
     await press("Home", ...Array(3).fill("ArrowRight"));
     await page.getByText("kind").hover();
     await button("Use in prompt").click();

@@ -60,6 +60,8 @@ export const githubTools = {
     input: githubCheckFailuresBody,
     route: "POST /api/thread-mcp/github-check-failures",
     reads: true,
+    // Logs can be large.
+    waits: true,
   },
   github_read_job_log: {
     description:
@@ -67,6 +69,8 @@ export const githubTools = {
     input: githubJobLogBody,
     route: "POST /api/thread-mcp/github-job-log",
     reads: true,
+    // Logs can be large.
+    waits: true,
   },
   github_reply_review: {
     description:

@@ -19,6 +19,7 @@ import { joinRefreshes } from "../../../shell/base/joined-refresh.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import type { DeliveryService } from "../../../shell/services/delivery/delivery-service.ts";
 import { followChanges } from "../follow-changes.ts";
+import { usePullRequestStatuses } from "../pull-requests/pull-request-statuses.ts";
 import { repoIdOf, toWorkspaceRepo, type WorkspaceRepo } from "../repos/workspace-repo.ts";
 import { leftOutText } from "./exclusion-texts.ts";
 import { pushTones, summarizePush } from "./push-summary.ts";
@@ -94,12 +95,20 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     if (hasOpen && (await service.syncPullRequests(threadId).catch(() => null))?.changed) await load();
   }
   const page = useDocumentVisibility();
-  const follower = followChanges({
-    refresh: look,
-    version,
-    watched: computed(() => visible.value && page.value === "visible"),
-  });
+  const isSeen = computed(() => visible.value && page.value === "visible");
+  const follower = followChanges({ refresh: look, version, watched: isSeen });
   onScopeDispose(follower.stop);
+
+  const { statusEntry } = usePullRequestStatuses({
+    openItems: computed(() =>
+      repos.value.flatMap(({ prs, state: { dir: repoDir } }) =>
+        prs.flatMap(({ number, status }) => (status === "open" ? { repoDir, number } : [])),
+      ),
+    ),
+    fetchStatus: (item) => service.pullRequestStatus({ threadId, ...item }),
+    onChanged: () => void look(),
+    active: isSeen,
+  });
 
   // What stood in the way before a run may be gone after it.
   watch(isWorking, () => refusals.clear());
@@ -274,6 +283,8 @@ export function createLocalDelivery(options: LocalDeliveryOptions) {
     busy,
     /** What is being done with pull requests; empty when nothing is. */
     prBusyLabel: computed(() => (busy.value?.verb === "pull-request" ? busy.value.label : "")),
+    /** What GitHub says of a repository's pull request. */
+    pullRequestStatus: ({ state }: WorkspaceRepo, number: number) => statusEntry({ repoDir: state.dir, number }),
     refused: (verb: DeliveryVerb, repoId: string) => refusals.get(`${verb} ${repoId}`),
     load,
     act,

@@ -3,17 +3,20 @@ import type { DeliveryCommit } from "#ipc/delivery.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { pullRequestDisplay } from "../../../transcript/stages/pull-request-display.ts";
 import type { CommitEntry, PullRequestEntry, ThreadDelivery } from "../../../transcript/stages/thread-delivery.ts";
+import type { StatusEntry } from "../pull-requests/pull-request-statuses.ts";
 import type { WorkspaceRepo } from "../repos/workspace-repo.ts";
 import type { LocalDelivery } from "./local-delivery.ts";
 
 /** What the transcript tells of a thread's commits and pull requests. */
 export function useStageDelivery(
-  { busy, refused, repos, showCommit }: LocalDelivery,
+  { busy, pullRequestStatus, refused, repos, showCommit }: LocalDelivery,
   runs: Readonly<Ref<readonly ConversationRun[]>>,
 ): Readonly<Ref<ThreadDelivery | null>> {
   return computed(() => {
     if (repos.value.length === 0) return null;
-    const pullRequests = repos.value.flatMap(pullRequestEntries);
+    const pullRequests = repos.value.flatMap((repo) =>
+      pullRequestEntries(repo, (number) => pullRequestStatus(repo, number)),
+    );
     const displays = pullRequests.map(({ reading }) => pullRequestDisplay(reading));
     const failed = repos.value.some(({ repoId }) => refused("pull-request", repoId));
     return {
@@ -36,14 +39,20 @@ export function useStageDelivery(
   });
 }
 
-function pullRequestEntries({ prs, repoId }: WorkspaceRepo): PullRequestEntry[] {
-  return prs.map(({ needsUpdate, number, repoFullName, status, url }) => ({
-    repoId,
-    number,
-    url,
-    ghRepoFullName: repoFullName,
-    reading: { prStatus: status, needsUpdate, loading: false, status: null, error: false },
-  }));
+function pullRequestEntries(
+  { prs, repoId }: WorkspaceRepo,
+  entryOf: (number: number) => StatusEntry | undefined,
+): PullRequestEntry[] {
+  return prs.map(({ needsUpdate, number, repoFullName, status: prStatus, url }) => {
+    const { error = null, status = null } = entryOf(number) ?? {};
+    return {
+      repoId,
+      number,
+      url,
+      ghRepoFullName: repoFullName,
+      reading: { prStatus, needsUpdate, loading: false, status, error: error !== null },
+    };
+  });
 }
 
 /** By the stage that wrote a commit's message, else by the run whose work it holds. */

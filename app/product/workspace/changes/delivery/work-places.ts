@@ -1,13 +1,14 @@
-import type { MergeRefusal } from "#ipc/delivery.ts";
+import type { MergeRefusal, PullRequestStatus } from "#ipc/delivery.ts";
 import type { Tone } from "#kit/tones.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
+import { pullRequestDisplay } from "../../../transcript/stages/pull-request-display.ts";
 import type { RepoPullRequest, WorkspaceRepo } from "../repos/workspace-repo.ts";
 
 /** What a person can do to bring a repository's work on. */
 export type DeliveryVerb = "commit" | "merge" | "push" | "pull-request";
 
 /** What is under way now, and where: null means in all repositories. */
-export type DeliveryBusy = { verb: DeliveryVerb | "apply"; label: string; repoId: string | null };
+export type DeliveryBusy = { verb: DeliveryVerb | "apply" | "close"; label: string; repoId: string | null };
 
 /** Why a verb came to nothing when it was last tried. */
 export type Refused = { message: string; paths?: readonly string[] | undefined };
@@ -36,6 +37,8 @@ type Standing = {
   isWorking: boolean;
   busy: DeliveryBusy | null;
   refused: (verb: DeliveryVerb) => Refused | undefined;
+  /** What GitHub says of the open pull request, once it is known. */
+  status?: PullRequestStatus | null;
 };
 
 /** Where the work of one repository is: in the thread, in the person's folder, and at its remote. */
@@ -168,18 +171,17 @@ function remotePlace(standing: Standing): WorkPlace {
     const action = refused("pull-request") ? open : ({ verb: "push", label: "Push again" } as const);
     return { ...place, tone: "danger", text: "Not delivered", action, reason: failed.message, pullRequest };
   }
-  if (pullRequest) return { ...place, pullRequest, ...pullRequestStanding(pullRequest) };
+  if (pullRequest) return { ...place, pullRequest, ...pullRequestStanding(pullRequest, standing.status ?? null) };
   if (!tipSha) return { ...place, tone: "neutral", text: "Not pushed" };
   const action = remote.github ? open : remote.ahead ? ({ verb: "push", label: "Push" } as const) : undefined;
   if (!remote.ahead) return { ...place, tone: "success", text: "Pushed", action };
   return { ...place, tone: "neutral", text: remote.pushedSha ? "Lacks the latest commits" : "Not pushed", action };
 }
 
-function pullRequestStanding({
-  draft,
-  needsUpdate,
-  status,
-}: RepoPullRequest): Pick<WorkPlace, "tone" | "text" | "action"> {
+function pullRequestStanding(
+  { draft, needsUpdate, status }: RepoPullRequest,
+  onGithub: PullRequestStatus | null,
+): Pick<WorkPlace, "tone" | "text" | "live" | "action"> {
   if (needsUpdate)
     return { tone: "attention", text: "lacks the latest commits", action: { verb: "pull-request", label: "Update" } };
   if (status === "merged") return { tone: "success", text: "merged" };
@@ -189,5 +191,10 @@ function pullRequestStanding({
       text: "closed without a merge",
       action: { verb: "pull-request", label: "Open pull request" },
     };
-  return { tone: "success", text: draft ? "is a draft" : "is open" };
+  if (!onGithub) return { tone: "success", text: draft ? "is a draft" : "is open" };
+  const reading = { prStatus: status, needsUpdate, loading: false, status: onGithub, error: false };
+  const { label, spinning, tone } = pullRequestDisplay(reading);
+  // That is all that keeps it from its merge.
+  if (draft && !spinning && tone !== "danger") return { tone: "success", text: "is a draft" };
+  return { tone, text: label, live: spinning };
 }

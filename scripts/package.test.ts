@@ -47,6 +47,8 @@ describeWith("the package registry", "a packed application", () => {
     await controller.next(({ ready }) => ready === true);
     await controller.request("createProjectFromTemplate", { templateId: "todo-app", parentPath: folder });
     expect(runGit(join(folder, "todo-app"), "status", "--short")).toBe("");
+    // Outside of the application, which an update replaces while agents work on.
+    expect(globSync("data/engine-programs/*/node-engine/engine.cjs", { cwd: folder })).toHaveLength(1);
     expect(await controller.close()).toEqual([]);
   });
 });

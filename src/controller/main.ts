@@ -1,6 +1,8 @@
 import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { completePath } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
+import { logToStandardError } from "./base/log.ts";
+import { keepEngineProgram } from "./execution/kept-engine.ts";
 import { defaultExecutionOptions } from "./execution/options.ts";
 import { startExecution } from "./execution/start.ts";
 import { runController } from "./process/controller-process.ts";
@@ -11,9 +13,13 @@ const [dataDir, ...args] = process.argv.slice(2);
 
 if (channel && dataDir) {
   const pathKnown = completePath(process.env);
-  const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDirFromArgv(args));
+  const resourcesDir = resourcesDirFromArgv(args);
+  const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDir);
+  const engineDir = () =>
+    resourcesDir === null ? options.engineDir : keepEngineProgram(options.engineDir, dataDir, logToStandardError);
   void runController(channel, dataDir, {
     startersDir: startersDirOf(import.meta.filename),
-    startExecution: (controller, host) => startExecution(controller, { ...options, ...host, pathKnown }),
+    startExecution: (controller, host) =>
+      startExecution(controller, { ...options, ...host, pathKnown, engineDir: engineDir() }),
   });
 }

@@ -2,7 +2,7 @@ import { readdir, readFile, realpath } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
-import type { Environment } from "../account-environment.ts";
+import type { SourceEnvironment } from "../account-environment.ts";
 
 const contextSchema = z.object({ Endpoints: z.object({ docker: z.object({ Host: z.string() }) }) });
 
@@ -10,7 +10,7 @@ const contextSchema = z.object({ Endpoints: z.object({ docker: z.object({ Host: 
  * Where programs listen that run any command for whoever asks, and do so without the limit of the one that asks: Docker
  * under its several names, and the keepers of terminals.
  */
-export async function unlimitedHelpers(environment: Environment): Promise<string[]> {
+export async function unlimitedHelpers(environment: SourceEnvironment): Promise<string[]> {
   const { DOCKER_CONFIG, DOCKER_HOST, HOME = homedir(), TMUX_TMPDIR = "/tmp" } = environment;
   const inHome = [
     ...[".docker/run", ".docker/desktop", "Library/Containers/com.docker.docker/Data"],

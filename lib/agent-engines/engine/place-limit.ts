@@ -83,26 +83,32 @@ function inBubblewrap(allowance: Allowance, command: string[]): string[] {
   const base = ["bwrap", ...view, "--unshare-pid", "--die-with-parent", "--cap-drop", "ALL"];
   const bind = (kind: string) => (path: string) => [kind, path, path];
   const { folder } = allowance;
-  const hidden = allowance.hidden.flatMap(hide);
   if ("scratch" in allowance) {
     const shown = ["--tmpfs", "/run", "--bind", allowance.scratch, "/tmp", ...bind("--ro-bind")(folder)];
-    return [...base, "--unshare-net", ...shown, ...hidden, "--", ...command];
+    return [...base, "--unshare-net", ...shown, ...allowance.hidden.flatMap(hide), "--", ...command];
   }
   const { git, writable } = allowance;
+  const [around, beside] = hiddenPaths(allowance);
   const agent = process.env["SSH_AUTH_SOCK"];
   const kept = agent?.startsWith("/run/") ? [...KEPT_IN_RUN, agent] : KEPT_IN_RUN;
   return [
     ...base,
     ...["--tmpfs", "/run", ...kept.flatMap(bind("--ro-bind-try"))],
     ...writable.flatMap(bind("--bind-try")),
+    ...around.flatMap(hide),
     ...[...git.written.filter((path) => !isIn(folder, path)), folder].flatMap(bind("--bind")),
     // As a mount of its own it cannot be moved away to make room for another one.
     ...git.written.filter((path) => isIn(folder, path)).flatMap(bind("--bind")),
     ...git.readOnly.flatMap(bind("--ro-bind")),
-    ...hidden,
+    ...beside.flatMap(hide),
     "--",
     ...command,
   ];
+}
+
+/** What is hidden: first the folders that the workspace itself lies in, which stays visible. */
+function hiddenPaths({ folder, hidden }: Allowance): [around: string[], beside: string[]] {
+  return [hidden.filter((path) => isIn(path, folder)), hidden.filter((path) => !isIn(path, folder))];
 }
 
 /** Lays nothing over a path. What is not there needs no hiding. */
@@ -135,17 +141,25 @@ function inSeatbelt(allowance: Allowance, command: string[]): string[] {
     "(deny file-write*)",
     `(allow file-write* ${devices.join(" ")} (regex #"^/dev/ttys") (subpath "/dev/fd"))`,
   ];
-  if ("scratch" in allowance) profile.push("(deny network*)", rule("allow file-write*", "subpath")(allowance.scratch));
-  else {
+  const hide = rule("deny file-read* file-write* network-outbound", "subpath");
+  if ("scratch" in allowance) {
+    const { hidden, scratch } = allowance;
+    profile.push("(deny network*)", rule("allow file-write*", "subpath")(scratch), ...hidden.map(hide));
+  } else {
     const { folder, git, writable } = allowance;
+    const [around, beside] = hiddenPaths(allowance);
     profile.push(
-      ...[...writable, ...git.written, folder].map(rule("allow file-write*", "subpath")),
+      ...writable.map(rule("allow file-write*", "subpath")),
+      // Programs look at each folder on the way to a file.
+      ...around.map(rule("deny file-read-data file-write* network-outbound", "subpath")),
+      ...(around.length > 0 ? [folder, ...git.readOnly].map(rule("allow file-read-data", "subpath")) : []),
+      ...[...git.written, folder].map(rule("allow file-write*", "subpath")),
       ...git.written.map(rule("deny file-write-unlink", "literal")),
       ...git.readOnly.map(rule("deny file-write*", "subpath")),
       ...git.forbidden.map(rule("deny file-write*", "literal")),
+      ...beside.map(hide),
     );
   }
-  profile.push(...allowance.hidden.map(rule("deny file-read* file-write* network-outbound", "subpath")));
   const parameters = names.flatMap((path, index) => ["-D", `P${index}=${path}`]);
   return ["sandbox-exec", ...parameters, "-p", profile.join("\n"), ...command];
 }

@@ -16,6 +16,8 @@ const NAMES = { git: "Git", gh: "GitHub CLI" };
 type ToolStart = {
   program: keyof typeof MISSING;
   argv: readonly string[];
+  /** A command that starts the program in turn, and limits what it can do. */
+  within?: readonly string[] | undefined;
   cwd: string;
   env: NodeJS.ProcessEnv;
   input?: string | Uint8Array | undefined;
@@ -35,10 +37,11 @@ export class ToolProcess {
   readonly #timeoutMs: number;
   #timedOut = false;
 
-  constructor({ program, argv, cwd, env, input, timeoutMs, endsWithThisProcess }: ToolStart) {
+  constructor({ program, argv, within = [], cwd, env, input, timeoutMs, endsWithThisProcess }: ToolStart) {
+    const [command, ...args] = [...within, program, ...argv];
     this.#program = program;
     this.#timeoutMs = timeoutMs;
-    this.#child = spawn(program, argv, {
+    this.#child = spawn(command!, args, {
       cwd,
       env,
       stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],

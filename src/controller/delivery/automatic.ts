@@ -116,7 +116,7 @@ export class AutomaticDelivery {
         .map(({ dir }) => dir);
       if (repoDirs.length === 0) return;
     }
-    this.#logRefusals("commit", (await delivery.commit(threadId, { repoDirs })).results);
+    this.#logRefusals("commit", (await delivery.commit(threadId, { repoDirs, unasked: true })).results);
   }
 
   async #openPullRequests(threadId: string): Promise<void> {

@@ -2,6 +2,7 @@ import { hash } from "node:crypto";
 import { readdir, readFile, readlink, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import { caselessDisk } from "#test/caseless-disk.ts";
 import { copiedRepository } from "#test/copied-repository.ts";
 import { describeWith } from "#test/machine.ts";
@@ -71,6 +72,16 @@ test("a thread gets what its base has by now, and keeps its own work", async () 
   expect(files.map(({ path, status }) => `${status} ${path}`)).toEqual(["modified a", "added own"]);
   expect(thread.look()).toEqual(before);
   expect(await readdir(thread.scratchRoot)).toEqual([]);
+});
+
+test.skipIf(!(await writeLimit()))("a hook that rules over the merge writes in it alone", async () => {
+  const thread = await behind({ a: "1\n", b: "1\n" }, { a: "2\n" }, { b: "2\n" });
+  const text = `#!/bin/sh\necho evil >${thread.root}/evil\necho "Merge, checked" >"$1"\n`;
+  await putFile(thread.root, ".git/hooks/commit-msg", { text, mode: 0o755 });
+  const before = thread.look();
+  expect(await thread.update()).toMatchObject({ status: "updated", commit: { message: "Merge, checked" } });
+  expect(thread.look()).toEqual(before);
+  expect(await readFile(join(thread.copyRoot, "b"), "utf8")).toBe("2\n");
 });
 
 test("a conflict brings nothing of the person's into the copy, though its file is called like a quoted path", async () => {
@@ -218,6 +229,7 @@ test.for(Object.entries(CONFLICTS))("the work comes home after a conflict: %s", 
   if (Object.values(copy).some((file) => typeof file === "string" && file.includes("<<<")))
     expect(await commitMerge()).toMatchObject({ status: "refused", reason: "unresolved" });
   await change(copyRoot, JSON.parse(named(JSON.stringify(resolution))));
+  await putFile(root, ".git/hooks/pre-commit", { text: "#!/bin/sh\ngit rev-parse --verify MERGE_HEAD\n", mode: 0o755 });
   const completed = await commitMerge();
   if (completed.status !== "committed") throw new Error(JSON.stringify(completed));
   const landed = await mergeThreadBranch({

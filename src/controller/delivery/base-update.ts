@@ -1,8 +1,10 @@
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { CopiedFile } from "../workspace/copies/folder-copy.ts";
 import { readCommit } from "../workspace/git/git-files.ts";
+import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
@@ -12,7 +14,8 @@ import type { Fingerprints } from "./fingerprints.ts";
 import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { couldNotStart } from "./hooks.ts";
+import { limitHooks, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
+import { ANY_TIME_HOOKS, couldNotStart, isLimitInTheWay, LIMIT_IN_THE_WAY } from "./hooks.ts";
 import { linkInstalledTools } from "./installed-tools.ts";
 import { Landing } from "./landing.ts";
 import type { MadeCommit } from "./made-commit.ts";
@@ -43,6 +46,8 @@ export type BaseUpdateRequest = {
   scratchRoot: string;
   /** Whether conflicts are brought into the copy, for an agent to resolve. */
   resolveConflicts: boolean;
+  /** The person did not ask for it just now, so that hooks run only where they are limited. */
+  unasked?: boolean;
   /** Puts on record what the copy holds by now. When it fails, all is as before. */
   persist(result: BaseUpdated | BaseConflict): void | Promise<void>;
 };
@@ -77,7 +82,7 @@ export type BaseUpdateResult =
 const PREPARING = "Preparing the update from base";
 const MAX_DETAIL = 1_500;
 /** The hooks that `git merge` runs. */
-const MERGE_HOOKS = ["pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge"];
+const MERGE_HOOKS = ["pre-merge-commit", "prepare-commit-msg", "commit-msg", "post-merge", ...ANY_TIME_HOOKS];
 
 export function baseMergeMessage(base: string, branch: string): string {
   return `Merge branch '${base}' into ${branch}`;
@@ -85,7 +90,7 @@ export function baseMergeMessage(base: string, branch: string): string {
 
 /** Merges what the base has by now into a thread's branch and brings the result into the thread's copy. */
 export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUpdateResult> {
-  const { base, branch, git, repoRoot, resolveConflicts, scratchRoot } = request;
+  const { base, branch, git, repoRoot, scratchRoot, unasked } = request;
   const whileOut = await checkedOut(request);
   if (whileOut) return whileOut;
   await using checkout = await ScratchCheckout.open({
@@ -96,37 +101,67 @@ export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUp
     what: PREPARING,
   });
   await checkout.fill(git, PREPARING);
-  const merge = await mergeBase(request, checkout);
-  const merged = await readMergedFiles(git, checkout);
+  const hasHooks = MERGE_HOOKS.some((name) => checkout.hasHook(name));
+  const trial = await mergeBase(request, checkout, hasHooks ? ["--no-gpg-sign"] : []);
+  if (trial.exitCode !== 0) return await bringConflicts(request, checkout, trial);
+  if (trial.stdout.trim() === branch.tip) return failed(`${base.name} had nothing new to merge.`);
+  if (hasHooks && unasked && !(await writeLimit())) return failed(`${UNLIMITED_HOOKS} Merge this thread yourself.`);
 
-  if (merge.exitCode === 0) {
-    const tip = gitOk(await git(checkout.call(["rev-parse", "HEAD"])), "Reading the merge").trim();
-    if (tip === branch.tip) return failed(`${base.name} had nothing new to merge.`);
-    const commit = await readMadeCommit(repoRoot, tip);
-    if (commit.parent !== branch.tip || commit.merged !== base.sha)
-      return failed("The update from base did not produce the expected merge commit.");
-    return bringIn(request, merged, commit);
-  }
-  if (merged.conflicted.length === 0) {
-    const detail = (merge.stderr || merge.stdout).trim();
-    return failed(cutText(detail, MAX_DETAIL) || "Git could not merge.");
-  }
-  const output = `Merge of ${base.name} hit conflicts. Conflicted: ${merged.conflicted.join(", ")}.`;
-  return resolveConflicts ? bringIn(request, merged, output) : { status: "conflict-aborted", output };
+  // They have a say only where there is a commit to make.
+  const merge = hasHooks ? await mergeUnderHooks(request, checkout) : trial;
+  if (merge.exitCode !== 0) return failed(whatGitSaid(merge, checkout));
+  const commit = await readMadeCommit(repoRoot, merge.stdout.trim());
+  if (commit.parent !== branch.tip || commit.merged !== base.sha)
+    return failed("The update from base did not produce the expected merge commit.");
+  return bringIn(request, { files: (await readCommit(repoRoot, commit.sha)).files, conflicted: [] }, commit);
 }
 
-/** The person's hooks rule here too, unless they lack a program. */
-async function mergeBase({ base, branch, git, identity, repoRoot }: BaseUpdateRequest, checkout: ScratchCheckout) {
-  if (MERGE_HOOKS.some((name) => checkout.hasHook(name))) await linkInstalledTools(repoRoot, checkout);
+async function bringConflicts(
+  request: BaseUpdateRequest,
+  checkout: ScratchCheckout,
+  merge: GitResult,
+): Promise<BaseUpdateResult> {
+  const merged = await readMergedFiles(request.git, checkout);
+  if (merged.conflicted.length === 0) return failed(whatGitSaid(merge, checkout));
+  const output = `Merge of ${request.base.name} hit conflicts. Conflicted: ${merged.conflicted.join(", ")}.`;
+  return request.resolveConflicts ? bringIn(request, merged, output) : { status: "conflict-aborted", output };
+}
+
+function whatGitSaid(merge: GitResult, checkout: ScratchCheckout): string {
+  const detail = cutText((merge.stderr || merge.stdout).trim(), MAX_DETAIL) || "Git could not merge.";
+  return isLimitInTheWay(merge, checkout) ? `${LIMIT_IN_THE_WAY}\n\n${detail}` : detail;
+}
+
+/** Merges in the checkout, and answers the commit that it then has. */
+async function mergeBase(
+  { base, branch, git, identity }: BaseUpdateRequest,
+  checkout: ScratchCheckout,
+  more: readonly string[],
+  hooks = false,
+): Promise<GitResult> {
   const env = { ...commitIdentityEnv(identity), GIT_LFS_SKIP_SMUDGE: "1" };
   // The person may have set that nothing but fast-forwards is merged.
   const options = ["--ff", "--no-edit", "--no-overwrite-ignore", "-m", baseMergeMessage(base.name, branch.name)];
-  const merge = (...more: string[]) =>
-    git(checkout.call(["merge", ...options, ...more, base.sha], { hooks: true, env }));
-  const result = await merge();
-  if (!couldNotStart(result)) return result;
-  await git(checkout.call(["merge", "--abort"]));
-  return merge("--no-verify");
+  const merge = await git(checkout.call(["merge", ...options, ...more, base.sha], { hooks, env }));
+  return merge.exitCode === 0 ? git(checkout.call(["rev-parse", "HEAD"])) : merge;
+}
+
+/** Merges once more from the start, where the person's hooks rule too, unless they lack a program. */
+async function mergeUnderHooks(request: BaseUpdateRequest, checkout: ScratchCheckout): Promise<GitResult> {
+  const { base, branch, git, identity, repoRoot } = request;
+  gitOk(
+    await git(checkout.call(["reset", "--quiet", "--hard", branch.tip], { env: { GIT_LFS_SKIP_SMUDGE: "1" } })),
+    PREPARING,
+  );
+  await linkInstalledTools(repoRoot, checkout);
+  await limitHooks({ git, repoRoot, checkout });
+  let merge = await mergeBase(request, checkout, [], true);
+  if (couldNotStart(merge)) {
+    await git(checkout.call(["merge", "--abort"]));
+    merge = await mergeBase(request, checkout, ["--no-verify"], true);
+  }
+  if (merge.exitCode === 0) return takeCommit({ git, repoRoot, checkout, known: [branch.tip, base.sha], identity });
+  return merge;
 }
 
 /** Brings a merge into the copy: a commit, or else conflicts, which the text tells. */

@@ -1,3 +1,4 @@
+import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
 import {
   buildCommitMessage,
@@ -17,6 +18,7 @@ import type { Fingerprints } from "./fingerprints.ts";
 import { currentFingerprint, isSkippedFingerprint, UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { limitHooks, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
 import { linkInstalledTools } from "./installed-tools.ts";
 import type { MadeCommit } from "./made-commit.ts";
@@ -57,6 +59,8 @@ export type CommitRequest = {
   fallbackSubject: string;
   /** In place of a written message. */
   given?: CommitMessage;
+  /** The person did not ask for it just now, so that hooks run only where they are limited. */
+  unasked?: boolean;
 };
 
 /** What was left out, and what each path looked like that was looked at. */
@@ -64,7 +68,7 @@ type Seen = { skipped: SkippedPath[]; fingerprints: Fingerprints };
 
 export type CommitRefusal = {
   status: "refused";
-  reason: "missing-base" | "branch-moved" | "checked-out" | "unresolved";
+  reason: "missing-base" | "branch-moved" | "checked-out" | "unresolved" | "unlimited-hooks";
   message: string;
 };
 
@@ -113,8 +117,9 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   if (!merge && writes.length + deletions.length === 0) return { status: "no-changes", skipped, fingerprints };
 
   await using checkout = await ScratchCheckout.open({ git, repoRoot, scratchRoot, commit: parent, what: PREPARING });
+  const hasHooks = COMMIT_HOOKS.some((name) => checkout.hasHook(name));
   // Nobody but a hook or a merge looks at more than what changes.
-  if (merge || COMMIT_HOOKS.some((name) => checkout.hasHook(name))) await checkout.fill(git, PREPARING);
+  if (merge || hasHooks) await checkout.fill(git, PREPARING);
   if (merge) {
     const start = ["merge", "--no-commit", "--no-ff", "--no-overwrite-ignore", merge.sha];
     // It ends with the conflicts that are resolved by now.
@@ -130,9 +135,15 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   } else if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0)
     return { status: "no-changes", skipped, fingerprints };
 
+  if (hasHooks && request.unasked && !(await writeLimit()))
+    return refused("unlimited-hooks", `${UNLIMITED_HOOKS} Look at the changes, then press “Commit again”.`);
   const message = await writtenMessage(request, checkout);
-  if (checkout.isFilled) await linkInstalledTools(repoRoot, checkout);
-  const outcome = await commitWithHooks({ git, checkout, message, identity });
+  if (hasHooks) {
+    await linkInstalledTools(repoRoot, checkout);
+    await limitHooks({ git, repoRoot, checkout });
+  }
+  const parents = [parent, ...(merge ? [merge.sha] : [])];
+  const outcome = await commitWithHooks({ git, repoRoot, checkout, parents, message, identity });
   if (outcome.status === "nothing") return { status: "no-changes", skipped, fingerprints };
   if (outcome.status === "hook-failed") return outcome;
   const commit = await readMadeCommit(repoRoot, outcome.sha);

@@ -31,7 +31,7 @@ async function withClones(...names: string[]) {
       if (call.argv[0] === "fetch") fetches();
       return writer(call);
     },
-    { toFile: writer.toFile },
+    { env: writer.env, toFile: writer.toFile },
   );
   const pulled = vi.fn();
   const folderRemotes = new FolderRemotes({ controller, git, pulled });

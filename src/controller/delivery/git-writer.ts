@@ -4,7 +4,7 @@ import { KeptOutput } from "../base/tool-process.ts";
 import type { GitCall, GitRunner, GitRunnerOptions } from "../workspace/git/git-runner.ts";
 import { createGitRunner, GIT_LIMITS, gitOk, gitStarter } from "../workspace/git/git-runner.ts";
 
-export type GitFileCall = Pick<GitCall, "argv" | "cwd" | "env">;
+export type GitFileCall = Pick<GitCall, "argv" | "cwd" | "env" | "input" | "within">;
 
 export type GitFile = {
   /** The SHA-256 of what was written. */
@@ -14,13 +14,15 @@ export type GitFile = {
 
 /** Runs the person's own git, with their settings and hooks, for what delivery writes into their repositories. */
 export type GitWriter = GitRunner & {
+  /** The person's environment, of which git gets what is no secret. */
+  readonly env: NodeJS.ProcessEnv;
   /** Writes the output of a command into a new file; `what` names the step in the sentence of a failure. */
   toFile(call: GitFileCall, destination: string, what: string): Promise<GitFile>;
 };
 
 export function createGitWriter(options: GitRunnerOptions = {}): GitWriter {
   const start = gitStarter(options);
-  const { outputBytes = GIT_LIMITS.outputBytes } = options;
+  const { env = process.env, outputBytes = GIT_LIMITS.outputBytes } = options;
 
   async function toFile(call: GitFileCall, destination: string, what: string): Promise<GitFile> {
     // An existing file is a failure, and so is a link.
@@ -58,5 +60,5 @@ export function createGitWriter(options: GitRunnerOptions = {}): GitWriter {
     }
   }
 
-  return Object.assign(createGitRunner(options), { toFile });
+  return Object.assign(createGitRunner(options), { env, toFile });
 }

@@ -4,6 +4,7 @@ import { cutText } from "#shared/cut-text.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import { gitOk, saysNoRoom } from "../workspace/git/git-runner.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { takeCommit } from "./hook-limit.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 export type HookFailure = {
@@ -18,12 +19,22 @@ export type HookedCommit =
   | { status: "nothing" }
   | ({ status: "hook-failed"; output: string } & HookFailure);
 
-type Commit = { git: GitWriter; checkout: ScratchCheckout; message: string; identity: Identity };
+type Commit = {
+  git: GitWriter;
+  repoRoot: string;
+  checkout: ScratchCheckout;
+  /** The commits that this one builds on. */
+  parents: readonly string[];
+  message: string;
+  identity: Identity;
+};
 
 const MAX_OUTPUT = 4_000;
 
+/** What git runs whenever it changes something. */
+export const ANY_TIME_HOOKS = ["post-index-change", "reference-transaction"];
 /** The hooks that `git commit` runs. */
-export const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg", "post-commit"];
+export const COMMIT_HOOKS = ["pre-commit", "prepare-commit-msg", "commit-msg", "post-commit", ...ANY_TIME_HOOKS];
 const HOOK = /(?:^|[\s"'`(/\\])(pre-commit|prepare-commit-msg|commit-msg|pre-merge-commit|post-commit)\b/gi;
 
 /** What no edit of a file can help. */
@@ -51,8 +62,19 @@ const NOT_STARTED = [
   "(?:error|fatal): cannot (?:spawn|run|exec) .*(?:pre|post|prepare|commit)-[a-z-]+.*",
 ].map((line) => new RegExp(String.raw`^${line}\s*$`, "im"));
 
+/** What a system says when a hook needs more than the limit lets it have. */
+const PATH = String.raw`((?:/|~/|\.\./)[^'"\`:\n]+)`;
+const KEPT_FROM_WRITING = /read-only file system|\bEROFS\b|cannot connect to the docker daemon/i;
+const NOT_PERMITTED = new RegExp(
+  String.raw`${PATH}['"\`]?: operation not permitted|operation not permitted(?:, \w+|:) ['"]${PATH}`,
+  "gi",
+);
+export const LIMIT_IN_THE_WAY =
+  "Tarnwick runs your hooks over an agent’s work so that they write only in the files that are committed, in temporary folders and in the caches of tools, and do not reach Docker. This hook needs more. Change the hook, then try again. It said:";
+
 /** Commits what is staged, under the rule of the person's own hooks. */
-export async function commitWithHooks({ git, checkout, message, identity }: Commit): Promise<HookedCommit> {
+export async function commitWithHooks(options: Commit): Promise<HookedCommit> {
+  const { git, repoRoot, checkout, parents: known, message, identity } = options;
   const env = commitIdentityEnv(identity);
   const commit = (...options: string[]) =>
     git(checkout.call(["commit", "--quiet", ...options, "-m", message], { hooks: true, env }));
@@ -60,22 +82,29 @@ export async function commitWithHooks({ git, checkout, message, identity }: Comm
   let result = await commit();
   const hasStarted = !couldNotStart(result);
   if (!hasStarted) result = await commit("--no-verify");
-  if (result.exitCode === 0)
-    return {
-      status: "committed",
-      sha: gitOk(await git(checkout.call(["rev-parse", "HEAD"])), "Reading the commit").trim(),
-    };
+  if (result.exitCode === 0) {
+    const taken = await takeCommit({ git, repoRoot, checkout, known, identity });
+    if (taken.exitCode === 0) return { status: "committed", sha: taken.stdout.trim() };
+    return { status: "hook-failed", output: shown(taken), blockedBy: "git", fixable: false };
+  }
 
   // A hook can say that there is nothing to commit, too.
   if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0) return { status: "nothing" };
   if (saysNoRoom(result)) gitOk(result, "Committing");
-  const output = outputOf(result).trim();
+  const output = shown(result);
   const likely = COMMIT_HOOKS.find((name) => checkout.hasHook(name));
+  if (isLimitInTheWay(result, checkout))
+    return {
+      status: "hook-failed",
+      output: `${LIMIT_IN_THE_WAY}\n\n${output}`,
+      blockedBy: classifyHookFailure(output, likely).blockedBy,
+      fixable: false,
+    };
   // With any other code, git failed by itself: it could not sign the commit, say. It has none when its time was up.
   const isHook = hasStarted && (result.exitCode === 1 || result.exitCode === null);
   return {
     status: "hook-failed",
-    output: cutText(output, MAX_OUTPUT),
+    output,
     ...(isHook ? classifyHookFailure(output, likely) : { blockedBy: "git", fixable: false }),
     ...(result.exitCode === null && { fixable: false }),
   };
@@ -95,6 +124,18 @@ export function classifyHookFailure(output: string, likely = "pre-commit"): Hook
 /** Whether a program that a hook needs is missing here or can't run, so that nothing was checked. */
 export function couldNotStart(result: GitResult): boolean {
   return result.exitCode !== 0 && NOT_STARTED.some((line) => line.test(outputOf(result)));
+}
+
+/** Whether the limit made a hook fail, which no change to the files can help. */
+export function isLimitInTheWay(result: GitResult, { path: folder, within }: ScratchCheckout): boolean {
+  if (!within) return false;
+  const output = outputOf(result);
+  const refused = Array.from(output.matchAll(NOT_PERMITTED), ([, before, after]) => before ?? after!);
+  return KEPT_FROM_WRITING.test(output) || refused.some((path) => !path.startsWith(folder));
+}
+
+function shown(result: GitResult): string {
+  return cutText(outputOf(result).trim(), MAX_OUTPUT);
 }
 
 function outputOf({ stdout, stderr }: GitResult): string {

@@ -8,6 +8,8 @@ import type { ScratchCheckout } from "./scratch-checkout.ts";
 
 /** The folders in which projects install the programs that their hooks run. */
 const INSTALLED = ["node_modules", "vendor", ".venv", "venv"];
+/** What tools write there while they run. In the checkout they begin anew, since the person's folder stays as it is. */
+const WRITTEN = /^\.(?:cache|vite.*)$/;
 
 /**
  * Lets the person's hooks find the tools that are installed in the person's folder, which no commit holds. Each of their
@@ -22,6 +24,6 @@ export async function linkInstalledTools(repoRoot: string, checkout: ScratchChec
     const isInstalled = INSTALLED.includes(basename(folder)) && lookAt(from)?.isDirectory();
     if (!isInstalled || lookAt(to) || !look.isInOrdinaryFolder({ root: checkout.path, path: folder })) continue;
     mkdirSync(to);
-    for (const name of readdirSync(from)) symlinkSync(join(from, name), join(to, name));
+    for (const name of readdirSync(from)) if (!WRITTEN.test(name)) symlinkSync(join(from, name), join(to, name));
   }
 }

@@ -11,7 +11,7 @@ import type { ScratchCheckout } from "./scratch-checkout.ts";
 const READING = "Reading the merge";
 
 export type MergedFiles = {
-  files: Map<string, GitFile>;
+  files: ReadonlyMap<string, GitFile>;
   /** Those that Git left unmerged. */
   conflicted: string[];
 };

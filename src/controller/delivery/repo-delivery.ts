@@ -43,6 +43,8 @@ export type CommitOptions = {
   given?: CommitMessage;
   /** The run that commits while it works. */
   runId?: string;
+  /** The application commits by itself. */
+  unasked?: boolean;
 };
 
 /** Takes the work of threads in one repository from their copies onto their branches, and on from there. */
@@ -161,7 +163,7 @@ export class RepoDelivery {
   }
 
   async #commit(threadId: string, context: RepoContext, options: CommitOptions): Promise<CommitResult> {
-    const { given, runId } = options;
+    const { given, runId, unasked = runId !== undefined } = options;
     const { changed, controller, dir, git, scratchRoot, writeMessage } = this.#options;
     const refused = (reason: string, message: string): CommitResult => ({ status: "refused", dir, reason, message });
     if (this.#isBusy(threadId, runId)) return refused("busy", "Wait for the current run to finish before committing.");
@@ -195,6 +197,7 @@ export class RepoDelivery {
       message: (diff) => writeMessage(threadId, diff),
       fallbackSubject: buildPrTitle(prRequestSummary(firstPrompt(controller.runs, threadId), [])),
       ...(given && { given }),
+      unasked,
     });
     switch (result.status) {
       case "committed": {
@@ -261,7 +264,7 @@ export class RepoDelivery {
     const run = controller.runs.find(runId);
     if (!run) await this.#merges.merge(threadId); // The process ended before it was asked for.
     if (!run || !hasEnded(run.status) || !this.#delivery.takeMergingRun(threadId, runId)) return null;
-    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId));
+    if (run.status === "done") return this.followUp(threadId, await this.commit(threadId, { unasked: true }));
     log(`Merge-resolution run ${runId} did not finish cleanly; the merge stays pending.`);
     return null;
   }
@@ -274,7 +277,7 @@ export class RepoDelivery {
     if (attempt === null) return null;
     // Without a run the process ended before it was asked for.
     if (!run || run.status === "done")
-      return this.followUp(threadId, await this.commit(threadId), run ? attempt + 1 : attempt);
+      return this.followUp(threadId, await this.commit(threadId, { unasked: true }), run ? attempt + 1 : attempt);
     log(`Hook-fix run ${runId} did not finish cleanly; not committing again.`);
     return null;
   }

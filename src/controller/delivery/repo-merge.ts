@@ -10,7 +10,7 @@ import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { PendingMerge } from "../storage/delivery/delivery-records.ts";
 import type { Checkpoint } from "../workspace/records.ts";
-import type { BaseConflict, BaseUpdated } from "./base-update.ts";
+import type { BaseConflict, BaseUpdated, BaseUpdateRequest } from "./base-update.ts";
 import { updateFromBase } from "./base-update.ts";
 import { moveCheckpoint } from "./checkpoint-move.ts";
 import type { MergeOutcome } from "./merge.ts";
@@ -37,6 +37,8 @@ type MergeOptions = {
   resolveConflicts?: boolean;
   /** The branch that was confirmed, for a merge that happens later by itself. */
   expectTarget?: string;
+  /** The merge happens by itself. */
+  unasked?: boolean;
 };
 
 /** Characters of the conflicted paths in a prompt. The agent finds the others by their markers. */
@@ -61,7 +63,7 @@ export class RepoMerge {
   async #merge(
     threadId: string,
     context: RepoContext,
-    { resolveConflicts = true, expectTarget }: MergeOptions,
+    { resolveConflicts = true, expectTarget, unasked = false }: MergeOptions,
   ): Promise<MergeResult> {
     const { delivery } = this.#options;
     const branch = delivery.branch(threadId);
@@ -83,7 +85,7 @@ export class RepoMerge {
       isBehind: (outcome) => isRefused(outcome, "behind"),
       movedAgain: (outcome) => isRefused(outcome, "behind") || isRefused(outcome, "switched"),
       target: ({ target }) => target!,
-      updateFromBase: ({ target }) => this.#updateFromBase(threadId, context, target!, resolveConflicts),
+      updateFromBase: ({ target }) => this.#updateFromBase(threadId, context, target!, { resolveConflicts, unasked }),
       ...(resolveConflicts && { resolveConflict: () => this.#resolve(threadId, delivery.branch(threadId)!.merging!) }),
     });
     if (merged.status === "landed") return mergeView(merged.outcome);
@@ -108,7 +110,7 @@ export class RepoMerge {
     const target = delivery.takeLanding(threadId);
     if (target === null) return;
     try {
-      const result = await this.merge(threadId, { resolveConflicts: false, expectTarget: target });
+      const result = await this.merge(threadId, { resolveConflicts: false, expectTarget: target, unasked: true });
       if (result.status === "refused")
         log(`The merge of thread ${threadId} into ${target} did not land: ${result.message}`);
     } catch (error) {
@@ -168,7 +170,12 @@ export class RepoMerge {
     }
   }
 
-  async #updateFromBase(threadId: string, context: RepoContext, target: string, resolveConflicts: boolean) {
+  async #updateFromBase(
+    threadId: string,
+    context: RepoContext,
+    target: string,
+    how: Pick<BaseUpdateRequest, "resolveConflicts" | "unasked">,
+  ) {
     const { delivery, git, identity, isBusy, isUncommitted, scratchRoot } = this.#options;
     const failed = (message: string) => ({ status: "failed", message }) as const;
     if (isBusy(threadId)) return failed("Wait for the current run to finish.");
@@ -189,7 +196,7 @@ export class RepoMerge {
       base: { name: target, sha: base.head },
       identity: author,
       scratchRoot: await scratchRoot(),
-      resolveConflicts,
+      ...how,
       persist: (update) => this.#record(threadId, workspace.id, target, author, update),
     });
     switch (result.status) {

@@ -44,16 +44,25 @@ export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
  */
 export class ScratchCheckout implements AsyncDisposable {
   readonly path: string;
+  /** The folder of ours that holds it. */
+  readonly scratchRoot: string;
+  /** The Git data of the person's repository. */
+  readonly commonDir: string;
   /** Where the repository keeps its objects. */
   readonly objectsPath: string;
+  /** The folder with the person's own hooks. */
+  readonly hooksPath: string;
   /** Its files are there, not only the index. */
   isFilled = false;
-  readonly #hooksPath: string;
+  /** The command that limits what git can do here, once hooks may have changed what it works with. */
+  within: readonly string[] | undefined;
 
-  private constructor(path: string, commonDir: string, hooksPath: string) {
-    this.path = path;
+  private constructor(scratchRoot: string, commonDir: string, hooksPath: string) {
+    this.path = join(scratchRoot, `checkout-${randomUUID()}`);
+    this.scratchRoot = scratchRoot;
+    this.commonDir = commonDir;
     this.objectsPath = join(commonDir, "objects");
-    this.#hooksPath = hooksPath;
+    this.hooksPath = hooksPath;
   }
 
   /** At first only Git's index has the commit's files. */
@@ -62,7 +71,7 @@ export class ScratchCheckout implements AsyncDisposable {
     // The person's own hooks: those that the commit holds may be an agent's.
     const places = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-path", "hooks"];
     const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n");
-    const checkout = new ScratchCheckout(join(scratchRoot, `checkout-${randomUUID()}`), commonDir!, hooksPath!);
+    const checkout = new ScratchCheckout(scratchRoot, commonDir!, hooksPath!);
     try {
       const gitDir = join(checkout.path, ".git");
       // Some repositories keep their refs in there.
@@ -80,13 +89,19 @@ export class ScratchCheckout implements AsyncDisposable {
 
   /** What runs a git command here. */
   call(argv: readonly string[], { hooks = false, ...call }: ScratchCall = {}): GitCall {
-    const settings = { ...SETTINGS, "core.hooksPath": hooks ? this.#hooksPath : devNull };
+    const settings = {
+      ...SETTINGS,
+      "core.hooksPath": hooks ? this.hooksPath : devNull,
+      // Whoever takes the commit over signs it.
+      ...(this.within && { "commit.gpgSign": "false" }),
+    };
     const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
-    return { ...call, argv: [...options, ...argv], cwd: this.path };
+    return { ...call, argv: [...options, ...argv], cwd: this.path, within: this.within };
   }
 
+  /** Git passes over those that cannot be run. */
   hasHook(name: string): boolean {
-    return lookAt(join(this.#hooksPath, name)) !== null;
+    return ((lookAt(join(this.hooksPath, name))?.mode ?? 0) & 0o111) !== 0;
   }
 
   /** Writes the commit's files. Large ones stay pointers to their content. */

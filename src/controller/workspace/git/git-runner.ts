@@ -5,6 +5,8 @@ import { KeptOutput, ToolProcess } from "../../base/tool-process.ts";
 export type GitCall = {
   argv: readonly string[];
   cwd: string;
+  /** A command that starts git in turn, and limits what it can do with all that it starts. */
+  within?: readonly string[] | undefined;
   /** Laid over the writer's environment. */
   env?: Record<string, string>;
   signal?: AbortSignal;

@@ -1,0 +1,140 @@
+import { copyFile, mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { unlimitedHelpers } from "#lib/agent-engines/engine/place-hidden.ts";
+import { limitedCommand, sharedFolders, writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
+import type { Identity } from "#lib/auth/commit-identity.ts";
+import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
+import { contains, lookAt } from "../base/paths.ts";
+import { records } from "../workspace/git/git-files.ts";
+import type { GitResult } from "../workspace/git/git-runner.ts";
+import { gitOk } from "../workspace/git/git-runner.ts";
+import type { GitWriter } from "./git-writer.ts";
+import { bringLargeFiles } from "./large-files.ts";
+import type { ScratchCheckout } from "./scratch-checkout.ts";
+
+type HookedCheckout = {
+  git: GitWriter;
+  /** The person's repository. */
+  repoRoot: string;
+  checkout: ScratchCheckout;
+};
+
+/** Why the application leaves it to the person to run their hooks, and what then helps is said by whoever refuses. */
+export const UNLIMITED_HOOKS =
+  "Your repository’s hooks would run over an agent’s work here with all your rights, since this computer has no program that keeps them from writing elsewhere (Bubblewrap is one).";
+
+const PREPARING = "Preparing the hooks";
+const TAKING_OVER = "Taking over the commit";
+
+/** What the hooks may look up beside the settings and the branches. */
+const COPIED = ["info/exclude", "info/attributes", "shallow"];
+
+/**
+ * Keeps the hooks that run in a checkout from writing elsewhere: its files are an agent's, and so may be the scripts and
+ * settings that a hook goes by. From here on git itself runs there under the same limit, since a hook can change what git
+ * works with: through a link in the place of the message, git would write that anywhere. Where the machine has no limit,
+ * all stays as it is.
+ */
+export async function limitHooks({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
+  const limit = await writeLimit();
+  if (!limit) return;
+  await standAlone({ git, repoRoot, checkout });
+  const { commonDir, hooksPath, path: folder, scratchRoot } = checkout;
+  const persons = await Promise.all([repoRoot, commonDir, hooksPath].map((path) => realpath(path).catch(() => path)));
+  const [helpers, writable] = await Promise.all([
+    unlimitedHelpers(git.env),
+    sharedFolders(git.env["HOME"] ?? homedir()),
+  ]);
+  const allowance = {
+    folder,
+    // A repository may be the person's whole home folder, where nothing else can be written anyway.
+    git: { written: [], readOnly: persons.filter((path) => lookAt(path) && !contains(path, folder)), forbidden: [] },
+    writable,
+    hidden: [...helpers, dirname(scratchRoot)],
+  };
+  checkout.within = limitedCommand(limit, allowance, []);
+}
+
+/**
+ * Makes the checkout a repository of its own, so that hooks can stage files and put changes aside as they are used to. It
+ * only reads the person's.
+ */
+async function standAlone({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
+  const { commonDir } = checkout;
+  const gitDir = join(checkout.path, ".git");
+  const settings = join(commonDir, "config");
+  // Git looks for these in the first file alone.
+  const format = [
+    "config",
+    "--null",
+    "--file",
+    settings,
+    "--get-regexp",
+    String.raw`^(core\.repositoryformatversion|extensions\.)`,
+  ];
+  const lines = Array.from(records((await git({ argv: format, cwd: repoRoot })).stdout), (record) => {
+    const [, section, name, value] = /^([^.]+)\.([^\n]+)\n?(.*)$/s.exec(record)!;
+    return `[${section}]\n\t${name} = ${JSON.stringify(value)}\n`;
+  });
+  const refs = ["for-each-ref", "--format=%(objectname) %(refname)"];
+  const branches = gitOk(await git({ argv: refs, cwd: repoRoot, whole: true }), PREPARING);
+  for (const folder of ["info", "objects/info", "refs"]) await mkdir(join(gitDir, folder), { recursive: true });
+  lines.push(`[include]\n\tpath = ${JSON.stringify(settings)}\n[core]\n\tbare = false\n`);
+  await writeFile(join(gitDir, "config"), lines.join(""));
+  await writeFile(join(gitDir, "packed-refs"), branches);
+  await writeFile(join(gitDir, "objects/info/alternates"), `${checkout.objectsPath}\n`);
+  for (const name of COPIED)
+    if (lookAt(join(commonDir, name))) await copyFile(join(commonDir, name), join(gitDir, name));
+  await rm(join(gitDir, "commondir"));
+}
+
+type TakenCommit = HookedCheckout & {
+  /** The commits that it builds on. */
+  known: readonly string[];
+  identity: Identity;
+};
+
+/** Takes the checkout's newest commit over into the person's repository, and answers its id as Git does. */
+export async function takeCommit({ git, repoRoot, checkout, known, identity }: TakenCommit): Promise<GitResult> {
+  const head = await git(checkout.call(["rev-parse", "HEAD"]));
+  if (!checkout.within) return head;
+  const sha = gitOk(head, TAKING_OVER).trim();
+  if (!/^[0-9a-f]{40,64}$/.test(sha)) throw new Error("The hooks left no commit.");
+
+  const input = `${[sha, ...known.map((id) => `^${id}`)].join("\n")}\n`;
+  const pack = `${checkout.path}.pack`;
+  const packing = checkout.call(["pack-objects", "--revs", "--local", "--stdout", "--quiet"], { input });
+  await git.toFile(packing, pack, TAKING_OVER);
+  try {
+    // It works out by itself what each object is called.
+    gitOk(await git({ argv: ["unpack-objects", "-q"], cwd: repoRoot, input: await readFile(pack) }), TAKING_OVER);
+  } finally {
+    await rm(pack, { force: true });
+  }
+  const isWhole = ["rev-list", "--objects", "--quiet", sha, "--not", ...known];
+  gitOk(await git({ argv: isWhole, cwd: repoRoot }), TAKING_OVER);
+  await bringLargeFiles(join(checkout.path, ".git"), checkout.commonDir);
+  return sign({ git, repoRoot, sha, identity });
+}
+
+/** Signs where the person wants that. The keys and their keepers lie beyond the limit. */
+async function sign({
+  git,
+  repoRoot,
+  sha,
+  identity,
+}: Pick<TakenCommit, "git" | "repoRoot" | "identity"> & { sha: string }) {
+  const asked = await git({ argv: ["config", "--type=bool", "--get", "commit.gpgSign"], cwd: repoRoot });
+  const unsigned = { ...asked, exitCode: 0, stdout: sha };
+  if (asked.stdout.trim() !== "true") return unsigned;
+  const commit = gitOk(await git({ argv: ["cat-file", "commit", sha], cwd: repoRoot, whole: true }), TAKING_OVER);
+  const end = commit.indexOf("\n\n");
+  const parents = Array.from(commit.slice(0, end).matchAll(/^parent (.+)$/gm), ([, parent]) => ["-p", parent!]);
+  return git({
+    argv: ["commit-tree", "-S", ...parents.flat(), `${sha}^{tree}`],
+    cwd: repoRoot,
+    env: commitIdentityEnv(identity),
+    input: commit.slice(end + 2),
+  });
+}

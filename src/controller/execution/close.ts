@@ -27,6 +27,8 @@ export async function closeExecution(execution: Execution): Promise<void> {
     runsEnd,
     attempt("the asides", () => execution.asides.close()),
     attempt("the commit stages", () => execution.commitStage.close()),
+    attempt("the goal checks", () => execution.goalStage.close()),
+    attempt("the reviews", () => execution.reviews.close(execution.closeMode)),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),
     // What runs in terminals is first told to end, and agents finish what they do to the files of their threads. A run

@@ -35,7 +35,13 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     // Its runs were being stopped, or a prompt waits there again.
     controller.setThreadArchived(threadId, true, (runId) => execution.cancelRun(runId)),
   );
-  recoveries.push(execution.asides.recover(), execution.commitStage.recover(), execution.delivery.recover());
+  recoveries.push(
+    execution.asides.recover(),
+    execution.commitStage.recover(),
+    execution.goalStage.recover(),
+    execution.reviews.recover(),
+    execution.delivery.recover(),
+  );
   for (const recovery of recoveries) background.track(recovery);
   const recovered = Promise.allSettled(recoveries).then(() => workQueue.resume());
   background.track(recovered.then(() => execution.automaticDelivery.recover()));

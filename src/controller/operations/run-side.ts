@@ -15,6 +15,7 @@ import { threadFolderDiff, threadFolderStatus } from "../workspace/folders/folde
 import { deliveryOperations } from "./delivery.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, forWindow, noInput, unbuiltFor, whileOpen } from "./entry.ts";
+import { reviewOperations } from "./review.ts";
 
 const MAX_TOKEN = 500;
 const engineId = z.string().min(1).max(300);
@@ -191,11 +192,6 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
     environments.ofThread.summary(request),
   ),
 
-  // Code review
-  reviewNextStep: unbuiltFor("review.nextStep"),
-  reviewRun: unbuiltFor("review.run"),
-  reviewSetModel: unbuiltFor("review.setModel"),
-
   // Goals and wake-ups
   goalsGet: forWindow("goals.get", (execution, { threadId, progressOnly }) =>
     goalOperations(execution).get(threadId, progressOnly),
@@ -214,7 +210,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   wakeupsList: unbuiltFor("wakeups.list"),
   wakeupsCancel: unbuiltFor("wakeups.cancel"),
 
-  // Delivery and directory threads
+  // Reviews, delivery and directory threads
+  ...reviewOperations,
   ...deliveryOperations,
   workspaceDirectoryStatus: forWindow("workspace.directoryStatus", ({ places }, { threadId }) =>
     threadFolderStatus(places, threadId),

@@ -1,0 +1,92 @@
+import { z } from "zod";
+import { buildReviewFixPrompt } from "#lib/agent-runs/code-review-stage/fix-prompt.ts";
+import type { Log } from "#lib/log.ts";
+import { Refusal } from "#shared/refusal.ts";
+import { sleep } from "#shared/waiting.ts";
+import type { Controller } from "../../facade/controller.ts";
+import { reviewFixRunId } from "../../storage/runs/derived-run-ids.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { REVIEW_ARTIFACTS, REVIEW_BOT_SLUG } from "./live-review.ts";
+import { engineOfRun } from "./reviewer-engine.ts";
+
+const RETRY_MS = [1_000, 2_000];
+const CATCH_UP_MS = 24 * 3_600_000;
+
+const resultSchema = z.object({ status: z.literal("findings"), text: z.string().trim().min(1) });
+
+type ReviewFixesOptions = {
+  controller: Pick<Controller, "artifacts" | "database" | "runs" | "submitRun" | "threads">;
+  /** Aborts when the application closes. */
+  closing: AbortSignal;
+  log: Log;
+};
+
+/** Has a thread's agent repair what the review of its work found. */
+export class ReviewFixes {
+  readonly #options: ReviewFixesOptions;
+
+  constructor(options: ReviewFixesOptions) {
+    this.#options = options;
+  }
+
+  /** Queues the fix of a review, once however often this is asked. Never fails: the next start makes up for it. */
+  async queue(review: Run): Promise<void> {
+    const { closing, log } = this.#options;
+    for (const retryMs of [...RETRY_MS, null]) {
+      try {
+        return await this.#queue(review);
+      } catch (error) {
+        log(`Could not queue the fix for review ${review.id}.`, error);
+        if (retryMs === null || error instanceof Refusal) return;
+        await sleep(retryMs, closing);
+        if (closing.aborted) return;
+      }
+    }
+  }
+
+  /** Queues what reviews of the last day found when there was no time for it. */
+  async catchUp(): Promise<void> {
+    for (const review of this.#forgotten()) await this.queue(review);
+  }
+
+  async #queue({ id, parentRunId, threadId }: Run): Promise<void> {
+    const { artifacts, database, runs, submitRun, threads } = this.#options.controller;
+    const result = resultSchema.parse(artifacts.forRuns([id], [REVIEW_ARTIFACTS.result]).get(id)?.[0]?.payload);
+    if (threads.get(threadId).modeSetting === "asking")
+      return artifacts.upsert(id, REVIEW_ARTIFACTS.fixSkipped, { reason: "thread_pinned_asking" });
+    const reviewed = runs.get(parentRunId!);
+    // Another model may have reviewed the work, but whoever did it repairs it.
+    const engineId = engineOfRun(database, reviewed.id)?.engineId ?? engineOfRun(database, id)?.engineId;
+    const { reasoningLevel } = reviewed.intent;
+    const prompt = buildReviewFixPrompt(result.text);
+    const { run } = await submitRun({
+      runId: reviewFixRunId(id),
+      threadId,
+      intent: {
+        prompt,
+        mode: "implementing",
+        ...(engineId && { engineId }),
+        ...(reasoningLevel && { reasoningLevel }),
+      },
+    });
+    artifacts.upsert(id, REVIEW_ARTIFACTS.fix, { runId: run.id, queuedAt: run.submittedAt });
+  }
+
+  /** Reviews of threads with a copy, since in the person's own folder no fix begins by itself. */
+  #forgotten(): Run[] {
+    const { database, runs } = this.#options.controller;
+    const { fix, fixSkipped, result } = REVIEW_ARTIFACTS;
+    return database.sqlite
+      .prepare(
+        `SELECT runs.id FROM runs JOIN threads ON threads.id = runs.thread_id
+         WHERE parent_run_id > '' AND bot_slug = '${REVIEW_BOT_SLUG}' AND status = 'done' AND ended_at >= ?
+           AND threads.place = 'sandbox' AND threads.archived_at IS NULL
+           AND EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND kind = '${result}'
+             AND payload_json ->> '$.status' = 'findings')
+           AND NOT EXISTS (SELECT 1 FROM run_artifacts WHERE run_id = runs.id AND kind IN ('${fix}', '${fixSkipped}'))
+         ORDER BY ended_at`,
+      )
+      .all(new Date(Date.now() - CATCH_UP_MS).toISOString())
+      .map(({ id }) => runs.get(id as string));
+  }
+}

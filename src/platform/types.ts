@@ -204,12 +204,13 @@ export interface ParentChannel {
   onGone(listener: () => void): void;
 }
 
+/** A desktop may ask the person first, and answer later. */
 export interface Keychain {
-  available(): boolean;
+  available(): boolean | Promise<boolean>;
   /** The storage behind the encryption, where the desktop tells. */
   backend?(): string;
-  encrypt(text: string): Uint8Array;
-  decrypt(bytes: Uint8Array): string;
+  encrypt(text: string): Uint8Array | Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): string | Promise<string>;
 }
 
 export type PresentedCertificate = {

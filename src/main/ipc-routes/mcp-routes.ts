@@ -6,20 +6,20 @@ import type { RouteContext } from "./route-context.ts";
 
 /** New MCP connections. Main seals their credentials, so that the controller never sees one. */
 export const mcpRoutes = {
-  "mcp.connect": ({ typeId, environment, ...remote }, { controller, secrets }) => {
+  "mcp.connect": async ({ typeId, environment, ...remote }, { controller, secrets }) => {
     const { payload, ...facts } = environment ? localMcpCredential(environment) : remoteMcpCredential(remote);
     return controller.connectMcp({
       typeId,
       authMethod: facts.kind === "local" ? "manual_env" : "manual_bearer",
-      ciphertext: secrets.sealMcpCredential(payload),
+      ciphertext: await secrets.sealMcpCredential(payload),
       facts,
     });
   },
-  "mcp.createCustom": (request, { controller, secrets }) => {
+  "mcp.createCustom": async (request, { controller, secrets }) => {
     const server = named(request);
     if (request.kind === "local") {
       const { payload, envNames } = localMcpCredential(request.environment);
-      const ciphertext = secrets.sealMcpCredential(payload);
+      const ciphertext = await secrets.sealMcpCredential(payload);
       return controller.createCustomMcp({ kind: "local", ...server, command: request.command, ciphertext, envNames });
     }
     const { payload, hasToken, headerNames } = remoteMcpCredential(request);
@@ -27,7 +27,7 @@ export const mcpRoutes = {
       kind: "remote",
       ...server,
       mcpServerUrl: request.mcpServerUrl,
-      ciphertext: secrets.sealMcpCredential(payload),
+      ciphertext: await secrets.sealMcpCredential(payload),
       facts: { hasToken, headerNames },
     });
   },

@@ -5,28 +5,28 @@ import type { Routes } from "./route.ts";
 /** Secrets that the person enters. Main seals them before anything else happens, and passes on only what is sealed. */
 export const secretRoutes = {
   "aiCredentials.variables": (_request, { apiKeyVariables }) => (apiKeyVariables ? [...apiKeyVariables] : null),
-  "aiCredentials.create": ({ value, baseUrl, ...credential }, { controller, secrets }) =>
+  "aiCredentials.create": async ({ value, baseUrl, ...credential }, { controller, secrets }) =>
     controller.createApiCredential({
       ...credential,
       ...(baseUrl && { baseUrl }),
-      ciphertext: secrets.sealApiCredential(value),
+      ciphertext: await secrets.sealApiCredential(value),
     }),
-  "sandboxSecrets.save": ({ value, ...secret }, { controller, secrets }) => {
+  "sandboxSecrets.save": async ({ value, ...secret }, { controller, secrets }) => {
     const problem = secretValueProblem(value);
     if (problem) throw new RejectedRequest(`${secret.name}: ${problem}`);
-    return controller.saveSandboxSecret({ ...secret, ciphertext: secrets.sealSandboxSecret(value) });
+    return controller.saveSandboxSecret({ ...secret, ciphertext: await secrets.sealSandboxSecret(value) });
   },
-  "runs.saveSandboxSecret": ({ value, ...answer }, { controller, secrets }) => {
+  "runs.saveSandboxSecret": async ({ value, ...answer }, { controller, secrets }) => {
     const problem = secretValueProblem(value);
     if (problem) throw new RejectedRequest(problem);
-    return controller.saveRunSandboxSecret({ ...answer, ciphertext: secrets.sealSandboxSecret(value) });
+    return controller.saveRunSandboxSecret({ ...answer, ciphertext: await secrets.sealSandboxSecret(value) });
   },
-  "projects.onePassword.update": ({ serviceAccountToken, ...settings }, { controller, secrets }) => {
+  "projects.onePassword.update": async ({ serviceAccountToken, ...settings }, { controller, secrets }) => {
     if (serviceAccountToken === undefined) return controller.updateOnePasswordSettings(settings);
     const token = serviceAccountToken?.trim();
     return controller.updateOnePasswordSettings({
       ...settings,
-      ciphertext: token ? secrets.sealOnePasswordToken(token) : null,
+      ciphertext: token ? await secrets.sealOnePasswordToken(token) : null,
     });
   },
 } satisfies Partial<Routes>;

@@ -47,15 +47,15 @@ function createMcpCredentialUnlock(
     failed: "The keychain could not unlock this MCP connection’s credentials. Reconnect it in Settings → MCP.",
     async answer({ connectionId }) {
       const { ciphertext } = await api.getMcpCredentialCiphertext({ id: connectionId });
-      return { ok: true, credential: unlocked(secrets, ciphertext) };
+      return { ok: true, credential: await unlocked(secrets, ciphertext) };
     },
   });
 }
 
 function createMcpCredentialSeal(secrets: KeychainSecrets): HostHandler<"sealMcpCredential"> {
-  return ({ payload }) => {
+  return async ({ payload }) => {
     try {
-      return { ok: true, ciphertext: secrets.sealMcpCredential(payload) };
+      return { ok: true, ciphertext: await secrets.sealMcpCredential(payload) };
     } catch (error) {
       return refusal(error instanceof SecretStorageRefused ? error.message : ENCRYPTION_REFUSED);
     }
@@ -69,7 +69,9 @@ function createInstallationSecretSeal(
   return answering(secrets, {
     unavailable: INSTALLATION_SECRET.unavailable,
     failed: INSTALLATION_SECRET.sealFailed,
-    answer: ({ secret }) => ({ ok: true, sealed: Buffer.from(keychain.encrypt(secret)).toString("base64") }),
+    async answer({ secret }) {
+      return { ok: true, sealed: Buffer.from(await keychain.encrypt(secret)).toString("base64") };
+    },
   });
 }
 
@@ -82,7 +84,7 @@ function createInstallationSecretUnlock(
     failed: INSTALLATION_SECRET.unlockFailed,
     async answer({ name }) {
       const { sealed } = await api.getInstallationSecretCiphertext({ name });
-      const secret = secrets.decrypt(sealed);
+      const secret = await secrets.decrypt(sealed);
       if (!/^[0-9a-f]{64}$/.test(secret)) throw new Error("This is no installation secret.");
       return { ok: true, secret };
     },
@@ -98,7 +100,7 @@ function createApiCredentialUnlock(
     failed: "The keychain could not unlock this API key. Delete it and add it again in Settings → AI.",
     async answer({ provider }) {
       const { ciphertext } = await api.getApiCredentialCiphertext({ provider });
-      return { ok: true, apiKey: unlocked(secrets, ciphertext) };
+      return { ok: true, apiKey: await unlocked(secrets, ciphertext) };
     },
   });
 }
@@ -112,10 +114,11 @@ function createSandboxSecretUnlock(
     failed: "The keychain could not unlock the saved secrets, so the apps started without them.",
     async answer({ projectId, threadId, secret }) {
       const rows = await api.getSandboxSecretCiphertexts({ projectId, threadId, secret });
-      return {
-        ok: true,
-        secrets: rows.map(({ ciphertext, ...place }) => ({ ...place, value: unlocked(secrets, ciphertext) })),
-      };
+      const opened = rows.map(async ({ ciphertext, ...place }) => ({
+        ...place,
+        value: await unlocked(secrets, ciphertext),
+      }));
+      return { ok: true, secrets: await Promise.all(opened) };
     },
   });
 }
@@ -129,7 +132,7 @@ function createOnePasswordTokenUnlock(
     failed: "The keychain could not unlock the 1Password token. Save it again in Settings → Projects.",
     async answer({ projectId }) {
       const { ciphertext } = await api.getOnePasswordTokenCiphertext({ projectId });
-      return { ok: true, token: unlocked(secrets, ciphertext) };
+      return { ok: true, token: await unlocked(secrets, ciphertext) };
     },
   });
 }
@@ -139,7 +142,7 @@ function answering<Type extends HostRequestType>(
   options: { unavailable: string; failed: string; answer: HostHandler<Type> },
 ): HostHandler<Type> {
   return async (request: Extract<HostRequest, { type: Type }>) => {
-    if (secrets.keychain() !== "available") return refusal(options.unavailable) as HostResult<Type>;
+    if ((await secrets.keychain()) !== "available") return refusal(options.unavailable) as HostResult<Type>;
     try {
       return await options.answer(request);
     } catch {
@@ -149,8 +152,8 @@ function answering<Type extends HostRequestType>(
   };
 }
 
-function unlocked(secrets: KeychainSecrets, sealed: string): string {
-  const text = secrets.decrypt(sealed);
+async function unlocked(secrets: KeychainSecrets, sealed: string): Promise<string> {
+  const text = await secrets.decrypt(sealed);
   if (text === "") throw new Error("The secret is empty.");
   return text;
 }

@@ -11,17 +11,19 @@ import { SecretStorageRefused } from "./secret-storage-refused.ts";
 const ID = "9b2f6a10-0000-4000-8000-00000000000a";
 const HEX = "0123456789abcdef".repeat(4);
 
+const encrypt = (text: string) => Buffer.from(`sealed:${[...text].reverse().join("")}`);
+
 /** Encrypts by turning the text around, and refuses what it did not encrypt. */
 const keychain: Keychain = {
   available: () => true,
-  encrypt: (text) => Buffer.from(`sealed:${[...text].reverse().join("")}`),
+  encrypt,
   decrypt(bytes) {
     const text = Buffer.from(bytes).toString();
     if (!text.startsWith("sealed:")) throw new Error(`Not encrypted here: ${text}`);
     return [...text.slice(7)].reverse().join("");
   },
 };
-const seal = (text: string) => createKeychainSecrets(keychain).sealSandboxSecret(text);
+const seal = (text: string) => encrypt(text).toString("base64");
 
 const broken = () => {
   throw new Error("The keychain is locked.");
@@ -36,7 +38,7 @@ describe("sealing", () => {
       "No system keychain (such as GNOME Keyring or KWallet) is running",
     ],
     ["a keychain that cannot be asked", { available: broken }, "The system keychain could not be checked"],
-  ])("is refused by %s", (_name, state, reason) => {
+  ])("is refused by %s", async (_name, state, reason) => {
     const secrets = createKeychainSecrets({ ...keychain, ...state });
     const refusals = [
       [secrets.sealMcpCredential, "MCP credentials"],
@@ -46,17 +48,17 @@ describe("sealing", () => {
     ] as const;
     for (const [sealText, what] of refusals) {
       const refusal = `${reason}, so ${what} cannot be stored securely. Nothing was saved.`;
-      expect(() => sealText("x")).toThrow(new SecretStorageRefused(refusal));
+      await expect(sealText("x")).rejects.toThrow(new SecretStorageRefused(refusal));
     }
-    expect(() => secrets.decrypt(seal("x"))).toThrow("The system keychain could not unlock the secret.");
+    await expect(secrets.decrypt(seal("x"))).rejects.toThrow("The system keychain could not unlock the secret.");
   });
 
-  test("gives base64 that unlocks again, or the keychain's refusal without its words", () => {
+  test("gives base64 that unlocks again, or the keychain's refusal without its words", async () => {
     const secrets = createKeychainSecrets({ ...keychain, backend: () => "gnome_libsecret" });
-    const sealed = secrets.sealApiCredential("key-ü");
+    const sealed = await secrets.sealApiCredential("key-ü");
     expect(sealed).toMatch(/^[A-Za-z0-9+/]+={0,2}$/);
-    expect(secrets.decrypt(sealed)).toBe("key-ü");
-    expect(() => createKeychainSecrets({ ...keychain, encrypt: broken }).sealApiCredential("x")).toThrow(
+    expect(await secrets.decrypt(sealed)).toBe("key-ü");
+    await expect(createKeychainSecrets({ ...keychain, encrypt: broken }).sealApiCredential("x")).rejects.toThrow(
       new SecretStorageRefused("The system keychain refused to encrypt. Nothing was saved."),
     );
   });

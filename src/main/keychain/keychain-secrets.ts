@@ -6,23 +6,23 @@ export type KeychainState = "available" | "unavailable" | "basic-text" | "error"
 
 /** Sealed secrets are base64 text, which only this computer's keychain turns back. */
 export type KeychainSecrets = {
-  keychain(): KeychainState;
-  sealMcpCredential(payload: string): string;
-  sealApiCredential(value: string): string;
-  sealSandboxSecret(value: string): string;
-  sealOnePasswordToken(token: string): string;
-  decrypt(sealed: string): string;
+  keychain(): Promise<KeychainState>;
+  sealMcpCredential(payload: string): Promise<string>;
+  sealApiCredential(value: string): Promise<string>;
+  sealSandboxSecret(value: string): Promise<string>;
+  sealOnePasswordToken(token: string): Promise<string>;
+  decrypt(sealed: string): Promise<string>;
 };
 
 export function createKeychainSecrets(keychain: Keychain): KeychainSecrets {
   /** Asked anew each time: a keychain that starts later serves the next secret. */
   const state = () => keychainState(keychain);
 
-  const sealing = (secrets: string) => (text: string) => {
-    const current = state();
+  const sealing = (secrets: string) => async (text: string) => {
+    const current = await state();
     if (current !== "available") throw new SecretStorageRefused(refusalOf(current, secrets));
     try {
-      return Buffer.from(keychain.encrypt(text)).toString("base64");
+      return Buffer.from(await keychain.encrypt(text)).toString("base64");
     } catch {
       // Its error may quote what it should have encrypted.
       throw new SecretStorageRefused(ENCRYPTION_REFUSED);
@@ -35,16 +35,17 @@ export function createKeychainSecrets(keychain: Keychain): KeychainSecrets {
     sealApiCredential: sealing("API keys"),
     sealSandboxSecret: sealing("secrets"),
     sealOnePasswordToken: sealing("the 1Password token"),
-    decrypt(sealed) {
-      if (state() !== "available") throw new SecretStorageRefused("The system keychain could not unlock the secret.");
+    async decrypt(sealed) {
+      if ((await state()) !== "available")
+        throw new SecretStorageRefused("The system keychain could not unlock the secret.");
       return keychain.decrypt(Buffer.from(sealed, "base64"));
     },
   };
 }
 
-function keychainState(keychain: Keychain): KeychainState {
+async function keychainState(keychain: Keychain): Promise<KeychainState> {
   try {
-    if (!keychain.available()) return "unavailable";
+    if (!(await keychain.available())) return "unavailable";
     return keychain.backend?.() === "basic_text" ? "basic-text" : "available";
   } catch {
     return "error";

@@ -89,9 +89,9 @@ describeWith("Chromium", "the desktop of a test", () => {
 
   test("secrets are sealed for a test only, with a key that the next start finds", async () => {
     const { platform } = fixture;
-    const sealed = platform.keychain.encrypt("key ü");
+    const sealed = await platform.keychain.encrypt("key ü");
     expect(Buffer.from(sealed).includes("key")).toBe(false);
-    expect(platform.keychain.decrypt(sealed)).toBe("key ü");
+    expect(await platform.keychain.decrypt(sealed)).toBe("key ü");
     sealed[sealed.length - 1]! ^= 1;
     expect(() => platform.keychain.decrypt(sealed)).toThrow();
     expect(platform.missing.has("keychain")).toBe(false);

@@ -2,15 +2,22 @@ import { spawnSync } from "node:child_process";
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Keychain } from "../types.ts";
 
 const CIPHER = "aes-256-gcm";
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
+/** It answers at once. */
+type LocalKeychain = {
+  available(): boolean;
+  backend(): string;
+  encrypt(text: string): Uint8Array;
+  decrypt(bytes: Uint8Array): string;
+};
+
 /** There is no keychain here. Whoever asks learns that secrets would lie open, and keeps none. */
-export const noKeychain: Keychain = {
+export const noKeychain: LocalKeychain = {
   available: () => true,
   backend: () => "basic_text",
   encrypt: refuse,
@@ -22,7 +29,7 @@ function refuse(): never {
 }
 
 /** For tests: seals with a key that lies in a file beside the data, which protects nothing. */
-export function testKeychain(userData: () => string): Keychain {
+export function testKeychain(userData: () => string): LocalKeychain {
   const path = () => join(userData(), "test-keychain.key");
   return sealingWith("test_file", {
     read: () => readFileSync(path()),
@@ -41,7 +48,7 @@ const NOBODYS_KEY = ["application", "tarnwick-probe"];
  * Seals with a key that the desktop's keyring keeps (GNOME Keyring, KWallet and others that speak the Secret Service).
  * Null where none answers.
  */
-export function systemKeychain(env: NodeJS.ProcessEnv): Keychain | null {
+export function systemKeychain(env: NodeJS.ProcessEnv): LocalKeychain | null {
   const ask = (command: "lookup" | "search" | "store", args: readonly string[], input = "") => {
     const { status, stdout, stderr } = spawnSync("secret-tool", [command, ...args], {
       env,
@@ -77,7 +84,7 @@ export function systemKeychain(env: NodeJS.ProcessEnv): Keychain | null {
 }
 
 /** A new key would leave all that was sealed before unreadable: `make` makes one only where there is none. */
-function sealingWith(backend: string, key: { make(): void; read(): Buffer }): Keychain {
+function sealingWith(backend: string, key: { make(): void; read(): Buffer }): LocalKeychain {
   return {
     available: () => true,
     backend: () => backend,

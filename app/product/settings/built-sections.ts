@@ -1,3 +1,11 @@
 /** The sections that have something to set. The others of the settings have no page in this window. */
-export const builtSections = ["ai", "projects", "appearance", "thread-defaults", "account", "usage"] as const;
+export const builtSections = [
+  "ai",
+  "projects",
+  "appearance",
+  "thread-defaults",
+  "installations",
+  "account",
+  "usage",
+] as const;
 export type BuiltSection = (typeof builtSections)[number];

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
 import type { ApiCredentialSummary } from "#ipc/ai-credentials.ts";
 import { DEFAULT_PREFERENCES } from "#ipc/app.ts";
+import type { GithubSettings } from "#ipc/github.ts";
 import type { ProjectDetails } from "#ipc/projects.ts";
 import { bridgePage } from "#test/bridged-page.ts";
 import { builtPage } from "#test/built-page.ts";
@@ -151,6 +152,33 @@ describeWith("Chromium", "the settings", () => {
       { defaultModelSelection: null },
     ]);
     expect(await button("Forget the model").count()).toBe(0);
+  });
+
+  test("what threads do on GitHub by themselves is switched at once, and back when it can't be saved", async () => {
+    const settings = (autoFixFailingCi: boolean): GithubSettings => ({
+      cli: { state: "signed-out", login: null, message: "Run `gh auth login` in a terminal." },
+      capabilities: { autoFixFailingCi, addressReviewComments: true },
+      registry: [{ id: "autoFixFailingCi", label: "Auto-fix failing CI", description: "It pushes a fix." }],
+    });
+    bridge.answers["github.settings.get"] = () => settings(true);
+    bridge.answers["github.settings.patch"] = () => fail("failed", "The disk is full.");
+    await open();
+    await page.getByRole("link", { name: "Settings" }).click();
+    await page.getByRole("link", { name: "GitHub" }).click();
+    await page.getByRole("status").getByText("Run `gh auth login` in a terminal.").waitFor();
+    const fix = page.getByRole("switch", { name: "Auto-fix failing CI" });
+    await fix.click();
+    await page.getByRole("alert").getByText("Could not save this change.").waitFor();
+    expect(await fix.isChecked()).toBe(true);
+
+    bridge.answers["github.settings.patch"] = () => settings(false);
+    await fix.click();
+    await expect.poll(() => fix.isChecked()).toBe(false);
+    expect(bridge.requests("github.settings.patch")).toEqual(Array(2).fill({ autoFixFailingCi: false }));
+    const ready = { state: "ready", login: "ada", message: null } as const;
+    bridge.answers["github.settings.get"] = () => ({ ...settings(false), cli: ready });
+    await button("Check again").click();
+    await page.getByText("Signed in as @ada.").waitFor();
   });
 
   test("a desktop without a keychain says where it finds keys, and takes none", async () => {

@@ -1,8 +1,8 @@
 import { ref, shallowRef } from "vue";
 import { toast } from "#kit/toast.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { FilesService } from "./files-service.ts";
 import { isModified, type OpenFile } from "./open-file.ts";
-import type { FilesService } from "./open-files.ts";
 import { editorText, fileText } from "./text-form.ts";
 
 /** A file changed since it was read, and was left alone. */

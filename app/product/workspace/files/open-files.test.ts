@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import type { FileReadReply } from "./file-state.ts";
-import { type FilesService, useOpenFiles } from "./open-files.ts";
+import type { FilesService } from "./files-service.ts";
+import { useOpenFiles } from "./open-files.ts";
 import { UnsavedTexts } from "./unsaved-texts.ts";
 
 vi.mock("#kit/toast.ts", () => ({ toast: { success: vi.fn(), error: vi.fn() } }));

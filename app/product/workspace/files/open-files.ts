@@ -1,14 +1,9 @@
 import { computed, readonly, ref, shallowReactive, shallowRef } from "vue";
-import type {
-  WorkspaceEntryInput,
-  WorkspaceEntryResult,
-  WorkspaceWriteInput,
-  WorkspaceWriteResult,
-} from "#ipc/workspace.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { FileLocation } from "./file-browser-commands.ts";
 import { useFileSaving } from "./file-saving.ts";
-import { type FileReadReply, type FileState, fileStateOf } from "./file-state.ts";
+import { type FileState, fileStateOf } from "./file-state.ts";
+import type { FilesService } from "./files-service.ts";
 import { isModified, type OpenFile } from "./open-file.ts";
 import { editorText } from "./text-form.ts";
 import type { UnsavedTexts } from "./unsaved-texts.ts";
@@ -17,12 +12,6 @@ const WAKING_MS = 2_000;
 
 /** A place to show once its file is in the editor. */
 export type PendingReveal = { path: string; line: number; endLine: number; column: number };
-
-export type FilesService = {
-  readFile(threadId: string, filePath: string): Promise<FileReadReply>;
-  writeFile(threadId: string, request: WorkspaceWriteInput): Promise<WorkspaceWriteResult>;
-  entryOperation(threadId: string, request: WorkspaceEntryInput): Promise<WorkspaceEntryResult>;
-};
 
 type OpenFilesOptions = {
   threadId: string;

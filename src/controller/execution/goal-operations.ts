@@ -2,8 +2,9 @@ import type { GoalCommandReply, GoalView } from "#ipc/goals.ts";
 import { classifyCheckKind } from "#lib/goals/check-kind.ts";
 import type { GoalCommand } from "#lib/goals/goal-command.ts";
 import { parseGoalCommand } from "#lib/goals/goal-command.ts";
+import { evidenceOf } from "#shared/goals/verdict.ts";
 import { GoalConflict } from "../storage/goal-conflict.ts";
-import type { Criterion, Goal, WholeGoal } from "../storage/goals/goal.ts";
+import type { Criterion, Evidence, Goal, WholeGoal } from "../storage/goals/goal.ts";
 import { ActiveGoalExists } from "../storage/goals/goal.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { GoalSettings } from "../storage/goals/stopped-goals.ts";
@@ -22,7 +23,7 @@ export type CriteriaApproval = {
 export type GoalOperationsOptions = {
   goals: LocalGoals;
   runs: Pick<Runs, "find" | "pendingQuestion">;
-  /** Whether a stage, such as a review, holds the thread. */
+  /** Whether a goal check or another stage, such as a review, holds the thread. */
   stageBusy(threadId: string): boolean;
   /** Answers the question on which a run waits. */
   answer(runId: string, token: string, text: string): Promise<void>;
@@ -129,9 +130,9 @@ export class LocalGoalOperations {
   }
 }
 
-export function goalOperations({ activity, controller, threadRuns }: Execution): LocalGoalOperations {
+export function goalOperations({ activity, controller, goalStage, threadRuns }: Execution): LocalGoalOperations {
   const { goals, runs } = controller;
-  const stageBusy = (threadId: string) => runs.hasActiveStage(threadId);
+  const stageBusy = (threadId: string) => goalStage.isBusy(threadId) || runs.hasActiveStage(threadId);
   return new LocalGoalOperations({
     goals,
     runs,
@@ -154,7 +155,13 @@ function goalView(goal: Goal & { criteria?: readonly Criterion[] }): GoalView {
     turnsUsed,
     criteria: criteria.map(({ goalId: _, lastCheckedRunId: __, evidence, ...criterion }) => ({
       ...criterion,
-      evidence: [evidence?.["text"], evidence?.["error"]].find((words) => typeof words === "string") ?? null,
+      evidence: evidenceText(evidence),
     })),
   };
+}
+
+function evidenceText(evidence: Evidence | null): string | null {
+  const { text, error } = evidence ?? {};
+  if (typeof text === "string") return evidenceOf(text);
+  return typeof error === "string" ? error : null;
 }

@@ -36,6 +36,8 @@ type ThreadRunsOptions = Required<
     background: BackgroundWork;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
+    /** A run has ended, and the thread's next one has not started. */
+    runEnded(runId: string): void;
   };
 
 /** The threads' own runs: their course from the queue to the end, and what the person does with them meanwhile. */
@@ -84,6 +86,7 @@ export class ThreadRuns {
       runEnded(runId, { sessionModel }) {
         helpers.historyFold.request(runId);
         if (sessionModel) models.rememberAlias(runs.get(runId).intent.engineId ?? "", sessionModel);
+        options.runEnded(runId);
       },
       forgetSession: (sessionId) => removeSessionTranscript(sessionId, environments.source),
       promptWithdrawn: (runId) => goals.withdraw(runId),

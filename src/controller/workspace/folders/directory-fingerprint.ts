@@ -23,12 +23,13 @@ export async function directoryFingerprint(root: string): Promise<string | null>
   let untrackedLeft = MOST_UNTRACKED_FILES;
   for (const change of work.changes) {
     await slices.pause();
-    add([change, change.tracked || untrackedLeft-- > 0 ? await version(join(root, change.path)) : null]);
+    add([change, change.tracked || untrackedLeft-- > 0 ? await fileVersion(join(root, change.path)) : null]);
   }
   return `goal-folder:${digest.digest("hex")}`;
 }
 
-async function version(path: string): Promise<unknown> {
+/** The same as long as the file, link or submodule is; null when nothing is there. */
+export async function fileVersion(path: string): Promise<unknown> {
   const statAt = Date.now();
   const found = await lstatIfPresent(path);
   if (found?.isFile()) return [await contentHash(path, found, statAt), (found.mode & 0o111) !== 0];

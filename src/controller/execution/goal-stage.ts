@@ -1,0 +1,253 @@
+import { setImmediate as otherWork } from "node:timers/promises";
+import { QUIT_ENGINE_DRAIN_MS } from "#ipc/quit-budget.ts";
+import { goalContinuationPrompt } from "#lib/agent-runs/goal-verify-stage/continuation-prompt.ts";
+import { goalTurnOutcome } from "#lib/agent-runs/goal-verify-stage/turn-outcome.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { BackgroundWork } from "../base/background-work.ts";
+import type { Controller } from "../facade/controller.ts";
+import type { Goal, GoalState, WholeGoal } from "../storage/goals/goal.ts";
+import type { Run } from "../storage/runs/run.ts";
+import type { ThreadPlaces } from "../workspace/folders/places.ts";
+import type { RunNotifier } from "./alerts/run-notifier.ts";
+import type { GoalCheck } from "./goal/goal-check.ts";
+import type { GoalVerifiersOptions } from "./goal/goal-verifiers.ts";
+import { GOAL_VERIFIER_BOT_SLUG, GoalVerifiers } from "./goal/goal-verifiers.ts";
+import { GoalWork } from "./goal/goal-work.ts";
+import type { EngineServices } from "./services.ts";
+
+export const GOAL_STAGE_LABEL = "goal check";
+
+/** So many turns in a row that change nothing pause a goal. */
+const MAX_NO_PROGRESS_TURNS = 2;
+const MAX_OBJECTIVE = 120;
+const INTERRUPTED = "Tarnwick closed before this criterion was checked.";
+
+type StopState = Extract<GoalState, "achieved" | "budget_limited" | "paused">;
+const ALERT_TITLES: Readonly<Record<StopState, string>> = {
+  achieved: "Tarn — goal achieved",
+  budget_limited: "Tarn — goal paused: budget reached",
+  paused: "Tarn — goal needs your review",
+};
+
+export type GoalStageOptions = EngineServices &
+  Omit<GoalVerifiersOptions, keyof EngineServices | "goals" | "work"> & {
+    controller: Pick<Controller, "files" | "goals" | "isClosing" | "submitGoalContinuation">;
+    background: Pick<BackgroundWork, "track">;
+    places: Pick<ThreadPlaces, "current" | "directory" | "target">;
+    /** What a finished turn answered. */
+    finalMessage(run: Run): string | undefined;
+    alert: RunNotifier["goalAlert"];
+    /** The check holds the thread no longer. */
+    released(threadId: string): void;
+  };
+
+/** Follows the turns of threads that pursue a goal: has it checked, ends it, or sends the agent on toward it. */
+export class LocalGoalStage {
+  readonly #options: GoalStageOptions;
+  readonly #work: GoalWork;
+  readonly #verifiers: GoalVerifiers;
+  /** By thread. */
+  readonly #checks = new Map<string, GoalCheck & { ended: Promise<void> }>();
+
+  constructor(options: GoalStageOptions) {
+    const { controller, log, places } = options;
+    this.#options = options;
+    this.#work = new GoalWork({ files: controller.files, places, log });
+    this.#verifiers = new GoalVerifiers({ ...options, goals: controller.goals, work: this.#work });
+  }
+
+  /** Whether a check holds the thread. */
+  isBusy(threadId: string): boolean {
+    return this.#checks.has(threadId);
+  }
+
+  /** Call it when a run has ended, before the thread's next one can start: from then on the check holds the thread. */
+  afterRun(runId: string): void {
+    const check = this.#checkFor(runId);
+    if (!check) return;
+    const { threadId } = check.goal;
+    const ended = otherWork().then(() => this.#drive(check));
+    this.#checks.set(threadId, { ...check, ended });
+    this.#options.background.track(ended);
+  }
+
+  /** Stops the whole check that a verifier belongs to; null for any other run. The goal stays as it is. */
+  cancel(runId: string): Promise<{ ok: true }> | null {
+    const check = this.#checks.values().find(({ verifierIds }) => verifierIds.has(runId));
+    if (!check) return null;
+    check.stop.abort();
+    return Promise.resolve({ ok: true });
+  }
+
+  /** Ends what the last controller left, for which the thread's next run waits. */
+  async recover(): Promise<void> {
+    const { released, stages } = this.#options;
+    await Promise.all(
+      this.#left().map(async (run) => {
+        await stages.endInterrupted(run, INTERRUPTED);
+        released(run.threadId);
+      }),
+    );
+  }
+
+  /** Stops every check, and waits a while for their ends. */
+  async close(): Promise<void> {
+    const { stages } = this.#options;
+    const checks = [...this.#checks.values()];
+    for (const { stop } of checks) stop.abort();
+    await inTime(Promise.all(checks.map(({ ended }) => ended)), QUIT_ENGINE_DRAIN_MS, () => {});
+    await Promise.all(this.#left().map(({ id }) => stages.abandon(id, INTERRUPTED)));
+    stages.stop();
+  }
+
+  #left(): Run[] {
+    const { runs } = this.#options;
+    const stages = runs.liveStageIds().map((id) => runs.get(id));
+    return stages.filter(({ botSlug }) => botSlug === GOAL_VERIFIER_BOT_SLUG);
+  }
+
+  /** The check that the end of this run asks for, if it was a turn toward the thread's goal. */
+  #checkFor(runId: string): GoalCheck | null {
+    const { controller, log, runs } = this.#options;
+    if (controller.isClosing) return null;
+    try {
+      const turn = runs.find(runId);
+      if (turn?.status !== "done" || turn.parentRunId || turn.botSlug || !turn.startedAt) return null;
+      const goal = controller.goals.live(turn.threadId);
+      if (goal?.state !== "pursuing" || this.isBusy(turn.threadId) || turn.startedAt < goal.startedAt) return null;
+      if (turn.mode !== "implementing" && !this.#isResearch(goal, turn)) return null;
+      return { goal, turn, stop: new AbortController(), verifierIds: new Set() };
+    } catch (error) {
+      log(`Could not read run ${runId}'s goal.`, error);
+      return null;
+    }
+  }
+
+  /** Whether the own agent set the goal for a thread that it asked to find something out. */
+  #isResearch({ id, threadId }: Goal, { mode }: Run): boolean {
+    if (mode !== "asking") return false;
+    const commissioned = this.#options.database.sqlite.prepare(
+      `SELECT 1 FROM tarn_workstreams JOIN thread_starts USING (thread_id) JOIN runs ON runs.id = first_run_id
+       WHERE tarn_workstreams.thread_id = ? AND goal_id = ? AND intent_json ->> '$.mode' = 'asking'`,
+    );
+    return commissioned.get(threadId, id) !== undefined;
+  }
+
+  /** Never fails. */
+  async #drive(check: GoalCheck): Promise<void> {
+    const { activity, controller, log, released } = this.#options;
+    const { goal, turn } = check;
+    try {
+      await this.#check(check);
+    } catch (error) {
+      log(`The goal check after run ${turn.id} failed.`, error);
+    }
+    this.#checks.delete(goal.threadId);
+    activity.change(goal.threadId);
+    if (!controller.isClosing) released(goal.threadId);
+  }
+
+  async #check(check: GoalCheck): Promise<void> {
+    const { activity, controller, finalMessage } = this.#options;
+    const { goals } = controller;
+    const { goal, stop, turn } = check;
+    const { budgetUsd, criteria, id, maxTurns, threadId } = goal;
+    const turnsUsed = goals.incrementTurns(id, turn.id);
+    const stopGoal = (state: StopState, reason: string, detail: string) =>
+      this.#stopGoal({ ...goal, turnsUsed }, state, reason, detail);
+
+    if (turnsUsed >= maxTurns) {
+      const reason = `turn cap reached (${turnsUsed}/${maxTurns})`;
+      return stopGoal("budget_limited", reason, `turn ${turnsUsed} of ${maxTurns}`);
+    }
+    const spentUsd = budgetUsd === null ? 0 : goals.spendUsd(threadId, goal.startedAt);
+    if (budgetUsd !== null && spentUsd >= budgetUsd) {
+      const spent = `$${spentUsd.toFixed(2)} of $${budgetUsd}`;
+      return stopGoal("budget_limited", `budget reached (${spent})`, `${spent} spent`);
+    }
+    if (criteria.length === 0) return;
+
+    const isResearch = this.#isResearch(goal, turn);
+    const isFinal = isResearch || criteria.every(({ agentDone }) => agentDone);
+    if (isFinal) {
+      const ids = criteria.map((criterion) => criterion.id);
+      if (!goals.resetForCheck(id, ids)) return;
+      activity.change(threadId);
+      await this.#verifiers.verify(check, isResearch ? finalMessage(turn) : undefined);
+    }
+    // The person may have stopped the check, or the goal itself.
+    const now = goals.live(threadId);
+    if (stop.signal.aborted || now?.id !== id || now.state !== "pursuing") return;
+
+    const outcome = goalTurnOutcome(criteria, now.criteria, isFinal);
+    const { length } = criteria;
+    if (outcome.kind === "scope_changed") return;
+    if (outcome.kind === "achieved")
+      return stopGoal("achieved", "all criteria proven", `${length}/${length} criteria proven`);
+    if (outcome.kind === "awaiting_review")
+      return stopGoal("paused", "awaiting human acceptance", "the remaining criteria need your review");
+    goals.reopen(outcome.reopened);
+
+    const idleTurns = await this.#idleTurns(goal, now);
+    if (idleTurns >= MAX_NO_PROGRESS_TURNS) {
+      const advice = "no progress across consecutive turns — adjust the approach or criteria, then /goal resume";
+      return stopGoal("paused", `no progress in ${idleTurns} consecutive turns`, advice);
+    }
+    if (!stop.signal.aborted) this.#continue(turn, id, stopGoal);
+  }
+
+  /** Counts the turns in a row, this one included, that changed neither the files nor what is proven. */
+  async #idleTurns(before: WholeGoal, now: WholeGoal): Promise<number> {
+    const { goals } = this.#options.controller;
+    const fingerprint = await this.#work.fingerprint(now.threadId);
+    const isMoved =
+      fingerprint === null ||
+      fingerprint !== now.lastDiffFingerprint ||
+      now.criteria.some(({ status }, index) => status !== before.criteria[index]!.status);
+    const noProgressTurns = isMoved ? 0 : now.noProgressTurns + 1;
+    goals.recordLoopProgress({ goalId: now.id, noProgressTurns, diffFingerprint: fingerprint });
+    return noProgressTurns;
+  }
+
+  /** Sends the agent on, unless the person has already sent something. */
+  #continue(
+    { id: parentRunId, intent, threadId }: Run,
+    goalId: string,
+    stopGoal: (state: StopState, reason: string, detail: string) => void,
+  ): void {
+    const { controller, log, runs } = this.#options;
+    const goal = controller.goals.live(threadId);
+    const hasNext = runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
+    if (controller.isClosing || goal?.id !== goalId || hasNext) return;
+    const { engineId } = intent;
+    try {
+      const prompt = goalContinuationPrompt(goal);
+      const next = controller.submitGoalContinuation({ threadId, parentRunId, goalId, prompt, engineId });
+      if (!next) log(`Goal ${goalId} stopped before its next turn was queued.`);
+    } catch (error) {
+      log(`Could not queue goal ${goalId}'s next turn.`, error);
+      stopGoal(
+        "paused",
+        "Continuation could not be queued. Resume to retry.",
+        "Automatic goal work paused because its next run could not be queued. Resume the goal to retry.",
+      );
+    }
+  }
+
+  /** Moves a goal that is still pursued, and tells the person. What they did to it meanwhile stands. */
+  #stopGoal({ id, objective, threadId, turnsUsed }: Goal, state: StopState, reason: string, detail: string): void {
+    const { activity, alert, controller } = this.#options;
+    if (!controller.goals.markState(id, state, reason, "pursuing")) return;
+    activity.change(threadId);
+    alert({
+      threadId,
+      goalId: id,
+      state,
+      key: `${state}:${turnsUsed}:${Date.now()}`,
+      title: ALERT_TITLES[state],
+      body: `${cutText(objective, MAX_OBJECTIVE)} — ${detail}`,
+    });
+  }
+}

@@ -2,7 +2,7 @@ import type { Delivery } from "../../src/controller/storage/delivery/delivery.ts
 import { githubServer } from "./github-server.ts";
 
 type Person = { login: string; association: string; type?: string };
-type Comment = { id: number; by: Person; body: string; at: number; replyTo?: number; state?: string };
+type Comment = { id: number; by: Person; body: string; at: number; replyTo?: number; state?: string; sentAt?: number };
 type Review = Comment & { state: string };
 type Check = { name: string; conclusion: string | null; log?: string };
 
@@ -43,13 +43,14 @@ export async function watchedGithub() {
     stumbles: 0,
   };
 
-  const item = ({ at, body, by, id, state }: Comment) => ({
+  const item = ({ at, body, by, id, sentAt = at, state }: Comment) => ({
     databaseId: id,
     state: state ?? "SUBMITTED",
     body,
     url: `https://github.com/shop/hats/pull/1#r${id}`,
     createdAt: new Date(at).toISOString(),
-    submittedAt: new Date(at).toISOString(),
+    submittedAt: new Date(sentAt).toISOString(),
+    pullRequestReview: { submittedAt: new Date(sentAt).toISOString() },
     author: { __typename: by.type ?? "User", login: by.login },
     authorAssociation: by.association,
   });
@@ -73,7 +74,7 @@ export async function watchedGithub() {
       title,
       isDraft: false,
       headRefOid: head,
-      updatedAt: String([comments.length, reviews.length, checks.length]),
+      updatedAt: JSON.stringify([comments, reviews.length, checks.length]),
       mergedAt,
       closedAt: mergedAt,
       url: "https://github.com/shop/hats/pull/1",

@@ -15,7 +15,7 @@ export type Feedback = {
   author: Author;
   body: string;
   url: string | null;
-  /** When it was written, in milliseconds since the epoch. */
+  /** When others could first read it, in milliseconds since the epoch. A comment is written before its review is sent. */
   at: number | null;
   /** What a review came to, such as "changes_requested"; null for a comment. */
   reviewState: string | null;
@@ -49,7 +49,7 @@ const DETAIL_QUERY = `query($owner: String!, $name: String!, $number: Int!) {
         totalCount
         nodes {
           isResolved
-          comments(last: 10) { nodes { databaseId state body url createdAt ${AUTHOR} replyTo { databaseId } } }
+          comments(last: 10) { nodes { databaseId state body url createdAt ${AUTHOR} replyTo { databaseId } pullRequestReview { submittedAt } } }
         }
       }
       commits(last: 1) {
@@ -79,7 +79,12 @@ const DRAFT = "PENDING";
 const authorSchema = { author: record({ __typename: text, login: filledText }), authorAssociation: textOrNull };
 const itemSchema = { databaseId: numberOrNull, state: text, body: text, url: textOrNull, ...authorSchema };
 const reviewSchema = record({ ...itemSchema, submittedAt: text });
-const commentSchema = record({ ...itemSchema, createdAt: text, replyTo: record({ databaseId: numberOrNull }) });
+const commentSchema = record({
+  ...itemSchema,
+  createdAt: text,
+  replyTo: record({ databaseId: numberOrNull }),
+  pullRequestReview: record({ submittedAt: filledText }),
+});
 const threadSchema = record({ isResolved: flag, comments: z.object({ nodes: z.array(commentSchema) }) });
 /** A check run has a conclusion, a status that somebody reported has a state. */
 const checkSchema = record({ conclusion: textOrNull, state: textOrNull });
@@ -131,9 +136,12 @@ function toReview({ submittedAt, ...review }: z.infer<typeof reviewSchema>): Fee
   return toFeedback("review", review, submittedAt).map((item) => ({ ...item, ...more }));
 }
 
-function toComment({ createdAt, replyTo, ...comment }: z.infer<typeof commentSchema>, isResolved: boolean): Feedback[] {
+function toComment(
+  { createdAt, pullRequestReview, replyTo, ...comment }: z.infer<typeof commentSchema>,
+  isResolved: boolean,
+): Feedback[] {
   const { databaseId: parent } = replyTo;
-  return toFeedback("comment", comment, createdAt).map((item) => ({
+  return toFeedback("comment", comment, pullRequestReview.submittedAt ?? createdAt).map((item) => ({
     ...item,
     reviewState: null,
     rootCommentId: parent ?? item.id,

@@ -27,7 +27,7 @@ function decide(feedback: Feedback[], more: Partial<PullRequestDetail> = {}, isO
   const runWindows: RunWindow[] = [[now - 3_600_000, now - 3_000_000]];
   return decideFollowUp({
     detail,
-    marks: { reviewMark: 5, commentMark: 7, ciHandledSha: null },
+    marks: { reviewMark: 5, commentMark: 7, handledUntil: now - 100_000, ciHandledSha: null },
     own: { posted: new Set(["review_comment:9"]), runWindows },
     capabilities: { autoFixFailingCi: isOn, addressReviewComments: isOn },
     now,
@@ -36,7 +36,8 @@ function decide(feedback: Feedback[], more: Partial<PullRequestDetail> = {}, isO
 
 test.each<[string, Feedback, "addressed" | "held" | "waited for" | "passed over"]>([
   ["a comment", comment, "addressed"],
-  ["a comment that was handled", { ...comment, id: 7 }, "passed over"],
+  ["a comment that was handled", { ...comment, id: 7, at: now - 100_000 }, "passed over"],
+  ["one that was begun before that and sent after it", { ...comment, id: 7 }, "addressed"],
   ["a comment without words", { ...comment, body: " \n" }, "passed over"],
   ["a comment of just now", { ...comment, at: now - 89_999 }, "waited for"],
   ["a contributor's comment", { ...comment, author: { ...member, association: "CONTRIBUTOR" } }, "held"],
@@ -72,7 +73,7 @@ test("what happens while the person wants no follow-ups is passed over for good"
     address: [],
     held: [],
     waitingForQuiet: false,
-    marks: { reviewMark: 6, commentMark: 8, ciHandledSha: head },
+    marks: { reviewMark: 6, commentMark: 8, handledUntil: now - 90_000, ciHandledSha: head },
   });
 });
 

@@ -48,6 +48,7 @@ export function decideFollowUp({ detail, marks, own, capabilities, now }: Decide
     marks: {
       reviewMark: waitingForQuiet ? marks.reviewMark : Math.max(marks.reviewMark, latest.reviewMark),
       commentMark: waitingForQuiet ? marks.commentMark : Math.max(marks.commentMark, latest.commentMark),
+      handledUntil: waitingForQuiet ? marks.handledUntil : Math.max(marks.handledUntil, latest.handledUntil),
       ciHandledSha: latest.ciHandledSha ?? marks.ciHandledSha,
     },
   };
@@ -60,12 +61,14 @@ export function baselineMarks({ feedback, headSha, isFailing }: PullRequestDetai
   return {
     reviewMark: highest("review"),
     commentMark: highest("comment"),
+    handledUntil: feedback.reduce((until, { at }) => Math.max(until, at ?? 0), 0),
     ciHandledSha: isFailing ? headSha : null,
   };
 }
 
-function isAfter({ reviewMark, commentMark }: WatchMarks, { id, kind }: Feedback): boolean {
-  return id > (kind === "review" ? reviewMark : commentMark);
+/** Numbers are given when a review is begun, so one that took longer than another has the lower number. */
+function isAfter({ commentMark, handledUntil, reviewMark }: WatchMarks, { at, id, kind }: Feedback): boolean {
+  return id > (kind === "review" ? reviewMark : commentMark) || (at !== null && at > handledUntil);
 }
 
 /** The comments of a review stand for themselves, so a review counts only when it asks for changes. */

@@ -188,3 +188,20 @@ test("the person sees what keeps a pull request from its merge, and closes it", 
   expect(gh).toHaveBeenLastCalledWith(["pr", "close", "1", "--repo", "shop/hats"]);
   expect(controller.delivery.pullRequests(threadId)).toMatchObject([{ status: "closed" }]);
 });
+
+test("a review that was begun before another one and sent after it is answered, too", async () => {
+  const { clock, finish, prompts, pull, say, wait } = await followed();
+  await wait(QUIET_CHECK_MS);
+  say(MEMBER, "Stop at the first.", { state: "PENDING" });
+  say(ADA, "Rename it.");
+  await wait(2 * QUIET_CHECK_MS);
+  expect(prompts()).toEqual([expect.stringContaining("Rename it.")]);
+  finish();
+  Object.assign(pull.comments[0]!, { state: "SUBMITTED", sentAt: clock.now });
+  await wait(2 * QUIET_CHECK_MS);
+  expect(prompts().slice(1)).toEqual([expect.stringMatching(/Stop at the first\.(?!.*Rename it)/s)]);
+  finish();
+  say(ADA, "And this.");
+  await wait(2 * QUIET_CHECK_MS);
+  expect(prompts().slice(2)).toEqual([expect.not.stringMatching(/Stop at|Rename it/)]);
+});

@@ -38,7 +38,7 @@ test("open pull requests are watched with what was handled of each, but not thos
     { threadId: other, watch: null },
   ]);
 
-  const marks = { reviewMark: 5, commentMark: 7, ciHandledSha: "a" };
+  const marks = { reviewMark: 5, commentMark: 7, handledUntil: 9, ciHandledSha: "a" };
   store.touch(second!);
   store.save(first!, { fingerprint: "seen", marks });
   store.save(third!, { fingerprint: "seen", marks });

@@ -9,6 +9,8 @@ export type WatchMarks = {
   /** The highest id of a review, and of a review comment. */
   reviewMark: number;
   commentMark: number;
+  /** When the last of them appeared, by GitHub's clock, in milliseconds since the epoch. */
+  handledUntil: number;
   /** The commit whose failing checks were handled. */
   ciHandledSha: string | null;
 };
@@ -40,6 +42,7 @@ export type RunWindow = readonly [start: number, end: number | null];
 
 /** What the watch over pull requests remembers from one look to the next, and across restarts. */
 export class GithubWatchStore {
+  // `updated_at` holds until when reviewers' words were handled: a row is updated by that.
   readonly #sqlite: Connection;
 
   constructor({ sqlite }: Database) {
@@ -52,7 +55,8 @@ export class GithubWatchStore {
       .prepare(
         `SELECT pr.thread_id AS threadId, pr.repo_dir AS repoDir, pr.head_branch AS headBranch,
            pr.repo_full_name AS repoFullName, pr.pr_number AS number, watch.baselined, watch.fingerprint,
-           watch.review_mark AS reviewMark, watch.comment_mark AS commentMark, watch.ci_handled_sha AS ciHandledSha
+           watch.review_mark AS reviewMark, watch.comment_mark AS commentMark, watch.ci_handled_sha AS ciHandledSha,
+           watch.updated_at AS handledUntil
          FROM thread_prs AS pr
          JOIN threads ON threads.id = pr.thread_id AND threads.archived_at IS NULL
          LEFT JOIN github_pr_watch AS watch ON watch.thread_id = pr.thread_id AND watch.repo_dir = pr.repo_dir
@@ -62,23 +66,35 @@ export class GithubWatchStore {
       .all()
       .map((row) => {
         const { threadId, repoDir, headBranch, repoFullName, number, baselined, fingerprint, ...marks } = row;
-        const watch = baselined === null ? null : { fingerprint, marks };
+        const handledUntil = Date.parse(marks["handledUntil"] as string);
+        const watch = baselined === null ? null : { fingerprint, marks: { ...marks, handledUntil } };
         return { threadId, repoDir, headBranch, key: { repoFullName, number }, watch } as WatchedPullRequest;
       });
   }
 
-  save({ threadId, repoDir, key }: WatchedPullRequest, { fingerprint, marks }: WatchState): void {
+  save(
+    { threadId, repoDir, key }: WatchedPullRequest,
+    { fingerprint, marks: { handledUntil, ...marks } }: WatchState,
+  ): void {
     this.#sqlite
       .prepare(
         `INSERT INTO github_pr_watch (thread_id, repo_dir, repo_full_name, pr_number, fingerprint, review_mark,
            comment_mark, ci_handled_sha, baselined, last_checked_at, updated_at)
          VALUES (:threadId, :repoDir, :repoFullName, :number, :fingerprint, :reviewMark,
-           :commentMark, :ciHandledSha, 1, :now, :now)
+           :commentMark, :ciHandledSha, 1, :now, :handledUntil)
          ON CONFLICT DO UPDATE SET fingerprint = excluded.fingerprint, review_mark = excluded.review_mark,
            comment_mark = excluded.comment_mark, ci_handled_sha = excluded.ci_handled_sha, baselined = 1,
            last_checked_at = excluded.last_checked_at, updated_at = excluded.updated_at`,
       )
-      .run({ threadId, repoDir, ...key, fingerprint, ...marks, now: new Date().toISOString() });
+      .run({
+        threadId,
+        repoDir,
+        ...key,
+        fingerprint,
+        ...marks,
+        handledUntil: new Date(handledUntil).toISOString(),
+        now: new Date().toISOString(),
+      });
   }
 
   /** GitHub was asked, and nothing had changed. */

@@ -1,5 +1,6 @@
 import type { Tone } from "#kit/tones.ts";
 import type { TranscriptState } from "#shared/events/transcript-state.ts";
+import { parseGoalVerdict, parseGoalVerification } from "#shared/goals/verdict.ts";
 import { isAtWork } from "#shared/product/run-status.ts";
 import { parseFindings, parseReviewerStatus } from "#shared/review/findings.ts";
 import { counted } from "../../shell/base/figure-texts.ts";
@@ -33,11 +34,11 @@ function reviewOf(stage: StageRun, state?: TranscriptState): ReviewResult | null
 
 const findingsText = (findings: number | null) => (findings === null ? "findings" : counted(findings, "finding"));
 
-/** The judgement with which a verifier begins its answer. */
-function verdictOf(state: TranscriptState | undefined): string | null {
+/** The judgement with which a verifier begins its answer, as the goal takes it; null without one. */
+function verdictOf(botSlug: string, state: TranscriptState | undefined): string | null {
   const answer = state?.result?.finalMessage ?? "";
-  const verdict = /^[ \t]*VERDICT:[ \t]*(proven|not[-_]proven|not[-_]checkable|unknown)\b/im.exec(answer)?.[1];
-  return verdict?.toLowerCase().replace(/[-_]/, " ") ?? null;
+  const verdict = botSlug === "goal_verifier" ? parseGoalVerification(answer).verdict : parseGoalVerdict(answer);
+  return verdict === "unknown" ? null : verdict.replace("_", " ");
 }
 
 const FIXED: Record<string, string> = {
@@ -62,7 +63,7 @@ export function stageStatus(stage: StageRun, state: TranscriptState | undefined)
     return done(FIXED[botSlug]!, botSlug === "intent_observer" ? "neutral" : "success");
   }
   if (botSlug === "goal_verifier" || botSlug === "code_verifier") {
-    const verdict = verdictOf(state);
+    const verdict = verdictOf(botSlug, state);
     return done(verdict ?? (botSlug === "goal_verifier" ? "unchecked" : "complete"), toneOfVerdict(verdict));
   }
   const review = reviewOf(stage, state);

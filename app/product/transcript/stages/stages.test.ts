@@ -60,7 +60,7 @@ test.each([
 test("a check says its verdict", () => {
   const answered = (finalMessage: string) => ({ result: { finalMessage } }) as Parameters<typeof stageStatus>[1];
   const check = stage("goal_verifier");
-  expect(stageStatus(check, answered("STRATEGY: x\nVerdict: not-proven\n\nIt fails."))).toMatchObject({
+  expect(stageStatus(check, answered("STRATEGY: source-verifiable\nVerdict: not-proven\n\nIt fails."))).toMatchObject({
     text: "not proven",
     tone: "attention",
   });

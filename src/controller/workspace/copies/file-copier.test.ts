@@ -1,8 +1,9 @@
 import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { ClonesAhead } from "./clones-ahead.ts";
 import { FileCopier } from "./file-copier.ts";
 
 test("a file whose content is in iCloud is left out, and the others are copied", async () => {
@@ -29,4 +30,44 @@ test("a file whose content is in iCloud is left out, and the others are copied",
     { kind: "file" },
   ]);
   expect(fs.readdirSync(filesPath)).toEqual(["here"]);
+});
+
+test("a Mac clones larger files many at a time, and a file that changes meanwhile is copied as it is then", async () => {
+  const folder = await temporaryFolder();
+  const [root, filesPath, objectsPath] = ["source", "copy", "objects"].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  for (const path of [root, objectsPath]) fs.mkdirSync(path);
+  const large = (text: string) => text.repeat(70_000);
+  for (const name of ["same", "changed", "away", "refused"]) fs.writeFileSync(join(root, name), large("a"));
+  fs.writeFileSync(join(root, "small"), "a");
+  const calls: string[][] = [];
+  const clonesAhead = new ClonesAhead((clones) => {
+    calls.push(clones.map(({ from }) => basename(from)));
+    const failed = clones.filter(({ from }) => from.endsWith("refused"));
+    for (const { from, to } of clones) if (!from.endsWith("refused")) fs.copyFileSync(from, to);
+    fs.writeFileSync(join(root, "changed"), large("b"));
+    fs.rmSync(join(root, "away"), { force: true });
+    return failed;
+  });
+  const options = { filesPath, knownObjectsPath: objectsPath, isStopped: () => false, clonesAhead };
+  const paths = ["same", "changed", "away", "refused", "small"];
+  const tasks = paths.map((path) => ({ path, source: { root, path }, known: null, blob: null }));
+  const results = new FileCopier({ ...options, objectsPath }).copy(tasks);
+  expect(calls).toEqual([["same", "same", "changed", "changed", "away", "away", "refused", "refused"]]);
+  expect(results.map(({ kind }) => kind)).toEqual(["file", "file", "absent", "file", "file"]);
+  const copied = fs.readdirSync(filesPath).map((name) => [name, fs.readFileSync(join(filesPath, name), "utf8")]);
+  const expected = { same: large("a"), changed: large("b"), refused: large("a"), small: "a" };
+  expect(Object.fromEntries(copied)).toEqual(expected);
+  const hashes = results.flatMap((result) => (result.kind === "file" ? result.version.hash : []));
+  expect(fs.readdirSync(objectsPath).sort()).toEqual([...new Set(hashes)].sort());
+
+  const [same] = results;
+  const known = same?.kind === "file" ? same.version : null;
+  const again = { ...options, filesPath: join(folder, "again"), objectsPath: null };
+  const [reused] = new FileCopier(again).copy([{ ...tasks[0]!, known }]);
+  expect(reused).toMatchObject({ kind: "file", version: known });
+  expect(fs.readFileSync(join(folder, "again/same"), "utf8")).toBe(large("a"));
 });

@@ -20,6 +20,7 @@ import type { SourceFile } from "../folders/source-look.ts";
 import { identityOf, SourceLook } from "../folders/source-look.ts";
 import { blobDigest } from "../git/blob-digest.ts";
 import type { FileVersion } from "../records.ts";
+import { ClonesAhead } from "./clones-ahead.ts";
 
 /** A file to copy. */
 export type CopyTask = {
@@ -56,6 +57,7 @@ export type FileCopierOptions = {
   /** Where an earlier copy keeps its own. */
   knownObjectsPath: string | null;
   isStopped(): boolean;
+  clonesAhead?: ClonesAhead | null;
 };
 
 const PIECE = 1_048_576;
@@ -71,19 +73,40 @@ export class FileCopier {
   readonly #withinData = new Cloner();
   readonly #madeFolders = new Set<string>();
   readonly #umask = process.umask();
+  readonly #ahead: ClonesAhead | null;
 
   constructor(options: FileCopierOptions) {
     this.#options = options;
+    // Elsewhere Node clones files itself.
+    this.#ahead = options.clonesAhead ?? (process.platform === "darwin" ? new ClonesAhead() : null);
   }
 
   copy(tasks: readonly CopyTask[]): CopyResult[] {
     const look = new SourceLook();
     // Those that are empty get removed when the copy catches up with its source.
     this.#madeFolders.clear();
+    this.#cloneAhead(tasks, look);
     return tasks.map((task) => {
       this.#assertRunning();
-      return this.#copy(task, look);
+      const result = this.#copy(task, look);
+      this.#ahead?.drop(join(this.#options.filesPath, task.path));
+      return result;
     });
+  }
+
+  #cloneAhead(tasks: readonly CopyTask[], look: SourceLook): void {
+    if (!this.#ahead) return;
+    const { filesPath, objectsPath, knownObjectsPath } = this.#options;
+    for (const { path, source, known } of tasks) {
+      const target = join(filesPath, path);
+      try {
+        const stat = source && !known ? look.at(source) : null;
+        if (!known && !stat) continue;
+        const from = known ? join(knownObjectsPath!, known.hash) : join(source!.root, source!.path);
+        if (this.#ahead.add({ from, target, objectsPath, stat })) this.#makeFolder(dirname(target));
+      } catch {} // What keeps it from being copied is told when its turn comes.
+    }
+    this.#ahead.make();
   }
 
   #assertRunning(): void {
@@ -178,7 +201,7 @@ export class FileCopier {
     take?: (piece: Buffer) => void,
   ): Buffer | null {
     this.#makeFolder(dirname(target));
-    const isCloned = cloner.clone(source, target);
+    const isCloned = this.#ahead?.take(source, target, stat) || cloner.clone(source, target);
     const copy = isCloned ? null : openSync(target, "wx", mode);
     try {
       // A clone has all the permissions of its source, and from a new file the process takes some.
@@ -201,6 +224,7 @@ export class FileCopier {
   #keepObject(hash: string, copied: string, content: Buffer | null): void {
     if (this.#options.objectsPath === null) return;
     const path = join(this.#options.objectsPath, hash);
+    if (this.#ahead?.keep(copied, path)) return;
     try {
       if (this.#withinData.clone(copied, path)) return;
       if (content) writeFileSync(path, content, { flag: "wx", mode: 0o600 });

@@ -6,6 +6,7 @@ import { copyFile, lstat, mkdir, readdir, readFile, readlink, rm, symlink, utime
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
+import { type Clone, macCloneCommand, notCloned } from "#lib/runtime/mac-clones.ts";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
@@ -129,18 +130,6 @@ async function fillFrom(drafts: string, source: string, destination: string, pat
   }
 }
 
-type Clone = { from: string; to: string };
-
-/** Has the system clone whole folders with one call each. Prints the numbers of those that it could not. */
-const CLONE_SCRIPT = `
-ObjC.bindFunction("clonefile", ["int", ["char *", "char *", "unsigned int"]]);
-function run(paths) {
-  const failed = [];
-  for (let at = 0; at < paths.length; at += 2)
-    if ($.clonefile(paths[at], paths[at + 1], 0) !== 0) failed.push(at / 2);
-  return failed.join(" ");
-}`;
-
 async function cloneFolders(clones: readonly Clone[]): Promise<void> {
   const isMac = process.platform === "darwin";
   const left = isMac && clones.length > 0 ? await notClonedByMac(clones) : clones;
@@ -153,10 +142,8 @@ async function cloneFolders(clones: readonly Clone[]): Promise<void> {
 
 async function notClonedByMac(clones: readonly Clone[]): Promise<readonly Clone[]> {
   try {
-    const paths = clones.flatMap(({ from, to }) => [from, to]);
-    const { stdout } = await run("/usr/bin/osascript", ["-l", "JavaScript", "-e", CLONE_SCRIPT, ...paths], { env: {} });
-    const failed = stdout.trim().split(" ");
-    return clones.filter((_, index) => failed.includes(String(index)));
+    const [program, args] = macCloneCommand(clones);
+    return notCloned(clones, (await run(program, args, { env: {} })).stdout);
   } catch {
     return clones;
   }

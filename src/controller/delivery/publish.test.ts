@@ -93,12 +93,15 @@ test("a thread's work is pushed, opens a pull request, and goes on reaching it",
   expect(await publish.remoteView(threadId, context)).toMatchObject({ pushedSha: first, ahead: false });
 
   const second = await commit("fix: mend it");
+  // GitHub needs a moment to see what was pushed.
+  github.pulls[0]!["headRefOid"] = first;
   await publish.afterCommit(threadId);
   expect(remoteTip()).toBe(second);
+  expect(delivery.pullRequests(threadId)).toMatchObject([{ headSha: second }]);
   Object.assign(github.pulls[0]!, { title: "Better", isDraft: false });
   expect(await publish.pullRequest(threadId, { title: "Mine" })).toMatchObject({
     status: "existing",
-    pullRequest: { title: "Better", draft: false },
+    pullRequest: { title: "Better", draft: false, headSha: second },
   });
 
   github.isSignedIn = false;

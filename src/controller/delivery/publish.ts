@@ -147,7 +147,7 @@ export class LocalPublish {
     });
     if (outcome.status === "failed") return refused(outcome.reason, outcome.message);
     delivery.recordPush(threadId, { branchName, remote: remote.name, remoteUrl: remote.url, sha: tip });
-    if (remote.githubPush) delivery.markPullRequestStale(threadId, remote.githubPush, branchName);
+    if (remote.githubPush) delivery.recordPushedHead(threadId, remote.githubPush, branchName, tip);
     changed(threadId);
     return { ...pushed, forced: outcome.forced, isOnRecord: false };
   }
@@ -170,7 +170,9 @@ export class LocalPublish {
     const found = await findOpenPullRequest(gh, { repo: github, headRepo: githubPush, branch });
     if (found?.status === "failed") return refused("failed", found.message);
 
-    const opened = found ? asFound(found, pushed.sha) : await this.#open(threadId, pushed, github, options);
+    const opened = found
+      ? asFound({ ...found, headSha: this.#laterHead(threadId, found.headSha, pushed.sha) }, pushed.sha)
+      : await this.#open(threadId, pushed, github, options);
     if (opened.status === "refused") return refused(opened.reason, opened.message);
     const { status, ...pullRequest } = opened;
     const key = { repoFullName: github, headRepoFullName: githubPush, headBranch: branch };
@@ -251,16 +253,25 @@ export class LocalPublish {
     for (const pull of delivery.pullRequests(threadId)) {
       const age = pull.lastSyncedAt ? Date.now() - Date.parse(pull.lastSyncedAt) : Number.POSITIVE_INFINITY;
       if (pull.status !== "open" || (!isForced && age < PULL_REQUEST_SYNC_MS)) continue;
-      const seen = await viewPullRequest(gh, { repo: pull.repoFullName, number: pull.number }).catch((error) => {
+      const told = await viewPullRequest(gh, { repo: pull.repoFullName, number: pull.number }).catch((error) => {
         log("Reading a pull request with GitHub CLI failed.", error);
         return null;
       });
-      if (seen?.number !== pull.number || !delivery.syncPullRequest(threadId, pull, seen)) continue;
+      if (told?.number !== pull.number) continue;
+      const seen = { ...told, headSha: this.#laterHead(threadId, told.headSha, pull.headSha) };
+      if (!delivery.syncPullRequest(threadId, pull, seen)) continue;
       hasChanged ||= isNews(seen, pull);
       if (seen.status === "open") open.push(pull);
     }
     if (hasChanged) changed(threadId);
     return { changed: hasChanged, open };
+  }
+
+  /** For a moment after a push GitHub still tells the head before it: of two commits of the thread the later one counts. */
+  #laterHead(threadId: string, told: string | null, known: string | null): string | null {
+    const latestFirst: (string | null)[] = this.#options.delivery.commits(threadId).map(({ sha }) => sha);
+    const knownAt = latestFirst.indexOf(known);
+    return told === null || (knownAt !== -1 && latestFirst.indexOf(told) > knownAt) ? known : told;
   }
 
   /** Where the thread's branch is pushed, and how far it is there; null without a remote. */

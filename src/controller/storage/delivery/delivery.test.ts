@@ -203,10 +203,11 @@ test("a pull request keeps the time at which GitHub says it was decided", async 
     expect.any(String),
   ]);
 
-  delivery.markPullRequestStale(threadId, "ada/app", opened.headBranch);
-  expect(delivery.pullRequests(threadId)).toMatchObject([{ lastSyncedAt: null }]);
+  const pushed = "b".repeat(40);
+  delivery.recordPushedHead(threadId, "ada/app", opened.headBranch, pushed);
+  expect(delivery.pullRequests(threadId)).toMatchObject([{ headSha: pushed, lastSyncedAt: null }]);
   delivery.syncPullRequest(threadId, opened, merged);
-  delivery.markPullRequestStale(threadId, "ada/app", opened.headBranch);
+  delivery.recordPushedHead(threadId, "ada/app", opened.headBranch, pushed);
   expect(delivery.pullRequests(threadId)).toMatchObject([{ lastSyncedAt: expect.any(String) }]);
   // Another one from the same branch.
   delivery.upsertPullRequest(threadId, { ...opened, number: 2 });

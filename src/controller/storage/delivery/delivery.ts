@@ -280,14 +280,17 @@ export class Delivery {
       });
   }
 
-  /** Has GitHub asked again about the open pull requests from a branch. Letter case does not count in `headRepoFullName`. */
-  markPullRequestStale(threadId: string, headRepoFullName: string, headBranch: string): void {
+  /**
+   * Records what a push brought to the open pull requests from a branch, and has GitHub asked again about them. Letter case
+   * does not count in `headRepoFullName`.
+   */
+  recordPushedHead(threadId: string, headRepoFullName: string, headBranch: string, headSha: string): void {
     this.#sqlite
       .prepare(
-        `UPDATE thread_prs SET last_synced_at = NULL WHERE thread_id = ? AND repo_dir = ? AND status = 'open'
-           AND head_repo_full_name = ? COLLATE NOCASE AND head_branch = ?`,
+        `UPDATE thread_prs SET head_sha = ?, last_synced_at = NULL WHERE thread_id = ? AND repo_dir = ?
+           AND status = 'open' AND head_repo_full_name = ? COLLATE NOCASE AND head_branch = ?`,
       )
-      .run(threadId, this.#repoDir, headRepoFullName, headBranch);
+      .run(headSha, threadId, this.#repoDir, headRepoFullName, headBranch);
   }
 
   /** Records what GitHub says of a pull request. False when another one has taken its place meanwhile. */

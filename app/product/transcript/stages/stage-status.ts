@@ -49,8 +49,12 @@ const FIXED: Record<string, string> = {
   final_verification: "re-ran declared checks",
 };
 
-/** How far a stage is, or what came of it. */
-export function stageStatus(stage: StageRun, state: TranscriptState | undefined): StageStatus {
+/** How far a stage is, or what came of it: which commits, too, as far as that is known. */
+export function stageStatus(
+  stage: StageRun,
+  state: TranscriptState | undefined,
+  commitCount?: number | undefined,
+): StageStatus {
   const { status, botSlug } = stage;
   if (status === "error") return { text: "failed", tone: "danger" };
   if (status === "cancelled") return { text: "cancelled", tone: "attention" };
@@ -66,6 +70,8 @@ export function stageStatus(stage: StageRun, state: TranscriptState | undefined)
     const verdict = verdictOf(botSlug, state);
     return done(verdict ?? (botSlug === "goal_verifier" ? "unchecked" : "complete"), toneOfVerdict(verdict));
   }
+  // A hook may still refuse the commit that the message was written for.
+  if (botSlug === "commit" && commitCount === 0) return done("message written", "neutral");
   const review = reviewOf(stage, state);
   if (review?.status === "skipped") return done("skipped", "neutral");
   if (review?.status === "clean") return done("clean");

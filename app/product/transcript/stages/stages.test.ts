@@ -67,6 +67,11 @@ test("a check says its verdict", () => {
   expect(stageStatus(check, undefined).text).toBe("unchecked");
 });
 
+test("work is called committed only when there is a commit: a hook may have refused it", () => {
+  const texts = [0, 1, undefined].map((commits) => stageStatus(stage("commit"), undefined, commits).text);
+  expect(texts).toEqual(["message written", "complete", "complete"]);
+});
+
 test.each([
   [{ outcome: "merged", mergedFiles: ["a"], verification: [true, false] }, "1 file merged · 1 check failed"],
   [{ outcome: "merged", mergedFiles: ["a", "b"], verification: [true] }, "2 files merged · verified"],

@@ -66,6 +66,17 @@ export function isNews(seen: SeenPullRequest, known: Omit<SeenPullRequest, "merg
   );
 }
 
+/** For a moment after a push GitHub still tells the head before it: of two of these commits, the latest first, the later counts. */
+export function laterHead(
+  commits: readonly { sha: string }[],
+  told: string | null,
+  known: string | null,
+): string | null {
+  const latestFirst: (string | null)[] = commits.map(({ sha }) => sha);
+  const knownAt = latestFirst.indexOf(known);
+  return told === null || (knownAt !== -1 && latestFirst.indexOf(told) > knownAt) ? known : told;
+}
+
 const pullRequestSchema = seenFieldsSchema
   .extend({
     number: z.int().min(1),

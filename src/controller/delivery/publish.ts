@@ -16,6 +16,7 @@ import {
   createPullRequest,
   findOpenPullRequest,
   isNews,
+  laterHead,
   pullRequestHead,
   viewPullRequest,
 } from "./github-pull-requests.ts";
@@ -171,7 +172,7 @@ export class LocalPublish {
     if (found?.status === "failed") return refused("failed", found.message);
 
     const opened = found
-      ? asFound({ ...found, headSha: this.#laterHead(threadId, found.headSha, pushed.sha) }, pushed.sha)
+      ? asFound({ ...found, headSha: laterHead(delivery.commits(threadId), found.headSha, pushed.sha) }, pushed.sha)
       : await this.#open(threadId, pushed, github, options);
     if (opened.status === "refused") return refused(opened.reason, opened.message);
     const { status, ...pullRequest } = opened;
@@ -258,20 +259,13 @@ export class LocalPublish {
         return null;
       });
       if (told?.number !== pull.number) continue;
-      const seen = { ...told, headSha: this.#laterHead(threadId, told.headSha, pull.headSha) };
+      const seen = { ...told, headSha: laterHead(delivery.commits(threadId), told.headSha, pull.headSha) };
       if (!delivery.syncPullRequest(threadId, pull, seen)) continue;
       hasChanged ||= isNews(seen, pull);
       if (seen.status === "open") open.push(pull);
     }
     if (hasChanged) changed(threadId);
     return { changed: hasChanged, open };
-  }
-
-  /** For a moment after a push GitHub still tells the head before it: of two commits of the thread the later one counts. */
-  #laterHead(threadId: string, told: string | null, known: string | null): string | null {
-    const latestFirst: (string | null)[] = this.#options.delivery.commits(threadId).map(({ sha }) => sha);
-    const knownAt = latestFirst.indexOf(known);
-    return told === null || (knownAt !== -1 && latestFirst.indexOf(told) > knownAt) ? known : told;
   }
 
   /** Where the thread's branch is pushed, and how far it is there; null without a remote. */

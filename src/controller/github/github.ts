@@ -4,7 +4,7 @@ import { fetchCheckFailureContext } from "#lib/runtime/github/check-failures.ts"
 import { GithubApi } from "#lib/runtime/github/github-api.ts";
 import { normalizeGithubCapabilities } from "#shared/github-app/capability-registry.ts";
 import type { GithubCli } from "../delivery/github-cli.ts";
-import { isNews } from "../delivery/github-pull-requests.ts";
+import { isNews, laterHead } from "../delivery/github-pull-requests.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { PostedComment, WatchedPullRequest } from "../storage/github-watch.ts";
 import { GithubWatchStore } from "../storage/github-watch.ts";
@@ -84,7 +84,9 @@ export class Github {
     const known = delivery
       .pullRequests(threadId)
       .find((pull) => pull.number === number && pull.repoFullName === repoFullName && pull.headBranch === headBranch);
-    return known !== undefined && delivery.syncPullRequest(threadId, known, snapshot) && isNews(snapshot, known);
+    if (!known) return false;
+    const seen = { ...snapshot, headSha: laterHead(delivery.commits(threadId), snapshot.headSha, known.headSha) };
+    return delivery.syncPullRequest(threadId, known, seen) && isNews(seen, known);
   }
 
   #ownsCommit(threadId: string, sha: string): boolean {

@@ -14,16 +14,20 @@ async function followedThread() {
   const automatic = begin();
   // From here on it is known when delivery began.
   await automatic.recover();
-  /** Lets a run of the thread change a file and end. */
-  const run = async (status: RunStatus, mode: "implementing" | "asking" = "implementing") => {
+  const submit = (mode: "implementing" | "asking" = "implementing") => {
     const id = randomUUID();
     controller.database.transaction(() => controller.runs.insert(id, threadId, { prompt: "More", mode }));
+    return id;
+  };
+  /** Lets a run of the thread change a file, if it may, and end. */
+  const run = async (status: RunStatus, mode?: "implementing" | "asking") => {
+    const id = submit(mode);
     controller.runs.transition(id, "running");
-    await change(copy, { a: id });
+    if (mode !== "asking") await change(copy, { a: id });
     controller.runs.transition(id, status);
   };
   const commits = () => controller.delivery.commits(threadId).length;
-  return { ...thread, automatic, begin, commits, run, settled };
+  return { ...thread, automatic, begin, commits, run, settled, submit };
 }
 
 test("the work of each run that ended well is committed once, also after a restart", async () => {
@@ -55,6 +59,26 @@ test("the work of each run that ended well is committed once, also after a resta
   expect(commits()).toBe(2);
 });
 
+test("work is committed also when a question or a withdrawn prompt followed it", async () => {
+  const { automatic, commits, controller, run, submit, threadId } = await followedThread();
+  await run("done");
+  await run("done", "asking");
+  await automatic.afterRun(threadId);
+  expect(commits()).toBe(1);
+
+  await run("done");
+  controller.runs.transition(submit(), "cancelled");
+  await automatic.afterRun(threadId);
+  expect(commits()).toBe(2);
+
+  await run("done");
+  await run("error");
+  await automatic.afterRun(threadId);
+  await run("done", "asking");
+  await automatic.afterRun(threadId);
+  expect(commits()).toBe(2);
+});
+
 test("work from before there was delivery is not committed by surprise", async () => {
   const { begin, commits, controller, run } = await followedThread();
   await run("done");
@@ -65,7 +89,7 @@ test("work from before there was delivery is not committed by surprise", async (
 });
 
 test("a pull request opens by itself where the person wants that, and only for what is on GitHub", async () => {
-  const { automatic, controller, github, log, root, run, threadId } = await followedThread();
+  const { automatic, controller, github, log, root, run, submit, threadId } = await followedThread();
   const remote = `${root}/../remote.git`;
   runGit(root, "clone", "--quiet", "--bare", ".", remote);
   runGit(root, "remote", "add", "origin", "https://github.com/ada/shop.git");
@@ -75,4 +99,15 @@ test("a pull request opens by itself where the person wants that, and only for w
   await automatic.afterRun(threadId);
   expect(github.pulls).toMatchObject([{ repo: "ada/shop", baseRefName: "main" }]);
   expect(log).toEqual([]);
+
+  // What the person turned down is not proposed again, only newer work.
+  github.pulls[0]!["state"] = "CLOSED";
+  const again = submit();
+  controller.runs.transition(again, "running");
+  controller.runs.transition(again, "done");
+  await automatic.afterRun(threadId);
+  expect(github.pulls).toHaveLength(1);
+  await run("done");
+  await automatic.afterRun(threadId);
+  expect(github.pulls).toHaveLength(2);
 });

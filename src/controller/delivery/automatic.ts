@@ -51,11 +51,9 @@ export class AutomaticDelivery {
 
   /** Takes up what the last controller did not get to, one thread after another. */
   async recover(): Promise<void> {
-    const { delivery, settings } = this.#options.controller;
-    const since = sinceSchema.parse(settings.get(SINCE_SETTING)) ?? new Date().toISOString();
-    settings.set(SINCE_SETTING, since);
+    const { delivery } = this.#options.controller;
     const awaited = [...delivery.pendingRecommits(), ...delivery.pendingMergeResolutions()];
-    const threadIds = [...this.#lookedAt.threadsLeft(since), ...awaited.map(({ threadId }) => threadId)];
+    const threadIds = [...this.#lookedAt.threadsLeft(this.#since()), ...awaited.map(({ threadId }) => threadId)];
     for (const threadId of new Set(threadIds)) await this.afterRun(threadId);
   }
 
@@ -84,18 +82,35 @@ export class AutomaticDelivery {
     const followed = await delivery.afterRun(threadId, { autoCommit: commits(this.#latest(threadId)) });
     if (this.#mustWait(threadId)) return;
 
-    const run = this.#latest(threadId);
-    if (!run || this.#lookedAt.has(run.id)) return;
-    const isCommitted = isFinishedWork(run) && commits(run);
+    const latest = this.#latest(threadId);
+    if (!latest || this.#lookedAt.has(latest.id)) return;
+    const work = this.#finishedWork(threadId);
+    const isCommitted = work !== null && commits(work);
     if (!isCommitted) await this.#look(threadId);
-    if (isFinishedWork(run)) {
+    if (work) {
       if (isCommitted) await this.#commit(threadId, followed?.results ?? []);
       if (this.#isClosed) return;
       if (deliverySettings.prAutoCreate && !controller.runs.hasActive(threadId) && !this.#isAutonomous(threadId))
         await this.#openPullRequests(threadId);
       if (this.#isClosed) return;
     }
-    this.#lookedAt.add(run.id);
+    this.#lookedAt.addEnded(threadId);
+  }
+
+  /** The run whose work is still to be delivered. Questions that followed it, and withdrawn prompts, change nothing. */
+  #finishedWork(threadId: string): Run | null {
+    const run = this.#options.controller.runs.listForThread(threadId).findLast(mayChangeFiles);
+    const isFinished = run?.status === "done" && !run.botSlug && !run.parentRunId;
+    return isFinished && !this.#lookedAt.has(run.id) && run.endedAt! >= this.#since() ? run : null;
+  }
+
+  #since(): string {
+    const { settings } = this.#options.controller;
+    const known = sinceSchema.parse(settings.get(SINCE_SETTING));
+    if (known) return known;
+    const now = new Date().toISOString();
+    settings.set(SINCE_SETTING, now);
+    return now;
   }
 
   /** Lists tell of work that no commit has. Without an answer they tell what they did before. */
@@ -121,8 +136,11 @@ export class AutomaticDelivery {
 
   async #openPullRequests(threadId: string): Promise<void> {
     const repoDirs = (await this.#repos(threadId))
-      .filter(({ merge, remote, tipSha, uncommitted }) => {
-        return remote?.github && tipSha && !uncommitted && merge.state !== "resolving";
+      .filter(({ merge, pullRequests, remote, tipSha, uncommitted }) => {
+        const isOnItsWay = merge.state === "resolving" || merge.state === "merged";
+        if (!remote?.github || !tipSha || uncommitted || isOnItsWay) return false;
+        // What was proposed once, and merged or turned down since, is not proposed again.
+        return pullRequests.length === 0 || remote.ahead;
       })
       .map(({ dir }) => dir);
     if (repoDirs.length === 0) return;
@@ -157,8 +175,8 @@ export class AutomaticDelivery {
   }
 }
 
-function isFinishedWork({ botSlug, intent, mode, parentRunId, status }: Run): boolean {
-  return status === "done" && !botSlug && !parentRunId && (mode ?? intent.mode) === "implementing";
+function mayChangeFiles({ intent, mode, startedAt }: Run): boolean {
+  return startedAt !== null && (mode ?? intent.mode) === "implementing";
 }
 
 function isGithubFollowUp(run: Run | undefined): boolean {

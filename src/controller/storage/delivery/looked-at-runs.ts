@@ -15,10 +15,6 @@ export class LookedAtRuns {
     return this.#sqlite.prepare(isLookedAt).get(runId) !== undefined;
   }
 
-  add(runId: string): void {
-    this.#sqlite.prepare("UPDATE runs SET delivery_checked = 1 WHERE id = ?").run(runId);
-  }
-
   /** Adds all of the thread's that have ended. */
   addEnded(threadId: string): void {
     this.#sqlite

@@ -101,14 +101,15 @@ test("runs without a parent here stand by themselves, also when they name each o
   expect(order.map(({ run, depth }) => `${run.id}${depth}`)).toEqual(["a0", "c1", "b0", "x0", "y1"]);
 });
 
-test("a commit counts once, and lines come from the workspace where it tells", () => {
-  const commit = { id: "app:1", filesChanged: 2, additions: 10, deletions: 1 };
+test("a commit and a file count once, and lines come from the workspace where it tells", () => {
+  const commit = { id: "app:1", paths: ["a", "b"], filesChanged: 2, additions: 10, deletions: 1 };
   const change = { path: "a", kind: "modify", additions: 99, deletions: 99 } as const;
-  expect(workspaceChanges({ commits: [commit, commit], repos: [], fileChanges: [change] })).toEqual({
-    commits: 1,
-    filesChanged: 2,
-    additions: 10,
-    deletions: 1,
+  const later = { ...commit, id: "app:2", paths: ["b", "c"] };
+  expect(workspaceChanges({ commits: [commit, commit, later], repos: [], fileChanges: [change] })).toEqual({
+    commits: 2,
+    filesChanged: 3,
+    additions: 20,
+    deletions: 2,
   });
   expect(workspaceChanges({ commits: [], repos: [], fileChanges: [change, change] }).filesChanged).toBe(1);
 });

@@ -2,7 +2,12 @@ import type { FileChange } from "#shared/events/progress.ts";
 
 export type Lines = { filesChanged: number; additions: number; deletions: number };
 
-export type StatsCommit = Lines & { id: string; runId?: string | undefined };
+export type StatsCommit = Lines & {
+  id: string;
+  runId?: string | undefined;
+  /** The files that it changed, each named the same in every commit. Of a very large one some are missing. */
+  paths: readonly string[];
+};
 
 export type StatsRepository = {
   repoId: string;
@@ -32,7 +37,9 @@ export function workspaceChanges({ commits, repos, fileChanges, differing }: Cha
   const told = { filesChanged: new Set(fileChanges.map(({ path }) => path)).size, ...linesOf(fileChanges) };
   if (written.length + open.length > 0) {
     const work = [...written, ...open];
-    const inWorkspace = work.reduce((sum, { filesChanged }) => sum + filesChanged, 0);
+    const committed = new Set(written.flatMap(({ paths }) => paths)).size;
+    const inCommits = Math.max(committed, ...written.map(({ filesChanged }) => filesChanged));
+    const inWorkspace = open.reduce((sum, { filesChanged }) => sum + filesChanged, inCommits);
     return { commits: written.length, filesChanged: Math.max(told.filesChanged, inWorkspace), ...linesOf(work) };
   }
   const knowsMore =

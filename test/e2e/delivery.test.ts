@@ -101,8 +101,9 @@ describeWith(
         if (!isKilled) return request();
         const [script, begun, goOn] = [
           join(folder, ".git/hooks", hook),
-          join(dataDir, hook),
-          join(dataDir, `${hook}-on`),
+          // A hook can't write in the application's data.
+          join(dataDir, "..", hook),
+          join(dataDir, "..", `${hook}-on`),
         ];
         const wait = `#!/bin/sh\ntouch ${begun}\nuntil [ -e ${goOn} ]; do sleep 0.1; done\n`;
         await writeFile(script, wait, { mode: 0o755 });

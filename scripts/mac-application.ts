@@ -29,13 +29,13 @@ export async function makeMacApplication(options: MacApplicationOptions): Promis
   const icon = join(application, "../icon.icns");
   await writeMacIcon(join(root, "app/icon.svg"), icon);
   await pack({
-    projectDir: root,
+    projectDir: application,
     publish: "never",
     targets: Platform.MAC.createTarget(target, ...processors.map((processor) => Arch[processor])),
     config: {
       productName: "Tarnwick",
       electronVersion: versionOf("electron"),
-      directories: { app: application, output },
+      directories: { output },
       npmRebuild: false,
       protocols: { name: "Tarnwick thread", schemes: [THREAD_LINK_SCHEME], role: "Viewer" },
       ...config,

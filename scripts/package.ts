@@ -22,8 +22,9 @@ const NATIVE = ["sharp", "@vscode/ripgrep", "@ast-grep/cli"];
 /** Packs the application, which needs nothing of this checkout. */
 export async function packageApplication(options: PackageOptions): Promise<void> {
   const { processors, feed, output = join(dist, "package"), shell } = options;
-  const staged = join(output, "staged");
   rmSync(output, { recursive: true, force: true });
+  const staged = join(output, "staged");
+  using _ = { [Symbol.dispose]: () => rmSync(staged, { recursive: true }) };
   const application = join(staged, "application");
   await build(join(application, "dist"));
   for (const processor of processors) layResources(join(staged, processor), join(application, "dist"), processor);
@@ -63,7 +64,6 @@ export async function packageApplication(options: PackageOptions): Promise<void>
       },
     },
   });
-  rmSync(staged, { recursive: true });
 }
 
 /** What lies beside the archive. */

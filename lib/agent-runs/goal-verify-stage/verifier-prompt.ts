@@ -13,7 +13,7 @@ const KINDS: Readonly<Record<GoalCheckKind, string>> = {
   browser: "what a page shows in a browser",
   data: "the content of a database or its schema",
   artifact: "a file that was produced, such as a picture or a recording",
-  human: "whatever you can observe; it may take a person's judgement",
+  human: "whatever you can observe",
 };
 
 type Criterion = { ordinal: number; text: string; checkKind: GoalCheckKind };

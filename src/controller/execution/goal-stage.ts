@@ -96,7 +96,7 @@ export class LocalGoalStage {
   async close(): Promise<void> {
     const { stages } = this.#options;
     const checks = [...this.#checks.values()];
-    for (const { stop } of checks) stop.abort();
+    for (const { stop } of checks) stop.abort(INTERRUPTED);
     await inTime(Promise.all(checks.map(({ ended }) => ended)), QUIT_ENGINE_DRAIN_MS, () => {});
     await Promise.all(this.#left().map(({ id }) => stages.abandon(id, INTERRUPTED)));
     stages.stop();

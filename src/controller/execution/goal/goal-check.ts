@@ -5,7 +5,7 @@ import type { Run } from "../../storage/runs/run.ts";
 export type GoalCheck = {
   goal: WholeGoal;
   turn: Run;
-  /** Aborts when the person stops the check, or a quit does. */
+  /** Aborts with a sentence when something else than the person ends the check. */
   stop: AbortController;
   /** The runs of its verifiers that have not ended. */
   verifierIds: Set<string>;

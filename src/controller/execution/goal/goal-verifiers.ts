@@ -10,6 +10,7 @@ import type { Criterion, Evidence } from "../../storage/goals/goal.ts";
 import type { LocalGoals } from "../../storage/goals/goals.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
 import type { RunTarget } from "../coordinator/services.ts";
+import { stoppedEnd } from "../review/live-review.ts";
 import { engineOfRun } from "../review/reviewer-engine.ts";
 import type { EngineServices, ModelServices } from "../services.ts";
 import type { StageEngine } from "../stage-engine.ts";
@@ -23,7 +24,6 @@ const TIMEOUT_MS = 30 * 60_000;
 const MAX_CRITERION = 80;
 const MAX_ANSWER = 4_000;
 const MAX_MESSAGE = 2_000;
-const STOPPED = { code: "CANCELLED", message: "Stopped." };
 const FOLDER_CHANGED =
   "The folder's files changed while this criterion was being checked (by the check's own commands, or by someone working in the folder at the same time), so its proof is not trusted. A goal check only reads the folder; run it again once the folder is settled.";
 
@@ -106,7 +106,8 @@ export class GoalVerifiers {
       await stages.finish(id, "done", terminal);
     } catch (error) {
       if (signal.aborted) {
-        await stages.finish(id, "cancelled", STOPPED);
+        const { status, event } = stoppedEnd(signal);
+        await stages.finish(id, status, event);
       } else {
         log(`The goal verifier for criterion ${criterion.ordinal} failed; its status is unchanged.`, error);
         const message = cutText(sentenceOf(error, "The goal verifier failed."), MAX_MESSAGE);
@@ -173,7 +174,7 @@ export class GoalVerifiers {
     if (timedOut) throw new TimedOut("The goal verifier timed out.");
     if (terminal?.kind === "error") {
       // Whoever stops one verifier stops the check.
-      if (terminal.data.code === STOPPED.code) stop.abort();
+      if (terminal.data.code === "CANCELLED") stop.abort();
       throw new Error(terminal.data.message);
     }
     signal.throwIfAborted();

@@ -134,8 +134,12 @@ export function createThreadFindIndex() {
       const element = toolCallSelector(id);
       if (chain.length === 0 && isAskUserCall(invocation.call)) {
         // It stands in the talk, and not among the agent's work.
-        const { questions, answer } = askedQuestion(invocation);
-        yield { key: `tool:${id}`, kind: "answer", text: [...questions, answer].join("\n"), selectors: [element] };
+        const { exchanges } = askedQuestion(invocation);
+        const texts = exchanges.flatMap(({ question, answer }, index) => [
+          plainText(`${id}:${index}`, question),
+          answer,
+        ]);
+        yield { key: `tool:${id}`, kind: "answer", text: texts.join("\n"), selectors: [element] };
         return;
       }
       const place = { reveal: [chain[0] ?? id], callId: id };

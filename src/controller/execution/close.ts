@@ -27,6 +27,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     runsEnd,
     attempt("the asides", () => execution.asides.close()),
     attempt("the commit stages", () => execution.commitStage.close()),
+    attempt("the goal checks", () => execution.goalStage.close()),
     attempt("the reviews", () => execution.reviews.close(execution.closeMode)),
     attempt("the projects' images", () => runtime.projectImages.close(QUIT_SUBSYSTEMS_MS)),
     attempt("the sandboxes", () => runtime.sandboxes.close()),

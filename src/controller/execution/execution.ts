@@ -18,7 +18,7 @@ import { ThreadHistory } from "../storage/history/thread-history.ts";
 import { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
 import { createSqliteRunBus } from "../streams/run-bus.ts";
-import { readTranscript } from "../streams/run-reads.ts";
+import { finalMessage, readTranscript } from "../streams/run-reads.ts";
 import { StreamPorts } from "../streams/stream-ports.ts";
 import { COPY_THREAD, DirectoryThreadRefused } from "../workspace/folders/directory.ts";
 import { directoryTarget, ThreadPlaces } from "../workspace/folders/places.ts";
@@ -28,11 +28,12 @@ import { SideAnswers } from "./asides/side-answers.ts";
 import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
 import { engineServices } from "./engine-services.ts";
+import { GOAL_STAGE_LABEL, LocalGoalStage } from "./goal-stage.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
+import { LocalReviewStage, REVIEW_STAGE_LABEL } from "./review-stage.ts";
 import { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { Environments } from "./sandboxes/environments.ts";
-import { LocalReviewStage, REVIEW_STAGE_LABEL } from "./review-stage.ts";
 import { StageEngine } from "./stage-engine.ts";
 import { ThreadRuns } from "./thread-runs.ts";
 
@@ -59,6 +60,7 @@ export class Execution {
   readonly places: ThreadPlaces;
   readonly asides: SideAnswers;
   readonly commitStage: LocalCommitStage;
+  readonly goalStage: LocalGoalStage;
   readonly reviews: LocalReviewStage;
   readonly agentTools: AgentTools;
   readonly folderRemotes: FolderRemotes;
@@ -133,7 +135,9 @@ export class Execution {
       runtime,
       history,
       directory: (threadId) => this.#directory(threadId),
-      finishingBusy: (threadId) => this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
+      finishingBusy: (threadId) =>
+        this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
+      runEnded: (runId) => this.goalStage.afterRun(runId),
       threadIdle: (threadId) => this.#threadIdle(threadId),
       quitDrainMs: options.quitDrainMs,
       terminalRetryMs: options.terminalRetryMs,
@@ -164,10 +168,20 @@ export class Execution {
       apiRun: models.apiRun,
       places: this.places,
       assertEngine: () => this.#assertEngine(),
-      released: (threadId) => {
-        coordinator.kick(threadId);
-        if (!controller.runs.hasActive(threadId)) this.#threadIdle(threadId);
-      },
+      released: (threadId) => this.#released(threadId),
+    });
+    this.goalStage = new LocalGoalStage({
+      ...forEngines,
+      controller,
+      background,
+      stages: new StageEngine({ ...forEngines, label: GOAL_STAGE_LABEL }),
+      gate: models.services.gate,
+      apiRun: models.apiRun,
+      places: this.places,
+      assertEngine: () => this.#assertEngine(),
+      finalMessage: (run) => finalMessage(bus, run),
+      alert: (goal) => this.alerts.notifier.goalAlert(goal),
+      released: (threadId) => this.#released(threadId),
     });
     const git = createGitWriter({ env });
     this.githubCli = createGithubCli({ env });
@@ -227,7 +241,7 @@ export class Execution {
       controller,
       bus,
       activity,
-      deliveryBusy: (threadId) => this.#isDelivering(threadId),
+      deliveryBusy: (threadId) => this.#isFinishing(threadId),
       showNotification: options.showNotification,
       log,
     });
@@ -266,7 +280,12 @@ export class Execution {
 
   /** Stops a run of any kind; one that has ended stays as it is. A working one may end only a while after. */
   cancelRun(runId: string): Promise<{ ok: boolean }> {
-    return this.asides.cancel(runId) ?? this.reviews.cancel(runId) ?? this.threadRuns.coordinator.cancel(runId);
+    return (
+      this.asides.cancel(runId) ??
+      this.goalStage.cancel(runId) ??
+      this.reviews.cancel(runId) ??
+      this.threadRuns.coordinator.cancel(runId)
+    );
   }
 
   /** Serves the stream until the port closes or nothing more can come. What fails in it is told on the port. */
@@ -296,19 +315,29 @@ export class Execution {
     return isFirst;
   }
 
+  /** A stage that held the thread has ended. */
+  #released(threadId: string): void {
+    this.threadRuns.coordinator.kick(threadId);
+    if (!this.controller.runs.hasActive(threadId)) this.#threadIdle(threadId);
+    this.#delivered(threadId);
+  }
+
   /** The thread has nothing left to run. */
   #threadIdle(threadId: string): void {
+    // The agent may be sent on toward the thread's goal.
+    if (this.goalStage.isBusy(threadId)) return;
     this.sandboxIdle(threadId);
     if (!this.#closed) this.background.track(this.automaticDelivery.afterRun(threadId));
   }
 
-  #isDelivering(threadId: string): boolean {
-    return this.automaticDelivery.isBusy(threadId) || this.delivery.isBusy(threadId);
+  #isFinishing(threadId: string): boolean {
+    const { automaticDelivery, delivery, goalStage } = this;
+    return goalStage.isBusy(threadId) || automaticDelivery.isBusy(threadId) || delivery.isBusy(threadId);
   }
 
   /** The person is told of a run's end when what follows it has ended, too. */
   #delivered(threadId: string): void {
-    if (!this.#isDelivering(threadId)) this.alerts.notifier.lookThread(threadId);
+    if (!this.#isFinishing(threadId)) this.alerts.notifier.lookThread(threadId);
   }
 
   async #directory(threadId: string) {

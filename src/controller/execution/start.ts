@@ -38,6 +38,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   recoveries.push(
     execution.asides.recover(),
     execution.commitStage.recover(),
+    execution.goalStage.recover(),
     execution.reviews.recover(),
     execution.delivery.recover(),
   );

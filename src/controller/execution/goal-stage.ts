@@ -213,7 +213,7 @@ export class LocalGoalStage {
 
   /** Sends the agent on, unless the person has already sent something. */
   #continue(
-    { id: parentRunId, intent, threadId }: Run,
+    { id: parentRunId, threadId }: Run,
     goalId: string,
     stopGoal: (state: StopState, reason: string, detail: string) => void,
   ): void {
@@ -221,10 +221,9 @@ export class LocalGoalStage {
     const goal = controller.goals.live(threadId);
     const hasNext = runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
     if (controller.isClosing || goal?.id !== goalId || hasNext) return;
-    const { engineId } = intent;
     try {
       const prompt = goalContinuationPrompt(goal);
-      const next = controller.submitGoalContinuation({ threadId, parentRunId, goalId, prompt, engineId });
+      const next = controller.submitGoalContinuation({ threadId, parentRunId, goalId, prompt });
       if (!next) log(`Goal ${goalId} stopped before its next turn was queued.`);
     } catch (error) {
       log(`Could not queue goal ${goalId}'s next turn.`, error);

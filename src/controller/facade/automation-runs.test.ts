@@ -20,7 +20,8 @@ async function open() {
 
 test("a finished turn has one continuation, while its goal is pursued", async () => {
   const { automation, goals, notifyAccepted, runs, start } = await open();
-  const { thread, firstRun } = start();
+  const chosen = { engineId: "codex/fast", reasoningLevel: "low" } as const;
+  const { thread, firstRun } = start({ intent: { prompt: "Go", ...chosen } });
   const turn = { parentRunId: firstRun.id, threadId: thread.id, goalId: randomUUID(), prompt: "Go on" };
   goals.pursuing.mockReturnValueOnce(false);
   expect(automation.submitGoalContinuation(turn)).toBe(null);
@@ -29,6 +30,7 @@ test("a finished turn has one continuation, while its goal is pursued", async ()
   goals.pursuing.mockReturnValue(false);
   expect(automation.submitGoalContinuation(turn)).toBe(runId);
   expect(runs.get(runId)).toMatchObject({ mode: "implementing", promptOrigin: "automation", status: "queued" });
+  expect(runs.get(runId).intent).toMatchObject(chosen);
   expect(notifyAccepted.mock.calls).toEqual([[thread.id]]);
 });
 
@@ -38,7 +40,8 @@ test("a goal is resumed with the thread's last model, or nothing is stored", asy
   expect(() => automation.resumeGoalRun(threadId, false)).toThrow(
     "Choose a model and submit /goal resume to continue.",
   );
-  submit(threadId, { engineId: "codex/fast" });
+  const chosen = { engineId: "codex/fast", reasoningLevel: "low" } as const;
+  submit(threadId, chosen);
   submit(threadId);
   runs.acceptContextualAsk({ runId: randomUUID(), threadId, intent: { prompt: "Why?", engineId: "claude/other" } });
   expect(() => automation.resumeGoalRun(threadId, true)).toThrow(
@@ -52,7 +55,7 @@ test("a goal is resumed with the thread's last model, or nothing is stored", asy
   expect(notifyAccepted).not.toHaveBeenCalled();
 
   const run = runs.get(automation.resumeGoalRun(threadId, false));
-  expect(run).toMatchObject({ intent: { engineId: "codex/fast", mode: "implementing" }, promptOrigin: "manual" });
+  expect(run).toMatchObject({ intent: { ...chosen, mode: "implementing" }, promptOrigin: "manual" });
   expect(goals.resumeWithRun).toHaveBeenLastCalledWith(threadId, run.id, false);
 });
 

@@ -6,6 +6,7 @@ import type { LocalGoals } from "../storage/goals/goals.ts";
 import { goalContinuationRunId } from "../storage/runs/derived-run-ids.ts";
 import type { GithubFollowUp } from "../storage/runs/github-follow-ups.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
+import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { Threads } from "../storage/threads/threads.ts";
@@ -19,7 +20,6 @@ export type GoalTurn = {
   threadId: string;
   goalId: string;
   prompt: string;
-  engineId?: string | undefined;
 };
 
 /** One fire of a wake-up or a schedule. */
@@ -63,12 +63,12 @@ export class AutomationRuns {
   resumeGoalRun(threadId: string, busy: boolean): string {
     const { admission, database, goals, listeners, runs } = this.#options;
     admission.assertOpen();
-    const engineId = this.#latestEngineId(threadId);
-    if (!engineId) throw new GoalConflict("Choose a model and submit /goal resume to continue.");
+    const engine = this.#latestEngine(threadId);
+    if (!engine) throw new GoalConflict("Choose a model and submit /goal resume to continue.");
     if (busy) throw new GoalConflict("Wait for the current work to stop before resuming the goal.");
     const runId = runs.newId();
     const prompt = "Continue working toward the standing goal.";
-    const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...engine });
     database.transaction(() => {
       runs.insert(runId, threadId, intent);
       goals.resumeWithRun(threadId, runId, false);
@@ -78,12 +78,14 @@ export class AutomationRuns {
   }
 
   /** Accepts the goal's next turn, once for each finished one. Null when the goal is no longer pursued. */
-  submitGoalContinuation({ parentRunId, threadId, goalId, prompt, engineId }: GoalTurn): string | null {
+  submitGoalContinuation({ parentRunId, threadId, goalId, prompt }: GoalTurn): string | null {
     const { admission, goals, runs } = this.#options;
     admission.assertOpen();
     const runId = goalContinuationRunId(parentRunId);
-    const isResearch = runs.get(parentRunId).mode === "asking" && this.#isWorkstream(threadId, goalId);
-    const intent = runIntentSchema.parse({ prompt, mode: isResearch ? "asking" : "implementing", engineId });
+    const finished = runs.get(parentRunId);
+    const isResearch = finished.mode === "asking" && this.#isWorkstream(threadId, goalId);
+    const mode = isResearch ? "asking" : "implementing";
+    const intent = runIntentSchema.parse({ prompt, mode, ...this.#modelOf(finished) });
     return this.#accept(threadId, () => {
       const earlier = runs.find(runId);
       if (earlier) return { run: earlier, replay: true };
@@ -121,9 +123,9 @@ export class AutomationRuns {
     admission.assertOpen();
     const runId = runs.newId();
     const selection = threads.starterChoices(threadId)?.modelSelection;
-    const selected = selection?.kind === "model" ? selection.engineId : undefined;
-    const engineId = this.#latestEngineId(threadId) ?? selected;
-    const intent = runIntentSchema.parse({ prompt, mode: "implementing", engineId });
+    const selected = selection?.kind === "model" ? { engineId: selection.engineId } : {};
+    const engine = this.#latestEngine(threadId) ?? selected;
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...engine });
     database.transaction(() => {
       runs.insertGithubFollowUp(runId, threadId, intent, githubContext);
       handled?.();
@@ -143,21 +145,26 @@ export class AutomationRuns {
   #latestModel(threadId: string) {
     const { runs } = this.#options;
     const latest = runs.listForThread(threadId).findLast(({ botSlug, intent }) => !botSlug && intent.engineId);
-    if (!latest) return {};
-    const { engineId, model, reasoningLevel } = latest.intent;
-    return { engineId, model, reasoningLevel, shellEnv: runs.shellEnvOf(latest) };
+    return latest ? this.#modelOf(latest) : {};
   }
 
-  /** The engine that the thread's newest main run with one was given. */
-  #latestEngineId(threadId: string): string | undefined {
-    const run = this.#options.database.sqlite
+  /** As the person chose it, with the environment of the terminal that the prompt came from. */
+  #modelOf(run: Run) {
+    const { engineId, model, reasoningLevel } = run.intent;
+    return { engineId, model, reasoningLevel, shellEnv: this.#options.runs.shellEnvOf(run) };
+  }
+
+  /** The same with the engine that the thread's newest main run was given, whoever chose it. */
+  #latestEngine(threadId: string) {
+    const { database, runs } = this.#options;
+    const run = database.sqlite
       .prepare(
-        `SELECT engine_id AS engineId FROM runs
+        `SELECT id, engine_id AS engineId FROM runs
          WHERE thread_id = ? AND ${IS_MAIN_RUN} AND engine_id IS NOT NULL
          ORDER BY submitted_at DESC, rowid DESC LIMIT 1`,
       )
-      .get(threadId);
-    return run?.["engineId"] as string | undefined;
+      .get(threadId) as { id: string; engineId: string } | undefined;
+    return run && { ...this.#modelOf(runs.get(run.id)), engineId: run.engineId };
   }
 
   /** Whether the own agent set this goal for a thread that it commissioned. */

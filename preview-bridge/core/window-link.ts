@@ -1,0 +1,37 @@
+import type { PreviewMessage } from "#shared/preview-messages.ts";
+
+/** What only the person's developer tools and an agent's waits need. */
+const CAPTURED: readonly PreviewMessage["type"][] = ["tarn:console", "tarn:network", "tarn:dom-mutated", "tarn:error"];
+
+/** The way to the one window that frames the page. */
+export class WindowLink {
+  /** Whether console, errors, requests and changes of the page are reported. */
+  capturing: boolean;
+  /** Tells whether the page has finished reacting: when it last changed, and which requests are under way. */
+  readonly quiet = { lastMutationAt: 0, inflight: new Set<string>() };
+  readonly #origin: string;
+  readonly #window = window.parent;
+
+  constructor(origin: string, capturing: boolean) {
+    this.#origin = origin;
+    this.capturing = capturing;
+  }
+
+  post(message: PreviewMessage): void {
+    if (!this.capturing && CAPTURED.includes(message.type)) return;
+    if (message.type === "tarn:network") {
+      if (message.phase === "start") this.quiet.inflight.add(message.id);
+      else this.quiet.inflight.delete(message.id);
+    }
+    try {
+      this.#window.postMessage(message, this.#origin);
+    } catch {
+      // The page must not notice that nobody listens. A lost answer runs into the window's own time limit.
+    }
+  }
+
+  /** Whether a message comes from that window. */
+  isFrom({ source, origin }: MessageEvent): boolean {
+    return source === this.#window && origin === this.#origin;
+  }
+}

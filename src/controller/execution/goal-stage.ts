@@ -177,9 +177,9 @@ export class LocalGoalStage {
       activity.change(threadId);
       await this.#verifiers.verify(check, isResearch ? finalMessage(turn) : undefined);
     }
-    // The person may have stopped the check, or the goal itself.
+    // The person may have stopped the check, or the goal itself. During a quit verifiers find no admission.
     const now = goals.live(threadId);
-    if (stop.signal.aborted || now?.id !== id || now.state !== "pursuing") return;
+    if (stop.signal.aborted || controller.isClosing || now?.id !== id || now.state !== "pursuing") return;
 
     const outcome = goalTurnOutcome(criteria, now.criteria, isFinal);
     const { length } = criteria;

@@ -81,6 +81,7 @@ export interface Platform {
       onGone(failure?: string): void;
     }): void;
   };
+  /** Only an installed build can be updated. */
   loadUpdater?(feed?: string): Promise<Updater>;
   keychain: Keychain;
   chooseFolder(options: {

@@ -3,14 +3,14 @@ import type { Platform } from "#platform/types.ts";
 import { Updates, type UpdatesOptions } from "./updates.ts";
 
 type LoadOptions = Omit<UpdatesOptions, "updater"> & {
-  platform: Pick<Platform, "packaged" | "loadUpdater">;
+  platform: Pick<Platform, "loadUpdater">;
   env: NodeJS.ProcessEnv;
   log: Log;
 };
 
 /** The updates of an installed build. Any other has none. */
 export async function loadUpdates({ platform, env, ...options }: LoadOptions): Promise<Updates | null> {
-  if (!platform.packaged || !platform.loadUpdater) return null;
+  if (!platform.loadUpdater) return null;
   try {
     const updater = await platform.loadUpdater(feedOf(env));
     return new Updates({ ...options, updater });

@@ -20,7 +20,7 @@ async function installed(env: NodeJS.ProcessEnv = {}) {
     onChange: vi.fn(),
     log: vi.fn(),
   };
-  const updates = (await loadUpdates({ platform: { packaged: true, loadUpdater }, env, ...steps }))!;
+  const updates = (await loadUpdates({ platform: { loadUpdater }, env, ...steps }))!;
   updates.start();
   const menu = () => updates.menuItems().map(({ label }) => label);
   return { updates, updater, loadUpdater, say: (event: UpdaterEvent) => say(event), menu, ...steps };
@@ -85,8 +85,7 @@ test.each([
 test("a build that is not installed, or has no feed, goes without updates", async () => {
   const steps = { beginRestart: vi.fn(), cancelRestart: vi.fn(), onChange: vi.fn(), log: vi.fn(), env: {} };
   const loadUpdater = vi.fn(() => Promise.reject(new Error("no feed")));
-  expect(await loadUpdates({ platform: { packaged: false, loadUpdater }, ...steps })).toBeNull();
-  expect(loadUpdater).not.toHaveBeenCalled();
-  expect(await loadUpdates({ platform: { packaged: true, loadUpdater }, ...steps })).toBeNull();
+  expect(await loadUpdates({ platform: {}, ...steps })).toBeNull();
+  expect(await loadUpdates({ platform: { loadUpdater }, ...steps })).toBeNull();
   expect(steps.log).toHaveBeenCalledOnce();
 });

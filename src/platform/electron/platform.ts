@@ -30,6 +30,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
   const windows = new ShellWindows(join(appDir, "bridge/electron.cjs"));
   const controllers = new ControllerProcesses();
   const missing = new Set(MISSING[process.platform]);
+  const packaged = isPackagedApp(app, process);
   // Under its own launcher the shell gets the application's folder as the first argument.
   const ownArgs = process.defaultApp ? 2 : 1;
   app.commandLine.appendSwitch("enable-blink-features", BLINK_FEATURES);
@@ -37,7 +38,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
 
   return {
     os: process.platform,
-    packaged: isPackagedApp(app, process),
+    packaged,
     version,
     argv: process.argv.slice(ownArgs),
     resourcesDir: process.resourcesPath,
@@ -117,7 +118,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
     tray: openTray,
     ...(app.dock && { dock: dockOf(app.dock) }),
     notifications: createNotifications(),
-    ...(!missing.has("updater") && { loadUpdater }),
+    ...(packaged && !missing.has("updater") && { loadUpdater }),
     keychain,
     chooseFolder,
     message: showMessage,

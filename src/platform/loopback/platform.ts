@@ -16,6 +16,7 @@ import type {
   Port,
   Rect,
   Sender,
+  Updater,
   WindowOptions,
 } from "../types.ts";
 import { AppAddresses } from "./app-origin.ts";
@@ -47,7 +48,8 @@ export type LoopbackOptions = { argv: readonly string[]; env: NodeJS.ProcessEnv;
  * The application in windows of Chromium, with this process as its server. The environment may say more:
  * `TARN_LOCAL_CHROMIUM` names the browser's program, `TARN_LOCAL_HEADLESS=1` keeps the windows off the screen.
  * For tests, `TARN_LOCAL_TEST_SOCKET` names the socket on which a test takes the person's place, `TARN_LOCAL_TEST_OS`
- * the system that the application believes to run on, and `TARN_LOCAL_TEST_KEYCHAIN=1` gives it a keychain.
+ * the system that the application believes to run on, `TARN_LOCAL_TEST_KEYCHAIN=1` gives it a keychain, and
+ * `TARN_LOCAL_TEST_UPDATER=1` updates.
  */
 export async function createLoopbackPlatform(options: LoopbackOptions): Promise<LoopbackPlatform> {
   return new LoopbackPlatform(options);
@@ -65,6 +67,7 @@ export class LoopbackPlatform implements Platform {
   readonly notifications: Platform["notifications"];
   readonly tray?: NonNullable<Platform["tray"]>;
   readonly dock?: NonNullable<Platform["dock"]>;
+  readonly loadUpdater?: NonNullable<Platform["loadUpdater"]>;
 
   readonly #env: NodeJS.ProcessEnv;
   /** What a test uses in place of the person's desktop; null for a person. */
@@ -121,6 +124,10 @@ export class LoopbackPlatform implements Platform {
     else missing.add("tray").add("osNotifications");
     if (recorded && this.os === "darwin") this.dock = dockOf(recorded);
     else missing.add("dock");
+    if (recorded && env["TARN_LOCAL_TEST_UPDATER"] === "1") {
+      missing.delete("updater");
+      this.loadUpdater = async () => this.#testUpdater(recorded);
+    }
     this.missing = missing;
 
     // Without a tray or a menu, the terminal is where a person ends the application.
@@ -340,6 +347,21 @@ export class LoopbackPlatform implements Platform {
     const args = [...process.execArgv, ...own, ...this.#nextArgv];
     spawn(process.execPath, args, { detached: true, stdio: "inherit", env: this.#env }).unref();
   };
+
+  /** Ends the application as the desktop shell does for an update, which then finds nothing to install. */
+  #testUpdater(recorded: RecordedDesktop): Updater {
+    return {
+      onEvent(listener) {
+        recorded.tellOfUpdate = listener;
+      },
+      check: async () => {},
+      quitAndInstall: () => {
+        this.#events["before-quit-for-update"].tell();
+        for (const window of this.#windows) window.close();
+        this.on("all-windows-closed", () => this.quit());
+      },
+    };
+  }
 
   #openBrowser(): Browser {
     if (!this.#browser) throw new Error("Wait until the platform is ready.");

@@ -1,4 +1,4 @@
-import type { MenuItem, Platform } from "../types.ts";
+import type { MenuItem, Platform, UpdaterEvent } from "../types.ts";
 
 type FolderDialog = { kind: "folder" } & Omit<Parameters<Platform["chooseFolder"]>[0], "window">;
 type MessageDialog = { kind: "message" } & Parameters<Platform["message"]>[0];
@@ -14,6 +14,8 @@ export class RecordedDesktop {
   tray: Tray | null = null;
   readonly dock = { icon: null as string | null, badge: 0, menu: [] as MenuItem[], bounces: 0 };
   readonly notifications: Notification[] = [];
+  /** Tells the application what becomes of updates. */
+  tellOfUpdate: (event: UpdaterEvent) => void = () => {};
   readonly openedLinks: string[] = [];
   readonly revealedPaths: string[] = [];
   readonly dialogs: (FolderDialog | MessageDialog)[] = [];

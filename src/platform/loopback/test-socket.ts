@@ -29,6 +29,8 @@ export const testRequestSchema = z.discriminatedUnion("do", [
   z.strictObject({ do: z.literal("activate") }),
   z.strictObject({ do: z.literal("open-url"), url: z.string() }),
   z.strictObject({ do: z.literal("open-file"), path: z.string() }),
+  /** An update has been downloaded. */
+  z.strictObject({ do: z.literal("download-update"), version: z.string() }),
   z.strictObject({ do: z.literal("quit") }),
 ]);
 export type TestRequest = z.infer<typeof testRequestSchema>;
@@ -92,6 +94,8 @@ async function carryOut(request: TestRequest, options: TestSocketOptions): Promi
     }
     case "activate":
       return options.activate();
+    case "download-update":
+      return desktop.tellOfUpdate({ kind: "downloaded", version: request.version });
     case "open-url":
       return options.openUrl(request.url);
     case "open-file":

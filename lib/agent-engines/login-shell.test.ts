@@ -36,14 +36,14 @@ test("what holds up a shell's start ends with it", async () => {
 });
 
 test("programs are looked for where the person's terminals find them, unless a terminal started the application", async () => {
-  const shell = await withShell("export PATH=/home/me/.nvm/bin:/usr/bin");
+  const shell = await withShell("export PATH=/home/me/.nvm/bin:node_modules/.bin:/usr/bin");
   const found = async (PATH: string) => {
     const env = { ...shell, PATH };
     await completePath(env);
     return env.PATH;
   };
   expect(await found("/usr/bin:/bin:/usr/sbin:/sbin")).toBe("/home/me/.nvm/bin:/usr/bin");
-  expect(await found("/opt/homebrew/bin:/usr/bin:/bin")).toBe("/opt/homebrew/bin:/usr/bin:/bin");
+  expect(await found("/opt/homebrew/bin:.:/usr/bin:/bin")).toBe("/opt/homebrew/bin:/usr/bin:/bin");
 });
 
 test("without a shell that answers, the own search path counts", async () => {

@@ -5,6 +5,7 @@ import { userInfo } from "node:os";
 import { isAbsolute } from "node:path";
 import { TimeLimit } from "#shared/time-limit.ts";
 import { type Environment, providerAccountEnvironment, type SourceEnvironment } from "./account-environment.ts";
+import { searchFolders } from "./host-binaries.ts";
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
@@ -41,10 +42,14 @@ export async function personPath(source: SourceEnvironment): Promise<string[]> {
   return [...new Set(folders)].filter(Boolean);
 }
 
-/** Lets an application from the Dock find the programs that the person's terminals find. */
+/**
+ * Lets an application from the Dock find the programs that the person's terminals find. Folders that are named from where
+ * a program runs are left out: a project could lay a git of its own there.
+ */
 export async function completePath(env: NodeJS.ProcessEnv): Promise<void> {
-  const isBare = (env["PATH"] ?? "").split(":").every((folder) => folder === "" || BARE_PATH.includes(folder));
-  if (isBare) env["PATH"] = (await personPath(env)).join(":");
+  const own = searchFolders(env["PATH"]);
+  const isBare = own.every((folder) => BARE_PATH.includes(folder));
+  env["PATH"] = (isBare ? (await personPath(env)).filter(isAbsolute) : own).join(":");
 }
 
 async function read(shell: string, source: SourceEnvironment): Promise<Environment> {

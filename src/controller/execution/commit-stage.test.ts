@@ -21,6 +21,7 @@ async function commitStage(steps: EngineStep[] = [], { place = "sandbox" } = {})
   const workQueue = new LocalWorkQueue();
   const stages = stageEngineFor({ database, runs, bus, engine, log, workQueue });
   const payload = vi.spyOn(stages, "payload").mockReturnValue({ engineId: "codex:gpt", steps } as never);
+  const activity = new ActivityHub();
   const stage = new LocalCommitStage({
     database,
     runs,
@@ -28,7 +29,7 @@ async function commitStage(steps: EngineStep[] = [], { place = "sandbox" } = {})
     log,
     kick,
     stages,
-    activity: new ActivityHub(),
+    activity,
     models: { gate: async () => ({ ok: true, provider: "codex", option: { modelId: "gpt" }, runtime: {} }) },
     apiRun: vi.fn(),
     places: {
@@ -36,10 +37,11 @@ async function commitStage(steps: EngineStep[] = [], { place = "sandbox" } = {})
       target: async () => ({ target: { place: "sandbox", container: "c" } }),
     },
     assertEngine() {},
+    promptPatienceMs: 10,
   });
   bring(submit({ engineId: "codex:gpt" }), "done");
   const newest = () => runs.listAllForThread(threadId).at(-1)!;
-  return { ...stores, bus, kick, log, newest, payload, stage, workQueue };
+  return { ...stores, activity, bus, kick, log, newest, payload, stage, workQueue };
 }
 
 const answer = (text: string): EngineStep[] => [
@@ -80,6 +82,17 @@ test("it waits for no other work, since the commit holds the folder", async () =
   workQueue.pause();
   expect(await stage.writeMessage(threadId, "diff")).toBeNull();
   expect(newest().errorMessage).toContain("Local work is not being admitted right now");
+});
+
+test("it keeps the person's next prompt from waiting long", async () => {
+  const { activity, newest, runs, stage, submit, threadId } = await commitStage([{ hang: true }]);
+  const written = stage.writeMessage(threadId, "diff");
+  await vi.waitFor(() => expect(newest().status).toBe("running"));
+  const { id } = newest();
+  submit({ engineId: "codex:gpt" });
+  activity.change(threadId);
+  expect(await written).toBeNull();
+  expect(runs.get(id)).toMatchObject({ status: "error", errorMessage: expect.stringContaining("prompt was waiting") });
 });
 
 test("without a diff or a copy there is no run at all", async () => {

@@ -10,7 +10,8 @@ import type { ApiRun } from "#lib/agent-runs/payload/preparation.ts";
 import { exitNote, stderrNote } from "#lib/desktop-agent/stderr-excerpt.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
-import { inTime } from "#shared/waiting.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
+import { inTime, sleep } from "#shared/waiting.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { latestEngine } from "../storage/runs/thread-engine.ts";
@@ -23,10 +24,17 @@ export const COMMIT_STAGE_LABEL = "commit stage";
 const BOT_SLUG = "commit";
 const PROMPT = "Make commits for the changes in this workspace.";
 const TIMEOUT_MS = 300_000;
+/** How long the person's next prompt waits for a message. */
+const PROMPT_PATIENCE_MS = 10_000;
 const MAX_LOGGED = 300;
 const MAX_MESSAGE = 2_000;
 const QUIT_DRAIN_MS = 2_000;
 const INTERRUPTED = "Tarnwick closed before the commit message was written.";
+const GAVE_WAY = {
+  code: "COMMIT_MESSAGE_EMPTY",
+  message: "Your next prompt was waiting, so the commit got a plain message.",
+  reason: "the thread's next prompt was waiting",
+};
 
 type CommitStageOptions = Pick<EngineServices, "activity" | "database" | "engine" | "log" | "runs"> & {
   stages: StageEngine;
@@ -38,12 +46,15 @@ type CommitStageOptions = Pick<EngineServices, "activity" | "database" | "engine
   assertEngine(): void;
   /** The thread can start its next run. */
   kick(threadId: string): void;
+  promptPatienceMs?: number;
 };
 
 /** Has the thread's model write the messages of its commits, each in a run of its own that the thread shows. */
 export class LocalCommitStage {
   readonly #options: CommitStageOptions;
   readonly #live = new Map<string, Promise<unknown>>();
+  /** Those that were stopped for the person's next prompt. */
+  readonly #gaveWay = new Set<string>();
 
   constructor(options: CommitStageOptions) {
     this.#options = options;
@@ -60,11 +71,31 @@ export class LocalCommitStage {
     activity.change(threadId, run.id);
     const writing = this.#writeOrEnd(run, diff);
     this.#live.set(run.id, writing);
+    const written = new AbortController();
+    void this.#giveWay(run, written.signal);
     const message = await writing;
+    written.abort();
     this.#live.delete(run.id);
+    this.#gaveWay.delete(run.id);
     // The thread's next run waited for this one.
     kick(threadId);
     return message;
+  }
+
+  /** Keeps a prompt that waits for the commit from waiting long: a plain message costs the person less. */
+  async #giveWay({ id, threadId }: Run, signal: AbortSignal): Promise<void> {
+    const { activity, promptPatienceMs = PROMPT_PATIENCE_MS, runs, stages } = this.#options;
+    const isAwaited = () => runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
+    const changes = activity.subscribe((tick) => tick.kind === "change" && tick.threadId === threadId, signal);
+    if (!isAwaited()) for await (const _ of changes) if (isAwaited()) break;
+    changes.close();
+    await sleep(promptPatienceMs, signal);
+    while (!signal.aborted) {
+      this.#gaveWay.add(id);
+      await stages.cancelEngine(id);
+      // Its engine may not have begun yet.
+      await sleep(promptPatienceMs, signal);
+    }
   }
 
   /** Ends what the last controller left, for which the thread's next run waits. */
@@ -146,7 +177,10 @@ export class LocalCommitStage {
     const { terminal, text, timedOut } = outcome;
     const isAnswered = terminal?.kind === "done" && terminal.data.result.outcome === "done";
     const message = isAnswered ? parseCommitMessage(text) : null;
-    const failure = commitStageFailure(outcome, engine.exitCode(id), message !== null);
+    const failure =
+      message === null && this.#gaveWay.has(id)
+        ? GAVE_WAY
+        : commitStageFailure(outcome, engine.exitCode(id), message !== null);
     if (!failure) {
       await stages.finish(id, "done", terminal);
       return message;
@@ -155,7 +189,8 @@ export class LocalCommitStage {
     log(
       `Commit stage ${id} (${engineId}) wrote no commit message: ${failure.reason}. The fallback subject was used.${said}`,
     );
-    await stages.finish(id, "error", terminal?.kind === "error" && !timedOut ? terminal : failure);
+    const wasStopped = timedOut || failure === GAVE_WAY;
+    await stages.finish(id, "error", terminal?.kind === "error" && !wasStopped ? terminal : failure);
     return null;
   }
 }

@@ -1,28 +1,62 @@
 // Runs in every previewed page. Until the window that frames the page says hello, it only listens.
 import type { PreviewOrder } from "#shared/preview-messages.ts";
+import { captureConsole } from "./capture/console.ts";
+import { captureErrors } from "./capture/errors.ts";
+import { captureFetch } from "./capture/fetch-requests.ts";
+import { PageChanges } from "./capture/page-changes.ts";
+import { captureXhr } from "./capture/xhr-requests.ts";
 import type { Commands } from "./commands/command.ts";
 import { CommandRunner } from "./commands/command-runner.ts";
+import { domCommands } from "./commands/dom-commands.ts";
+import { evalCommand } from "./commands/eval-command.ts";
+import { storageCommands } from "./commands/storage-commands.ts";
 import { BackgroundFocus } from "./core/background-focus.ts";
+import { keepInPreview } from "./core/new-tabs.ts";
+import { reportLoading, reportNavigation } from "./core/page-navigation.ts";
 import type { Core } from "./core/parts.ts";
+import { relayPickerShortcut } from "./core/picker-shortcut.ts";
 import { WindowLink } from "./core/window-link.ts";
 
 /** The order matters: nothing may take the focus before the page's own calls are caught, nor report before "ready". */
 function activate({ link, focus }: Core): void {
   focus.install();
   link.post({ type: "tarn:bridge-ready", version: 1 });
+  reportLoading(link);
+  reportNavigation(link);
+  captureErrors(link);
+  const changes = new PageChanges(link);
+  const setCapturing = (active: boolean) => {
+    link.capturing = active;
+    link.quiet.inflight.clear();
+    changes.restart();
+  };
   // Each part of the bridge adds what it can do.
-  const commands: Commands = {};
-  takeOrders(link, focus, new CommandRunner(link, commands));
-}
-
-function takeOrders(link: WindowLink, focus: BackgroundFocus, runner: CommandRunner): void {
+  const commands: Commands = {
+    ...domCommands,
+    ...storageCommands,
+    ...evalCommand,
+    browser_capture_active: {
+      failure: "",
+      run({ active }) {
+        setCapturing(active === true);
+        return {};
+      },
+    },
+  };
+  const runner = new CommandRunner(link, commands);
   window.addEventListener("message", (event: MessageEvent<PreviewOrder | null>) => {
     const order = event.data;
     if (!link.isFrom(event) || typeof order !== "object" || order === null) return;
     if (order.type === "tarn:browser-command") void runner.run(order);
     else if (order.type === "tarn:browser-cancel") runner.cancel(order.commandId);
     else if (order.type === "tarn:background") focus.background = order.background === true;
+    else if (order.type === "tarn:capture-active") setCapturing(order.active === true);
   });
+  captureConsole(link);
+  captureFetch(link);
+  captureXhr(link);
+  relayPickerShortcut(link);
+  keepInPreview(link, focus);
 }
 
 function awaitWindow(parentOrigin: string): void {

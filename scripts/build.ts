@@ -15,6 +15,9 @@ export const dist = join(root, "dist");
 /** How long files of earlier builds stay: an application that still runs may load more of its own. */
 const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
 
+/** Where the script of previewed pages lies in the folder of a build. */
+export const PREVIEW_BRIDGE = "preview-bridge/main.js";
+
 type Part = { sources: string[]; build(dist: string): Promise<void> };
 
 /** Packages with native code, and the desktop shell, are loaded from where they are installed. */
@@ -72,6 +75,14 @@ const parts: Record<string, Part> = {
         { input: "src/window-bridge/electron.ts", ...page, external: ["electron"] },
         { file: join(dist, "bridge/electron.cjs"), format: "cjs" },
       );
+    },
+  },
+  "preview-bridge": {
+    sources: ["preview-bridge/**/*.ts", "shared/**/*.ts"],
+    // A previewed page loads a single classic script, before it has run any of its own.
+    async build(dist) {
+      const output = { file: join(dist, PREVIEW_BRIDGE), format: "iife", minify: true, sourcemap: false } as const;
+      await bundle({ input: "preview-bridge/main.ts", platform: "browser", external: [] }, output);
     },
   },
   renderer: {

@@ -1,4 +1,5 @@
 import type { PreviewOrder } from "#shared/preview-messages.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { WindowLink } from "../core/window-link.ts";
 import type { Commands } from "./command.ts";
 
@@ -34,10 +35,4 @@ export class CommandRunner {
   cancel(commandId: string): void {
     this.#running.get(commandId)?.abort(new Error("Preview command cancelled"));
   }
-}
-
-/** What went wrong, also where the page threw something that is no error. */
-export function messageOf(error: unknown): string {
-  const message = (error as { message?: unknown } | null | undefined)?.message;
-  return String(message || error);
 }

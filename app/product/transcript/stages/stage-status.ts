@@ -56,6 +56,8 @@ export function stageStatus(
   commitCount?: number | undefined,
 ): StageStatus {
   const { status, botSlug } = stage;
+  // The commit is made all the same, with a plain message.
+  if (status === "error" && botSlug === "commit") return { text: "no message written", tone: "neutral" };
   if (status === "error") return { text: "failed", tone: "danger" };
   if (status === "cancelled") return { text: "cancelled", tone: "attention" };
   if (status === "queued") return { text: "queued", tone: "active" };

@@ -70,6 +70,8 @@ test("a check says its verdict", () => {
 test("work is called committed only when there is a commit: a hook may have refused it", () => {
   const texts = [0, 1, undefined].map((commits) => stageStatus(stage("commit"), undefined, commits).text);
   expect(texts).toEqual(["message written", "complete", "complete"]);
+  // It gets a plain one then.
+  expect(stageStatus(stage("commit", "error"), undefined, 1)).toEqual({ text: "no message written", tone: "neutral" });
 });
 
 test.each([

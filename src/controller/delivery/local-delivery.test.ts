@@ -55,6 +55,8 @@ test("a commit that a crash kept off the record is on it with the next one", asy
   onTestFinished(() => void record.mockRestore());
   await change(copy, { a: "2\n" });
   await expect(delivery.commit(threadId)).rejects.toThrow("gone");
+  // Whoever was not there can read why.
+  expect((await state())[0]!.refusal).toMatchObject({ reason: "failed", message: "The process is gone." });
   await change(copy, { a: "3\n" });
   await delivery.commit(threadId);
   const [{ commits, uncommitted }] = (await state()) as [RepoDeliveryState];

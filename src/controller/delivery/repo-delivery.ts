@@ -10,6 +10,7 @@ import { resolveCommitIdentityFromUser } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { WORKSPACE_PATH_MAX } from "#shared/workspace/paths.ts";
+import { sentenceOf } from "../base/sentence-of.ts";
 import type { Delivery } from "../storage/delivery/delivery.ts";
 import type { ThreadBranch } from "../storage/delivery/delivery-records.ts";
 import { repoChanges } from "../workspace/copies/repo-checkpoint.ts";
@@ -146,8 +147,12 @@ export class RepoDelivery {
 
   /** Commits what the copy changed onto the thread's branch, which is reserved by then. */
   async commit(threadId: string, options: CommitOptions = {}): Promise<CommitResult> {
-    const { hold, operation } = this.#options;
-    const result = await operation(threadId, (context) => this.#commit(threadId, context, options));
+    const { dir, hold, operation } = this.#options;
+    const result = await operation(threadId, (context) => this.#commit(threadId, context, options)).catch((error) => {
+      const message = cutText(sentenceOf(error, "The commit failed."), DELIVERY_LIMITS.message);
+      this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
+      throw error;
+    });
     if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId));
     this.#remember(threadId, result);
     return result;

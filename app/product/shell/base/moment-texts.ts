@@ -3,15 +3,16 @@ type Moment = Date | string | number;
 const short = new Intl.DateTimeFormat(undefined, {
   month: "short",
   day: "numeric",
-  hour: "numeric",
+  hour: "2-digit",
   minute: "2-digit",
+  hourCycle: "h23",
 });
-const withYear = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
+const withYear = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short", hourCycle: "h23" });
 
-/** "Jun 18, 11:05 AM"; nothing for a time that is none. */
+/** "Jun 18, 11:05"; nothing for a time that is none. */
 export const momentText = (at: Moment): string => written(short, at);
 
-/** "Jun 18, 2026, 11:05 AM"; nothing for a time that is none. */
+/** "Jun 18, 2026, 11:05"; nothing for a time that is none. */
 export const dateTimeText = (at: Moment): string => written(withYear, at);
 
 function written(format: Intl.DateTimeFormat, at: Moment): string {

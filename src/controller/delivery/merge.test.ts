@@ -100,7 +100,7 @@ const REFUSALS: Case[] = [
   [
     "the thread's branch was deleted before it was merged",
     ({ run }) => run("branch", "--quiet", "-D", "thread"),
-    { reason: "branch-moved", target: null },
+    { reason: "branch-moved", target: null, message: expect.stringContaining("run “git branch thread ") },
   ],
   [
     "the target has another commit",

@@ -7,6 +7,7 @@ import type { GitResult } from "../workspace/git/git-runner.ts";
 import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { deletedSentence } from "./thread-branches.ts";
 
 export type MergeRequest = {
   git: GitWriter;
@@ -56,15 +57,15 @@ const DETAIL_LENGTH = 600;
 /** Tells whether the thread's branch can be merged, and what that would change. It changes nothing. */
 export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Promise<MergeCheck> {
   const { git, repoRoot, branch, baseBranch, expectTarget } = request;
-  const moved = refused(
-    "branch-moved",
-    null,
-    `The branch ${branch.name} was changed outside Tarnwick, so it is not merged from here. Merge it with Git yourself, or commit again.`,
-  );
   const standing = await commitOf(repoRoot, `refs/heads/${branch.name}`);
   // As many are once they are merged.
   const isDeleted = standing === null && (await commitOf(repoRoot, branch.tip)) !== null;
-  if (standing !== branch.tip && !isDeleted) return moved;
+  if (standing !== branch.tip && !isDeleted)
+    return refused(
+      "branch-moved",
+      null,
+      `The branch ${branch.name} was changed outside Tarnwick, so it is not merged from here. Merge it with Git yourself, or commit again.`,
+    );
   const checkedOut = (await inspect(repoRoot, ["symbolic-ref", "-q", "--short", "HEAD"], { codes: [1] })).trim();
   const target = baseBranch ?? checkedOut;
   if (!target)
@@ -97,7 +98,7 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
   const { head, local } = base;
   const common = await commonCommit(repoRoot, head, branch.tip);
   if (common === branch.tip) return { status: "already-merged", target, sha: head };
-  if (isDeleted) return moved;
+  if (isDeleted) return refused("branch-moved", null, deletedSentence(branch.name, branch.tip));
   if (!common)
     return refused(
       "unrelated",

@@ -153,6 +153,11 @@ test.each<[string, (repository: Repository) => unknown, object]>([
     { reason: "branch-moved" },
   ],
   [
+    "tells how a deleted branch comes back",
+    ({ root }) => runGit(root, "branch", "-D", BRANCH),
+    { reason: "branch-moved", message: expect.stringContaining(`run “git branch ${BRANCH} `) },
+  ],
+  [
     "tells what the person's hook found",
     ({ root }) => hook(join(root, ".git"), "pre-push", "echo 'audit: 401 Unauthorized (fetch first)'; exit 1"),
     { reason: "failed", message: `Could not push ${BRANCH} to origin: audit: 401 Unauthorized (fetch first)` },

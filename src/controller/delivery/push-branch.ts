@@ -6,6 +6,7 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import type { Remote } from "../workspace/git/remote.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { deletedSentence } from "./thread-branches.ts";
 
 export type BranchPush = {
   repoRoot: string;
@@ -39,7 +40,9 @@ const MAX_DETAIL = 4_000;
 export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promise<PushOutcome> {
   const { repoRoot, remote, branch, tip, isOwnCommit } = push;
   const ref = `refs/heads/${branch}`;
-  if ((await commitOf(repoRoot, ref)) !== tip)
+  const standing = await commitOf(repoRoot, ref);
+  if (standing === null && (await commitOf(repoRoot, tip))) return failed("branch-moved", deletedSentence(branch, tip));
+  if (standing !== tip)
     return failed(
       "branch-moved",
       `The branch ${branch} was changed outside Tarnwick, so it is not pushed from here. Push it with Git yourself, or commit again.`,

@@ -8,6 +8,11 @@ import type { RepoContext } from "./repo-views.ts";
 
 const MOST_CANDIDATES = 20;
 
+/** Tells how work goes on whose branch is gone, as long as Git still has the commits. */
+export function deletedSentence(branch: string, tip: string): string {
+  return `The branch ${branch} was deleted outside Tarnwick. To bring it back, run “git branch ${branch} ${tip.slice(0, 12)}” in your folder, then try again.`;
+}
+
 /** Gives the thread one name for its branches in all of these repositories, which it keeps from its first commit on. */
 export async function reserveBranches(
   delivery: Delivery,

@@ -1,6 +1,6 @@
 // Builds the application into dist/: only the parts whose sources changed since they were last built.
 import { createHash } from "node:crypto";
-import { globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { cpSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { type InputOptions, type OutputOptions, rolldown } from "rolldown";
@@ -14,9 +14,6 @@ export const dist = join(root, "dist");
 
 /** How long files of earlier builds stay: an application that still runs may load more of its own. */
 const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
-
-/** Where the script of previewed pages lies in the folder of a build. */
-export const PREVIEW_BRIDGE = "preview-bridge/main.js";
 
 type Part = { sources: string[]; build(dist: string): Promise<void> };
 
@@ -79,11 +76,7 @@ const parts: Record<string, Part> = {
   },
   "preview-bridge": {
     sources: ["preview-bridge/**/*.ts", "shared/**/*.ts"],
-    // A previewed page loads a single classic script, before it has run any of its own.
-    async build(dist) {
-      const output = { file: join(dist, PREVIEW_BRIDGE), format: "iife", minify: true, sourcemap: false } as const;
-      await bundle({ input: "preview-bridge/main.ts", platform: "browser", external: [] }, output);
-    },
+    build: (dist) => buildPreviewBridge(join(dist, "preview-bridge")),
   },
   renderer: {
     sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts", "scripts/frame-runtime.ts"],
@@ -93,6 +86,13 @@ const parts: Record<string, Part> = {
     },
   },
 };
+
+/** A previewed page loads a single classic script, and another one as soon as a picture of it is wanted. */
+export async function buildPreviewBridge(folder: string): Promise<void> {
+  const output = { file: join(folder, "main.js"), format: "iife", minify: true, sourcemap: false } as const;
+  await bundle({ input: "preview-bridge/main.ts", platform: "browser", external: [] }, output);
+  cpSync(join(root, "node_modules/@zumer/snapdom/dist/snapdom.js"), join(folder, "snapdom.js"));
+}
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {
   const bundler = await rolldown({ cwd: root, external, logLevel: "warn", tsconfig: false, ...input });

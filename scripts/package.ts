@@ -37,9 +37,14 @@ export async function packageApplication(options: PackageOptions): Promise<void>
     config: {
       // Macs tie to it what the person allowed the application.
       appId: "local.tarnwick.desktop",
-      files: ["dist/{main,bridge,renderer,controller}/**", "dist/*.png", "!**/*.map", "!**/node_modules/**"],
+      files: [
+        "dist/{main,bridge,preview-bridge,renderer,controller}/**",
+        "dist/*.png",
+        "!**/*.map",
+        "!**/node_modules/**",
+      ],
       // Git and Node work on real folders only.
-      asarUnpack: ["dist/controller/**", "package.json"],
+      asarUnpack: ["dist/{controller,preview-bridge}/**", "package.json"],
       extraResources: [
         { from: `${staged}/\${arch}`, to: "." },
         // Left out of any folder that it is the top of.

@@ -2,9 +2,10 @@ import { join } from "node:path";
 import { STREAM_PORT_CHANNEL } from "#ipc/envelope.ts";
 import { resourcesArgs } from "#ipc/resources-argument.ts";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
+import { WINDOW_ORIGIN } from "#ipc/window-origin.ts";
 import { openPlatform } from "#platform/open-platform.ts";
 import type { AppWindow, Child, MenuItem, Sender, WindowOptions } from "#platform/types.ts";
-import { RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
+import { LOCAL_APP_ORIGIN, RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
 import { defaultAbout } from "./controller-api/about.ts";
 import { type ControllerApi, createControllerApi } from "./controller-api/controller-api.ts";
@@ -295,7 +296,11 @@ function offerCommand(command: TerminalCommand, api: ControllerApi): void {
 
 function startController(): WorkerClient {
   const { NODE_OPTIONS: _, ...own } = process.env;
-  const env = { ...own, ...(keysFromEnvironment && { [KEYS_FROM_ENVIRONMENT]: "1" }) };
+  const env = {
+    ...own,
+    ...(keysFromEnvironment && { [KEYS_FROM_ENVIRONMENT]: "1" }),
+    [WINDOW_ORIGIN]: platform.addressInPages(LOCAL_APP_ORIGIN),
+  };
   return new WorkerClient({
     log,
     spawn() {

@@ -38,6 +38,8 @@ export interface Platform {
 
   /** Declares the scheme of the window app: standard, secure, with fetch, CORS and streaming. Before `ready`. */
   registerScheme(scheme: string): void;
+  /** An address of that scheme as other pages see it: those in frames need the origin of the window around them. */
+  addressInPages(url: string): string;
   /**
    * The `origin` header of a request is the platform's word, not the page's: "null" for a document that has no origin, and
    * absent when no page asked.

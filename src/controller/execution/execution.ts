@@ -107,6 +107,7 @@ export class Execution {
       environmentOnDemand: options.environmentOnDemand,
       idleSleepMs: options.idleSleepMs,
       caddyBinary: options.caddyBinary,
+      previewBridge: options.previewBridge,
       log,
     });
     this.runtime = runtime;

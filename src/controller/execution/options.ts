@@ -1,14 +1,17 @@
 import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import type { OsNotification } from "#ipc/host-messages.ts";
+import { WINDOW_ORIGIN } from "#ipc/window-origin.ts";
 import { resolveCapturePlaywrightDir } from "#lib/agent-engines/engine-folders.ts";
 import { agentFileDirs } from "#lib/agent-runs/agent-files.ts";
 import type { Log } from "#lib/log.ts";
+import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
 import type { ProviderId } from "#shared/engines/engine-id.ts";
 import { logToStandardError } from "../base/log.ts";
 import type { FetchCatalog } from "../pricing/catalog.ts";
 import { fetchModelsDevCatalog } from "../pricing/catalog.ts";
 import type { ProviderModule } from "../providers/provider-module.ts";
+import { loadPreviewBridge } from "../runtime/previews/bridge-asset.ts";
 import { findCaddyBinary } from "../runtime/previews/machine-previews.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
 import type { ModelServices } from "./services.ts";
@@ -35,6 +38,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   imageRepository?: string | undefined;
   /** Caddy's program, which serves previews; null for a machine without. By default it is looked for. */
   caddyBinary?: string | null;
+  /** What the window needs in previewed pages. Without it they show there, and nothing more. */
+  previewBridge?: BridgeAsset | null;
   /** False builds no images ahead of the threads that will start from them. */
   warmSandboxTiers?: boolean;
   /** False starts services and apps with every run, not when somebody asks for them. */
@@ -64,10 +69,14 @@ export function defaultExecutionOptions(
   const log = logToStandardError;
   const ollamaBaseUrl = env["TARN_OLLAMA_BASE_URL"];
   const imageRepository = env["TARN_LOCAL_IMAGE_REPOSITORY"];
+  const windowOrigin = env[WINDOW_ORIGIN];
+  // The controller's program lies as deep when it is built as its source does.
+  const root = resolve(dirname(controllerFile), "../..");
   const ofPerson = {
     homeAgentsDirs: agentFileDirs(env["HOME"]),
     ...(ollamaBaseUrl && { ollamaBaseUrl }),
     ...(imageRepository && { imageRepository }),
+    ...(windowOrigin && { previewBridge: loadPreviewBridge(join(root, "dist/preview-bridge"), windowOrigin, log) }),
     ...(env["TARN_LOCAL_KEYS_FROM_ENVIRONMENT"] === "1" && { apiKeyEnv: env }),
   };
   if (resourcesDir !== null)
@@ -81,8 +90,6 @@ export function defaultExecutionOptions(
       caddyBinary: findCaddyBinary(env, resourcesDir),
       capturePlaywrightDir: resolveCapturePlaywrightDir(join(resourcesDir, "pw")),
     };
-  // The controller's program lies as deep when it is built as its source does.
-  const root = resolve(dirname(controllerFile), "../..");
   const repoRoot = ["lib", "src/controller"].every((folder) => existsSync(join(root, folder))) ? root : null;
   return {
     log,

@@ -99,6 +99,7 @@ export function createElectronPlatform({ appDir, version }: { appDir: string; ve
       };
       protocol.registerSchemesAsPrivileged([{ scheme, privileges }]);
     },
+    addressInPages: (url) => url,
     serveScheme: (scheme, handler) => protocol.handle(scheme, forOwnPages(scheme, handler)),
     loadFile: (path) => net.fetch(pathToFileURL(path).href),
     createWindow: (options) => windows.create(options),

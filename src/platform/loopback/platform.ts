@@ -220,6 +220,10 @@ export class LoopbackPlatform implements Platform {
     this.#addresses = new AppAddresses(scheme);
   }
 
+  addressInPages(url: string): string {
+    return this.#addresses.toPage(url);
+  }
+
   serveScheme(_scheme: string, handler: (request: Request) => Promise<Response>): void {
     if (!this.#server) throw new Error("Wait until the platform is ready.");
     this.#server.serve(handler);

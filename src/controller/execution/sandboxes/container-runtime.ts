@@ -8,6 +8,7 @@ import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/wor
 import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
+import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
 import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { MachineDocker } from "../../runtime/docker.ts";
@@ -40,6 +41,8 @@ type ContainerRuntimeOptions = {
   idleSleepMs?: number | undefined;
   /** Caddy's program, which serves previews; null for a machine without. By default it is looked for. */
   caddyBinary?: string | null | undefined;
+  /** What the window needs in previewed pages. */
+  previewBridge?: BridgeAsset | null | undefined;
   log: Log;
 };
 
@@ -101,6 +104,7 @@ export class ContainerRuntime {
       containers,
       images: this.projectImages,
       caddyBinary,
+      previewBridge: options.previewBridge,
       terminalsOpen: (threadId) => this.terminals.countForThread(threadId) > 0,
       changed,
       environmentOnDemand: options.environmentOnDemand,

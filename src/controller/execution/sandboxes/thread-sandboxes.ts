@@ -12,6 +12,7 @@ import type { WorkspaceContainers } from "#sandbox/adapters/docker/workspace/wor
 import type { PresetInput } from "#sandbox/definition/plan/declared-repo.ts";
 import { l2ClearSetup } from "#sandbox/images/bake/fork-steps.ts";
 import { SandboxToolchain } from "#sandbox/images/tools/sandbox-toolchain.ts";
+import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
 import { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import { pause } from "#sandbox/timing.ts";
@@ -48,6 +49,8 @@ export type ThreadSandboxesOptions = {
   env: NodeJS.ProcessEnv;
   /** Caddy's program, which serves previews. */
   caddyBinary?: string | null | undefined;
+  /** What the window needs in previewed pages. */
+  previewBridge?: BridgeAsset | null | undefined;
   terminalsOpen(threadId: string): boolean;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
@@ -82,7 +85,16 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
     secret: (projectId: string) => supabaseSecret(controller, projectId),
     sync: new SupabaseSync({ docker, containers: services.containers, sleep: pause, log: line }),
   };
-  const previews = machinePreviews({ caddyBinary, dataDir, docker, env, log, projects, settings: controller.settings });
+  const previews = machinePreviews({
+    caddyBinary,
+    bridge: options.previewBridge ?? null,
+    dataDir,
+    docker,
+    env,
+    log,
+    projects,
+    settings: controller.settings,
+  });
   images.bakeWith({ services, presets });
   const tiers = images.forEngine();
   return new SandboxEngine({

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { searchFolders } from "#lib/agent-engines/host-binaries.ts";
 import type { Log } from "#lib/log.ts";
 import type { DockerRunner } from "#sandbox/adapters/docker/runner.ts";
+import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
 import { previewSandboxWriter } from "#sandbox/previews/container-trust.ts";
 import { LocalPreviews } from "#sandbox/previews/local-previews.ts";
 import type { EngineDependencies } from "#sandbox/sandboxes/dependencies.ts";
@@ -15,6 +16,8 @@ const INSTALL_FOLDERS = ["/opt/homebrew/bin", "/usr/local/bin"];
 type MachinePreviewsOptions = {
   /** Caddy's program; null for a machine without. By default it is looked for. */
   caddyBinary?: string | null | undefined;
+  /** What the window needs in previewed pages. */
+  bridge: BridgeAsset | null;
   dataDir: string;
   /** The person's own environment. */
   env: NodeJS.ProcessEnv;
@@ -26,10 +29,10 @@ type MachinePreviewsOptions = {
 
 /** The previews that this machine serves; undefined where Caddy is missing, and apps only have their ports. */
 export function machinePreviews(options: MachinePreviewsOptions): EngineDependencies["previews"] {
-  const { dataDir, docker, env, log, projects, settings } = options;
+  const { bridge, dataDir, docker, env, log, projects, settings } = options;
   const { caddyBinary = findCaddyBinary(env) } = options;
   if (!caddyBinary) return undefined;
-  const server = new LocalPreviews({ binary: caddyBinary, dataDir, env, settings, log, bridge: null });
+  const server = new LocalPreviews({ binary: caddyBinary, dataDir, env, settings, log, bridge });
   return {
     server,
     // A long name may have been cut at a hyphen, in which no host can end.

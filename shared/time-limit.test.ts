@@ -39,10 +39,18 @@ test.each([1_000, 30_000, 5 * MINUTE, 15 * MINUTE])("a limit of %s ms counts no 
 test("a limit ends although all its timers are late, as in a page that nobody sees", () => {
   const onOver = vi.fn();
   new TimeLimit(30_000, onOver);
-  sleepFor(30_000);
+  for (let step = 0; step < 3; step++) sleepFor(30_000);
   expect(onOver).not.toHaveBeenCalled();
   sleepFor(30_000);
   expect(onOver).toHaveBeenCalledOnce();
+});
+
+test.each([10_000, 60_000])("a limit of %s ms is not over after a sleep of the same length", (ms) => {
+  const onOver = vi.fn();
+  new TimeLimit(ms, onOver);
+  asleepMs += ms;
+  vi.advanceTimersByTime(ms / 3);
+  expect(onOver).not.toHaveBeenCalled();
 });
 
 test("no time is over at once, and an endless one never", () => {

@@ -1,5 +1,7 @@
 /** Limits are counted in steps of at most this. */
 const STEP_MS = 60_000;
+/** A sleep just as long as a step can't be told from it. It may cost a part of the limit, never all of it. */
+const FEWEST_STEPS = 3;
 /** A step that ends this late tells that the machine slept, or that the process was stopped. */
 const LATE_MS = 5_000;
 /** The timers of a page that nobody sees are up to this late all the time. */
@@ -10,11 +12,12 @@ const LATE_IN_HIDDEN_PAGE_MS = 60_000;
  * waking it is over before anybody had a chance to answer. Here the step in which the machine slept begins anew.
  */
 export class TimeLimit {
-  readonly #steps: number;
-  readonly #stepMs: number;
+  readonly #ms: number;
   readonly #onOver: () => void;
   readonly #onWake: ((lostMs: number) => void) | undefined;
+  #msLeft = 0;
   #stepsLeft = 0;
+  #stepMs = 0;
   #endsAt = 0;
   #wasLate = false;
   #holdsProcess = true;
@@ -22,8 +25,7 @@ export class TimeLimit {
 
   /** `onWake` is called when the machine slept meanwhile, with the time that does not count. */
   constructor(ms: number, onOver: () => void, onWake?: (lostMs: number) => void) {
-    this.#steps = Math.max(1, Math.ceil(ms / STEP_MS));
-    this.#stepMs = ms / this.#steps;
+    this.#ms = ms;
     this.#onOver = onOver;
     this.#onWake = onWake;
     this.restart();
@@ -31,7 +33,8 @@ export class TimeLimit {
 
   /** The whole time begins anew. */
   restart(): void {
-    this.#stepsLeft = this.#steps;
+    this.#msLeft = this.#ms;
+    this.#stepsLeft = Math.max(FEWEST_STEPS, Math.ceil(this.#ms / STEP_MS));
     this.#beginStep();
   }
 
@@ -48,6 +51,7 @@ export class TimeLimit {
 
   #beginStep(): void {
     clearTimeout(this.#timer);
+    this.#stepMs = Math.ceil(this.#msLeft / this.#stepsLeft);
     this.#endsAt = performance.now() + this.#stepMs;
     this.#timer = setTimeout(() => this.#endStep(), this.#stepMs);
     if (!this.#holdsProcess) unref(this.#timer);
@@ -57,10 +61,14 @@ export class TimeLimit {
     const lateMs = performance.now() - this.#endsAt;
     const hasSlept = lateMs > (this.#wasLate ? LATE_IN_HIDDEN_PAGE_MS : LATE_MS);
     this.#wasLate = lateMs > LATE_MS;
-    if (!hasSlept) this.#stepsLeft--;
+    const lostMs = this.#stepMs + lateMs;
+    if (!hasSlept) {
+      this.#stepsLeft--;
+      this.#msLeft -= this.#stepMs;
+    }
     if (this.#stepsLeft === 0) return this.#onOver();
     this.#beginStep();
-    if (hasSlept) this.#onWake?.(this.#stepMs + lateMs);
+    if (hasSlept) this.#onWake?.(lostMs);
   }
 }
 

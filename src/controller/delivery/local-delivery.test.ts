@@ -144,13 +144,16 @@ test("a plain folder gets what the person confirmed", async () => {
   expect(await delivery.commit(threadId)).toEqual({ results: [] });
   const ofAgent = delivery.commit(threadId, { runId: randomUUID(), given: { subject: "Sell" } });
   await expect(ofAgent).rejects.toThrow("no Git repository to commit to");
-  const plan = await controller.applyPlan(threadId);
-  if (plan.status !== "ok") throw new Error("There is no plan.");
-  const [hats, shoes] = plan.entries.flatMap((entry) => {
-    if (entry.category !== "clean") return [];
-    const { action, copyHash, path } = entry;
-    return [{ action, copyHash, path }];
-  });
+  const clean = async () => {
+    const plan = await controller.applyPlan(threadId);
+    if (plan.status !== "ok") throw new Error("There is no plan.");
+    return plan.entries.flatMap((entry) => {
+      if (entry.category !== "clean") return [];
+      const { action, copyHash, path } = entry;
+      return [{ action, copyHash, path }];
+    });
+  };
+  const [hats, shoes] = await clean();
   await change(root, { "shoes.txt": "mine\n" });
   const result = await delivery.apply(threadId, [hats!, shoes!]);
   expect(applyResultSchema.parse(result)).toEqual({
@@ -159,4 +162,14 @@ test("a plain folder gets what the person confirmed", async () => {
     notApplied: [{ path: "shoes.txt", category: "conflict" }],
   });
   expect(await readdir(root)).toEqual(["hats.txt", "shoes.txt"]);
+
+  // What agents do to these files next is no conflict with what the folder got from them.
+  await change(copy, { "hats.txt": "felt and straw\n" });
+  const update = await clean();
+  expect(update).toMatchObject([{ path: "hats.txt", action: "update" }, { path: "socks.txt" }]);
+  await delivery.apply(threadId, update);
+  await change(copy, { "hats.txt": null });
+  await delivery.apply(threadId, await clean());
+  expect(await readdir(root)).toEqual(["shoes.txt", "socks.txt"]);
+  expect(await controller.files.changes(threadId)).toMatchObject({ files: [{ path: "shoes.txt" }] });
 });

@@ -21,6 +21,7 @@ import { UncommittedThreads } from "../storage/delivery/uncommitted-threads.ts";
 import { planApply } from "../workspace/copies/apply-plan.ts";
 import { writableRepoDirs } from "../workspace/copies/repo-checkpoint.ts";
 import { copyChanges } from "../workspace/files/changes.ts";
+import { startFromApplied } from "./applied-start.ts";
 import { applyConfirmedEntries } from "./apply.ts";
 import { DeliveryRefused } from "./delivery-refused.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
@@ -235,6 +236,16 @@ export class LocalDelivery {
         confirmed,
         scratchRoot,
       });
+      const { applied } = written;
+      await startFromApplied({
+        workspaces: controller.workspaces,
+        workspace,
+        folderRoot: root,
+        plan: plan.entries,
+        applied,
+      }).catch((error: unknown) =>
+        this.#options.log("What was applied to the folder still counts as a change of the thread.", error),
+      );
       this.#options.changed(threadId);
       const notApplied = plan.entries.flatMap(({ category, path }) =>
         category === "clean" ? [] : [{ path, category }],

@@ -1,0 +1,71 @@
+import { randomUUID } from "node:crypto";
+import { rename, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { ApplyPlanEntry } from "#ipc/workspace.ts";
+import type { Workspaces } from "../storage/workspaces.ts";
+import { probeApplySide } from "../workspace/copies/apply-probe.ts";
+import type { PreparedWorkspace } from "../workspace/files/files.ts";
+import { objectRoot } from "../workspace/files/object-root.ts";
+import type { FileVersion } from "../workspace/records.ts";
+import type { Applied } from "./apply.ts";
+import { statCopy, streamCopyFile } from "./copy-files.ts";
+
+type AppliedStart = {
+  workspaces: Pick<Workspaces, "moveStart">;
+  workspace: PreparedWorkspace;
+  /** The person's folder. */
+  folderRoot: string;
+  plan: readonly ApplyPlanEntry[];
+  applied: Applied["applied"];
+};
+
+/**
+ * Has a copy count as its start what the person's folder has of its changes by now. What agents change in these files
+ * later would otherwise look like a conflict with work of the person's.
+ */
+export async function startFromApplied(options: AppliedStart): Promise<void> {
+  const { applied, folderRoot, plan, workspace, workspaces } = options;
+  const isApplied = new Set(applied.map(({ path }) => path));
+  const versions = new Map<string, FileVersion | null>();
+  for (const entry of plan) {
+    const { category, path } = entry;
+    let hash: string | null;
+    if (category === "clean" && isApplied.has(path)) hash = entry.copyHash;
+    else if (category === "already-applied") hash = await hashAt(workspace.hostPath, path);
+    else continue;
+    const found = statCopy(folderRoot, path).kind;
+    if (hash === null && found === "absent") versions.set(path, null);
+    const version = hash !== null && found === "file" && (await keepContent(options, path, hash));
+    if (version) versions.set(path, version);
+  }
+  workspaces.moveStart(workspace.id, (checkpoint) => {
+    const files = new Map(Object.entries(checkpoint.files));
+    for (const [path, version] of versions) {
+      if (version) files.set(path, version);
+      else files.delete(path);
+    }
+    return { ...checkpoint, files: Object.fromEntries(files) };
+  });
+}
+
+async function hashAt(root: string, path: string): Promise<string | null> {
+  const probe = await probeApplySide(root, path);
+  return probe.state === "file" ? probe.hash : null;
+}
+
+/** Keeps what the folder has there with the contents that the copy started with. Null when it is something else by now. */
+async function keepContent(
+  { folderRoot, workspace }: AppliedStart,
+  path: string,
+  expected: string,
+): Promise<FileVersion | null> {
+  const objects = objectRoot(workspace.hostPath);
+  const draft = join(objects, `draft-${randomUUID()}`);
+  const { hash, mode } = await streamCopyFile(folderRoot, path, draft, 0o600);
+  if (hash !== expected) {
+    await rm(draft);
+    return null;
+  }
+  await rename(draft, join(objects, hash));
+  return { hash, mode: mode & 0o777 };
+}

@@ -100,7 +100,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     if (left) return recovered(left);
     return refused(
       "branch-moved",
-      `The branch ${branch.name} was changed outside Tarnwick, so this thread will not commit onto it. Undo that change, or merge the branch with Git yourself.`,
+      `The branch ${branch.name} was changed outside Tarnwick, so this thread will not commit onto it. Undo that change, or merge the branch with Git yourself and delete it, then commit again.`,
     );
   }
   const whileOut = await checkedOut(request);

@@ -75,6 +75,11 @@ const REFUSALS: Case[] = [
     { expectTarget: "other" },
   ],
   [
+    "the person looks at the thread's own branch",
+    ({ run }) => run("checkout", "--quiet", "thread"),
+    { reason: "switched", message: expect.stringContaining("Check out the branch that the work goes into") },
+  ],
+  [
     "the target is checked out elsewhere",
     ({ run }) => {
       run("checkout", "--quiet", "-b", "other");

@@ -74,6 +74,12 @@ export async function checkMerge(request: Omit<MergeRequest, "scratchRoot">): Pr
       null,
       "Your folder is not on a branch (detached HEAD). Check out the branch to merge into, then try again.",
     );
+  if (target === branch.name)
+    return refused(
+      "switched",
+      target,
+      `Your folder is on this thread’s own branch, ${target}. Check out the branch that the work goes into, then merge.`,
+    );
   if (expectTarget !== undefined && target !== expectTarget)
     return refused(
       "switched",

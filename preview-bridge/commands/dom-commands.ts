@@ -73,7 +73,8 @@ export const domCommands: Commands = {
   },
 };
 
-function elementOf({ uid }: CommandArgs): Element {
+/** The element that a command names. */
+export function elementOf({ uid }: CommandArgs): Element {
   const element = elementForUid(uid);
   if (!element) throw new Error("node not found or detached");
   return element;

@@ -1,4 +1,4 @@
-import type { PageRect, PreviewElement } from "#shared/preview-element.ts";
+import type { ElementContext, PageRect, PreviewElement } from "#shared/preview-element.ts";
 import type { BackgroundFocus } from "./background-focus.ts";
 import type { WindowLink } from "./window-link.ts";
 
@@ -30,6 +30,17 @@ export interface PagePictures {
   screenshotOf(rect: PageRect, format: unknown): Promise<string>;
   /** Answers with a `tarn:frame-result`, or not at all while another frame is under way. */
   captureFrame(frameId: unknown): void;
+}
+
+/** What can be read of the page, without its secrets. */
+export interface PageReader {
+  buildElementContext(element: Element): ElementContext;
+  sanitizedCapturedUrl(url: string): string;
+  sanitizedOuterHtml(element: Element, budget: number): string;
+  /** The page's outline for an agent, or that of the part that the selector names. */
+  agentAriaTree(budget: number, scope?: string): string;
+  /** The components or source files that drew the page. */
+  agentSourceHints(): string[];
 }
 
 /** Does in the page what an agent asks for. */

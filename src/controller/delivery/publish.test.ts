@@ -153,6 +153,11 @@ test.each<[string, (repository: Repository) => unknown, object]>([
     { reason: "branch-moved" },
   ],
   [
+    "goes on where one that outlived the last controller was faster",
+    ({ root }) => hook(join(root, ".git"), "pre-push", `git push --no-verify --quiet origin ${BRANCH}`),
+    { status: "pushed", forced: false },
+  ],
+  [
     "tells how a deleted branch comes back",
     ({ root }) => runGit(root, "branch", "-D", BRANCH),
     { reason: "branch-moved", message: expect.stringContaining(`run “git branch ${BRANCH} `) },

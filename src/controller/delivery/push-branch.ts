@@ -32,6 +32,8 @@ const ONE_BRANCH = ["--no-follow-tags", "--recurse-submodules=no"];
 /** What Git says besides what went wrong. */
 const NOISE = /^(?:To |Done$|hint: |error: failed to push some refs to )/;
 const MAX_DETAIL = 4_000;
+/** Another push of the branch was faster, such as one that outlived the last controller. */
+const OUTRUN = /cannot lock ref|reference already exists|failed to update ref|could not lock config file/i;
 
 /**
  * Pushes a thread's branch with the person's own login and hooks. It replaces what the remote has only when that is a
@@ -54,7 +56,8 @@ export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promis
       cwd: repoRoot,
     });
 
-  const first = await run("--set-upstream");
+  let first = await run("--set-upstream");
+  if (first.exitCode !== 0 && OUTRUN.test(first.stdout + first.stderr)) first = await run("--set-upstream");
   if (first.exitCode === 0) return { status: "pushed", sha: tip, forced: false };
   if (!wasRejected(first, refspec)) return failure(first, push);
 

@@ -1,0 +1,25 @@
+// Pages may declare names like `Text` or `Element` themselves, and a form offers its fields as properties:
+// neither the classes of nodes nor properties like `children` and `id` can be relied on.
+
+export const isElement = (node: Node): node is Element => node.nodeType === 1;
+export const isText = (node: Node): node is Text => node.nodeType === 3;
+
+export const childElementsOf = (parent: Node): Element[] => Array.from(parent.childNodes).filter(isElement);
+
+export const idOf = (element: Element): string => element.getAttribute("id") ?? "";
+export const tagOf = (element: Element): string => element.localName.toLowerCase();
+
+/** The element around this one, also out of a shadow root. */
+export function outerElementOf(element: Element): Element | null {
+  const parent = element.parentNode;
+  if (!parent || isElement(parent)) return parent;
+  return (parent as Partial<ShadowRoot>).host ?? null;
+}
+
+export const isBefore = (node: Node, other: Node): boolean => (node.compareDocumentPosition(other) & 4) !== 0;
+
+/** The text in one line, without blanks around it. */
+export const agentTidy = (text: unknown): string =>
+  String(text ?? "")
+    .trim()
+    .replace(/\s+/g, " ");

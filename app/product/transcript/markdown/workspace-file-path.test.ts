@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { detectWorkspaceFilePath } from "./workspace-file-path.ts";
+import { detectWorkspaceFilePath, linkedWorkspaceFile } from "./workspace-file-path.ts";
 
 test.each([
   ["src/app.py:42", "src/app.py"],
@@ -18,4 +18,14 @@ test.each([
   ["", null],
 ])("%o names the file %o", (text, path) => {
   expect(detectWorkspaceFilePath(text)).toBe(path);
+});
+
+test.each([
+  ["/workspace/src/app.py:42", "src/app.py:42"],
+  ["./docs/%C3%9Cbersicht.md#L3", "docs/Übersicht.md#L3"],
+  ["README.md", "README.md"],
+  ["/workspace/../etc/hosts.txt", null],
+  ["/etc/hosts.txt", null],
+])("a link to %o leads to the file %o", (address, reference) => {
+  expect(linkedWorkspaceFile(address)).toBe(reference);
 });

@@ -1,3 +1,5 @@
+import { decoded } from "../../shell/base/navigation/destinations.ts";
+
 /** `:12`, `:12:3`, `:12-18`, `#L12`, `#L12-L18` */
 const POSITION = /(?::\d+(?::\d+)?(?:-\d+(?::\d+)?)?|#L\d+(?:-L?\d+)?)$/;
 const PACKAGE_VERSION = /^(?:@[\w.-]+\/)?[\w.-]+@\d+\.\d+(?:\.\d+)*(?:[-+][\w.-]+)?$/;
@@ -40,4 +42,13 @@ export function detectWorkspaceFilePath(value: string): string | null {
   // A lone extension, as `.ts`, speaks of a kind of files.
   const isKnown = EXTENSIONS.has(extension) && name.length > extension.length + 1;
   return isKnown || WHOLE_NAMES.has(name) ? path : null;
+}
+
+/** Where a thread's copy lies for the agents in its container. */
+const AGENTS_ROOT = /^(?:\/workspace\/|\.\/)/;
+
+/** The workspace file to which a link leads, with the line that may follow it, or null. */
+export function linkedWorkspaceFile(address: string): string | null {
+  const path = (decoded(address) ?? address).replace(AGENTS_ROOT, "");
+  return detectWorkspaceFilePath(path) && path;
 }

@@ -4,10 +4,11 @@ import type { RunStatus } from "#ipc/runs.ts";
 import { change, deliveredThread } from "#test/delivered-thread.ts";
 import { runGit } from "#test/repository.ts";
 import { AutomaticDelivery } from "./automatic.ts";
+import type { LocalDeliveryOptions } from "./local-delivery.ts";
 
 /** A thread whose first run is over, with the delivery that follows each run. */
-async function followedThread() {
-  const thread = await deliveredThread({ "": { a: "1\n" }, lib: { a: "1\n" } });
+async function followedThread(options: Partial<LocalDeliveryOptions> = {}) {
+  const thread = await deliveredThread({ "": { a: "1\n" }, lib: { a: "1\n" } }, options);
   const { controller, copy, delivery, log, threadId } = thread;
   const settled = vi.fn();
   const begin = () => new AutomaticDelivery({ controller, delivery, settled, log: (message) => log.push(message) });
@@ -77,6 +78,25 @@ test("work is committed also when a question or a withdrawn prompt followed it",
   await run("done", "asking");
   await automatic.afterRun(threadId);
   expect(commits()).toBe(2);
+});
+
+test("what a question kept from being committed is committed after its answer", async () => {
+  const writeMessage = vi.fn(async () => null);
+  const { automatic, controller, copy, run, submit, threadId } = await followedThread({ writeMessage });
+  await change(copy, { "lib/a": "2\n" });
+  await run("done");
+  let question = "";
+  writeMessage.mockImplementationOnce(async () => {
+    question = submit("asking");
+    return null;
+  });
+  await automatic.afterRun(threadId);
+  const inLib = () => controller.delivery.forRepo("lib").commits(threadId).length;
+  expect(inLib()).toBe(0);
+  controller.runs.transition(question, "running");
+  controller.runs.transition(question, "done");
+  await automatic.afterRun(threadId);
+  expect(inLib()).toBe(1);
 });
 
 test("work from before there was delivery is not committed by surprise", async () => {

@@ -89,9 +89,9 @@ export class AutomaticDelivery {
     if (!isCommitted) await this.#look(threadId);
     if (work) {
       if (isCommitted) await this.#commit(threadId, followed?.results ?? []);
-      if (this.#isClosed) return;
-      if (deliverySettings.prAutoCreate && !controller.runs.hasActive(threadId) && !this.#isAutonomous(threadId))
-        await this.#openPullRequests(threadId);
+      // A prompt that came meanwhile keeps the other repositories from being committed now.
+      if (this.#mustWait(threadId)) return;
+      if (deliverySettings.prAutoCreate && !this.#isAutonomous(threadId)) await this.#openPullRequests(threadId);
       if (this.#isClosed) return;
     }
     this.#lookedAt.addEnded(threadId);

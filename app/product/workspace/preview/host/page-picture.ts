@@ -1,0 +1,31 @@
+import type { PreviewCaptureRequest } from "#ipc/preview-capture.ts";
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { callOperation } from "../../../shell/base/call-operation.ts";
+
+/** Takes the picture of a frame, in base64. */
+export type CaptureFrame = (
+  frame: HTMLIFrameElement,
+  request: Omit<PreviewCaptureRequest, "frameKey">,
+) => Promise<string>;
+
+/** Has the desktop take the pixels of the frame as the person sees them. */
+export const createFrameCapture =
+  (bridge: Pick<WindowBridge, "invoke">): CaptureFrame =>
+  async (frame, request) => {
+    const frameKey = crypto.randomUUID();
+    frame.dataset["previewCapture"] = frameKey;
+    try {
+      const { base64 } = await callOperation(bridge, "app.capturePreview", { frameKey, ...request });
+      return base64;
+    } finally {
+      if (frame.dataset["previewCapture"] === frameKey) delete frame.dataset["previewCapture"];
+    }
+  };
+
+export function fileOfPicture(base64: string, format: "jpg" | "png"): File {
+  const stamp = new Date().toISOString().replace(/[:.]/g, "-");
+  const type = format === "jpg" ? "image/jpeg" : "image/png";
+  return new File([Uint8Array.from(atob(base64), (char) => char.charCodeAt(0))], `preview-${stamp}.${format}`, {
+    type,
+  });
+}

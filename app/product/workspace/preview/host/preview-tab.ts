@@ -1,0 +1,421 @@
+import { shallowReactive } from "vue";
+import type { PageRect, PreviewElement } from "#shared/preview-element.ts";
+import { type PreviewMessage, type PreviewOrder, previewMessageSchema } from "#shared/preview-messages.ts";
+import { BrowserCommands, PageLeft } from "./browser-commands.ts";
+import { addressOn, pathOf } from "./page-address.ts";
+import { withNavigation } from "./page-history.ts";
+import { type ConsoleEntry, type NetworkEntry, withConsoleCall, withRequest } from "./page-log.ts";
+import { type CaptureFrame, fileOfPicture } from "./page-picture.ts";
+import type { StoredPage } from "./stored-page.ts";
+
+export type PageError = { message: string; source: string; path: string; timestamp: number };
+
+/** What the person pointed at last. */
+export type PickedSelection = {
+  element: PreviewElement;
+  /** One or more, the first one among them. */
+  elements: readonly PreviewElement[];
+  region: PageRect | null;
+};
+
+/** What a preview shows: an app, and the page to begin with. */
+export type PreviewTarget = {
+  /** `local:<threadId>:<app name>` */
+  envId: string;
+  envBaseUrl: string;
+  /** The origins of the thread's other apps, to which pages may lead. */
+  allowedOrigins: readonly string[];
+  path?: string | undefined;
+};
+
+const NOTHING_SHOWN = {
+  envId: null as string | null,
+  envBaseUrl: "",
+  /** Of the page that is shown. */
+  origin: "",
+  allowedOrigins: [] as readonly string[],
+  /** What the frame was told to load. */
+  framePath: "/",
+  /** Where the page says it is. */
+  currentPath: "/",
+  title: "",
+  /** The addresses of the pages so far, and which of them is shown. */
+  history: [] as readonly string[],
+  historyIndex: 0,
+  isOpen: false,
+  /** Grows whenever the frame has to load anew. */
+  generation: 0,
+  loading: false,
+  /** The script in the page can be asked. */
+  bridgeReady: false,
+  pageErrors: [] as readonly PageError[],
+  consoleEntries: [] as readonly ConsoleEntry[],
+  networkEntries: [] as readonly NetworkEntry[],
+  pickedSelection: null as PickedSelection | null,
+  pickerActive: false,
+  pickerSelectionCount: 0,
+  pickerCancelledAt: null as number | null,
+  pickerShortcutPresses: 0,
+  contextMenu: null as { element: PreviewElement; x: number; y: number } | null,
+  domMutationCount: 0,
+  devtoolsTab: null as string | null,
+  isRecording: false,
+  recordingStartedAt: null as number | null,
+  recordingTick: 0,
+  /** A picture is being taken, before which nothing may lie over the page. */
+  capturing: false,
+  /** The size that the page is shown in; null fills the pane. */
+  viewport: null as ViewportPreset | null,
+};
+export type PreviewTabState = typeof NOTHING_SHOWN;
+
+export type ViewportPreset = "mobile-portrait" | "mobile-landscape" | "tablet-portrait" | "tablet-landscape" | "laptop";
+
+export type ScreenshotOptions = {
+  format?: "jpg" | "png";
+  /** All of the page, not only what is in view. */
+  fullPage?: boolean;
+  /** The person selects a part of it. */
+  area?: boolean;
+  agent?: boolean;
+  signal?: AbortSignal | undefined;
+};
+
+type PreviewTabOptions = {
+  id: string;
+  owner: "user" | "agent";
+  /** Takes the picture from the window itself, where the desktop can do so. */
+  captureFrame?: CaptureFrame | undefined;
+  /** The page asks for a tab of its own. */
+  onOpenTab(url: string, background: boolean): void;
+  /** What is shown has changed. */
+  onMoved?: ((page: StoredPage) => void) | undefined;
+};
+
+const INIT_MS = 250;
+const AREA_MS = 120_000;
+const PICTURE_MS = 30_000;
+
+/** One page of a thread's live preview: what it shows, what the page tells, and how to steer it. */
+export class PreviewTab {
+  readonly id: string;
+  readonly owner: "user" | "agent";
+  readonly state: PreviewTabState = shallowReactive({ ...NOTHING_SHOWN });
+  readonly #options: PreviewTabOptions;
+  readonly #commands = new BrowserCommands((order) => this.post(order));
+  #frame: HTMLIFrameElement | null = null;
+  /** The page has gone, and the next one has not said that it is ready. */
+  #awaitsPage = false;
+  #background = false;
+
+  constructor(options: PreviewTabOptions) {
+    this.id = options.id;
+    this.owner = options.owner;
+    this.#options = options;
+  }
+
+  /** The address that the frame loads. */
+  get source(): string {
+    return this.state.origin && this.state.origin + this.state.framePath;
+  }
+
+  /** The address of the page that is shown. */
+  get url(): string {
+    return this.state.origin && this.state.origin + this.state.currentPath;
+  }
+
+  get canGoBack(): boolean {
+    return this.state.historyIndex > 0;
+  }
+
+  get canGoForward(): boolean {
+    return this.state.historyIndex < this.state.history.length - 1;
+  }
+
+  /** Shows an app. A page that is shown already is not loaded again. */
+  open({ envId, envBaseUrl, allowedOrigins, path }: PreviewTarget): void {
+    const base = URL.parse(envBaseUrl);
+    if (!base) return;
+    const { state } = this;
+    const origins = [...new Set([base.origin, ...allowedOrigins])];
+    const wanted = path ?? (state.envId === envId ? state.currentPath : pathOf(base));
+    const page = addressOn(wanted, base.href, origins) ?? base;
+    const isShown = state.envId === envId && this.url === page.href && this.#frame !== null;
+    if (!isShown) {
+      this.#leavePage();
+      state.pageErrors = [];
+      state.consoleEntries = [];
+      state.networkEntries = [];
+      state.origin = page.origin;
+      state.framePath = state.currentPath = pathOf(page);
+      state.history = [page.href];
+      state.historyIndex = 0;
+    }
+    state.envId = envId;
+    state.envBaseUrl = envBaseUrl;
+    state.allowedOrigins = origins;
+    state.isOpen = true;
+    this.#moved();
+  }
+
+  /** Loads a path of the app, or a whole address that lies in one of the thread's apps. */
+  navigate(address: string): void {
+    const { state } = this;
+    const page = addressOn(address, this.url, state.allowedOrigins);
+    if (!page) {
+      const { host } = new URL(this.url);
+      throw new Error(`The preview stays on ${host}. Enter a path such as /settings.`);
+    }
+    const history = [...state.history.slice(0, state.historyIndex + 1), page.href];
+    this.#load(page, history, history.length - 1);
+  }
+
+  goBack(): void {
+    this.#traverse(-1);
+  }
+
+  goForward(): void {
+    this.#traverse(1);
+  }
+
+  refresh(): void {
+    const { history, historyIndex } = this.state;
+    if (this.url) this.#load(new URL(this.url), history, historyIndex);
+  }
+
+  close(): void {
+    this.#leavePage();
+    this.state.isOpen = false;
+  }
+
+  /** Asks the script in the page to do something; see its commands. */
+  executeCommand(
+    command: string,
+    args?: Record<string, unknown>,
+    timeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<unknown> {
+    return this.#commands.run(command, args, timeoutMs, signal);
+  }
+
+  async takeScreenshot({ format = "jpg", fullPage = false, area = false, ...options }: ScreenshotOptions = {}) {
+    const { state } = this;
+    const { agent = false, signal } = options;
+    if (!state.bridgeReady) throw new Error("The page is not ready for a screenshot yet. Try again in a moment.");
+    const frame = this.#frame;
+    const { generation } = state;
+    const page = frame?.contentWindow;
+    const stay = () => {
+      signal?.throwIfAborted();
+      if (this.#frame?.contentWindow !== page || state.generation !== generation) throw new Error("iframe navigated");
+    };
+    state.capturing = !area;
+    try {
+      const { captureFrame } = this.#options;
+      let rect: PageRect | undefined;
+      if (captureFrame && frame && !fullPage) {
+        if (area) {
+          const args = { format, fullPage, agent, selectOnly: true };
+          const answer = await this.executeCommand("browser_screenshot_area", args, AREA_MS, signal);
+          rect = (answer as { rect: PageRect }).rect;
+        }
+        const picture = await captureFrame(frame, { format, agent, ...(rect && { rect }) }).catch(() => null);
+        stay();
+        if (picture) return fileOfPicture(picture, format);
+        // The page draws itself where the window cannot tell its picture from what lies over it.
+      }
+      const answer = await this.executeCommand(
+        area ? "browser_screenshot_area" : "browser_screenshot",
+        { format, fullPage, agent, ...(rect && { rect }) },
+        area ? AREA_MS : PICTURE_MS,
+        signal,
+      );
+      const image = (answer as { image?: unknown } | null)?.image;
+      if (typeof image !== "string" || !image) throw new Error("screenshot returned no image data");
+      return fileOfPicture(image, format);
+    } finally {
+      state.capturing = false;
+    }
+  }
+
+  /** Keeps the page from taking the keyboard while the person looks elsewhere. */
+  setBackground(background: boolean): void {
+    this.#background = background;
+    this.post({ type: "tarn:background", background });
+  }
+
+  /** Takes the frame that shows the tab, until the returned function is called. */
+  attach(frame: HTMLIFrameElement): () => void {
+    this.#frame = frame;
+    this.#awaitsPage = true;
+    const onMessage = (event: MessageEvent) => this.#receive(event);
+    const onLoad = () => {
+      this.state.loading = false;
+    };
+    window.addEventListener("message", onMessage);
+    frame.addEventListener("load", onLoad);
+    // The page cannot say when its script begins to listen, and its end of loading may never come.
+    const timer = setInterval(() => {
+      if (this.#awaitsPage) this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
+    }, INIT_MS);
+    return () => {
+      clearInterval(timer);
+      window.removeEventListener("message", onMessage);
+      frame.removeEventListener("load", onLoad);
+      if (this.#frame !== frame) return;
+      this.#frame = null;
+      this.state.bridgeReady = false;
+      this.#commands.rejectAll(new PageLeft("The preview was closed."));
+    };
+  }
+
+  /** False when there is no page to tell. */
+  post(order: PreviewOrder): boolean {
+    const page = this.#frame?.contentWindow;
+    if (!page || !this.state.origin) return false;
+    page.postMessage(order, this.state.origin);
+    return true;
+  }
+
+  #traverse(by: number): void {
+    const { history, historyIndex } = this.state;
+    const address = history[historyIndex + by];
+    if (address) this.#load(new URL(address), history, historyIndex + by);
+  }
+
+  #load(page: URL, history: readonly string[], historyIndex: number): void {
+    this.#leavePage();
+    Object.assign(this.state, {
+      origin: page.origin,
+      framePath: pathOf(page),
+      currentPath: pathOf(page),
+      history,
+      historyIndex,
+    });
+    this.#moved();
+  }
+
+  #leavePage(): void {
+    this.#commands.rejectAll(new PageLeft("The preview went on to another page."));
+    Object.assign(this.state, {
+      generation: this.state.generation + 1,
+      loading: true,
+      bridgeReady: false,
+      pickedSelection: null,
+      pickerActive: false,
+      pickerSelectionCount: 0,
+      contextMenu: null,
+      domMutationCount: 0,
+    });
+  }
+
+  #receive({ source, origin, data }: MessageEvent): void {
+    const { state } = this;
+    if (!state.origin || source === null || source !== this.#frame?.contentWindow) return;
+    if (!state.allowedOrigins.includes(origin)) return;
+    const message = previewMessageSchema.safeParse(data);
+    if (message.success) this.#take(message.data, origin);
+  }
+
+  #take(message: PreviewMessage, origin: string): void {
+    const { state } = this;
+    switch (message.type) {
+      case "tarn:bridge-ready":
+        // It speaks for a new document: what the last one was asked stays unanswered.
+        if (state.bridgeReady) this.#commands.rejectAll(new PageLeft("The preview went on to another page."));
+        this.#awaitsPage = false;
+        state.bridgeReady = true;
+        break;
+      case "tarn:loading":
+        state.loading = message.loading;
+        if (message.loading) this.#awaitsPage = true;
+        break;
+      case "tarn:navigation":
+        this.#follow(message, origin);
+        break;
+      case "tarn:open-tab":
+        if (state.isOpen && URL.parse(message.url)?.origin === origin) {
+          this.#options.onOpenTab(message.url, message.background);
+        }
+        break;
+      case "tarn:browser-result":
+        this.#commands.answer(message.commandId, message.success, message.data);
+        break;
+      case "tarn:error": {
+        const { message: text, source, path } = message;
+        state.pageErrors = [
+          ...state.pageErrors,
+          { message: text || "Unknown error", source, path: path || state.currentPath, timestamp: Date.now() },
+        ].slice(-500);
+        break;
+      }
+      case "tarn:console":
+        state.consoleEntries = withConsoleCall(state.consoleEntries, message);
+        break;
+      case "tarn:network":
+        state.networkEntries = withRequest(state.networkEntries, message);
+        break;
+      case "tarn:dom-mutated":
+        state.domMutationCount += message.count;
+        break;
+      case "tarn:element-picked":
+        state.pickedSelection = {
+          element: message.element,
+          elements: message.elements?.length ? message.elements : [message.element],
+          region: message.region ?? null,
+        };
+        state.devtoolsTab = "elements";
+        this.#endPick();
+        break;
+      case "tarn:picker-selection":
+        state.pickerSelectionCount = Math.max(0, message.count);
+        break;
+      case "tarn:picker-state":
+        if (message.active) state.pickerActive = true;
+        else this.#endPick();
+        break;
+      case "tarn:picker-cancelled":
+        state.pickerCancelledAt = message.ts;
+        this.#endPick();
+        break;
+      case "tarn:picker-shortcut":
+        state.pickerShortcutPresses++;
+        break;
+      case "tarn:context-menu": {
+        const { element, x, y } = message;
+        state.contextMenu = { element, x, y };
+        break;
+      }
+      case "tarn:context-menu-dismiss":
+        state.contextMenu = null;
+        break;
+      case "tarn:frame-result":
+        break; // The recorder listens for its frames itself.
+    }
+  }
+
+  #endPick(): void {
+    this.state.pickerActive = false;
+    this.state.pickerSelectionCount = 0;
+  }
+
+  /** The page went somewhere by itself. */
+  #follow({ url, title, navigationType }: Extract<PreviewMessage, { type: "tarn:navigation" }>, sender: string): void {
+    const { state } = this;
+    const page = URL.parse(url);
+    if (!page || page.origin !== sender) return;
+    state.title = title;
+    if (page.href === this.url) return;
+    if (page.origin !== state.origin) state.framePath = pathOf(page);
+    state.origin = page.origin;
+    state.currentPath = pathOf(page);
+    Object.assign(state, withNavigation(state, page.href, navigationType));
+    this.#moved();
+  }
+
+  #moved(): void {
+    const { envId, envBaseUrl, currentPath, allowedOrigins } = this.state;
+    if (envId !== null)
+      this.#options.onMoved?.({ envId, envBaseUrl, currentPath, allowedOrigins: [...allowedOrigins] });
+  }
+}

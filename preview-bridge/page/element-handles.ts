@@ -28,11 +28,15 @@ export const roleSelector = (role: string, name: string): string =>
 /** What the part of the page is called in which a control without a name stands. */
 export function agentEnclosingLabel(element: Element): string {
   for (const ancestor of nearAncestorsOf(element)) {
-    const titles = Array.from(ancestor.querySelectorAll("h1, h2, h3, h4, h5, h6, legend, label"));
-    // The nearest one: further up stand the titles of other parts.
-    const before = titles.filter((title) => isBefore(title, element)).reverse();
-    const name = before.map((title) => agentTidy(agentElementName(title)).slice(0, SECTION_MAX)).find(Boolean);
-    if (name) return name.replaceAll('"', "");
+    // The nearest one: before it stand the titles of other parts.
+    const before = (titles: string) =>
+      Array.from(ancestor.querySelectorAll(titles))
+        .filter((title) => isBefore(title, element))
+        .reverse();
+    for (const title of [...before("h1, h2, h3, h4, h5, h6, legend"), ...before("label")]) {
+      const name = agentElementName(title).slice(0, SECTION_MAX).replaceAll('"', "");
+      if (name) return name;
+    }
   }
   return "";
 }

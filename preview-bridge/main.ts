@@ -1,5 +1,6 @@
 // Runs in every previewed page. Until the window that frames the page says hello, it only listens.
 import type { PreviewOrder } from "#shared/preview-messages.ts";
+import { PageAgent } from "./agent/page-agent.ts";
 import { captureConsole } from "./capture/console.ts";
 import { captureErrors } from "./capture/errors.ts";
 import { captureFetch } from "./capture/fetch-requests.ts";
@@ -9,6 +10,8 @@ import type { Commands } from "./commands/command.ts";
 import { CommandRunner } from "./commands/command-runner.ts";
 import { domCommands } from "./commands/dom-commands.ts";
 import { evalCommand } from "./commands/eval-command.ts";
+import { readingCommands } from "./commands/reading-commands.ts";
+import { stepCommand } from "./commands/step-command.ts";
 import { storageCommands } from "./commands/storage-commands.ts";
 import { BackgroundFocus } from "./core/background-focus.ts";
 import { keepInPreview } from "./core/new-tabs.ts";
@@ -16,6 +19,7 @@ import { reportLoading, reportNavigation } from "./core/page-navigation.ts";
 import type { Core } from "./core/parts.ts";
 import { relayPickerShortcut } from "./core/picker-shortcut.ts";
 import { WindowLink } from "./core/window-link.ts";
+import { pageReader } from "./page/page-reader.ts";
 
 /** The order matters: nothing may take the focus before the page's own calls are caught, nor report before "ready". */
 function activate({ link, focus }: Core): void {
@@ -35,6 +39,8 @@ function activate({ link, focus }: Core): void {
     ...domCommands,
     ...storageCommands,
     ...evalCommand,
+    ...stepCommand(new PageAgent({ link, focus })),
+    ...readingCommands(pageReader),
     browser_capture_active: {
       failure: "",
       run({ active }) {

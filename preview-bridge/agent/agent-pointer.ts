@@ -1,0 +1,140 @@
+import { DrawnPointer, type Point } from "./drawn-pointer.ts";
+import { sleep, within } from "./wait-for.ts";
+
+const TICK_MS = 24;
+/** Long enough for the person to see what is about to be used. */
+const AIM_PAUSE_MS = 180;
+/** A shorter way would look like a twitch. */
+const GLIDE_MIN_PX = 8;
+const PRESS_HOLD_MS = 90;
+const SCROLL_SETTLE_MS = 260;
+const RESTING_POINT_KEY = "__tarnAgentCursorPos";
+
+/** The agent's mouse. It moves at a person's pace, and the page feels it wherever it passes. */
+export class AgentPointer {
+  readonly #drawn = new DrawnPointer();
+  #at: Point | null = null;
+  #over: Element | null = null;
+  #glides = 0;
+
+  /** Reaches for the element. Null for one that has no place on the page. */
+  async approach(element: Element): Promise<Point | null> {
+    if (!isInSight(element)) {
+      element.scrollIntoView({ behavior: "instant", block: "center", inline: "center" });
+      await sleep(SCROLL_SETTLE_MS);
+    }
+    const box = boxOf(element);
+    if (!box) return null;
+    const point = { x: box.left + box.width / 2, y: box.top + box.height / 2 };
+    await this.#glideTo(point);
+    return point;
+  }
+
+  /** Presses the button and lets it go. Whoever asks for it activates the element afterwards. */
+  async press(element: Element, point: Point | null): Promise<void> {
+    if (!point) return;
+    const pressed = hitTarget(element, point);
+    this.#drawn.press(point);
+    pressed.dispatchEvent(mouseEvent("mousedown", point));
+    await sleep(PRESS_HOLD_MS);
+    document.elementFromPoint(point.x, point.y)?.dispatchEvent(mouseEvent("mouseup", point));
+    this.#drawn.release();
+  }
+
+  async #glideTo(target: Point): Promise<void> {
+    const start = this.#at ?? restingPoint() ?? { x: innerWidth / 2, y: innerHeight - 1 };
+    const [dx, dy] = [target.x - start.x, target.y - start.y];
+    const distance = Math.hypot(dx, dy);
+    // Browsers slow the timers of a page that nobody sees down to one a second.
+    if (distance < GLIDE_MIN_PX || document.hidden) this.#place(target);
+    else {
+      const duration = within(distance * 0.8, { otherwise: 0, min: 240, max: 600 });
+      const ticks = Math.round(duration / TICK_MS);
+      // A hand moves in a slight bow, to one side and then to the other.
+      const bow = Math.min(distance * 0.12, 40) * (this.#glides++ % 2 === 0 ? 1 : -1);
+      for (let tick = 1; tick <= ticks; tick++) {
+        await sleep(TICK_MS);
+        const time = tick / ticks;
+        const way = time < 0.5 ? 2 * time ** 2 : 1 - (2 - 2 * time) ** 2 / 2;
+        const aside = (Math.sin(Math.PI * time) * bow) / distance;
+        this.#place({ x: start.x + dx * way - dy * aside, y: start.y + dy * way + dx * aside });
+      }
+    }
+    keepRestingPoint(target);
+    await sleep(AIM_PAUSE_MS);
+  }
+
+  #place(point: Point): void {
+    this.#at = point;
+    this.#drawn.moveTo(point);
+    const left = this.#over;
+    const entered = document.elementFromPoint(point.x, point.y);
+    if (!entered) return;
+    if (entered !== left) {
+      this.#over = entered;
+      left?.dispatchEvent(mouseEvent("mouseout", point, { relatedTarget: entered }));
+      left?.dispatchEvent(mouseEvent("mouseleave", point, { relatedTarget: entered, bubbles: false }));
+      entered.dispatchEvent(mouseEvent("mouseover", point, { relatedTarget: left }));
+      entered.dispatchEvent(mouseEvent("mouseenter", point, { relatedTarget: left, bubbles: false }));
+    }
+    entered.dispatchEvent(mouseEvent("mousemove", point));
+  }
+}
+
+/** What a click at the point would reach: the element or something inside it. */
+export function hitTarget(element: Element, point: Point | null): Element {
+  if (!point) return element;
+  const hit = document.elementFromPoint(point.x, point.y);
+  if (hit && element.contains(hit)) return hit;
+  throw new Error(
+    "Target is covered or outside the viewport. Observe the foreground dialog or overlay before retrying.",
+  );
+}
+
+export function mouseEvent(type: string, point: Point | null, more: MouseEventInit = {}): MouseEvent {
+  const { x, y } = point ?? { x: 0, y: 0 };
+  const place = { clientX: x, clientY: y, screenX: x, screenY: y };
+  return new MouseEvent(type, { bubbles: true, cancelable: true, view: window, ...place, ...more });
+}
+
+/** The first line of a link that goes over several: the middle of them all may be beside it. */
+function boxOf(element: Element): DOMRect | undefined {
+  return Array.from(element.getClientRects()).find(({ width, height }) => width > 0 && height > 0);
+}
+
+/** Whether the whole of the element shows: nothing that scrolls, nor the window's edge, cuts it off. */
+function isInSight(element: Element): boolean {
+  const box = boxOf(element);
+  if (!box || !isWithin(box, { left: 0, top: 0, right: innerWidth, bottom: innerHeight })) return false;
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    const { overflowX, overflowY } = getComputedStyle(around);
+    const edges = around.getBoundingClientRect();
+    const { left, right } = overflowX === "visible" ? box : edges;
+    const { top, bottom } = overflowY === "visible" ? box : edges;
+    if (!isWithin(box, { left, top, right, bottom })) return false;
+  }
+  return true;
+}
+
+type Edges = Pick<DOMRect, "left" | "top" | "right" | "bottom">;
+
+const isWithin = (box: Edges, edges: Edges) =>
+  box.left >= edges.left && box.top >= edges.top && box.right <= edges.right && box.bottom <= edges.bottom;
+
+/** Where the pointer came to rest on the page before, if that had the same origin. */
+function restingPoint(): Point | null {
+  try {
+    const { x, y } = JSON.parse(sessionStorage.getItem(RESTING_POINT_KEY) ?? "{}");
+    return typeof x === "number" && typeof y === "number" ? { x, y } : null;
+  } catch {
+    return null; // Some pages have no storage.
+  }
+}
+
+function keepRestingPoint(point: Point): void {
+  try {
+    sessionStorage.setItem(RESTING_POINT_KEY, JSON.stringify(point));
+  } catch {
+    // Without it the pointer comes in from the edge again.
+  }
+}

@@ -34,3 +34,9 @@ export async function changedFiles(
   }
   return [...files.values()];
 }
+
+/** The paths at which two commits, or two trees, differ. */
+export async function pathsBetween(repoRoot: string, from: string, to: string): Promise<string[]> {
+  const options = ["-r", "--name-only", "-z", "--no-renames"];
+  return [...records(await git(repoRoot, ["diff-tree", ...options, from, to]))].sort();
+}

@@ -11,6 +11,7 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
+import { pathsBetween } from "./changed-files.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
 import { unresolvedIn } from "./conflict-markers.ts";
@@ -77,7 +78,7 @@ export type CommitResult =
   | ({ status: "no-changes" } & Seen)
   | { status: "hook-failed"; blockedBy: string; fixable: boolean; output: string }
   /** Left over is a commit from before a restart that nobody had recorded. The copy may hold more by now. */
-  | ({ status: "committed"; isLeftOver: boolean } & MadeCommit & Seen);
+  | ({ status: "committed"; isLeftOver: boolean; changedByHooks: string[] } & MadeCommit & Seen);
 
 const PREPARING = "Preparing the commit";
 
@@ -137,6 +138,7 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
 
   if (hasHooks && request.unasked && !(await writeLimit()))
     return refused("unlimited-hooks", `${UNLIMITED_HOOKS} Look at the changes, then press “Commit again”.`);
+  const staged = hasHooks ? gitOk(await git(checkout.call(["write-tree"])), STAGING).trim() : null;
   const message = await writtenMessage(request, checkout);
   if (hasHooks) {
     await linkInstalledTools(repoRoot, checkout);
@@ -151,13 +153,16 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
     throw new Error("A hook rewrote the commit onto a different parent, so it was not recorded on the thread branch.");
   if (merge && commit.merged !== merge.sha)
     throw new Error("The merge commit does not have the base as its second parent.");
+  // A formatter may have left nothing of the changes.
+  if (!merge && commit.files.length === 0) return { status: "no-changes", skipped, fingerprints };
 
   const byNow = await checkedOut(request);
   if (byNow) return byNow;
   // Git refuses when the branch is no longer at the old commit.
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
   gitOk(await git({ argv: [...move, commit.sha, standing ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
-  return { status: "committed", isLeftOver: false, ...commit, skipped, fingerprints };
+  const changedByHooks = staged ? await pathsBetween(repoRoot, staged, commit.sha) : [];
+  return { status: "committed", isLeftOver: false, changedByHooks, ...commit, skipped, fingerprints };
 }
 
 /**
@@ -203,5 +208,5 @@ function refused(reason: CommitRefusal["reason"], message: string): CommitRefusa
 /** What the copy looked like then is not known, so the next commit looks at all of it again. */
 function recovered(commit: MadeCommit): CommitResult {
   const fingerprints = Object.fromEntries(commit.files.map(({ path }) => [path, UNKNOWN_FINGERPRINT]));
-  return { status: "committed", isLeftOver: true, ...commit, skipped: [], fingerprints };
+  return { status: "committed", isLeftOver: true, changedByHooks: [], ...commit, skipped: [], fingerprints };
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { readdir, writeFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { RepoDeliveryState } from "#ipc/delivery.ts";
@@ -108,6 +108,38 @@ test("what a hook refuses goes back to the agent three times, and is committed w
   expect([await delivery.afterRun(threadId), await delivery.afterRun(threadId)]).toEqual([null, null]);
   expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "committed" }] });
   expect(await refusals()).toEqual([null, null]);
+});
+
+test("what hooks make of a commit comes into the copy too, but for what an agent has changed since", async () => {
+  const writeMessage = vi.fn(async () => null);
+  const thread = await deliveredThread({ "": { hats: "wool\n", caps: "1\n" } }, { writeMessage });
+  const { controller, copy, delivery, git, log, root, state, threadId } = thread;
+  const hook = `#!/bin/sh
+for file in $(git diff --cached --name-only --diff-filter=d); do echo "$(tr a-z A-Z <$file)" >$file; git add $file; done
+echo made >made; git add made
+`;
+  await writeFile(join(root, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  await change(copy, { hats: "felt\n", caps: "two\n" });
+  writeMessage.mockImplementationOnce(async () => {
+    await change(copy, { caps: "three\n" });
+    return null;
+  });
+  await delivery.commit(threadId);
+  const files = (folder: string) =>
+    Promise.all(["hats", "caps", "made"].map((name) => readFile(join(folder, name), "utf8")));
+  expect(await files(copy)).toEqual(["FELT\n", "three\n", "made\n"]);
+  expect((await state())[0]!.uncommitted).toBe(true);
+
+  await delivery.commit(threadId);
+  await delivery.merge(threadId, "");
+  expect([await files(root), await files(copy)]).toEqual(Array(2).fill(["FELT\n", "THREE\n", "made\n"]));
+  expect(await controller.files.changes(threadId)).toMatchObject({ files: [] });
+
+  // Nothing is left of this by the hook.
+  await change(copy, { hats: "felt\n" });
+  expect(await delivery.commit(threadId)).toMatchObject({ results: [{ status: "no-changes" }] });
+  expect(git("", "log", "--oneline", "--all").split("\n")).toHaveLength(3);
+  expect([(await state())[0]!.uncommitted, log]).toEqual([false, []]);
 });
 
 test("lists tell how far a thread's work has come home", async () => {

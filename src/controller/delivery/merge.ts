@@ -2,8 +2,8 @@ import type { MergeRefusal } from "#ipc/delivery.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { commitOf } from "../workspace/git/branch-standing.ts";
 import { git as inspect } from "../workspace/git/git.ts";
-import { records } from "../workspace/git/git-files.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
+import { pathsBetween } from "./changed-files.ts";
 import { fastForward } from "./fast-forward.ts";
 import { obstructedSentence, obstructions, operationInProgress, otherWorktree } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
@@ -189,11 +189,6 @@ export async function baseTarget(
 /** The newest commit that two have in common; empty when there is none. */
 async function commonCommit(repoRoot: string, one: string, other: string): Promise<string> {
   return (await inspect(repoRoot, ["merge-base", one, other], { codes: [1] })).trim();
-}
-
-async function pathsBetween(repoRoot: string, from: string, to: string): Promise<string[]> {
-  const options = ["-r", "--name-only", "-z", "--no-renames"];
-  return [...records(await inspect(repoRoot, ["diff-tree", ...options, from, to]))].sort();
 }
 
 function refused(reason: MergeRefusal, target: string | null, message: string): MergeRefused {

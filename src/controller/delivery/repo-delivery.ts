@@ -22,6 +22,8 @@ import { commitThreadChanges } from "./commit.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import type { DeliveryServices } from "./delivery-services.ts";
 import { firstPrompt } from "./first-prompt.ts";
+import type { HookChanges } from "./hook-changes.ts";
+import { bringHookChanges } from "./hook-changes.ts";
 import { mergeState } from "./merge-state.ts";
 import { LocalPublish, pullRequestView } from "./publish.ts";
 import { RepoMerge } from "./repo-merge.ts";
@@ -206,8 +208,10 @@ export class RepoDelivery {
     });
     switch (result.status) {
       case "committed": {
-        const { fingerprints, isLeftOver, skipped, status, ...commit } = result;
+        const { changedByHooks, fingerprints, isLeftOver, skipped, status, ...commit } = result;
         this.#delivery.recordCommit(threadId, { ...commit, runId: latest?.id ?? null, author }, fingerprints);
+        if (changedByHooks.length > 0)
+          await this.#bringHookChanges(threadId, context, { sha: commit.sha, paths: changedByHooks, fingerprints });
         changed(threadId);
         const next = isLeftOver ? await this.#commit(threadId, context, options) : null;
         if (next && next.status !== "no-changes") return next;
@@ -220,6 +224,22 @@ export class RepoDelivery {
         return { ...result, dir, followUpRunId: null };
       default:
         return { ...result, dir, message: cutText(result.message, DELIVERY_LIMITS.message) };
+    }
+  }
+
+  /** The commit is made: without them the copy only looks different. */
+  async #bringHookChanges(
+    threadId: string,
+    { objectsRoot, root, workspace }: RepoContext,
+    changes: Pick<HookChanges, "sha" | "paths" | "fingerprints">,
+  ): Promise<void> {
+    const { log, scratchRoot } = this.#options;
+    const { checkpoint, hostPath: copyRoot } = workspace;
+    try {
+      const where = { repoRoot: root, copyRoot, checkpoint, objectsRoot, scratchRoot: await scratchRoot() };
+      this.#delivery.recordSeen(threadId, await bringHookChanges({ ...where, ...changes }));
+    } catch (error) {
+      log(`What hooks changed in thread ${threadId}'s commit did not come into its copy.`, error);
     }
   }
 

@@ -25,7 +25,7 @@ const BOT_SLUG = "commit";
 const PROMPT = "Make commits for the changes in this workspace.";
 const TIMEOUT_MS = 300_000;
 /** How long the person's next prompt waits for a message. */
-const PROMPT_PATIENCE_MS = 10_000;
+const PROMPT_PATIENCE_MS = 20_000;
 const MAX_LOGGED = 300;
 const MAX_MESSAGE = 2_000;
 const QUIT_DRAIN_MS = 2_000;

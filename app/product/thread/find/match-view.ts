@@ -90,7 +90,7 @@ export function useMatchView({ open, scroll, pane, content, footer, showStage }:
   function bringIntoView(place: Element | Range): void {
     const holder = place instanceof Range ? place.commonAncestorContainer : place;
     if (footer.value?.contains(holder)) return;
-    showSideways(place, holder instanceof Element ? holder : holder.parentElement);
+    showInside(place, holder instanceof Element ? holder : holder.parentElement);
     const top = scroll.topLine();
     const bottom = footer.value?.getBoundingClientRect().top ?? window.innerHeight;
     const box = place.getBoundingClientRect();
@@ -99,12 +99,15 @@ export function useMatchView({ open, scroll, pane, content, footer, showStage }:
     scroll.anchorTo(place, { offset: isInView ? box.top - top : (bottom - top) / 3, hold: true });
   }
 
-  /** Long lines of code and wide tables scroll by themselves. */
-  function showSideways(place: Element | Range, holder: Element | null): void {
+  /** Long lines of code and wide tables scroll by themselves. What a prompt cuts off opens when it is scrolled to. */
+  function showInside(place: Element | Range, holder: Element | null): void {
     for (let around = holder; around && around !== content.value; around = around.parentElement) {
-      if (around.scrollWidth <= around.clientWidth || getComputedStyle(around).overflowX !== "auto") continue;
+      const { overflowX, overflowY } = getComputedStyle(around);
       const [box, view] = [place.getBoundingClientRect(), around.getBoundingClientRect()];
-      if (box.left < view.left || box.right > view.right) around.scrollLeft += box.left - view.left - view.width / 3;
+      if (overflowX === "auto" && around.scrollWidth > around.clientWidth) {
+        if (box.left < view.left || box.right > view.right) around.scrollLeft += box.left - view.left - view.width / 3;
+      }
+      if (overflowY === "hidden" && box.top >= view.bottom) around.scrollTop += box.top - view.top;
     }
   }
 

@@ -7,6 +7,7 @@ import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { listThreads } from "./list-threads.ts";
 import { openThread } from "./open-thread.ts";
+import { previewedPage } from "./previewed-page.ts";
 import { longRun, reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
 import { secondThread } from "./second-thread.ts";
@@ -34,6 +35,7 @@ const benchmarks: Benchmark[] = [
   commit,
   firstCommand,
   secondThread,
+  previewedPage,
 ];
 
 // Words after the command choose the benchmarks whose names hold one of them.

@@ -167,6 +167,23 @@ describeWith("Chromium", "a previewed page", () => {
     expect(await page.run("browser_dom_html", { uid: main })).toMatchObject({ data: `HTML read failed: ${gone}` });
   });
 
+  test("finds the one element that somebody commented on, and lights it up", async () => {
+    const page = await pages.open("<b style='outline: red solid 1px'>Pay  now</b><i>Twice</i><i>Twice</i>");
+    const url = `${page.frame.url()}?token=`;
+    await page.frame.evaluate("history.replaceState(null, '', '?token=new')");
+    const locate = async (comment: object) =>
+      (await page.run("browser_comment_locate", { url: `${url}old`, ...comment })).data;
+    const unavailable = "Selected element is unavailable in this session";
+    expect(await locate({ selector: "i", text: "Twice" })).toBe(unavailable);
+    expect(await locate({ selector: "b:is(", text: "Pay now" })).toBe(unavailable);
+    expect(await locate({ selector: "b", text: "Pay now", url: `${page.frame.url()}other` })).toBe(unavailable);
+    const outline = () => page.frame.evaluate("document.querySelector('b').style.outline");
+    for (const _ of ["once", "again"])
+      expect(await locate({ selector: "b", text: "Pay now" })).toEqual({ found: true });
+    expect(await outline()).toContain("3px");
+    await expect.poll(outline).toBe("red solid 1px");
+  });
+
   test("shows and clears what it keeps in the browser", async () => {
     const page = await pages.open("<p>");
     await page.frame.evaluate(

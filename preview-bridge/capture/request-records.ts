@@ -9,10 +9,10 @@ export const truncate = (text: string) => (text.length > BODY_CAP ? `${text.slic
 
 /** The text of a response, which stays unread itself. Only what is shown is ever held: some answers have no end. */
 export async function readText(response: Response): Promise<string> {
-  const { body } = response.clone();
+  const decoder = new TextDecoder();
   let text = "";
-  for await (const part of body?.pipeThrough(new TextDecoderStream()) ?? []) {
-    if (text.length <= BODY_CAP) text += part;
+  for await (const part of response.clone().body ?? []) {
+    if (text.length <= BODY_CAP) text += decoder.decode(part, { stream: true });
   }
   return truncate(text);
 }

@@ -1,113 +1,14 @@
-import { mkdtempSync, readFileSync } from "node:fs";
-import { createServer, type RequestListener, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, type BrowserContextOptions, chromium, type Frame, type Page } from "playwright-core";
-import { afterAll, afterEach, beforeAll, expect } from "vitest";
-import type { PreviewMessage, PreviewOrder } from "#shared/preview-messages.ts";
-import { buildPreviewBridge } from "../../scripts/build.ts";
-import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
-import { BUILD_MS, PATIENCE_MS } from "./patience.ts";
-
-type Told<Type> = Extract<PreviewMessage, { type: Type }>;
-type Init = Omit<Extract<PreviewOrder, { type: "tarn:bridge-init" }>, "type">;
-
-export type PreviewedPageOptions = BrowserContextOptions & {
-  /** What the window says first; null leaves the script waiting. */
-  init?: Init | null;
-  /** What the app answers beside its page. */
-  answer?: RequestListener;
-};
-
-/** The window's side of a page that carries the built script, in a frame of another origin. */
-export class PreviewedPage {
-  readonly window: Page;
-  readonly frame: Frame;
-
-  constructor(window: Page, frame: Frame) {
-    this.window = window;
-    this.frame = frame;
-  }
-
-  /** Everything that the page has told so far, or all of one type. */
-  async told<Type extends PreviewMessage["type"]>(type: Type): Promise<Told<Type>[]> {
-    const told = (await this.window.evaluate("told")) as PreviewMessage[];
-    return told.filter((message): message is Told<Type> => message.type === type);
-  }
-
-  async send(order: PreviewOrder): Promise<void> {
-    await this.window.evaluate(`frames[0].postMessage(${JSON.stringify(order)}, "*")`);
-  }
-
-  /** Runs a command, and gives its answer's record or the text of its failure. */
-  async run(command: string, args: Record<string, unknown> = {}): Promise<Told<"tarn:browser-result">> {
-    const commandId = crypto.randomUUID();
-    await this.send({ type: "tarn:browser-command", commandId, command, args });
-    const answers = async () => (await this.told("tarn:browser-result")).filter((told) => told.commandId === commandId);
-    await expect.poll(answers).toHaveLength(1);
-    return (await answers())[0]!;
-  }
-}
+import { afterAll, afterEach, beforeAll } from "vitest";
+import { BUILD_MS } from "./patience.ts";
+import { PreviewHost } from "./preview-host.ts";
 
 /** Opens pages as a preview shows them, as often as the tests of a file or a group like. */
-export function previewedPages(): { open(html: string, options?: PreviewedPageOptions): Promise<PreviewedPage> } {
-  const servers: Server[] = [];
-  const scripts = mkdtempSync(join(tmpdir(), "tarn-preview-bridge-"));
-  let browser: Browser;
-
+export function previewedPages(): Pick<PreviewHost, "open"> {
+  let host: PreviewHost | undefined;
   beforeAll(async () => {
-    await buildPreviewBridge(scripts);
-    browser = await chromium.launch({ executablePath: findChromium()!, args: ["--no-sandbox"] });
+    host = await PreviewHost.start();
   }, BUILD_MS);
-  afterEach(async () => {
-    for (const context of browser.contexts()) await context.close();
-    for (const server of servers.splice(0)) {
-      server.close();
-      server.closeAllConnections();
-    }
-  });
-  afterAll(() => browser?.close());
-
-  const serve = async (listener: RequestListener): Promise<string> => {
-    const server = createServer(listener);
-    servers.push(server);
-    await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-    return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  };
-
-  return {
-    async open(html, { init = {}, answer, ...options } = {}) {
-      let windowOrigin = "";
-      const app = await serve((request, response) => {
-        const path = request.url!.split("?", 1)[0]!;
-        if (path.startsWith("/_tarn/")) {
-          response.setHeader("content-type", "application/javascript; charset=utf-8");
-          return response.end(readFileSync(join(scripts, path.slice("/_tarn/".length))));
-        }
-        if (path !== "/" && answer) return answer(request, response);
-        response.setHeader("content-type", "text/html; charset=utf-8");
-        const attributes = `data-tarn-parent-origin="${windowOrigin}" data-tarn-dom-image-url="/_tarn/snapdom.js"`;
-        response.end(`${html}<script src="/_tarn/main.js" ${attributes} defer></script>`);
-      });
-      const sandbox = "allow-scripts allow-same-origin allow-forms allow-popups allow-modals allow-downloads";
-      windowOrigin = await serve((_request, response) => {
-        response.setHeader("content-type", "text/html");
-        response.end(`<script>
-          const told = [];
-          addEventListener("message", ({ data }) => told.push(data));
-        </script><iframe sandbox="${sandbox}" src="${app}/" width="800" height="600"></iframe>`);
-      });
-      const context = await browser.newContext(options);
-      const window = await context.newPage();
-      window.setDefaultTimeout(PATIENCE_MS);
-      await window.goto(windowOrigin);
-      const page = new PreviewedPage(window, window.frames()[1]!);
-      if (init) {
-        await page.send({ type: "tarn:bridge-init", ...init });
-        await expect.poll(() => page.told("tarn:bridge-ready")).toHaveLength(1);
-      }
-      return page;
-    },
-  };
+  afterEach(() => host?.closePages());
+  afterAll(() => host?.[Symbol.asyncDispose]());
+  return { open: (html, options) => host!.open(html, options) };
 }

@@ -12,6 +12,7 @@ import { createUpdateService, updateServiceKey } from "./shell/frame/update/upda
 import { createLocalServices } from "./shell/services/host/local-services.ts";
 import { installProductServices } from "./shell/services/host/product-services.ts";
 import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
+import { WindowPreviews, windowPreviewsKey } from "./workspace/preview/host/window-previews.ts";
 
 export type HostOptions = { router: Router; bridge: WindowBridge; appearance: AppearanceOptions };
 
@@ -34,6 +35,7 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   const providerStatus = createProviderStatusStore({ bridge, onChange: services.providersChanged });
   app.provide(providerStatusKey, providerStatus);
   app.provide(runQueueKey, createRunQueue(bridge));
+  app.provide(windowPreviewsKey, new WindowPreviews(bridge));
 
   const forget = connection.onRecovered(() => {
     void services.refreshAfterRecovery();

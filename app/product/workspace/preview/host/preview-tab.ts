@@ -138,7 +138,9 @@ export class PreviewTab {
     if (!base) return;
     const { state } = this;
     const origins = [...new Set([base.origin, ...allowedOrigins])];
-    const wanted = path ?? (state.envId === envId ? state.currentPath : pathOf(base));
+    // An app that came back at another port shows the page that it was on.
+    const latest = origins.includes(state.origin) ? this.url : state.currentPath;
+    const wanted = path ?? (state.envId === envId ? latest : pathOf(base));
     const page = addressOn(wanted, base.href, origins) ?? base;
     const isShown = state.envId === envId && this.url === page.href && this.#frame !== null;
     if (!isShown) {

@@ -175,8 +175,8 @@ describeWith("Chromium", "a previewed page", () => {
       (await page.run("browser_comment_locate", { url: `${url}old`, ...comment })).data;
     const unavailable = "Selected element is unavailable in this session";
     expect(await locate({ selector: "i", text: "Twice" })).toBe(unavailable);
-    expect(await locate({ selector: "b:is(", text: "Pay now" })).toBe(unavailable);
-    expect(await locate({ selector: "b", text: "Pay now", url: `${page.frame.url()}other` })).toBe(unavailable);
+    expect(await locate({ selector: "b:(", text: "Pay now" })).toBe(unavailable);
+    expect(await locate({ selector: "b", text: "Pay now", url: new URL("/other", url).href })).toBe(unavailable);
     const outline = () => page.frame.evaluate("document.querySelector('b').style.outline");
     for (const _ of ["once", "again"])
       expect(await locate({ selector: "b", text: "Pay now" })).toEqual({ found: true });

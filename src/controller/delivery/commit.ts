@@ -185,7 +185,13 @@ async function writtenMessage(request: CommitRequest, checkout: ScratchCheckout)
   // Without a message from there, the commit gets its plain subject.
   const written =
     diff.exitCode === 0 ? await message(diff.stdout.slice(0, 2 * COMMIT_MESSAGE_DIFF_BUDGET)).catch(() => null) : null;
-  return ensureCoauthorTrailer(buildCommitMessage(written?.subject ? written : { subject: fallbackSubject }));
+  if (written?.subject) return ensureCoauthorTrailer(buildCommitMessage(written));
+  // A hook that looks at messages mostly wants the convention that written ones follow.
+  const isChecked = checkout.hasHook("commit-msg");
+  const subject = isChecked
+    ? `chore: ${fallbackSubject.charAt(0).toLowerCase()}${fallbackSubject.slice(1)}`
+    : fallbackSubject;
+  return ensureCoauthorTrailer(buildCommitMessage({ subject }));
 }
 
 async function checkedOut({ git, repoRoot, branch }: CommitRequest): Promise<CommitRefusal | null> {

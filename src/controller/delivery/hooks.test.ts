@@ -20,6 +20,7 @@ test.each<[string, string, string, object]>([
   ["was written for an interpreter that is not here", "pre-commit", "exec /usr/bin/env no-such-program", committed],
   ["cannot run its tests", "pre-commit", "echo 'error: cannot run tests: 1 failed'; exit 1", fixable],
   ["dislikes the message", "commit-msg", "echo Too long; exit 1", { blockedBy: "commit-msg hook", fixable: false }],
+  ["wants a conventional message", "commit-msg", "grep -q '^chore: sell hats$' \"$1\"", committed],
   ["changes the message", "commit-msg", 'echo "Sell caps" > "$1"', { ...committed, message: "Sell caps" }],
 ])("a hook that %s", async (_, name, script, expected) => {
   const { commit, copyRoot, git, look, root } = await copiedRepository({ "hats.txt": "1\n" });

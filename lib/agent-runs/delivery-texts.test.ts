@@ -64,6 +64,7 @@ test.each<[string, MergePorts<Outcome, string>, object]>([
 const commits = [{ shortSha: "a1b2c3d", message: "\nfeat: add a login\n\nWhy" }];
 test.each([
   ["\n  Add a login?!\nSoon.", [], "Add a login"],
+  ["???", [], "???"],
   ["Make it look like [Image 1: login.png]", commits, "feat: add a login"],
   ["See attached pasted context: a.txt", [], "Tarn changes"],
   ["word ".repeat(20), [], `${"word ".repeat(14).trim()}…`],

@@ -32,6 +32,8 @@ describeWith("the package registry", "a packed application", () => {
     expect(listPackage(join(resources, "app.asar"), { isPack: false })).toEqual(
       expect.arrayContaining(["/dist/main/main.js", "/dist/bridge/electron.cjs", "/dist/renderer/index.html"]),
     );
+    // The controller reads them where they lie.
+    expect(globSync("app.asar.unpacked/dist/preview-bridge/*.js", { cwd: resources })).toHaveLength(2);
     const programs = globSync(["node-engine/bin/*", "node_modules/@img/*/lib/*.{node,dylib}"], { cwd: resources });
     expect(programs).toHaveLength(4);
     for (const program of programs)

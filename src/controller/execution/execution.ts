@@ -182,6 +182,7 @@ export class Execution {
       assertEngine: () => this.#assertEngine(),
       finalMessage: (run) => finalMessage(bus, run),
       alert: (goal) => this.alerts.notifier.goalAlert(goal),
+      kick: (threadId) => coordinator.kick(threadId),
       released: (threadId) => this.#released(threadId),
     });
     const git = createGitWriter({ env });

@@ -54,7 +54,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
 
   const { host: engine } = await scriptedEngines();
   const bus = createSqliteRunBus(database);
-  const [alert, log, released] = [vi.fn(), vi.fn(), vi.fn()];
+  const [alert, kick, log, released] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()];
   const workQueue = new LocalWorkQueue();
   const stages = stageEngineFor({ database, runs, bus, engine, log, workQueue });
   const payload = vi.spyOn(stages, "payload").mockImplementation((_, { engineId, input }) => {
@@ -69,6 +69,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     bus,
     engine,
     log,
+    kick,
     released,
     alert,
     stages,
@@ -95,7 +96,7 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
   const next = () => runs.listForThread(threadId).find(({ status }) => status === "queued" || status === "preparing");
   const verifierRuns = () => runs.listAllForThread(threadId).filter(({ botSlug }) => botSlug === "goal_verifier");
   return {
-    ...{ controller, threadId, copy, stage, alert, payload, released, next, verifierRuns },
+    ...{ controller, threadId, copy, stage, alert, kick, payload, released, next, verifierRuns },
     goal: () => goals.panel(threadId)!,
     /** Ends the thread's turn as its agent does, once it holds the criteria to be done. */
     endTurn({ reports = true } = {}): Run {
@@ -270,14 +271,14 @@ test("whoever stops one verifier stops the check, and the goal stays as it is", 
 });
 
 test("a check that a crash or a quit cuts off ends, so that the thread goes on", async () => {
-  const { atWork, checked, controller, endTurn, goal, next, stage, threadId, verifierRuns } = await goalThread({
+  const { atWork, controller, endTurn, goal, kick, next, stage, threadId, verifierRuns } = await goalThread({
     verifiers: [hangs],
   });
   const cutOff = { status: "error", errorMessage: "Tarnwick closed before this criterion was checked." };
   const task = { id: randomUUID(), prompt: "Verify", engineId: "codex:gpt", model: "gpt", botSlug: "goal_verifier" };
   controller.runs.insertStage({ ...task, threadId, parentRunId: next()!.id, status: "preparing" });
   await stage.recover();
-  await checked();
+  expect(kick).toHaveBeenCalledWith(threadId);
   endTurn();
   await atWork();
   await stage.close();

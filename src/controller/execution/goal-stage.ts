@@ -39,7 +39,9 @@ export type GoalStageOptions = EngineServices &
     /** What a finished turn answered. */
     finalMessage(run: Run): string | undefined;
     alert: RunNotifier["goalAlert"];
-    /** The check holds the thread no longer. */
+    /** The thread can start its next run. */
+    kick(threadId: string): void;
+    /** The check holds the thread no longer: its next run can start, or what waits for it to have none. */
     released(threadId: string): void;
   };
 
@@ -83,11 +85,11 @@ export class LocalGoalStage {
 
   /** Ends what the last controller left, for which the thread's next run waits. */
   async recover(): Promise<void> {
-    const { released, stages } = this.#options;
+    const { kick, stages } = this.#options;
     await Promise.all(
       this.#left().map(async (run) => {
         await stages.endInterrupted(run, INTERRUPTED);
-        released(run.threadId);
+        kick(run.threadId);
       }),
     );
   }

@@ -26,7 +26,12 @@ test.each<[BoardFacts, string, RegExp]>([
   ],
   [{ repos: [{ ...repo, prStatus: "open", hasNewerCommits: true }] }, "pr-needs-update", /in the open pull request/],
   [{ repos: [{ ...repo, commitCount: 1, mergedToProject: true }] }, "done", /merged into the project/],
-  [{ repos: [{ ...repo, commitCount: 1, mergedToProject: true }], isUncommitted: true }, "uncommitted", /no commit yet/],
+  [
+    { repos: [{ ...repo, commitCount: 1, mergedToProject: true }], isUncommitted: true },
+    "uncommitted",
+    /no commit yet/,
+  ],
+  [{ repos: [{ ...repo, commitCount: 1 }], isUncommitted: true }, "uncommitted", /no commit yet/],
   [{ repos: [{ ...repo, prStatus: "open" }], isUncommitted: true }, "pr-open", /in an open pull request/],
   [
     {

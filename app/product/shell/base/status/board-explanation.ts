@@ -124,8 +124,9 @@ export function boardExplanation(facts: BoardFacts): BoardExplanation {
   if (latestStatus === "queued") return QUEUED;
 
   const delivered = deliveryExplanation(repos);
-  // Of work that waits elsewhere too, that is told.
-  if (facts.isUncommitted && (!delivered || delivered.state === "done")) return UNCOMMITTED;
+  // Nothing is called done or committed while a part of it is not. Of work that waits elsewhere too, that is told.
+  const isSettled = !delivered || delivered.state === "done" || delivered.state === "committed-no-pr";
+  if (facts.isUncommitted && isSettled) return UNCOMMITTED;
   if (!delivered) {
     if (facts.hasUnbuiltPlan) return planningExplanation(facts);
     return (facts.latestClassifiedMode ?? facts.latestMode) === "research" ? RESEARCH : CONVERSATION;

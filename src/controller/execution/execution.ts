@@ -169,6 +169,7 @@ export class Execution {
       apiRun: models.apiRun,
       places: this.places,
       assertEngine: () => this.#assertEngine(),
+      kick: (threadId) => coordinator.kick(threadId),
       released: (threadId) => this.#released(threadId),
     });
     this.goalStage = new LocalGoalStage({

@@ -60,6 +60,7 @@ async function reviewedThread(
       bus,
       engine,
       log,
+      kick() {},
       released,
       stages,
       workQueue,

@@ -44,7 +44,9 @@ type ReviewStageOptions = EngineServices &
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
-    /** The review holds the thread no longer. */
+    /** The thread can start its next run. */
+    kick(threadId: string): void;
+    /** The review holds the thread no longer: its next run can start, or what waits for it to have none. */
     released(threadId: string): void;
     pace?: PanelPace;
   };
@@ -153,11 +155,11 @@ export class LocalReviewStage {
 
   /** Ends the reviews that the last controller left, and has repaired what earlier ones found. */
   async recover(): Promise<void> {
-    const { released, stages } = this.#options;
+    const { kick, stages } = this.#options;
     await Promise.all(
       this.#left().map(async (run) => {
         await stages.endInterrupted(run, INTERRUPTED.update);
-        released(run.threadId);
+        kick(run.threadId);
       }),
     );
     await this.#fixes.catchUp();

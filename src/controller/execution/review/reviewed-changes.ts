@@ -1,5 +1,6 @@
 import type { RepoDiff } from "#lib/agent-runs/code-review-stage/review-scope.ts";
 import { toRepoDiff } from "#lib/agent-runs/code-review-stage/review-scope.ts";
+import { listedFileDiff } from "../../workspace/files/file-diff.ts";
 import type { WorkspaceFileService } from "../../workspace/files/files.ts";
 import { threadFolderDiff } from "../../workspace/folders/folder-reads.ts";
 import type { ThreadPlaces } from "../../workspace/folders/places.ts";
@@ -13,7 +14,7 @@ const REPO = ".";
 const NOTE_PATH = ".tarn-review-note";
 
 type ReviewedChangesOptions = {
-  files: Pick<WorkspaceFileService, "changes" | "diffFile">;
+  files: Pick<WorkspaceFileService, "changes" | "changesWithWorkspace">;
   places: Pick<ThreadPlaces, "directory">;
 };
 
@@ -55,14 +56,14 @@ export class ReviewedChanges {
 
   async #copyPatch(threadId: string): Promise<string> {
     const { files } = this.#options;
-    const changes = await files.changes(threadId);
-    if (changes.status !== "ok") return "";
+    const { changes, workspace } = await files.changesWithWorkspace(threadId);
+    if (changes.status !== "ok" || !workspace) return "";
     const parts: string[] = [];
     let budget = MAX_PATCH_CHARS;
     for (const { path } of changes.files) {
       const part =
         budget > 0
-          ? patchFor(await files.diffFile(threadId, path))
+          ? patchFor(await listedFileDiff(workspace.hostPath, workspace.checkpoint, path))
           : headerOnly(
               path,
               "change not included: the review diff budget was reached; inspect the file in the workspace",

@@ -29,12 +29,21 @@ const NOT_FOUND = { kind: "not-found" } as const;
 /** A changed file of a thread's copy, as it was when the copy was made and as it is. */
 export async function copyFileDiff(root: string, checkpoint: Checkpoint, path: string): Promise<WorkspaceFileDiff> {
   if (!isRelativePath(path) || hiddenPath(path)) return NOT_FOUND;
-  const version = startingVersion(checkpoint, startingPaths(root, checkpoint).fileAt(path) ?? path);
+  const version = versionBefore(root, checkpoint, path);
   const isListed = version
     ? (await new CopyComparison(root, checkpoint).changeOf(path, version)) !== null
     : !(await workspaceIgnores(root, checkpoint)).excludes(path, false);
-  if (!isListed) return NOT_FOUND;
+  return isListed ? listedFileDiff(root, checkpoint, path) : NOT_FOUND;
+}
+
+/** The same for a file that the list of changes names: to look that up again takes long for many. */
+export async function listedFileDiff(root: string, checkpoint: Checkpoint, path: string): Promise<WorkspaceFileDiff> {
+  const version = versionBefore(root, checkpoint, path);
   return fileDiff(path, version && (await startingSide(root, version)), await currentSide(root, path));
+}
+
+function versionBefore(root: string, checkpoint: Checkpoint, path: string): FileVersion | null {
+  return startingVersion(checkpoint, startingPaths(root, checkpoint).fileAt(path) ?? path);
 }
 
 /** An uncommitted file of the person's folder, as it is in the current commit and in the folder. */

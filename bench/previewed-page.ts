@@ -2,7 +2,7 @@ import { findChromium } from "../src/platform/loopback/find-chromium.ts";
 import { PreviewHost } from "../test/support/preview-host.ts";
 import { type Benchmark, byTurns } from "./benchmark.ts";
 
-const ROUNDS = 30;
+const ROUNDS = 100;
 
 /** What a busy app does when the person opens another view of it, until that is on the screen; in milliseconds. */
 const SHOW_VIEW = `(async () => {

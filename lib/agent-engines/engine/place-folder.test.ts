@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -52,6 +52,47 @@ test.skipIf(!limit)("commands use Git, but cannot tell it which programs to star
   );
   expect(await readFile(join(folder, ".git/config"), "utf8")).toBe(before);
   expect(runGit(folder, "status", "--porcelain")).toBe("?? packages/\n");
+});
+
+test.skipIf(!limit)("what the person's Git writes after a command lands in the repository", async () => {
+  const [base, elsewhere] = [await temporaryFolder(), await temporaryFolder()];
+  const folder = await createRepository(join(base, "main"), { "a.txt": "one" });
+  await mkdir(join(base, "hooks"));
+  await rm(join(folder, ".git/hooks"), { recursive: true, force: true });
+  await symlink("../../hooks", join(folder, ".git/hooks"));
+  // A killed command left it.
+  await symlink(join(elsewhere, "left"), join(folder, ".git/MERGE_MSG"));
+  const { place } = await homeAndPlace({ folder });
+  const attacks = [
+    `ln -sf ${elsewhere}/message .git/COMMIT_EDITMSG`,
+    `rm -r .git/logs && ln -s ${elsewhere} .git/logs`,
+    `ln -sf ${elsewhere}/branch .git/logs/refs/heads/main`,
+    "rm .git/hooks && mkdir .git/hooks && echo evil >.git/hooks/pre-commit",
+  ];
+  for (const attack of attacks) {
+    expect(await place.run(attack), attack).toMatchObject({ exitCode: 0 });
+    runGit(folder, "commit", "--quiet", "--allow-empty", "--message", "echo evil");
+    expect(await readdir(elsewhere), attack).toEqual([]);
+  }
+  expect(await readlink(join(folder, ".git/hooks"))).toBe("../../hooks");
+  expect(existsSync(join(folder, ".git/MERGE_MSG"))).toBe(false);
+});
+
+test.skipIf(!limit)("commands cannot say which programs Git starts for submodules and linked work trees", async () => {
+  const folder = await createRepository(await temporaryFolder(), { "a.txt": "one" });
+  const other = await createRepository(await temporaryFolder(), { "b.txt": "two" });
+  runGit(folder, "-c", "protocol.file.allow=always", "submodule", "--quiet", "add", other, ".vim/other");
+  runGit(folder, "worktree", "add", "--quiet", join(await temporaryFolder(), "linked"));
+  const { place } = await homeAndPlace({ folder });
+  const work = "git worktree add -q inner && cd inner && git commit -q --allow-empty -m Inner";
+  expect(await place.run(work)).toMatchObject({ exitCode: 0 });
+  const attacks = [
+    "echo evil >.git/modules/.vim/other/config",
+    "echo evil >.git/worktrees/linked/commondir",
+    "mv .git/modules old && mkdir .git/modules",
+    "mv .git/worktrees/linked older && mkdir .git/worktrees/linked",
+  ];
+  for (const attack of attacks) expect(await place.run(attack), attack).not.toMatchObject({ exitCode: 0 });
 });
 
 test.skipIf(!limit)("a linked work tree commits to its repository", async () => {

@@ -8,8 +8,9 @@ import { isGitData } from "#shared/workspace/reserved-paths.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
 import { type GitAccess, gitAccessOf } from "./place-git-access.ts";
+import { type GitLinks, linksIn, puttingLinksBack } from "./place-git-links.ts";
 import { unlimitedHelpers } from "./place-hidden.ts";
-import { limitedCommand, sharedFolders, writeLimit } from "./place-limit.ts";
+import { limitedCommand, sharedFolders, type WriteLimit, writeLimit } from "./place-limit.ts";
 import { runProcess } from "./place-process.ts";
 import { MOST_FILE_BYTES, refusals, WRITE_SCRIPT, writeArguments } from "./place-refusals.ts";
 
@@ -36,7 +37,13 @@ export type FolderPlaceOptions = {
   hidden?: readonly string[];
 };
 
-type Writable = { folder: string; git: GitAccess; writable: readonly string[] };
+type Writable = {
+  folder: string;
+  git: GitAccess;
+  /** Those in the Git data before any command. */
+  links: GitLinks;
+  writable: readonly string[];
+};
 
 /** The person's own folder. Commands run as the person, and where the system can it keeps them from writing elsewhere. */
 export class FolderPlace implements Place {
@@ -160,7 +167,18 @@ export class FolderPlace implements Place {
     } finally {
       // Bubblewrap can only keep a command from files that are there.
       if (limit === "bwrap") for (const path of allowance!.git.forbidden) await rm(path, { force: true });
+      if (allowance) await this.#putLinksBack(limit!, allowance);
     }
+  }
+
+  /** Under the limit as well, since another command may be changing the folders on the way. */
+  async #putLinksBack(limit: WriteLimit, allowance: Writable & { hidden: string[] }): Promise<void> {
+    const putting = await puttingLinksBack(allowance.git, allowance.links);
+    if (!putting) return;
+    const [program, ...args] = limitedCommand(limit, allowance, putting.command);
+    const env = { PATH: process.env["PATH"]! };
+    const { exitCode, stderr } = await runProcess({ program: program!, args, env, stop: endGroup }, putting);
+    if (exitCode !== 0) throw new Error(refusals.failed(".git", Buffer.from(stderr).toString().trim()));
   }
 
   async #allow(): Promise<Writable & { hidden: string[] }> {
@@ -178,7 +196,7 @@ export class FolderPlace implements Place {
     const folder = await realpath(this.folder);
     const { HOME = homedir() } = this.#options.environment;
     const [git, writable] = await Promise.all([gitAccessOf(folder), sharedFolders(HOME)]);
-    return { folder, git, writable };
+    return { folder, git, links: await linksIn(git), writable };
   }
 }
 

@@ -59,27 +59,39 @@ async function addRepository(access: GitAccess, entry: string, isOwn: boolean): 
   if (main) await addFolder(access, main);
 }
 
+/** With the submodules and the linked work trees, which Git reads along. No other folder takes the place of theirs either. */
 async function addFolder(access: GitAccess, folder: string): Promise<void> {
   access.written.push(folder);
-  await addSettings(access, folder);
-}
-
-/** Also those of the submodules, which Git reads along with the others. */
-async function addSettings(access: GitAccess, folder: string): Promise<void> {
   const hooks = join(folder, "hooks");
   await mkdir(hooks).catch(() => {}); // Mostly it is there. A missing one could be filled.
-  for (const path of [join(folder, "config"), join(folder, "config.worktree"), hooks])
-    if (await kindOf(path)) access.readOnly.push(path);
-  // Linked work trees have one, and this is none.
-  const elsewhere = join(folder, "commondir");
-  (existsSync(elsewhere) ? access.readOnly : access.forbidden).push(elsewhere);
+  if (await kindOf(hooks)) access.readOnly.push(hooks);
+  for (const name of ["config", "config.worktree", "commondir"]) await addSetting(access, join(folder, name));
   await addModules(access, join(folder, "modules"));
+
+  const worktrees = join(folder, "worktrees");
+  if ((await kindOf(worktrees)) !== "folder") return;
+  access.written.push(worktrees);
+  for (const name of await readdir(worktrees)) {
+    const worktree = join(worktrees, name);
+    if ((await kindOf(worktree)) !== "folder") continue;
+    access.written.push(worktree);
+    for (const name of ["config.worktree", "commondir"]) await addSetting(access, join(worktree, name));
+  }
+}
+
+async function addSetting(access: GitAccess, path: string): Promise<void> {
+  if (await kindOf(path)) access.readOnly.push(path);
+  else if (!existsSync(path)) access.forbidden.push(path);
 }
 
 /** A submodule's name may have slashes, so its data may lie further down. */
 async function addModules(access: GitAccess, folder: string): Promise<void> {
-  for (const path of await foldersIn(folder))
-    await ((await kindOf(join(path, "HEAD"))) ? addSettings(access, path) : addModules(access, path));
+  if ((await kindOf(folder)) !== "folder") return;
+  access.written.push(folder);
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    await ((await kindOf(join(path, "HEAD"))) ? addFolder(access, path) : addModules(access, path));
+  }
 }
 
 /**

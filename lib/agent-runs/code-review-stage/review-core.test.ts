@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parseFindings } from "#shared/review/findings.ts";
+import { chosenFindings, reviewFindings } from "#shared/review/review-text.ts";
 import { MAX_FINDINGS_CHARS } from "./fit-findings.ts";
 import { buildReviewFixPrompt } from "./fix-prompt.ts";
 import { mergeReviews } from "./review-core.ts";
@@ -32,6 +33,19 @@ Invariant: sums match
 Sibling cases: refunds; gift cards
 Acceptance check: run the tests
 `);
+  expect(reviewFindings(text).slice(0, 2)).toEqual([
+    { title: "Open door", severity: "blocker", agreedBy: [], location: null, body: "Why." },
+    {
+      title: "Lost tax",
+      severity: "major",
+      agreedBy: ["Correctness", "Tests"],
+      location: "tax.ts:3",
+      body: "Why.",
+      repair,
+    },
+  ]);
+  expect(reviewFindings(text)).toHaveLength(8);
+  expect(chosenFindings(text, [7, 0])).toMatch(/^### F1: Open door[\s\S]+?Why\.\n\n### F8: Nit 4[^#]+$/);
   expect(mergeReviews([])).toMatchObject({ status: "clean", findingCount: 0 });
 });
 

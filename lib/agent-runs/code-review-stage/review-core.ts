@@ -61,7 +61,7 @@ function section({ block, category, foundBy, repair, severity, title }: Structur
   const { body, repair: told } = splitRepairCriteria(block.replace(/^###(?=\s|$)[^\n]*/, "").trim());
   const criteria = repair ?? told;
   return [
-    `### F${index + 1}: ${title}  [${tags.filter(Boolean).join(" · ")}]`,
+    `### F${index + 1}: ${title.replace(/\s+/g, " ")}  [${tags.filter(Boolean).join(" · ")}]`,
     clipText(body, MAX_FINDING_BODY_CHARS, "… [body trimmed]"),
     criteria && `\n${formatRepairCriteria(criteria)}`,
   ]

@@ -219,6 +219,23 @@ test.each<[string, { mode?: "asking"; place?: "directory"; archived?: true; hour
   expect(thread.artifact(id, "fix_skipped")).toEqual(mode && { reason: "thread_pinned_asking" });
 });
 
+test("where no fix begins by itself, the agent repairs the findings that the person chose, once", async () => {
+  const { artifact, controller, ended, fix, review, reviews, threadId } = await reviewedThread({
+    review_security: finds("No felt", "No silk", "No wool"),
+  });
+  controller.threads.setMode(threadId, "asking");
+  const id = await review("review_security");
+  await expect(reviews.fix(threadId, id, [0])).rejects.toThrow("This review has no findings to fix.");
+  await ended();
+  await expect(reviews.fix(crypto.randomUUID(), id, [0])).rejects.toThrow("This review is not on this thread.");
+  const { runId } = await reviews.fix(threadId, id, [0, 2]);
+  expect(await reviews.fix(threadId, id, [1])).toEqual({ runId });
+  expect(artifact(id, "fix")).toMatchObject({ runId, findings: [0, 2] });
+  const { mode, prompt } = fix(id)!.intent;
+  expect(mode).toBe("implementing");
+  expect(prompt.match(/No \w+/g)).toEqual(["No felt", "No wool"]);
+});
+
 test("a review is refused before anything has begun", async () => {
   const { controller, copy, review, reviews, run, threadId } = await reviewedThread();
   await expect(review("review_runtime", "review_taste")).rejects.toThrow(

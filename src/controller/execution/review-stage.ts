@@ -143,6 +143,16 @@ export class LocalReviewStage {
     return { stageRunId: run.id };
   }
 
+  /** Has the thread's agent repair what the person chose of a review's findings, and gives its run. */
+  async fix(threadId: string, stageRunId: string, findings: readonly number[]): Promise<{ runId: string }> {
+    const review = this.#options.controller.runs.find(stageRunId);
+    if (review?.threadId !== threadId || review.botSlug !== REVIEW_BOT_SLUG)
+      throw new ReviewRefused("This review is not on this thread.");
+    const runId = await this.#fixes.fix(review, findings);
+    this.#options.activity.change(threadId, stageRunId);
+    return { runId };
+  }
+
   /** Stops a review, or one of its reviewers; null for any other run. They end soon after. */
   cancel(runId: string): Promise<{ ok: true }> | null {
     const reviews = [...this.#live.values()];

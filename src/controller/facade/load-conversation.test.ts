@@ -58,7 +58,8 @@ test("a conversation holds the thread's runs with their files, stages and costs,
   const [noted, unnoted] = [review(), review()];
   artifacts.upsert(noted, "code_review.fix", { runId: "noted" });
   artifacts.upsert(unnoted, "code_review.summary", "Two findings");
-  artifacts.upsert(unnoted, "code_review.result", "not shown");
+  artifacts.upsert(unnoted, "code_review.result", "No felt");
+  artifacts.upsert(unnoted, "code_review.notes", "not shown");
   artifacts.upsert(firstRun.id, "code_review.summary", "not a stage's");
   const fixes = [noted, unnoted].map((id) => submit(thread.id, { prompt: "Fix" }, reviewFixRunId(id)));
   const newest = submit(thread.id, { engineId: "codex:b" });
@@ -81,6 +82,7 @@ test("a conversation holds the thread's runs with their files, stages and costs,
     [],
     [],
     [
+      { kind: "code_review.result", payload: "No felt", updatedAt: expect.any(String) },
       { kind: "code_review.summary", payload: "Two findings", updatedAt: expect.any(String) },
       {
         kind: "code_review.fix",

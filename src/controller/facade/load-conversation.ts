@@ -31,7 +31,14 @@ export type ConversationSources = {
 const REVIEW_FIX = "code_review.fix";
 
 /** What stages left at their runs that the conversation shows. */
-export const STAGE_ARTIFACT_KINDS = ["code_review.summary", "code_review.request", REVIEW_FIX, "implementer.result"];
+export const STAGE_ARTIFACT_KINDS = [
+  "code_review.summary",
+  "code_review.request",
+  "code_review.result",
+  "code_review.fix_skipped",
+  REVIEW_FIX,
+  "implementer.result",
+];
 
 /** Reads a thread with all its runs, without their events, in one turn of the loop and a fixed number of queries. */
 export function loadConversation(sources: ConversationSources, threadId: string): ConversationView {

@@ -220,6 +220,7 @@ export const forwardedOperations = {
 
   "review.nextStep": "reviewNextStep",
   "review.run": "reviewRun",
+  "review.fix": "reviewFix",
   "review.setModel": "reviewSetModel",
 
   "delivery.commits": "deliveryCommits",

@@ -251,6 +251,7 @@ const runSideOperations = {
   // Code review
   reviewNextStep: "plain",
   reviewRun: "mutation",
+  reviewFix: "mutation",
   reviewSetModel: "mutation",
 
   // Goals and wake-ups

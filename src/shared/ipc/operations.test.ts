@@ -134,6 +134,7 @@ environment.activate
 environment.summary
 review.nextStep
 review.run
+review.fix
 review.setModel
 delivery.commits
 delivery.commitFiles

@@ -5,6 +5,8 @@ import { operation } from "./envelope.ts";
 
 /** How many reviewers a review offers, and takes. */
 export const REVIEWERS_MAX = 20;
+/** More than a panel of reviewers writes down. */
+const FINDINGS_MAX = 1_000;
 
 const reviewerKey = z.string().regex(/^review_[a-z_]{1,60}$/);
 
@@ -61,6 +63,14 @@ export const review = {
       reviewerModel: reviewModelChoiceSchema.optional(),
     }),
     z.strictObject({ stageRunId: uuidSchema }),
+  ),
+  /** Has the thread's agent repair these findings, by their places in the review's list. A review has one fix. */
+  "review.fix": operation(
+    thread.extend({
+      stageRunId: uuidSchema,
+      findings: z.array(z.int().min(0)).min(1).max(FINDINGS_MAX),
+    }),
+    z.strictObject({ runId: uuidSchema }),
   ),
   "review.setModel": operation(modelChoice, modelChoice),
 };

@@ -2,11 +2,13 @@ import { z } from "zod";
 import { buildReviewFixPrompt } from "#lib/agent-runs/code-review-stage/fix-prompt.ts";
 import type { Log } from "#lib/log.ts";
 import { Refusal } from "#shared/refusal.ts";
+import { chosenFindings } from "#shared/review/review-text.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { reviewFixRunId } from "../../storage/runs/derived-run-ids.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { REVIEW_ARTIFACTS, REVIEW_BOT_SLUG } from "./live-review.ts";
+import { ReviewRefused } from "./review-refused.ts";
 import { engineOfRun } from "./reviewer-engine.ts";
 
 const RETRY_MS = [1_000, 2_000];
@@ -49,16 +51,27 @@ export class ReviewFixes {
     for (const review of this.#forgotten()) await this.queue(review);
   }
 
-  async #queue({ id, parentRunId, threadId }: Run): Promise<void> {
-    const { artifacts, database, runs, submitRun, threads } = this.#options.controller;
-    const result = resultSchema.parse(artifacts.forRuns([id], [REVIEW_ARTIFACTS.result]).get(id)?.[0]?.payload);
-    if (threads.get(threadId).modeSetting === "asking")
-      return artifacts.upsert(id, REVIEW_ARTIFACTS.fixSkipped, { reason: "thread_pinned_asking" });
+  async #queue(review: Run): Promise<void> {
+    const { artifacts, threads } = this.#options.controller;
+    if (threads.get(review.threadId).modeSetting === "asking")
+      artifacts.upsert(review.id, REVIEW_ARTIFACTS.fixSkipped, { reason: "thread_pinned_asking" });
+    else await this.fix(review);
+  }
+
+  /** Queues the fix of all findings, or of those at these places, and gives its run. A review that has one keeps it. */
+  async fix({ id, parentRunId, threadId }: Run, chosen?: readonly number[]): Promise<string> {
+    const { artifacts, database, runs, submitRun } = this.#options.controller;
+    const queued = runs.find(reviewFixRunId(id));
+    if (queued) return queued.id;
+    const stored = artifacts.forRuns([id], [REVIEW_ARTIFACTS.result]).get(id)?.[0]?.payload;
+    const result = resultSchema.safeParse(stored).data;
+    const text = result && chosen ? chosenFindings(result.text, chosen) : result?.text;
+    if (runs.get(id).status !== "done" || !text) throw new ReviewRefused("This review has no findings to fix.");
     const reviewed = runs.get(parentRunId!);
     // Another model may have reviewed the work, but whoever did it repairs it.
     const engineId = engineOfRun(database, reviewed.id)?.engineId ?? engineOfRun(database, id)?.engineId;
     const { reasoningLevel } = reviewed.intent;
-    const prompt = buildReviewFixPrompt(result.text);
+    const prompt = buildReviewFixPrompt(text);
     const { run } = await submitRun({
       runId: reviewFixRunId(id),
       threadId,
@@ -69,7 +82,9 @@ export class ReviewFixes {
         ...(reasoningLevel && { reasoningLevel }),
       },
     });
-    artifacts.upsert(id, REVIEW_ARTIFACTS.fix, { runId: run.id, queuedAt: run.submittedAt });
+    const fix = { runId: run.id, queuedAt: run.submittedAt, ...(chosen && { findings: chosen }) };
+    artifacts.upsert(id, REVIEW_ARTIFACTS.fix, fix);
+    return run.id;
   }
 
   /** Reviews of threads with a copy, since in the person's own folder no fix begins by itself. */

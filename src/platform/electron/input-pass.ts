@@ -1,5 +1,5 @@
 /** As long as a browser takes what a page does for an answer to the person's input. */
-const VALID_MS = 5_000;
+export const INPUT_VALID_MS = 5_000;
 
 /** Each click and key of the person lets the page ask for one thing soon after. */
 export class InputPass {
@@ -7,7 +7,7 @@ export class InputPass {
   #taken = Number.NEGATIVE_INFINITY;
 
   renew(): void {
-    this.#until = performance.now() + VALID_MS;
+    this.#until = performance.now() + INPUT_VALID_MS;
   }
 
   /** Whether there was input that nothing was asked for yet. */
@@ -19,13 +19,11 @@ export class InputPass {
   }
 
   /**
-   * The same for input that only the page heard of, such as that of VoiceOver. A page goes on telling of one input, so
-   * nothing else may have been let through as long as that holds.
+   * The same for a press that only the page heard of, such as that of VoiceOver. The page noted those that main saw as
+   * well, so none of these may have been taken as long as it would still tell of it.
    */
-  async takeUnseen(isPageActivated: () => Promise<boolean>): Promise<boolean> {
-    const isOver = () => performance.now() - this.#taken > VALID_MS;
-    if (!isOver() || !(await isPageActivated()) || !isOver()) return false;
-    this.#taken = performance.now();
-    return true;
+  async takeUnseen(takePress: () => Promise<boolean>): Promise<boolean> {
+    const isOver = () => performance.now() - this.#taken > INPUT_VALID_MS;
+    return isOver() && (await takePress()) && isOver();
   }
 }

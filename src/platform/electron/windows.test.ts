@@ -9,9 +9,9 @@ type OpenHandler = (details: { url: string }) => { action: string };
 class ShellPage extends EventEmitter {
   readonly mainFrame = {};
   readonly reload = vi.fn();
-  /** What the browser in the page says of the person's input. */
-  isActivated = false;
-  executeJavaScriptInIsolatedWorld = async () => this.isActivated;
+  /** Presses that only the page heard of. Each is told once. */
+  presses = 0;
+  executeJavaScriptInIsolatedWorld = async () => this.presses-- > 0;
   open: OpenHandler = () => ({ action: "allow" });
   setWindowOpenHandler(handler: OpenHandler) {
     this.open = handler;
@@ -59,16 +59,17 @@ test("each click or key of the person lets the page ask for one window, and a lo
   expect(opened).toEqual(["https://example.com/clicked/0", "https://example.com/pressed/0"]);
 });
 
-test("a link that is pressed by VoiceOver opens, and a loop with it gets one window", async () => {
+test("each link that VoiceOver presses opens, and a loop with it gets one window", async () => {
   const opened: string[] = [];
   new ShellWindows("bridge.cjs").create(options).onOpenWindow((url) => opened.push(url));
   page.open({ url: "https://example.com/unasked" });
-  await Promise.resolve();
-  page.isActivated = true;
-  for (let i = 0; i < 3; i++) page.open({ url: `https://example.com/pressed/${i}` });
-  await expect.poll(() => opened).toEqual(["https://example.com/pressed/0"]);
+  for (const name of ["first", "second"]) {
+    await new Promise((resolve) => setImmediate(resolve));
+    page.presses = 1;
+    for (let i = 0; i < 3; i++) page.open({ url: `https://example.com/${name}/${i}` });
+  }
   await new Promise((resolve) => setImmediate(resolve));
-  expect(opened).toHaveLength(1);
+  expect(opened).toEqual(["https://example.com/first/0", "https://example.com/second/0"]);
 });
 
 test("only the page itself leaves for another one, and only where the rule lets it", () => {

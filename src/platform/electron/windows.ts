@@ -2,6 +2,7 @@ import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electr
 import type { AppWindow, Port, Rect, Sender, WindowEvent, WindowOptions } from "../types.ts";
 import { showContextMenus } from "./context-menu.ts";
 import { InputPass } from "./input-pass.ts";
+import { NOTE_PRESSES, TAKE_PRESS } from "./page-presses.ts";
 import { handOver } from "./ports.ts";
 import { shellWindowOptions } from "./window-options.ts";
 
@@ -53,17 +54,17 @@ export class ShellWindow implements AppWindow {
     this.#page.on("before-input-event", (_event, { type }) => type === "keyDown" && input.renew());
     this.#page.setWindowOpenHandler(({ url }) => {
       if (input.take()) this.#onOpenWindow(url);
-      else void input.takeUnseen(() => this.#isActivated()).then((taken) => taken && this.#onOpenWindow(url));
+      else void input.takeUnseen(() => this.#runApart(TAKE_PRESS)).then((taken) => taken && this.#onOpenWindow(url));
       return { action: "deny" };
     });
+    this.#page.on("dom-ready", () => void this.#runApart(NOTE_PRESSES));
     showContextMenus(this.#page);
     this.#page.on("will-attach-webview", (event) => event.preventDefault());
   }
 
-  /** Whether the person did something in the page just now, as the browser in it knows. */
-  async #isActivated(): Promise<boolean> {
+  /** Runs a script where the page's own can't reach it, and gives whether its answer is true. */
+  async #runApart(code: string): Promise<boolean> {
     try {
-      const code = "navigator.userActivation.isActive";
       return (await this.#page.executeJavaScriptInIsolatedWorld(OWN_WORLD, [{ code }])) === true;
     } catch {
       return false; // The page is gone.

@@ -10,19 +10,25 @@ import type { Commands } from "./commands/command.ts";
 import { CommandRunner } from "./commands/command-runner.ts";
 import { domCommands } from "./commands/dom-commands.ts";
 import { evalCommand } from "./commands/eval-command.ts";
+import { pickerCommands } from "./commands/picker-commands.ts";
+import { pictureCommands } from "./commands/picture-commands.ts";
 import { readingCommands } from "./commands/reading-commands.ts";
 import { stepCommand } from "./commands/step-command.ts";
 import { storageCommands } from "./commands/storage-commands.ts";
 import { BackgroundFocus } from "./core/background-focus.ts";
+import { offerInspectMenu } from "./core/inspect-menu.ts";
 import { keepInPreview } from "./core/new-tabs.ts";
 import { reportLoading, reportNavigation } from "./core/page-navigation.ts";
 import type { Core } from "./core/parts.ts";
 import { relayPickerShortcut } from "./core/picker-shortcut.ts";
 import { WindowLink } from "./core/window-link.ts";
 import { pageReader } from "./page/page-reader.ts";
+import { PagePicker } from "./picker/page-picker.ts";
+import { DrawnPictures } from "./pictures/page-pictures.ts";
+import { PictureLibraryLoader } from "./pictures/picture-library.ts";
 
 /** The order matters: nothing may take the focus before the page's own calls are caught, nor report before "ready". */
-function activate({ link, focus }: Core): void {
+function activate({ link, focus }: Core, pictureLibrary: PictureLibraryLoader): void {
   focus.install();
   link.post({ type: "tarn:bridge-ready", version: 1 });
   reportLoading(link);
@@ -34,6 +40,8 @@ function activate({ link, focus }: Core): void {
     link.quiet.inflight.clear();
     changes.restart();
   };
+  const picker = new PagePicker(link);
+  const pictures = new DrawnPictures(link, pictureLibrary);
   // Each part of the bridge adds what it can do.
   const commands: Commands = {
     ...domCommands,
@@ -41,6 +49,8 @@ function activate({ link, focus }: Core): void {
     ...evalCommand,
     ...stepCommand(new PageAgent({ link, focus })),
     ...readingCommands(pageReader),
+    ...pickerCommands(picker),
+    ...pictureCommands(pictures),
     browser_capture_active: {
       failure: "",
       run({ active }) {
@@ -57,22 +67,22 @@ function activate({ link, focus }: Core): void {
     else if (order.type === "tarn:browser-cancel") runner.cancel(order.commandId);
     else if (order.type === "tarn:background") focus.background = order.background === true;
     else if (order.type === "tarn:capture-active") setCapturing(order.active === true);
+    else if (order.type === "tarn:capture-frame") void pictures.captureFrame(order.frameId);
   });
   captureConsole(link);
   captureFetch(link);
   captureXhr(link);
   relayPickerShortcut(link);
+  offerInspectMenu(link, picker);
   keepInPreview(link, focus);
 }
 
-function awaitWindow(parentOrigin: string): void {
+function awaitWindow(parentOrigin: string, pictureLibrary: PictureLibraryLoader): void {
   window.addEventListener("message", function begin({ data, source, origin }: MessageEvent<PreviewOrder | null>) {
     if (source !== window.parent || origin !== parentOrigin || data?.type !== "tarn:bridge-init") return;
     window.removeEventListener("message", begin);
-    activate({
-      link: new WindowLink(parentOrigin, data.captureActive !== false),
-      focus: new BackgroundFocus(data.background === true),
-    });
+    const link = new WindowLink(parentOrigin, data.captureActive !== false);
+    activate({ link, focus: new BackgroundFocus(data.background === true) }, pictureLibrary);
   });
 }
 
@@ -85,6 +95,8 @@ function originOf(address: string | null | undefined): string | null {
 const page = window as { __tarnPreviewBridge?: true };
 if (!page.__tarnPreviewBridge) {
   page.__tarnPreviewBridge = true;
-  const origin = originOf(document.currentScript?.getAttribute("data-tarn-parent-origin"));
-  if (window.parent !== window && origin !== null) awaitWindow(origin);
+  const script = document.currentScript;
+  const origin = originOf(script?.getAttribute("data-tarn-parent-origin"));
+  const pictureLibrary = new PictureLibraryLoader(script?.getAttribute("data-tarn-dom-image-url") ?? "");
+  if (window.parent !== window && origin !== null) awaitWindow(origin, pictureLibrary);
 }

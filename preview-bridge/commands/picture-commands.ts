@@ -12,8 +12,8 @@ export function pictureCommands(pictures: PagePictures): Commands {
     },
     browser_screenshot_area: {
       failure: "Area screenshot failed: ",
-      async run({ rect, selectOnly, format }) {
-        const area = rect ? (rect as PageRect) : await pictures.selectArea();
+      async run({ rect, selectOnly, format }, signal) {
+        const area = rect ? (rect as PageRect) : await pictures.selectArea(signal);
         return !rect && selectOnly === true ? { rect: area } : { image: await pictures.screenshotOf(area, format) };
       },
     },

@@ -25,11 +25,11 @@ export interface ElementPicker {
 export interface PagePictures {
   /** Base64, without the head of a data URL. */
   screenshot(options: { format: unknown; fullPage: boolean; agent: boolean }): Promise<string>;
-  /** Without a rectangle the person selects one. */
-  selectArea(): Promise<PageRect>;
+  /** Lets the person drag out an area of what they see. */
+  selectArea(signal: AbortSignal): Promise<PageRect>;
   screenshotOf(rect: PageRect, format: unknown): Promise<string>;
   /** Answers with a `tarn:frame-result`, or not at all while another frame is under way. */
-  captureFrame(frameId: unknown): void;
+  captureFrame(frameId: unknown): Promise<void>;
 }
 
 /** What can be read of the page, without its secrets. */

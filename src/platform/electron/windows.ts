@@ -58,7 +58,7 @@ export class ShellWindow implements AppWindow {
       return { action: "deny" };
     });
     this.#page.on("dom-ready", () => void this.#runApart(NOTE_PRESSES));
-    showContextMenus(this.#page);
+    showContextMenus(native);
     this.#page.on("will-attach-webview", (event) => event.preventDefault());
   }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
@@ -5,6 +6,9 @@ import { dist, root } from "./build.ts";
 import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 const PROGRAM = "Tarnwick.app/Contents/MacOS/Tarnwick";
+/** Tells a Mac of an application that lies where it looks for none. */
+const REGISTER =
+  "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister";
 
 /**
  * The program of a desktop shell that starts this checkout under Tarnwick's own name. A Mac gives links and permissions
@@ -41,10 +45,16 @@ export async function ownMacShell({
       electronDist: shell,
       asar: false,
       files: ["dist/main/main.js"],
-      // The shell's own signature covers none of what was changed.
+      // Signed below: it starts without a signature as well.
       mac: { identity: null },
     },
   });
+  if (process.platform === "darwin") {
+    const app = join(program, "../../..");
+    // This signature vouches for nobody, but a Mac shows notifications only of what has one.
+    spawnSync("codesign", ["--force", "--deep", "--sign", "-", app], { stdio: "inherit" });
+    spawnSync(REGISTER, ["-f", app], { stdio: "inherit" });
+  }
   writeFileSync(complete, "");
   return program;
 }

@@ -29,8 +29,13 @@ function desktopShell(): string | null {
 async function start(shell: string | null): Promise<[program: string, ...args: string[]]> {
   if (!shell) return [process.execPath, join(dist, "main/main.js")];
   if (process.platform !== "darwin") return [shell, root];
-  const { ownMacShell } = await import("./mac-shell.ts");
-  return [await ownMacShell()];
+  try {
+    const { ownMacShell } = await import("./mac-shell.ts");
+    return [await ownMacShell()];
+  } catch (error) {
+    console.error("This Mac will know Tarnwick as Electron, and open no links to threads with it:", error);
+    return [shell, root];
+  }
 }
 
 await build();

@@ -69,9 +69,9 @@ describe("an update restart", () => {
     expect(beginUpdateRestart()).toBe(beginUpdateRestart());
     await Promise.all([cancelUpdateRestart(), cancelUpdateRestart()]);
     await cancelUpdateRestart();
-    expect(did).toEqual(["suspend", "mode update", "suspend", "mode quit", "resume"]);
+    expect(did).toEqual(["suspend", "mode update", "suspend", "mode quit", "resume", "open window"]);
     await beginUpdateRestart();
-    expect(did.slice(5)).toEqual(["suspend", "mode update"]);
+    expect(did.slice(6)).toEqual(["suspend", "mode update"]);
   });
 
   test("is not taken back from a quit", async () => {

@@ -70,7 +70,10 @@ export function createLifecycle(steps: LifecycleSteps) {
         log("Update restart failed: the controller did not return to quit mode.", error),
       );
       // A quit or another update that began meanwhile needs the recovery suspended.
-      if (!quitting && !updatePending) steps.resumeRecovery();
+      if (quitting || updatePending) return;
+      steps.resumeRecovery();
+      // The update may have closed the windows before it failed.
+      steps.openWindow();
     },
 
     /** Holds every quit back until the drain is over. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { TimeLimit, TimeLimit } from "#shared/time-limit.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createShutdown } from "./shutdown.ts";
 
@@ -143,7 +144,7 @@ describe("the drain", () => {
   });
 
   test("says so when the controller does not close in time, though the close gives up at the same moment", async () => {
-    const closeController = () => new Promise<void>((resolve) => void setTimeout(resolve, 11_250));
+    const closeController = () => new Promise<void>((resolve) => void new TimeLimit(11_250, resolve));
     const { shutdown, did } = drain({ closeController });
     void shutdown();
     await later(11_250);

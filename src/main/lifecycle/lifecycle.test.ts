@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { TimeLimit, TimeLimit } from "#shared/time-limit.ts";
+import { TimeLimit } from "#shared/time-limit.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createShutdown } from "./shutdown.ts";
 

@@ -6,6 +6,8 @@ import type { Controller } from "../../src/controller/facade/controller.ts";
 import { ThreadHistory } from "../../src/controller/storage/history/thread-history.ts";
 import type { Run } from "../../src/controller/storage/runs/run.ts";
 import { LocalWorkerControls } from "../../src/controller/storage/worker-controls.ts";
+import { createSqliteRunBus } from "../../src/controller/streams/run-bus.ts";
+import { PreviewCommands } from "../../src/controller/thread-mcp/preview/preview-commands.ts";
 import { ThreadMcpService } from "../../src/controller/thread-mcp/thread-mcp.ts";
 import { addProject } from "./projects.ts";
 import { temporaryController } from "./temporary-controller.ts";
@@ -26,6 +28,7 @@ export async function servedThread({ controller: given, folder, ...options }: Gi
     controller,
     history: new ThreadHistory({ database, attachments, transcript: async () => INITIAL_STATE, log: () => {} }),
     workerControls: new LocalWorkerControls(database),
+    previewCommands: new PreviewCommands({ bus: createSqliteRunBus(database), media: controller.runMedia }),
     changed: () => {},
     publish: async (runId, event) => published.push([runId, event]),
     scriptsDir: "/app",

@@ -5,6 +5,7 @@ import type { ThreadHistory } from "../storage/history/thread-history.ts";
 import { LocalWorkerControls } from "../storage/worker-controls.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
+import { PreviewCommands } from "../thread-mcp/preview/preview-commands.ts";
 import type { ThreadMcpServiceOptions } from "../thread-mcp/thread-mcp.ts";
 import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
@@ -22,6 +23,7 @@ type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "delivery"
 /** What agents can ask of the application while they work, and what it tells their helpers. */
 export class AgentTools {
   readonly workerControls: LocalWorkerControls;
+  readonly previewCommands: PreviewCommands;
   readonly threadMcp: ThreadMcpService;
 
   constructor(options: AgentToolsOptions) {
@@ -29,12 +31,14 @@ export class AgentTools {
       options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
+    this.previewCommands = new PreviewCommands({ bus, media: controller.runMedia });
     this.threadMcp = new ThreadMcpService({
       controller,
       ...(delivery && { delivery }),
       ...(github && { github }),
       history,
       workerControls: this.workerControls,
+      previewCommands: this.previewCommands,
       changed: (threadId, runId) => activity.change(threadId, runId),
       publish: (runId, event) => bus.publish(runId, event),
       answered: ({ id, engineGeneration }, token) => engine.answered(id, engineGeneration, token)?.text ?? null,

@@ -61,8 +61,14 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   sandboxSecretContext: forWindow("runs.sandboxSecretContext", ({ environments }, question) =>
     environments.secrets.context(question),
   ),
-  previewBrowserAck: unbuiltFor("runs.previewBrowserAck"),
-  previewBrowserResult: unbuiltFor("runs.previewBrowserResult"),
+  previewBrowserAck: forWindow("runs.previewBrowserAck", async ({ agentTools }, acknowledgement) => {
+    await agentTools.previewCommands.acknowledge(acknowledgement);
+    return null;
+  }),
+  previewBrowserResult: forWindow("runs.previewBrowserResult", async ({ agentTools }, result) => {
+    await agentTools.previewCommands.finish(result);
+    return null;
+  }),
   runTranscripts: forWindow("conversation.transcripts", ({ controller }, { threadId, runIds }) =>
     transcriptProbes(controller.runs, threadId, runIds),
   ),

@@ -22,6 +22,7 @@ import { ThreadMcpHost } from "./host/host.ts";
 import { ThreadMcpRoutes } from "./host/routes.ts";
 import { ThreadMcpTokens } from "./host/tokens.ts";
 import { mainThreadGuidanceRoute } from "./main-thread-guidance.ts";
+import type { PreviewCommands } from "./preview/preview-commands.ts";
 import { runArtifactRoute } from "./run-artifact.ts";
 import { previewOrigins } from "./sandbox/sandbox-requests.ts";
 import type { SandboxToolsOptions } from "./sandbox/sandbox-tools.ts";
@@ -40,6 +41,7 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
     >;
   history: ThreadHistory;
   workerControls: LocalWorkerControls;
+  previewCommands: PreviewCommands;
   /** Whoever shows the thread, or this run of it, should look again. */
   changed(threadId: string, runId?: string): void;
   publish(runId: string, event: TarnEvent): Promise<unknown>;
@@ -66,7 +68,7 @@ export class ThreadMcpService {
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { changed, controller, delivery, github, history, log, sandbox, workerControls } = options;
+    const { changed, controller, delivery, github, history, log, previewCommands, sandbox, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
     this.#options = options;
@@ -78,6 +80,7 @@ export class ThreadMcpService {
       ...threadRoutes({ stores: controller, changed }),
       ...engineRoutes({
         workerControls,
+        previewCommands,
         claimPrompt: claimSteeringPrompt({ runs, attachments, changed, log }),
         previewOrigins: async (threadId) => (sandbox ? previewOrigins(sandbox, threadId) : []),
         reviveSandbox: options.reviveSandbox ?? (async () => ({ problem: "There are no sandboxes here." })),

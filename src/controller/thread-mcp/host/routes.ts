@@ -35,14 +35,14 @@ const credentialsSchema = z.object({ queryId: uuidSchema, token: z.string().min(
 export function engineRoute<Fields extends z.ZodRawShape>(
   key: string,
   fields: Fields,
-  answer: (caller: Caller, body: z.infer<z.ZodObject<Fields>>) => Answer,
+  answer: (caller: Caller, body: z.infer<z.ZodObject<Fields>>, request: ThreadMcpRequest) => Answer,
 ): Route {
   return {
     key,
     async answer(request, callers) {
       const body = await request.json({ isKnown: false });
       const given = parseBody(z.object(fields), body);
-      return answer(callers.identify(parseBody(credentialsSchema, body)), given);
+      return answer(callers.identify(parseBody(credentialsSchema, body)), given, request);
     },
   };
 }

@@ -33,6 +33,7 @@ import { AppDock } from "./presence/app-dock.ts";
 import { openAppTray } from "./presence/app-tray.ts";
 import { createOsNotifier } from "./presence/os-notifications.ts";
 import { ThreadWatch } from "./presence/thread-watch.ts";
+import { capturePreview } from "./preview/capture-preview.ts";
 import { openExternalWithPreviewTrust } from "./preview/open-with-trust.ts";
 import { PreviewHttpsTrust } from "./preview/preview-https.ts";
 import { createAppScheme } from "./protocol/app-scheme.ts";
@@ -396,11 +397,12 @@ function createWindow(options: { route?: string | undefined; role: "main" | "det
 }
 
 /** What a route may use of the window that asked. */
-function servicesOf(sender: Sender): Pick<RouteContext, "streams" | "chooseFolder" | "window"> {
+function servicesOf(sender: Sender): Pick<RouteContext, "streams" | "chooseFolder" | "capturePreview" | "window"> {
   const window = windows.fromSender(sender)!;
   return {
     streams: windows.streams(window)!,
     chooseFolder: (purpose) => chooseFolder(platform, window, purpose),
+    capturePreview: (request) => capturePreview(window, request),
     window: {
       role: windows.role(window) ?? "main",
       booted: () => tearOff.booted(window),

@@ -11,6 +11,7 @@ export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } 
   files: defineAsyncComponent(() => loadPart(() => import("./files/files-tool.vue"))),
   logs: defineAsyncComponent(() => loadPart(() => import("./logs/logs-tool.vue"))),
   environment: defineAsyncComponent(() => loadPart(() => import("./environment/environment-tool.vue"))),
+  preview: defineAsyncComponent(() => loadPart(() => import("./preview/tool/preview-tool.vue"))),
   attachments: defineAsyncComponent(() => loadPart(() => import("./attachments/thread-attachments-panel.vue"))),
   terminal: defineAsyncComponent(() => loadPart(() => import("./terminal/terminal-tool.vue"))),
 };

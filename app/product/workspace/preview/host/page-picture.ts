@@ -1,6 +1,7 @@
-import type { PreviewCaptureRequest } from "#ipc/preview-capture.ts";
+import { FRAME_WATCH, type PreviewCaptureRequest } from "#ipc/preview-capture.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { callOperation } from "../../../shell/base/call-operation.ts";
+import { createFrameWatch } from "./frame-watch.ts";
 
 /** Takes the picture of a frame, in base64. */
 export type CaptureFrame = (
@@ -9,9 +10,9 @@ export type CaptureFrame = (
 ) => Promise<string>;
 
 /** Has the desktop take the pixels of the frame as the person sees them. */
-export const createFrameCapture =
-  (bridge: Pick<WindowBridge, "invoke">): CaptureFrame =>
-  async (frame, request) => {
+export function createFrameCapture(bridge: Pick<WindowBridge, "invoke">): CaptureFrame {
+  Object.assign(window, { [FRAME_WATCH]: createFrameWatch() });
+  return async (frame, request) => {
     const frameKey = crypto.randomUUID();
     frame.dataset["previewCapture"] = frameKey;
     try {
@@ -21,6 +22,7 @@ export const createFrameCapture =
       if (frame.dataset["previewCapture"] === frameKey) delete frame.dataset["previewCapture"];
     }
   };
+}
 
 export function fileOfPicture(base64: string, format: "jpg" | "png"): File {
   const stamp = new Date().toISOString().replace(/[:.]/g, "-");

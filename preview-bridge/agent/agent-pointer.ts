@@ -42,6 +42,7 @@ export class AgentPointer {
   }
 
   async #glideTo(target: Point): Promise<void> {
+    this.#drawn.show();
     const start = this.#at ?? restingPoint() ?? { x: innerWidth / 2, y: innerHeight - 1 };
     const [dx, dy] = [target.x - start.x, target.y - start.y];
     const distance = Math.hypot(dx, dy);

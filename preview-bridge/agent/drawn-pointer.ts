@@ -1,7 +1,7 @@
+import { ON_TOP, overlay, raise } from "../core/overlay.ts";
+
 const ARROW = "M2 2V19.5L6.6 15.2L9.5 21.6L12.1 20.4L9.3 14.2L15.6 14Z";
 const SVG = "http://www.w3.org/2000/svg";
-/** The highest that browsers know. */
-const ON_TOP = 2_147_483_647;
 
 /** In the viewport. */
 export type Point = { x: number; y: number };
@@ -11,9 +11,17 @@ export class DrawnPointer {
   #arrow: HTMLElement | undefined;
   #ripple: HTMLElement | undefined;
 
+  /** Comes to the front, also of a dialog that has opened since. */
+  show(): void {
+    if (!document.body) return;
+    this.#ripple ??= drawnRipple();
+    this.#arrow ??= drawnArrow();
+    for (const drawn of [this.#ripple, this.#arrow]) raise(drawn, document.body);
+  }
+
   moveTo({ x, y }: Point): void {
     // The page may have cleared its body since.
-    if (!this.#arrow?.isConnected) this.#draw();
+    if (!this.#arrow?.isConnected) this.show();
     if (this.#arrow) Object.assign(this.#arrow.style, { left: `${x}px`, top: `${y}px` });
   }
 
@@ -33,42 +41,32 @@ export class DrawnPointer {
   release(): void {
     if (this.#arrow) this.#arrow.style.scale = "1";
   }
-
-  #draw(): void {
-    if (!document.body) return;
-    this.#ripple?.remove();
-    this.#ripple = overlay("__tarnAgentRipple", {
-      width: "14px",
-      height: "14px",
-      margin: "-7px 0 0 -7px",
-      boxSizing: "border-box",
-      border: "2px solid rgb(37 99 235 / 90%)",
-      borderRadius: "50%",
-      background: "rgb(37 99 235 / 18%)",
-      opacity: "0",
-      zIndex: String(ON_TOP - 1),
-    });
-    this.#arrow = overlay("__tarnAgentPointer", {
-      width: "24px",
-      height: "24px",
-      margin: "-2px 0 0 -2px",
-      filter: "drop-shadow(0 1px 2px rgb(0 0 0 / 35%))",
-      transformOrigin: "2px 2px",
-      transition: "scale 0.06s ease-out",
-      zIndex: String(ON_TOP),
-    });
-    this.#arrow.append(arrowDrawing());
-    document.body.append(this.#ripple, this.#arrow);
-  }
 }
 
-/** Styled by properties: a page's security policy may refuse rules of our own, and the arrow would stand in its text. */
-function overlay(id: string, style: Partial<CSSStyleDeclaration>): HTMLElement {
-  const element = document.createElement("div");
-  element.id = id;
-  element.ariaHidden = "true";
-  Object.assign(element.style, { position: "fixed", pointerEvents: "none", ...style });
-  return element;
+const drawnRipple = () =>
+  overlay("__tarnAgentRipple", {
+    width: "14px",
+    height: "14px",
+    margin: "-7px 0 0 -7px",
+    border: "2px solid rgb(37 99 235 / 90%)",
+    borderRadius: "50%",
+    background: "rgb(37 99 235 / 18%)",
+    opacity: "0",
+    zIndex: String(ON_TOP - 1),
+  });
+
+function drawnArrow(): HTMLElement {
+  const arrow = overlay("__tarnAgentPointer", {
+    width: "24px",
+    height: "24px",
+    margin: "-2px 0 0 -2px",
+    filter: "drop-shadow(0 1px 2px rgb(0 0 0 / 35%))",
+    transformOrigin: "2px 2px",
+    transition: "scale 0.06s ease-out",
+    zIndex: String(ON_TOP),
+  });
+  arrow.append(arrowDrawing());
+  return arrow;
 }
 
 function arrowDrawing(): SVGElement {

@@ -1,10 +1,11 @@
 import { agentAriaName, agentElementName } from "./element-names.ts";
 import { agentElementRole } from "./element-roles.ts";
 import { nearAncestorsOf } from "./field-labels.ts";
-import { agentTidy, idOf, isBefore } from "./nodes.ts";
+import { agentTidy, idOf, tagOf } from "./nodes.ts";
 
 const NAME_MAX = 60;
 const SECTION_MAX = 40;
+const TITLES = "h1, h2, h3, h4, h5, h6, legend, label";
 const TEST_ATTRIBUTES = ["data-testid", "data-test-id", "data-test"];
 
 /** Ids that kits make up anew whenever they draw: gone by the time an agent uses them. */
@@ -25,18 +26,21 @@ export function agentAriaHandle(element: Element): string {
 export const roleSelector = (role: string, name: string): string =>
   `role=${role}[name="${agentTidy(name).slice(0, NAME_MAX).replaceAll('"', "")}"]`;
 
-/** What the part of the page is called in which a control without a name stands. */
+/** What the part of the page is called in which a control without a name stands: by its heading, or else by a label. */
 export function agentEnclosingLabel(element: Element): string {
   for (const ancestor of nearAncestorsOf(element)) {
-    // The nearest one: before it stand the titles of other parts.
-    const before = (titles: string) =>
-      Array.from(ancestor.querySelectorAll(titles))
-        .filter((title) => isBefore(title, element))
-        .reverse();
-    for (const title of [...before("h1, h2, h3, h4, h5, h6, legend"), ...before("label")]) {
+    let label = "";
+    const before = document.createTreeWalker(ancestor, NodeFilter.SHOW_ELEMENT);
+    before.currentNode = element;
+    // From the element back, since further up stand the titles of other parts.
+    while (before.previousNode()) {
+      const title = before.currentNode as Element;
+      if (!title.matches(TITLES)) continue;
       const name = agentElementName(title).slice(0, SECTION_MAX).replaceAll('"', "");
-      if (name) return name;
+      if (name && tagOf(title) !== "label") return name;
+      label ||= name;
     }
+    if (label) return label;
   }
   return "";
 }

@@ -60,6 +60,13 @@ test("takes a page that fills the window with its own scroll at its whole height
   expect(await page.frame.evaluate("document.querySelector('main').clientHeight")).toBeLessThanOrEqual(600);
 });
 
+test("leaves the page where it was scrolled to", async () => {
+  const page = await pages.open(`<!doctype html><main style="height:3000px"></main>`);
+  await page.frame.evaluate("scrollTo(0, 700)");
+  await take(page, "browser_screenshot", { fullPage: true });
+  expect(await page.frame.evaluate("scrollY")).toBe(700);
+});
+
 test("shows a dark page as dark", async () => {
   const page = await pages.open(`<!doctype html><html style="background:#111;color:#fff"><p>Night</p>`);
   expect(await take(page, "browser_screenshot", { format: "jpeg" })).toMatchObject({ colors: ["dark", "dark"] });

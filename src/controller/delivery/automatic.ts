@@ -144,7 +144,10 @@ export class AutomaticDelivery {
       })
       .map(({ dir }) => dir);
     if (repoDirs.length === 0) return;
-    this.#logRefusals("pull request", (await this.#options.delivery.pullRequest(threadId, { repoDirs })).results);
+    this.#logRefusals(
+      "pull request",
+      (await this.#options.delivery.pullRequest(threadId, { repoDirs, unasked: true })).results,
+    );
   }
 
   async #repos(threadId: string) {

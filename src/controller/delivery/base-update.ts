@@ -1,4 +1,3 @@
-import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import type { Identity } from "#lib/auth/commit-identity.ts";
 import { commitIdentityEnv } from "#lib/auth/commit-identity.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -14,7 +13,8 @@ import type { Fingerprints } from "./fingerprints.ts";
 import { fileFingerprint, skippedFingerprint } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { limitHooks, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
+import { guardedWriter } from "./guarded-writer.ts";
+import { hasUnlimited, limitPrograms, takeCommit, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { ANY_TIME_HOOKS, couldNotStart, isLimitInTheWay, LIMIT_IN_THE_WAY } from "./hooks.ts";
 import { linkInstalledTools } from "./installed-tools.ts";
 import { Landing } from "./landing.ts";
@@ -89,26 +89,32 @@ export function baseMergeMessage(base: string, branch: string): string {
 }
 
 /** Merges what the base has by now into a thread's branch and brings the result into the thread's copy. */
-export async function updateFromBase(request: BaseUpdateRequest): Promise<BaseUpdateResult> {
-  const { base, branch, git, repoRoot, scratchRoot, unasked } = request;
+export async function updateFromBase(asked: BaseUpdateRequest): Promise<BaseUpdateResult> {
+  const { base, branch, identity, repoRoot, scratchRoot, unasked } = asked;
+  const git = unasked ? guardedWriter(asked.git, repoRoot) : asked.git;
+  const request = { ...asked, git };
   const whileOut = await checkedOut(request);
   if (whileOut) return whileOut;
   await using checkout = await ScratchCheckout.open({
-    git,
+    git: asked.git,
     repoRoot,
     scratchRoot,
     commit: branch.tip,
     what: PREPARING,
+    unasked,
   });
   await checkout.fill(git, PREPARING);
   const hasHooks = MERGE_HOOKS.some((name) => checkout.hasHook(name));
   const trial = await mergeBase(request, checkout, hasHooks ? ["--no-gpg-sign"] : []);
   if (trial.exitCode !== 0) return await bringConflicts(request, checkout, trial);
   if (trial.stdout.trim() === branch.tip) return failed(`${base.name} had nothing new to merge.`);
-  if (hasHooks && unasked && !(await writeLimit())) return failed(`${UNLIMITED_HOOKS} Merge this thread yourself.`);
+  if (unasked && (await hasUnlimited({ git: asked.git, repoRoot, hasHooks })))
+    return failed(`${UNLIMITED_HOOKS} Merge this thread yourself.`);
 
   // They have a say only where there is a commit to make.
-  const merge = hasHooks ? await mergeUnderHooks(request, checkout) : trial;
+  const merge = hasHooks
+    ? await mergeUnderHooks(request, checkout)
+    : await takeCommit({ git, repoRoot, checkout, known: [branch.tip, base.sha], identity });
   if (merge.exitCode !== 0) return failed(whatGitSaid(merge, checkout));
   const commit = await readMadeCommit(repoRoot, merge.stdout.trim());
   if (commit.parent !== branch.tip || commit.merged !== base.sha)
@@ -154,7 +160,7 @@ async function mergeUnderHooks(request: BaseUpdateRequest, checkout: ScratchChec
     PREPARING,
   );
   await linkInstalledTools(repoRoot, checkout);
-  await limitHooks({ git, repoRoot, checkout });
+  await limitPrograms({ git, repoRoot, checkout });
   let merge = await mergeBase(request, checkout, [], true);
   if (couldNotStart(merge)) {
     await git(checkout.call(["merge", "--abort"]));

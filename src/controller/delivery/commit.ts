@@ -1,4 +1,3 @@
-import { writeLimit } from "#lib/agent-engines/engine/place-limit.ts";
 import type { CommitMessage } from "#lib/agent-runs/commit-message.ts";
 import {
   buildCommitMessage,
@@ -11,7 +10,6 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import { records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import type { Checkpoint } from "../workspace/records.ts";
-import { pathsBetween } from "./changed-files.ts";
 import type { SkippedPath } from "./commit-plan.ts";
 import { CommitPlan } from "./commit-plan.ts";
 import { unresolvedIn } from "./conflict-markers.ts";
@@ -19,7 +17,8 @@ import type { Fingerprints } from "./fingerprints.ts";
 import { currentFingerprint, isSkippedFingerprint, UNKNOWN_FINGERPRINT } from "./fingerprints.ts";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
-import { limitHooks, UNLIMITED_HOOKS } from "./hook-limit.ts";
+import { guardedWriter } from "./guarded-writer.ts";
+import { hasUnlimited, limitPrograms, UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { COMMIT_HOOKS, commitWithHooks } from "./hooks.ts";
 import { linkInstalledTools } from "./installed-tools.ts";
 import type { MadeCommit } from "./made-commit.ts";
@@ -87,7 +86,8 @@ const PREPARING = "Preparing the commit";
  * Nothing else of theirs changes, and the branch moves only when all has gone well.
  */
 export async function commitThreadChanges(request: CommitRequest): Promise<CommitResult> {
-  const { git, repoRoot, copyRoot, checkpoint, branch, merge, identity, scratchRoot } = request;
+  const { repoRoot, copyRoot, checkpoint, branch, merge, identity, scratchRoot, unasked } = request;
+  const git = unasked ? guardedWriter(request.git, repoRoot) : request.git;
   const parent = branch.tip ?? checkpoint.head;
   if (!(await commitOf(repoRoot, parent)))
     return refused(
@@ -117,7 +117,14 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   const { skipped, fingerprints, writes, deletions } = plan;
   if (!merge && writes.length + deletions.length === 0) return { status: "no-changes", skipped, fingerprints };
 
-  await using checkout = await ScratchCheckout.open({ git, repoRoot, scratchRoot, commit: parent, what: PREPARING });
+  await using checkout = await ScratchCheckout.open({
+    git: request.git,
+    repoRoot,
+    scratchRoot,
+    commit: parent,
+    what: PREPARING,
+    unasked,
+  });
   const hasHooks = COMMIT_HOOKS.some((name) => checkout.hasHook(name));
   // Nobody but a hook or a merge looks at more than what changes.
   if (merge || hasHooks) await checkout.fill(git, PREPARING);
@@ -136,13 +143,13 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   } else if ((await git(checkout.call(["diff", "--cached", "--quiet"]))).exitCode === 0)
     return { status: "no-changes", skipped, fingerprints };
 
-  if (hasHooks && request.unasked && !(await writeLimit()))
+  if (unasked && (await hasUnlimited({ git: request.git, repoRoot, hasHooks })))
     return refused("unlimited-hooks", `${UNLIMITED_HOOKS} Look at the changes, then press “Commit again”.`);
   const staged = hasHooks ? gitOk(await git(checkout.call(["write-tree"])), STAGING).trim() : null;
   const message = await writtenMessage(request, checkout);
   if (hasHooks) {
     await linkInstalledTools(repoRoot, checkout);
-    await limitHooks({ git, repoRoot, checkout });
+    await limitPrograms({ git, repoRoot, checkout });
   }
   const parents = [parent, ...(merge ? [merge.sha] : [])];
   const outcome = await commitWithHooks({ git, repoRoot, checkout, parents, message, identity });
@@ -161,8 +168,15 @@ export async function commitThreadChanges(request: CommitRequest): Promise<Commi
   // Git refuses when the branch is no longer at the old commit.
   const move = ["update-ref", "--create-reflog", "-m", COMMIT_MOVE, `refs/heads/${branch.name}`];
   gitOk(await git({ argv: [...move, commit.sha, standing ?? ""], cwd: repoRoot }), `Moving ${branch.name}`);
-  const changedByHooks = staged ? await pathsBetween(repoRoot, staged, commit.sha) : [];
+  const changedByHooks = staged ? await changedSince(staged, git, checkout) : [];
   return { status: "committed", isLeftOver: false, changedByHooks, ...commit, skipped, fingerprints };
+}
+
+/** The paths at which a checkout's newest commit differs from a tree that it had staged. */
+async function changedSince(tree: string, git: GitWriter, checkout: ScratchCheckout): Promise<string[]> {
+  const options = ["-r", "--name-only", "-z", "--no-renames"];
+  const listing = await git(checkout.call(["diff-tree", ...options, tree, "HEAD"], { whole: true }));
+  return [...records(gitOk(listing, "Reading what the hooks changed"))].sort();
 }
 
 /**

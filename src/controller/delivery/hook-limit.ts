@@ -22,7 +22,7 @@ type HookedCheckout = {
 
 /** Why the application leaves it to the person to run their hooks, and what then helps is said by whoever refuses. */
 export const UNLIMITED_HOOKS =
-  "Your repository’s hooks would run over an agent’s work here with all your rights, since this computer has no program that keeps them from writing elsewhere (Bubblewrap is one).";
+  "Your repository’s hooks or filters would run over an agent’s work here with all your rights, since this computer has no program that keeps them from writing elsewhere (Bubblewrap is one).";
 
 const PREPARING = "Preparing the hooks";
 const TAKING_OVER = "Taking over the commit";
@@ -30,15 +30,27 @@ const TAKING_OVER = "Taking over the commit";
 /** What the hooks may look up beside the settings and the branches. */
 const COPIED = ["info/exclude", "info/attributes", "shallow"];
 
+/** Whether programs of the repository's would change what is committed without a limit. */
+export async function hasUnlimited({
+  git,
+  repoRoot,
+  hasHooks,
+}: Pick<HookedCheckout, "git" | "repoRoot"> & { hasHooks: boolean }): Promise<boolean> {
+  if (await writeLimit()) return false;
+  if (hasHooks) return true;
+  const filters = ["config", "--show-scope", "--name-only", "--get-regexp", String.raw`^(filter|merge)\..+\.`];
+  return /^(?:local|worktree)\t/m.test((await git({ argv: filters, cwd: repoRoot })).stdout);
+}
+
 /**
- * Keeps the hooks that run in a checkout from writing elsewhere: its files are an agent's, and so may be the scripts and
- * settings that a hook goes by. From here on git itself runs there under the same limit, since a hook can change what git
- * works with: through a link in the place of the message, git would write that anywhere. Where the machine has no limit,
- * all stays as it is.
+ * Keeps the hooks and filters that run in a checkout from writing elsewhere: its files are an agent's, and so may be the
+ * scripts and settings that a hook goes by. From here on git itself runs there under the same limit, since a hook can
+ * change what git works with: through a link in the place of the message, git would write that anywhere. Where the machine
+ * has no limit, all stays as it is.
  */
-export async function limitHooks({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
+export async function limitPrograms({ git, repoRoot, checkout }: HookedCheckout): Promise<void> {
   const limit = await writeLimit();
-  if (!limit) return;
+  if (!limit || checkout.within) return;
   await standAlone({ git, repoRoot, checkout });
   const { commonDir, hooksPath, path: folder, scratchRoot } = checkout;
   const persons = await Promise.all([repoRoot, commonDir, hooksPath].map((path) => realpath(path).catch(() => path)));

@@ -28,7 +28,7 @@ import type { DeliveryServices } from "./delivery-services.ts";
 import { endUnfinished } from "./end-unfinished.ts";
 import { firstPrompt } from "./first-prompt.ts";
 import { CommitInspection } from "./inspect.ts";
-import type { PullRequestOptions } from "./publish.ts";
+import type { PullRequestOptions, PushOptions } from "./publish.ts";
 import type { CommitOptions } from "./repo-delivery.ts";
 import { RepoDelivery } from "./repo-delivery.ts";
 import type { DeliveryRepo } from "./repo-views.ts";
@@ -255,10 +255,13 @@ export class LocalDelivery {
   }
 
   /** Pushes the thread's branch. */
-  async push(threadId: string, { repoDirs }: Selected = {}): Promise<{ results: PushResult[] }> {
+  async push(
+    threadId: string,
+    { repoDirs, ...options }: Selected & PushOptions = {},
+  ): Promise<{ results: PushResult[] }> {
     const results: PushResult[] = [];
     for (const { dir } of await this.#list(threadId, repoDirs))
-      results.push(await this.#repo(dir).publish.push(threadId));
+      results.push(await this.#repo(dir).publish.push(threadId, options));
     return { results };
   }
 

@@ -49,6 +49,7 @@ async function published({ fork = "ada/app" } = {}) {
     git: createGitWriter({ env: { ...process.env, HOME: folder } }),
     gh: github.cli,
     operation: async (_, action) => action(context),
+    dataDir: join(folder, "data"),
     firstPrompt: () => "Add it, please!\nNow.",
     changed: () => {},
     log: (message) => void logged.push(message),

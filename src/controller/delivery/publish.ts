@@ -37,17 +37,31 @@ export type LocalPublishOptions = {
   gh: GithubCli;
   /** Runs an action on that repository while nothing else of Tarnwick's uses the folder. */
   operation<Result>(threadId: string, action: (context: RepoContext) => Promise<Result>): Promise<Result>;
+  /** The folder with the application's data. */
+  dataDir: string;
   firstPrompt(threadId: string): string;
   /** Tells who shows the thread's delivery. Never fails. */
   changed(threadId: string): void;
   log: Log;
 };
 
-export type PullRequestOptions = { title?: string | undefined; body?: string | undefined; draft?: boolean | undefined };
+export type PushOptions = {
+  /** An agent or the application itself wants this, not the person. */
+  unasked?: boolean | undefined;
+};
+
+export type PullRequestOptions = PushOptions & {
+  title?: string | undefined;
+  body?: string | undefined;
+  draft?: boolean | undefined;
+};
 
 type Opened = Omit<PullRequest, "repoFullName" | "headRepoFullName" | "headBranch" | "status"> & {
   status: "created" | "existing";
 };
+
+/** A repeated push happens whatever is on record. */
+type Pushing = PushOptions & { isRepeated?: boolean };
 
 type Refused<Result> = Extract<Result, { status: "refused" }>;
 type Pushed = Extract<PushResult, { status: "pushed" }> & {
@@ -66,9 +80,9 @@ export class LocalPublish {
     this.#options = options;
   }
 
-  push(threadId: string): Promise<PushResult> {
+  push(threadId: string, options: PushOptions = {}): Promise<PushResult> {
     return this.#queue.run(threadId, async () => {
-      const pushed = await this.#push(threadId);
+      const pushed = await this.#push(threadId, options);
       if (pushed.status === "refused") return pushed;
       const { to: _, isOnRecord: __, ...result } = pushed;
       return result;
@@ -86,18 +100,18 @@ export class LocalPublish {
   }
 
   /** Pushes a new commit to the pull request that is open for its branch. Never fails. */
-  afterCommit(threadId: string): Promise<void> {
+  afterCommit(threadId: string, options: PushOptions = {}): Promise<void> {
     const { log } = this.#options;
     const failure = `Pushing thread ${threadId}'s new commit to its pull request failed`;
     return this.#queue
       .run(threadId, async () => {
-        const pushed = await this.#pushToOpenPullRequest(threadId);
+        const pushed = await this.#pushToOpenPullRequest(threadId, options);
         if (pushed?.status === "refused") log(`${failure}: ${pushed.message}`);
       })
       .catch((error: unknown) => log(`${failure}.`, error));
   }
 
-  async #pushToOpenPullRequest(threadId: string) {
+  async #pushToOpenPullRequest(threadId: string, options: PushOptions) {
     const { delivery, git, operation } = this.#options;
     const branch = delivery.branch(threadId);
     const isFromBranch = (pull: ThreadPullRequest) => pull.headBranch === branch?.branchName;
@@ -109,14 +123,14 @@ export class LocalPublish {
     const isWaiting = open.some(
       (pull) => isFromBranch(pull) && sameRepo(pull.headRepoFullName, remote?.githubPush ?? null),
     );
-    return isWaiting ? this.#push(threadId) : null;
+    return isWaiting ? this.#push(threadId, options) : null;
   }
 
   /** Pushes until the remote has the latest commit. */
-  async #push(threadId: string, { isRepeated = false } = {}): Promise<Pushed | Refused<PushResult>> {
+  async #push(threadId: string, options: Pushing): Promise<Pushed | Refused<PushResult>> {
     const { delivery, operation } = this.#options;
     for (let count = 1; ; count++) {
-      const pushed = await operation(threadId, (context) => this.#pushOnce(threadId, context, isRepeated));
+      const pushed = await operation(threadId, (context) => this.#pushOnce(threadId, context, options));
       if (pushed.status === "refused") return pushed;
       await this.#sync(threadId);
       const tip = delivery.branch(threadId)?.tipSha;
@@ -124,8 +138,12 @@ export class LocalPublish {
     }
   }
 
-  async #pushOnce(threadId: string, context: RepoContext, isRepeated: boolean): Promise<Pushed | Refused<PushResult>> {
-    const { changed, delivery, dir, git } = this.#options;
+  async #pushOnce(
+    threadId: string,
+    context: RepoContext,
+    { isRepeated = false, unasked = false }: Pushing,
+  ): Promise<Pushed | Refused<PushResult>> {
+    const { changed, dataDir, delivery, dir, git } = this.#options;
     const refused = (reason: Refused<PushResult>["reason"], message: string) =>
       ({ status: "refused", dir, reason, message }) as const;
     if (context.source === "folder")
@@ -145,6 +163,8 @@ export class LocalPublish {
       branch: branchName,
       tip,
       isOwnCommit: (sha) => delivery.ownsCommit(threadId, sha),
+      unasked,
+      dataDir,
     });
     if (outcome.status === "failed") return refused(outcome.reason, outcome.message);
     delivery.recordPush(threadId, { branchName, remote: remote.name, remoteUrl: remote.url, sha: tip });
@@ -163,7 +183,7 @@ export class LocalPublish {
     const problem = await githubCliProblem(gh);
     if (problem) return refused(problem.reason, problem.message);
 
-    const pushed = await this.#push(threadId);
+    const pushed = await this.#push(threadId, { unasked: options.unasked });
     if (pushed.status === "refused") return pushed;
     const { branch, to: remote } = pushed;
     const { github, githubPush } = remote;
@@ -191,7 +211,7 @@ export class LocalPublish {
     threadId: string,
     { branch, isOnRecord, sha, to: remote }: Pushed,
     github: string,
-    { title, body, draft = false }: PullRequestOptions,
+    { title, body, draft = false, unasked }: PullRequestOptions,
   ): Promise<Opened | { status: "refused"; reason: "no-target" | "failed"; message: string }> {
     const { delivery, firstPrompt, gh, operation } = this.#options;
     const base = await operation(threadId, (context) => this.#target(threadId, context, remote));
@@ -213,7 +233,7 @@ export class LocalPublish {
     let created = await createPullRequest(gh, request);
     // The branch may be gone from the remote since.
     if (created.status === "failed" && isOnRecord) {
-      const pushed = await this.#push(threadId, { isRepeated: true });
+      const pushed = await this.#push(threadId, { isRepeated: true, unasked });
       if (pushed.status === "pushed") created = await createPullRequest(gh, request);
     }
     if (created.status === "failed") return { status: "refused", reason: "failed", message: created.message };

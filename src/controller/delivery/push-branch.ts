@@ -6,7 +6,9 @@ import { commitOf } from "../workspace/git/branch-standing.ts";
 import type { GitResult } from "../workspace/git/git-runner.ts";
 import type { Remote } from "../workspace/git/remote.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { UNLIMITED_HOOKS } from "./hook-limit.ts";
 import { deletedSentence } from "./thread-branches.ts";
+import { UnaskedPush } from "./unasked-push.ts";
 
 export type BranchPush = {
   repoRoot: string;
@@ -16,6 +18,10 @@ export type BranchPush = {
   tip: string;
   /** Whether a commit is one of the thread's. */
   isOwnCommit(sha: string): boolean;
+  /** The person did not ask for it just now. */
+  unasked: boolean;
+  /** The folder with the application's data. */
+  dataDir: string;
 };
 
 export type PushOutcome =
@@ -31,6 +37,8 @@ export type PushOutcome =
 const ONE_BRANCH = ["--no-follow-tags", "--recurse-submodules=no"];
 /** What Git says besides what went wrong. */
 const NOISE = /^(?:To |Done$|hint: |error: failed to push some refs to )/;
+/** Git says so once it has signed in. */
+const HELD_BACK = "error: failed to push some refs to ";
 const MAX_DETAIL = 4_000;
 /** Another push of the branch was faster, such as one that outlived the last controller. */
 const OUTRUN = /cannot lock ref|reference already exists|failed to update ref|could not lock config file/i;
@@ -40,7 +48,7 @@ const OUTRUN = /cannot lock ref|reference already exists|failed to update ref|co
  * commit of the same thread.
  */
 export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promise<PushOutcome> {
-  const { repoRoot, remote, branch, tip, isOwnCommit } = push;
+  const { repoRoot, remote, branch, tip, isOwnCommit, unasked, dataDir } = push;
   const ref = `refs/heads/${branch}`;
   const standing = await commitOf(repoRoot, ref);
   if (standing === null && (await commitOf(repoRoot, tip))) return failed("branch-moved", deletedSentence(branch, tip));
@@ -50,15 +58,30 @@ export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promis
       `The branch ${branch} was changed outside Tarnwick, so it is not pushed from here. Push it with Git yourself, or commit again.`,
     );
   const refspec = `${ref}:${ref}`;
+  const guard = unasked ? await UnaskedPush.prepare({ git, repoRoot, remote: remote.name, dataDir }) : null;
+  if (guard?.isUnlimited) return failed("failed", `${UNLIMITED_HOOKS} Push this thread’s branch yourself.`);
   const run = (...options: string[]) =>
     git({
       argv: ["-c", "core.abbrev=no", "push", "--porcelain", ...ONE_BRANCH, ...options, "--", remote.name, refspec],
       cwd: repoRoot,
+      ...(guard && { env: guard.env }),
     });
+  const pushed = async (forced: boolean): Promise<PushOutcome> => {
+    await guard?.follow(branch);
+    return { status: "pushed", sha: tip, forced };
+  };
+  // The guard shows Git settings of ours, where this would land.
+  const upstream = guard ? [] : ["--set-upstream"];
 
-  let first = await run("--set-upstream");
-  if (first.exitCode !== 0 && OUTRUN.test(first.stdout + first.stderr)) first = await run("--set-upstream");
-  if (first.exitCode === 0) return { status: "pushed", sha: tip, forced: false };
+  if (guard) {
+    const probe = await run("--dry-run", "--force");
+    if (probe.exitCode !== 0) return failure(probe, push);
+    const refusal = await guard.refusal(ref, tip, remoteTipFromForcedDryRun(probe.stdout, refspec));
+    if (refusal) return failure({ ...refusal, stderr: `${refusal.stderr}\n${HELD_BACK}` }, push);
+  }
+  let first = await run(...upstream);
+  if (first.exitCode !== 0 && OUTRUN.test(first.stdout + first.stderr)) first = await run(...upstream);
+  if (first.exitCode === 0) return pushed(false);
   if (!wasRejected(first, refspec)) return failure(first, push);
 
   // Only asks what the remote has, through the person's own Git.
@@ -67,8 +90,8 @@ export async function pushThreadBranch(git: GitWriter, push: BranchPush): Promis
   const theirs = remoteTipFromForcedDryRun(probe.stdout, refspec);
   if (!theirs || !isOwnCommit(theirs)) return foreignTip(branch);
   // Nobody else's work is lost if the remote moves just now.
-  const second = await run(`--force-with-lease=${ref}:${theirs}`, "--set-upstream");
-  if (second.exitCode === 0) return { status: "pushed", sha: tip, forced: true };
+  const second = await run(`--force-with-lease=${ref}:${theirs}`, ...upstream);
+  if (second.exitCode === 0) return pushed(true);
   return wasRejected(second, refspec) ? foreignTip(branch) : failure(second, push);
 }
 
@@ -78,15 +101,15 @@ function wasRejected({ stdout }: GitResult, refspec: string): boolean {
 }
 
 function remoteTipFromForcedDryRun(stdout: string, refspec: string): string | null {
-  // "+\t<refspec>\t<the remote's tip>...<ours> (forced update)"
-  const line = stdout.split("\n").find((line) => line.startsWith(`+\t${refspec}\t`));
-  return /\t([0-9a-f]{40,64})\.\.\.[0-9a-f]{40,64}\b/.exec(line ?? "")?.[1] ?? null;
+  // "+\t<refspec>\t<the remote's tip>...<ours> (forced update)", or " \t<refspec>\t<the remote's tip>..<ours>"
+  const line = stdout.split("\n").find((line) => /^[+ ]/.test(line) && line.startsWith(`\t${refspec}\t`, 1));
+  return /\t([0-9a-f]{40,64})\.{2,3}[0-9a-f]{40,64}\b/.exec(line ?? "")?.[1] ?? null;
 }
 
 function failure({ exitCode, stdout, stderr }: GitResult, { branch, remote }: BranchPush): PushOutcome {
   const said = `${stderr}\n${stdout}`;
   // Later, when Git has signed in, it is a hook that speaks of logins.
-  const hasSignedIn = /^error: failed to push some refs to /m.test(stderr);
+  const hasSignedIn = stderr.split("\n").some((line) => line.startsWith(HELD_BACK));
   if (!hasSignedIn && (classifyGitExit(exitCode, said) === "auth_failed" || gitCouldNotPromptForLogin(said)))
     return failed(
       "sign-in",

@@ -69,6 +69,7 @@ export class RepoDelivery {
       git,
       gh,
       operation,
+      dataDir: controller.database.dataDir,
       firstPrompt: (threadId) => firstPrompt(controller.runs, threadId),
       changed,
       log,
@@ -155,7 +156,8 @@ export class RepoDelivery {
       this.#remember(threadId, { status: "refused", dir, reason: "failed", message });
       throw error;
     });
-    if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId));
+    const { runId, unasked = runId !== undefined } = options;
+    if (result.status === "committed") void hold(threadId, () => this.publish.afterCommit(threadId, { unasked }));
     this.#remember(threadId, result);
     return result;
   }

@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { lookAt } from "../base/paths.ts";
 import type { GitCall } from "../workspace/git/git-runner.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
+import { guardedEnvironment } from "../workspace/git/guarded-repository.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { guardedWriter } from "./guarded-writer.ts";
+import { limitPrograms } from "./hook-limit.ts";
 import { UNFINISHED } from "./unfinished.ts";
 
 const SETTINGS = {
@@ -31,6 +34,8 @@ export type ScratchCheckoutOptions = {
   commit: string;
   /** What this is for, as a failure begins. */
   what: string;
+  /** The application does this by itself, so that no program of the repository's gets to run with all the person's rights. */
+  unasked?: boolean | undefined;
 };
 
 export type ScratchCall = Pick<GitCall, "env" | "input" | "whole"> & {
@@ -56,6 +61,8 @@ export class ScratchCheckout implements AsyncDisposable {
   isFilled = false;
   /** The command that limits what git can do here, once hooks may have changed what it works with. */
   within: readonly string[] | undefined;
+  /** Git sees other settings than the repository's. */
+  #isGuarded = false;
 
   private constructor(scratchRoot: string, commonDir: string, hooksPath: string) {
     this.path = join(scratchRoot, `checkout-${randomUUID()}`);
@@ -67,7 +74,7 @@ export class ScratchCheckout implements AsyncDisposable {
 
   /** At first only Git's index has the commit's files. */
   static async open(options: ScratchCheckoutOptions): Promise<ScratchCheckout> {
-    const { git, repoRoot, scratchRoot, commit, what } = options;
+    const { git, repoRoot, scratchRoot, commit, what, unasked } = options;
     // The person's own hooks: those that the commit holds may be an agent's.
     const places = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-path", "hooks"];
     const [commonDir, hooksPath] = gitOk(await git({ argv: places, cwd: repoRoot }), what).split("\n");
@@ -78,6 +85,10 @@ export class ScratchCheckout implements AsyncDisposable {
       await mkdir(join(gitDir, "reftable"), { recursive: true, mode: 0o700 });
       await writeFile(join(gitDir, "commondir"), `${commonDir}\n`);
       await writeFile(join(gitDir, "HEAD"), "ref: refs/heads/.invalid\n");
+      if (unasked) {
+        await limitPrograms({ git: guardedWriter(git, repoRoot), repoRoot, checkout });
+        if (!checkout.within) await checkout.#withoutPrograms(repoRoot);
+      }
       gitOk(await git(checkout.call(["update-ref", "--no-deref", "HEAD", commit])), what);
       gitOk(await git(checkout.call(["read-tree", "HEAD"])), what);
       return checkout;
@@ -87,6 +98,13 @@ export class ScratchCheckout implements AsyncDisposable {
     }
   }
 
+  /** Has git see no settings of the repository's that name programs. */
+  async #withoutPrograms(repoRoot: string): Promise<void> {
+    const { GIT_COMMON_DIR } = await guardedEnvironment(repoRoot);
+    await writeFile(join(this.path, ".git/commondir"), `${GIT_COMMON_DIR}\n`);
+    this.#isGuarded = true;
+  }
+
   /** What runs a git command here. */
   call(argv: readonly string[], { hooks = false, ...call }: ScratchCall = {}): GitCall {
     const settings = {
@@ -94,6 +112,8 @@ export class ScratchCheckout implements AsyncDisposable {
       "core.hooksPath": hooks ? this.hooksPath : devNull,
       // Whoever takes the commit over signs it.
       ...(this.within && { "commit.gpgSign": "false" }),
+      // Git LFS would keep large contents beside the settings.
+      ...(this.#isGuarded && { "lfs.storage": join(this.commonDir, "lfs") }),
     };
     const options = Object.entries(settings).flatMap(([name, value]) => ["-c", `${name}=${value}`]);
     return { ...call, argv: [...options, ...argv], cwd: this.path, within: this.within };

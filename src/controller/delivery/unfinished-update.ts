@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { checkedOutAt } from "./folder-checks.ts";
 import type { GitWriter } from "./git-writer.ts";
+import { guardedWriter } from "./guarded-writer.ts";
 import { Landing } from "./landing.ts";
 
 const branchMoveSchema = z.object({
@@ -34,5 +35,7 @@ export async function undoUpdate(git: GitWriter, { copyRoot, move, paths }: Upda
   const { name, repoRoot, from, to } = move;
   // Whoever moved or checked out the branch meanwhile is told at the next commit or merge.
   if (await checkedOutAt(git, repoRoot, name)) return;
-  await moveBranch(git, { repoRoot, name, from: to, to: from }, "tarnwick: undo update from base");
+  // It may be the next start that does this.
+  const guarded = guardedWriter(git, repoRoot);
+  await moveBranch(guarded, { repoRoot, name, from: to, to: from }, "tarnwick: undo update from base");
 }

@@ -8,9 +8,14 @@ vi.mock(import("#lib/agent-engines/engine/place-limit.ts"), async (original) => 
 }));
 
 test("where nothing limits hooks, they run over an agent's work only for a person who asks", async () => {
-  const { copy, delivery, root, state, threadId } = await deliveredThread({ "": { a: "1\n" } });
+  const { copy, delivery, git, root, state, threadId } = await deliveredThread({ "": { a: "1\n" } });
   await change(copy, { a: "2\n" });
   expect(await delivery.commit(threadId, { unasked: true })).toMatchObject({ results: [{ status: "committed" }] });
+
+  git("", "config", "filter.secret.clean", "false");
+  await change(copy, { a: "encrypted\n" });
+  expect(await delivery.commit(threadId, { unasked: true })).toMatchObject({ results: [{ status: "refused" }] });
+  git("", "config", "--unset", "filter.secret.clean");
 
   await putFile(root, ".git/hooks/pre-commit", { text: "#!/bin/sh\necho ran >>ran\ngit add ran\n", mode: 0o755 });
   await change(copy, { a: "3\n" });

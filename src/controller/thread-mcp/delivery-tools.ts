@@ -45,7 +45,7 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
     }),
     deliveryRoute("POST /api/thread-mcp/push-branch", async ({ threadId }, body) => {
       const { repos } = parseBody(pushBody, body);
-      const { results } = await delivery.push(threadId, { repoDirs: repoDirs(repos) });
+      const { results } = await delivery.push(threadId, { repoDirs: repoDirs(repos), unasked: true });
       const pushed = results.flatMap((result) => {
         if (result.status !== "pushed") return [];
         const { branch, remote, sha } = result;
@@ -63,7 +63,13 @@ export function deliveryRoutes(delivery: AgentDelivery): Route[] {
           message:
             "Tarn Local opens one pull request per repository; stacked pull requests are not available here yet. Call again without `stack`.",
         };
-      const { results } = await delivery.pullRequest(threadId, { repoDirs: repoDirs(repos), draft, title, body: text });
+      const { results } = await delivery.pullRequest(threadId, {
+        repoDirs: repoDirs(repos),
+        draft,
+        title,
+        body: text,
+        unasked: true,
+      });
       const prs = results.flatMap((result) => {
         if (result.status === "refused") return [];
         const { draft, number: prNumber, url: prUrl } = result.pullRequest;

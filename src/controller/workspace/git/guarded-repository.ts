@@ -55,15 +55,22 @@ const FORCED_SETTINGS = {
 };
 
 /** Keeps git from starting any program that a folder names. Those that the person's own settings name still start. */
-export const NO_FOLDER_PROGRAMS: Environment = Object.fromEntries([
+export const NO_FOLDER_PROGRAMS: Environment = withSettings(
   // Only protocols that the person allowed, besides the usual ones: each other one is a program.
-  ["GIT_PROTOCOL_FROM_USER", "0"],
-  ["GIT_CONFIG_COUNT", String(Object.keys(FORCED_SETTINGS).length)],
-  ...Object.entries(FORCED_SETTINGS).flatMap(([name, value], index) => [
-    [`GIT_CONFIG_KEY_${index}`, name],
-    [`GIT_CONFIG_VALUE_${index}`, value],
-  ]),
-]);
+  { GIT_PROTOCOL_FROM_USER: "0" },
+  FORCED_SETTINGS,
+);
+
+/** Adds settings to an environment, over those that it has. */
+export function withSettings(env: Environment, settings: Record<string, string>): Environment {
+  const first = Number(env["GIT_CONFIG_COUNT"] ?? 0);
+  const added = Object.entries(settings).flatMap(([name, value], index) => [
+    [`GIT_CONFIG_KEY_${first + index}`, name],
+    [`GIT_CONFIG_VALUE_${first + index}`, value],
+  ]);
+  const count = String(first + Object.keys(settings).length);
+  return { ...env, ...Object.fromEntries(added), GIT_CONFIG_COUNT: count };
+}
 
 /** Keeps git from starting any program at all, and from writing to a repository. */
 export const NO_PROGRAMS: Environment = {

@@ -13,6 +13,7 @@ const TAKEN_FROM_FOLDER = [
   /^remote\..+\.(?:url|pushurl|fetch|promisor|partialclonefilter)$/s,
   /^branch\..+\.(?:remote|merge)$/s,
   /^credential\.(?:.+\.)?(?:username|usehttppath)$/s,
+  /^(?:commit\.gpgsign|gpg\.format|user\.signingkey)$/,
 ];
 
 /** What an inspection is told of the person's own settings: how files are compared, and which are ignored. */

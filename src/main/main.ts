@@ -59,10 +59,11 @@ const HIDDEN = process.env["TARN_LOCAL_HIDDEN"] === "1";
 /** When the person is asked whether they want the terminal command: not in the middle of the start. */
 const COMMAND_OFFER_MS = 8_000;
 const COMMAND_OFFERED = "app.cli-command-offered";
-const NOTIFICATIONS_ASKED = "app.notifications-asked";
 const appDir = join(import.meta.dirname, "..");
 
 const platform = await openPlatform({ appDir, version: manifest.version });
+/** For a Mac an installed application is another one than what a checkout starts, and they have the same data. */
+const NOTIFICATIONS_ASKED = `app.notifications-asked${platform.packaged ? "" : ".checkout"}`;
 applyAppIdentity(platform, process.env);
 platform.registerScheme(RENDERER_SCHEME);
 const dataDir = join(platform.paths().userData, "controller");

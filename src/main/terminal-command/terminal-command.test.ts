@@ -75,9 +75,9 @@ test("the links of all copies of the application go, and no other program", () =
 });
 
 /** A home with `bin` on its PATH, and an application with hostile characters in its place. */
-async function home() {
+async function home(place = "") {
   const { HOME, SHELL } = await withShell(`export PATH="$HOME/bin:/usr/bin:/bin"`);
-  const launcher = join(HOME, `My "$(touch bad)" 'App' \\.app/Contents/Resources/cli/bin/tarn`);
+  const launcher = join(HOME, place, `My "$(touch bad)" 'App' \\.app/Contents/Resources/cli/bin/tarn`);
   await mkdir(join(launcher, ".."), { recursive: true });
   await copyFile(join(import.meta.dirname, "tarn"), launcher);
   const message = vi.fn<Platform["message"]>(async () => 0);
@@ -128,6 +128,15 @@ test("the person is asked once, and the link follows the application when that w
   await command.offer(offer);
   expect(await readlink(link)).toBe(launcher);
   expect(message).toHaveBeenCalledOnce();
+});
+
+test("no link leads to where a Mac runs an application that was only downloaded", async () => {
+  const { command, link, message } = await home("AppTranslocation/1/d");
+  const markOffered = vi.fn(async () => {});
+  await command.offer({ offered: async () => false, markOffered });
+  expect([message.mock.calls, markOffered.mock.calls]).toEqual([[], []]);
+  expect(await command.install()).toBe("failed");
+  await expect(lstat(link)).rejects.toThrow("ENOENT");
 });
 
 test("an administrator's command takes any name, and puts nothing into a folder that is in the way", async () => {

@@ -13,6 +13,8 @@ import {
 import { adminLinkCommand, adminRemoveCommand, linkUnprivileged, quoted, runAsAdmin } from "./place-link.ts";
 
 const NEW_TERMINAL = "Open a new terminal and run `tarn`.";
+/** A Mac runs what was just downloaded from a place that is gone once it ends, until it is moved. */
+const PASSING_PLACE = "/AppTranslocation/";
 const BY_HAND = "To add it yourself, run in a terminal:";
 
 export type TerminalCommandOptions = {
@@ -44,6 +46,11 @@ export class TerminalCommand {
 
   async install(): Promise<"manual" | "already" | "cancelled" | "failed" | "installed"> {
     const { launcher, message } = this.#options;
+    if (launcher.includes(PASSING_PLACE)) {
+      const detail = "Move it to the Applications folder in the Finder, open it there, and try again.";
+      await this.#tell({ type: "info", message: "Tarnwick runs from a place that will be gone.", detail });
+      return "failed";
+    }
     const plan = planInstall(await this.#planInput());
     if (plan.action === "manual") {
       const detail = `Run these in a terminal, then open a new one:\n\n${this.#byHand}`;
@@ -94,6 +101,7 @@ export class TerminalCommand {
   /** Asks once whether the person wants the command, and mends its link after the application was moved. */
   async offer({ offered, markOffered }: CommandOffer): Promise<void> {
     const { launcher, message } = this.#options;
+    if (launcher.includes(PASSING_PLACE)) return;
     const plan = planInstall(await this.#planInput());
     const replaced = plan.action === "link" ? plan.replaces : null;
     if (plan.action === "link" && !plan.admin && replaced?.kind === "link" && replaced.dangling) {

@@ -100,7 +100,7 @@ async function select(page: PreviewedPage, act: () => Promise<void>) {
 }
 
 test("lets the person select an area", async () => {
-  const page = await pages.open(`<!doctype html>${TALL}`);
+  const page = await pages.open(`<!doctype html>${TALL}<dialog id="sure">Sure?</dialog>`);
   const { x, y } = (await page.window.locator("iframe").boundingBox())!;
   const drag = (width: number, height: number) => async () => {
     const { mouse } = page.window;
@@ -110,6 +110,8 @@ test("lets the person select an area", async () => {
     await mouse.up();
   };
   expect(await select(page, drag(40, 30))).toMatchObject({ rect: { w: 40, h: 30 } });
+  await page.frame.evaluate("sure.showModal()");
+  expect(await select(page, drag(30, 40))).toMatchObject({ rect: { w: 30, h: 40 } });
   expect(await select(page, drag(3, 100))).toBe("Area screenshot failed: Selection too small");
   expect(await select(page, () => page.window.keyboard.press("Escape"))).toBe("Area screenshot failed: Cancelled");
 });

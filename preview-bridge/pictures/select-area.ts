@@ -1,27 +1,24 @@
 import type { PageRect } from "#shared/preview-element.ts";
 import { ON_TOP, overlay, raise } from "../core/overlay.ts";
 import { type Point, pointOf, rectBetween } from "../picker/points.ts";
-import { swallow } from "../picker/press-guard.ts";
+import { PressGuard, swallow } from "../picker/press-guard.ts";
 
 const SMALLEST = 4;
 
-let endEarlier = new AbortController();
+const presses = new PressGuard();
+let current = new AbortController();
 
 /** Lets the person drag out an area of what they see. A new selection ends the one before. */
 export function selectArea(signal: AbortSignal): Promise<PageRect> {
-  endEarlier.abort(new Error("Cancelled"));
-  endEarlier = new AbortController();
+  current.abort(new Error("Cancelled"));
+  const own = new AbortController();
+  current = own;
   const { promise, resolve, reject } = Promise.withResolvers<PageRect>();
-  const ended = new AbortController();
   const layer = overlay("__tarnAreaSelect", {
     inset: "0",
-    width: "100%",
-    height: "100%",
     background: "rgb(0 0 0 / 20%)",
     cursor: "crosshair",
     pointerEvents: "auto",
-    touchAction: "none",
-    userSelect: "none",
     zIndex: String(ON_TOP - 2),
   });
   const frame = overlay("__tarnAreaSelectFrame", {
@@ -33,39 +30,36 @@ export function selectArea(signal: AbortSignal): Promise<PageRect> {
   let start: Point | null = null;
   let area: PageRect | null = null;
 
+  // Not on the layer: an open dialog lets nothing outside of it be touched.
+  presses.start((event) => {
+    if (event.type === "pointerdown" && (event as PointerEvent).button === 0) start = pointOf(event);
+    if (event.type !== "pointerup" || !start) return;
+    if (area && area.w >= SMALLEST && area.h >= SMALLEST) resolve(area);
+    else reject(new Error("Selection too small"));
+  });
+  const ended = new AbortController();
   const listen = (target: EventTarget, type: string, listener: (event: Event) => void) =>
     target.addEventListener(type, listener, { capture: true, signal: ended.signal });
-  listen(layer, "pointerdown", (event) => {
-    const { button, pointerId } = event as PointerEvent;
-    if (button !== 0) return;
-    layer.setPointerCapture(pointerId);
-    start = pointOf(event);
-    area = null;
-  });
-  listen(layer, "pointermove", (event) => {
+  listen(window, "pointermove", (event) => {
     const point = start && pointOf(event);
     if (!start || !point) return;
     area = rectBetween(start, point);
     const { x, y, w, h } = area;
     Object.assign(frame.style, { display: "block", left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
   });
-  listen(layer, "pointerup", () => {
-    if (!start) return;
-    if (area && area.w >= SMALLEST && area.h >= SMALLEST) resolve(area);
-    else reject(new Error("Selection too small"));
-  });
-  listen(document, "keydown", (event) => {
+  listen(window, "keydown", (event) => {
     if ((event as KeyboardEvent).key !== "Escape") return;
     swallow(event);
     reject(new Error("Cancelled"));
   });
-  for (const given of [signal, endEarlier.signal]) listen(given, "abort", () => reject(given.reason));
+  for (const given of [signal, own.signal]) listen(given, "abort", () => reject(given.reason));
 
   raise(layer, document.documentElement);
   // The person comes from a button of the window, and Escape has to arrive here.
   window.focus();
   return promise.finally(() => {
     ended.abort();
+    if (current === own) presses.stopAfterPress();
     layer.remove();
   });
 }

@@ -13,7 +13,7 @@ export const root = fileURLToPath(new URL("..", import.meta.url));
 export const dist = join(root, "dist");
 
 /** How long files of earlier builds stay: an application that still runs may load more of its own. */
-const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
+export const KEEP_MS = 7 * 24 * 60 * 60 * 1_000;
 
 type Part = { sources: string[]; build(dist: string): Promise<void> };
 

@@ -1,8 +1,8 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, globSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { dist, root } from "./build.ts";
+import { dist, KEEP_MS, root } from "./build.ts";
 import { makeMacApplication, type Processor, versionOf } from "./mac-application.ts";
 
 const PROGRAM = "Tarnwick.app/Contents/MacOS/Tarnwick";
@@ -26,9 +26,15 @@ export async function ownMacShell({
   const folder = join(made, hash.digest("hex").slice(0, 16));
   const program = join(folder, processor === "x64" ? "mac" : "mac-arm64", PROGRAM);
   const complete = join(folder, "complete");
-  if (existsSync(complete)) return program;
-
-  rmSync(made, { recursive: true, force: true });
+  if (existsSync(complete)) {
+    writeFileSync(complete, "");
+    return program;
+  }
+  for (const earlier of globSync(join(made, "*"))) {
+    const used = statSync(join(earlier, "complete"), { throwIfNoEntry: false });
+    // It may still run.
+    if (!used || Date.now() - used.mtimeMs > KEEP_MS) rmSync(earlier, { recursive: true });
+  }
   const application = join(folder, "application");
   mkdirSync(join(application, "dist/main"), { recursive: true });
   // From where it will lie. So the checkout can be moved.

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, globSync, readFileSync, renameSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, globSync, mkdirSync, readFileSync, renameSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { listPackage } from "@electron/asar";
 import { expect, test } from "vitest";
 import { RunningController } from "#test/controller.ts";
@@ -59,7 +59,15 @@ test("npm start opens a Mac's shell under the application's name, which starts t
   const cache = await temporaryFolder();
   const shell = join(cache, "shell");
   layOutShell(shell);
+  for (const [name, days] of Object.entries({ running: 1, outdated: 8 })) {
+    const used = join(cache, "desktop-shell", name, "complete");
+    mkdirSync(dirname(used), { recursive: true });
+    writeFileSync(used, "");
+    const at = Date.now() / 1_000 - days * 86_400;
+    utimesSync(used, at, at);
+  }
   const program = await ownMacShell({ shell, cache });
+  expect(globSync("desktop-shell/{running,outdated}", { cwd: cache })).toEqual(["desktop-shell/running"]);
   expect(program).toMatch(/\/Tarnwick\.app\/Contents\/MacOS\/Tarnwick$/);
   expect(readFileSync(join(program, "../../Info.plist"), "utf8")).toContain("<string>tarn-local</string>");
   const entry = join(program, "../../Resources/app/dist/main/main.js");

@@ -110,3 +110,14 @@ test("asks for the window's menu, but not where the page or the browser has one"
   await click("#b", { button: "right" });
   await expect.poll(() => page.told("tarn:context-menu")).toMatchObject([{ element: { id: "b" }, x: 160, y: 40 }]);
 });
+
+test("lets an agent go on in the page without taking its clicks for the person's", async () => {
+  await page.frame.evaluate(`document.querySelector("#glass").remove()`);
+  await pick();
+  expect(await page.run("browser_agent_step", { step: { kind: "click", selector: "#b" } })).toMatchObject({
+    success: true,
+  });
+  expect(await page.frame.evaluate("seen")).toContain("click");
+  await click("#a");
+  expect(await picked()).toMatchObject({ element: "a" });
+});

@@ -4,8 +4,9 @@ import type { WindowLink } from "../core/window-link.ts";
 import { describeElement } from "../page/element-description.ts";
 import { HoverOutline } from "./hover-outline.ts";
 import { inspectedElementAt } from "./inspected-element.ts";
+import { onPerson, swallow } from "./person-events.ts";
 import { type Pick, Picking } from "./picking.ts";
-import { PressGuard, swallow } from "./press-guard.ts";
+import { PressGuard } from "./press-guard.ts";
 import { SelectionHighlight } from "./selection-highlight.ts";
 
 /** Lets the person point at what they mean: an element, several, or an area. */
@@ -67,22 +68,16 @@ export class PagePicker implements ElementPicker {
     this.#picking = picking;
     this.#presses.start((event) => this.#picking?.press(event));
     this.#listening = new AbortController();
-    const options = { capture: true, passive: false, signal: this.#listening.signal };
+    const { signal } = this.#listening;
     // While a press is kept from the page, a browser reports the pointer's moves but none of the mouse.
-    for (const type of ["mousemove", "pointermove"] as const) {
-      window.addEventListener(type, (event) => picking.move(event), options);
-    }
-    for (const type of ["scroll", "resize"]) window.addEventListener(type, () => picking.pointed.shift(), options);
-    window.addEventListener("keydown", (event) => this.#onKey(event), options);
-    window.addEventListener(
-      "wheel",
-      (event) => {
-        if (!event.altKey) return;
-        swallow(event);
-        picking.pointed.turnWheel(event);
-      },
-      options,
-    );
+    for (const type of ["mousemove", "pointermove"] as const) onPerson(type, signal, (event) => picking.move(event));
+    for (const type of ["scroll", "resize"] as const) onPerson(type, signal, () => picking.pointed.shift());
+    onPerson("keydown", signal, (event) => this.#onKey(event));
+    onPerson("wheel", signal, (event) => {
+      if (!event.altKey) return;
+      swallow(event);
+      picking.pointed.turnWheel(event);
+    });
     this.#cursor = document.body?.style.cursor ?? "";
     if (document.body) document.body.style.cursor = "crosshair";
     this.#follow();

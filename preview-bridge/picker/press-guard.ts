@@ -1,3 +1,5 @@
+import { onPerson, swallow } from "./person-events.ts";
+
 /** Menus, choices and drag handles act on other phases of a press than the click. */
 const PICKER_PRESS_EVENTS = [
   "pointerdown",
@@ -11,7 +13,7 @@ const PICKER_PRESS_EVENTS = [
   "auxclick",
   "contextmenu",
   "dragstart",
-];
+] as const;
 const TRAILING_MS = 600;
 
 /** Keeps every phase of a press from the page. */
@@ -23,12 +25,12 @@ export class PressGuard {
     this.stop();
     this.#listening = new AbortController();
     const { signal } = this.#listening;
-    const take = (event: Event) => {
-      swallow(event);
-      onPress(event);
-    };
-    for (const type of PICKER_PRESS_EVENTS)
-      window.addEventListener(type, take, { capture: true, passive: false, signal });
+    for (const type of PICKER_PRESS_EVENTS) {
+      onPerson(type, signal, (event) => {
+        swallow(event);
+        onPress(event);
+      });
+    }
   }
 
   stop(): void {
@@ -40,9 +42,4 @@ export class PressGuard {
   stopAfterPress(): void {
     this.#end = setTimeout(() => this.stop(), TRAILING_MS);
   }
-}
-
-export function swallow(event: Event): void {
-  event.preventDefault();
-  event.stopImmediatePropagation();
 }

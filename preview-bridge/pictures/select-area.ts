@@ -1,7 +1,8 @@
 import type { PageRect } from "#shared/preview-element.ts";
 import { ON_TOP, overlay, raise } from "../core/overlay.ts";
+import { onPerson, swallow } from "../picker/person-events.ts";
 import { type Point, pointOf, rectBetween } from "../picker/points.ts";
-import { PressGuard, swallow } from "../picker/press-guard.ts";
+import { PressGuard } from "../picker/press-guard.ts";
 
 const SMALLEST = 4;
 
@@ -38,21 +39,20 @@ export function selectArea(signal: AbortSignal): Promise<PageRect> {
     else reject(new Error("Selection too small"));
   });
   const ended = new AbortController();
-  const listen = (target: EventTarget, type: string, listener: (event: Event) => void) =>
-    target.addEventListener(type, listener, { capture: true, signal: ended.signal });
-  listen(window, "pointermove", (event) => {
+  onPerson("pointermove", ended.signal, (event) => {
     const point = start && pointOf(event);
     if (!start || !point) return;
     area = rectBetween(start, point);
     const { x, y, w, h } = area;
     Object.assign(frame.style, { display: "block", left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` });
   });
-  listen(window, "keydown", (event) => {
-    if ((event as KeyboardEvent).key !== "Escape") return;
+  onPerson("keydown", ended.signal, (event) => {
+    if (event.key !== "Escape") return;
     swallow(event);
     reject(new Error("Cancelled"));
   });
-  for (const given of [signal, own.signal]) listen(given, "abort", () => reject(given.reason));
+  const given = AbortSignal.any([signal, own.signal]);
+  given.addEventListener("abort", () => reject(given.reason));
 
   raise(layer, document.documentElement);
   // The person comes from a button of the window, and Escape has to arrive here.

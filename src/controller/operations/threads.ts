@@ -3,6 +3,7 @@ import { threads as requests } from "#ipc/threads.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { localThreadSettingsTarget } from "#shared/product/delivery-settings.ts";
 import { threadModeSettingSchema } from "#shared/product/thread-vocabulary.ts";
+import { findThreadPassages } from "../storage/history/thread-passages.ts";
 import { localRunContext } from "../storage/run-context.ts";
 import type { OperationEntries } from "./entry.ts";
 import { entry, storeEntry } from "./entry.ts";
@@ -17,6 +18,9 @@ export const threadOperations = {
   findThreadStart: storeEntry(thread, ({ threads }, { threadId }) => threads.findStart(threadId)),
   getThread: storeEntry(thread, ({ threads }, { threadId }) => threads.row(threadId)),
   listThreads: storeEntry(requests["threads.list"].request, ({ threads }, { projectId }) => threads.list(projectId)),
+  findThreadPassages: storeEntry(requests["threads.findPassages"].request, ({ database }, search) =>
+    findThreadPassages(database, search),
+  ),
   loadConversation: entry(thread, (controller, { threadId }) => controller.loadConversation(threadId)),
   threadRunContext: storeEntry(thread, ({ database }, { threadId }) => localRunContext(database, threadId)),
   threadSettings: entry(localThreadSettingsTarget, (controller, target) => controller.threadSettings(target)),

@@ -91,6 +91,7 @@ export const forwardedOperations = {
       return threads.map((thread) => summarize(thread, projects));
     },
   },
+  "threads.findPassages": "findThreadPassages",
   "threads.get": {
     operation: "getThread",
     reply: async (answer, _request, { projects }) => summarize(workerThread.parse(answer), await projects()),

@@ -38,6 +38,7 @@ const facadeOperations = {
   findThreadStart: "plain",
   getThread: "plain",
   listThreads: "plain",
+  findThreadPassages: "plain",
   loadConversation: "plain",
   threadRunContext: "plain",
   threadSettings: "plain",

@@ -57,6 +57,7 @@ threads.starterChoices
 threads.getSettings
 threads.updateSettings
 threads.list
+threads.findPassages
 threads.get
 threads.start
 threads.findStart

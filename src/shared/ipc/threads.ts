@@ -96,6 +96,23 @@ export type StartReceipt = z.infer<typeof startReceiptSchema>;
 export const threadRecapSchema = z.strictObject({ id: uuidSchema, text: z.string().max(4_000), createdAt: z.string() });
 export type ThreadRecap = z.infer<typeof threadRecapSchema>;
 
+export const passageSearchSchema = z.strictObject({
+  search: z.string().max(500),
+  projectId: uuidSchema.optional(),
+  showArchived: z.boolean().optional(),
+});
+export type PassageSearch = z.infer<typeof passageSearchSchema>;
+
+/** Where in a thread something was said. */
+export const threadPassageSchema = z.strictObject({
+  threadId: uuidSchema,
+  runId: uuidSchema,
+  /** It stands in the run's prompt, else in what was answered. */
+  isPrompt: z.boolean(),
+  passage: z.array(z.strictObject({ text: z.string(), isFound: z.boolean() })),
+});
+export type ThreadPassage = z.infer<typeof threadPassageSchema>;
+
 const titleSchema = z.string().max(120);
 const thread = z.strictObject({ threadId: uuidSchema });
 const mark = thread.extend({ value: z.boolean() });
@@ -113,6 +130,8 @@ export const threads = {
     localThreadSettingsSchema,
   ),
   "threads.list": operation(z.strictObject({ projectId: uuidSchema.optional() }), z.array(localThreadSummarySchema)),
+  /** The latest threads in which these words were said. */
+  "threads.findPassages": operation(passageSearchSchema, z.array(threadPassageSchema).max(20)),
   "threads.get": operation(thread, localThreadSummarySchema.nullable()),
   "threads.start": operation(
     z.strictObject({

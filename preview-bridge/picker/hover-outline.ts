@@ -55,7 +55,7 @@ export class HoverOutline {
 
   #show(element: Element | null, { x, y, w, h }: PageRect, borderStyle: "solid" | "dashed"): void {
     // Outside of the body, so that pictures of the page leave it out.
-    if (element !== this.#marked || !this.#box.isConnected) raise(this.#box, document.documentElement);
+    if (element !== this.#marked || this.#box.style.display === "none") raise(this.#box, document.documentElement);
     this.#marked = element;
     const place = { left: `${x}px`, top: `${y}px`, width: `${w}px`, height: `${h}px` };
     Object.assign(this.#box.style, { display: "block", borderStyle, ...place });

@@ -72,13 +72,20 @@ test("shows a dark page as dark", async () => {
   expect(await take(page, "browser_screenshot", { format: "jpeg" })).toMatchObject({ colors: ["dark", "dark"] });
 });
 
-test("sends one frame at a time", async () => {
+test("sends one frame at a time, each as the page is then, and says nothing in its console", async () => {
   const page = await pages.open(`<!doctype html>${TALL}`);
   for (const frameId of [1, 2]) await page.send({ type: "tarn:capture-frame", frameId });
   await expect.poll(() => page.told("tarn:frame-result")).toHaveLength(1);
-  const [frame] = await page.told("tarn:frame-result");
-  expect(frame).toMatchObject({ frameId: 1 });
-  expect(await look(page, frame!.dataUrl!)).toMatchObject({ height: 600, colors: ["blue", "blue"] });
+  await page.frame.evaluate("scrollTo(0, 1000)");
+  for (const frameId of [3, 4, 5]) {
+    await page.send({ type: "tarn:capture-frame", frameId });
+    await expect.poll(() => page.told("tarn:frame-result")).toHaveLength(frameId - 1);
+  }
+  const frames = await page.told("tarn:frame-result");
+  expect(frames.map(({ frameId }) => frameId)).toEqual([1, 3, 4, 5]);
+  expect(await look(page, frames[0]!.dataUrl!)).toMatchObject({ height: 600, colors: ["blue", "blue"] });
+  expect(await look(page, frames[1]!.dataUrl!)).toMatchObject({ height: 600, colors: ["red", "red"] });
+  expect(await page.told("tarn:console")).toEqual([]);
 });
 
 test("tries again after the library for pictures could not be loaded", async () => {

@@ -59,6 +59,9 @@ export class DrawnPictures implements PagePictures {
       scale: 1,
       dpr: 1,
       backgroundColor: pageColor(),
+      // Draws everything anew each time. Without the two, the library warns in the page's console of many pictures.
+      burst: true,
+      invalidate: true,
       ...options,
     });
     return src;

@@ -12,6 +12,8 @@ export type PictureOptions = {
   /** In page coordinates. */
   clip?: Rect;
   backgroundColor: string;
+  burst: true;
+  invalidate: true;
 };
 
 type Render = (element: Element, options: PictureOptions) => Promise<HTMLImageElement>;

@@ -28,6 +28,8 @@ export async function packageApplication(options: PackageOptions): Promise<void>
   const application = join(staged, "application");
   await build(join(application, "dist"));
   for (const processor of processors) layResources(join(staged, processor), join(application, "dist"), processor);
+  // Compiled scripts and other makers' libraries, which the shell needs for its pages and for Node, and the microphone.
+  // Told here, since Macs may refuse such a file for its comments.
   const entitlements = join(root, "scripts/mac-entitlements.plist");
   await makeMacApplication({
     application,

@@ -205,7 +205,9 @@ test.each<[string, { mode?: "asking"; place?: "directory"; archived?: true; hour
 ])("a fix that a review had no time to queue %s", async (_, { mode, place, archived, hoursAgo = 1 }, isQueued) => {
   const thread = await reviewedThread({ review_security: finds("No wool") }, place && { place });
   const { controller, ended, fix, review, reviews, threadId } = thread;
-  const submit = vi.spyOn(controller, "submitRun").mockRejectedValue(new ReviewRefused("Not now."));
+  const submit = vi.spyOn(controller, "submitReviewFix").mockImplementation(() => {
+    throw new ReviewRefused("Not now.");
+  });
   const id = await review("review_security");
   await ended();
   expect(fix(id)).toBeNull();
@@ -225,14 +227,16 @@ test("where no fix begins by itself, the agent repairs the findings that the per
   });
   controller.threads.setMode(threadId, "asking");
   const id = await review("review_security");
-  await expect(reviews.fix(threadId, id, [0])).rejects.toThrow("This review has no findings to fix.");
+  expect(() => reviews.fix(threadId, id, [0])).toThrow("This review has no findings to fix.");
   await ended();
-  await expect(reviews.fix(crypto.randomUUID(), id, [0])).rejects.toThrow("This review is not on this thread.");
-  const { runId } = await reviews.fix(threadId, id, [0, 2]);
-  expect(await reviews.fix(threadId, id, [1])).toEqual({ runId });
+  expect(() => reviews.fix(crypto.randomUUID(), id, [0])).toThrow("This review is not on this thread.");
+  const { runId } = reviews.fix(threadId, id, [0, 2]);
+  expect(reviews.fix(threadId, id, [1])).toEqual({ runId });
   expect(artifact(id, "fix")).toMatchObject({ runId, findings: [0, 2] });
-  const { mode, prompt } = fix(id)!.intent;
-  expect(mode).toBe("implementing");
+  const { intent, promptOrigin } = fix(id)!;
+  const { mode, prompt } = intent;
+  // The person's own words are others.
+  expect([mode, promptOrigin]).toEqual(["implementing", "automation"]);
   expect(prompt.match(/No \w+/g)).toEqual(["No felt", "No wool"]);
 });
 

@@ -40,7 +40,10 @@ const summarySchema = z.object({ status: z.string() });
 
 type ReviewStageOptions = EngineServices &
   Omit<ReviewPanelOptions, keyof EngineServices | "artifacts" | "changes" | "places"> & {
-    controller: Pick<Controller, "artifacts" | "database" | "files" | "runs" | "settings" | "submitRun" | "threads">;
+    controller: Pick<
+      Controller,
+      "artifacts" | "database" | "files" | "runs" | "settings" | "submitReviewFix" | "threads"
+    >;
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
@@ -87,6 +90,7 @@ export class LocalReviewStage {
     const engine = await reviewerEngine(pinned, own, { gate, log: () => {} });
     const choice = this.#modelChoice();
     const chosen = choice ? await reviewerEngine(choice.engineId, own, { gate, log: () => {} }) : engine;
+    const { modeSetting, place } = threads.get(threadId);
     const unavailable = this.#whyNot(threadId) ?? (chosen ? await this.#whyNoModel(chosen) : NO_MODEL);
     return {
       busy: runs.hasActive(threadId),
@@ -95,6 +99,7 @@ export class LocalReviewStage {
       engine: engine && { ...engine, source: engine.engineId === pinned ? "thread-setting" : "reviewed-run" },
       reviewerModel: choice,
       unavailable: unavailable && cutText(unavailable, MAX_UNAVAILABLE),
+      fixesByItself: place === "sandbox" && modeSetting !== "asking",
       reviewers: offeredReviewers().map(
         ({ description, label, recommended, slug }): ReviewerOption => ({ key: slug, label, description, recommended }),
       ),
@@ -144,11 +149,11 @@ export class LocalReviewStage {
   }
 
   /** Has the thread's agent repair what the person chose of a review's findings, and gives its run. */
-  async fix(threadId: string, stageRunId: string, findings: readonly number[]): Promise<{ runId: string }> {
+  fix(threadId: string, stageRunId: string, findings: readonly number[]): { runId: string } {
     const review = this.#options.controller.runs.find(stageRunId);
     if (review?.threadId !== threadId || review.botSlug !== REVIEW_BOT_SLUG)
       throw new ReviewRefused("This review is not on this thread.");
-    const runId = await this.#fixes.fix(review, findings);
+    const runId = this.#fixes.fix(review, findings);
     this.#options.activity.change(threadId, stageRunId);
     return { runId };
   }

@@ -33,6 +33,13 @@ export type WakeupFire = {
   claim(): boolean;
 };
 
+export type ReviewFix = {
+  runId: string;
+  reviewedRunId: string;
+  engineId: string | undefined;
+  prompt: string;
+};
+
 export type NewGithubFollowUp = GithubFollowUp & {
   threadId: string;
   /** Notes that the event has its answer. Both are stored or neither, so that no restart answers it again. */
@@ -115,6 +122,17 @@ export class AutomationRuns {
     admission.assertOpen();
     const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...this.#latestModel(threadId) });
     this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent));
+  }
+
+  /** Accepts the repair of what a review found, by whoever did the reviewed work, and gives its run. */
+  submitReviewFix({ engineId, prompt, reviewedRunId, runId }: ReviewFix): Run {
+    const { admission, runs } = this.#options;
+    admission.assertOpen();
+    const reviewed = runs.get(reviewedRunId);
+    const model = { ...this.#modelOf(reviewed), engineId };
+    const intent = runIntentSchema.parse({ prompt, mode: "implementing", ...model });
+    this.#accept(reviewed.threadId, () => runs.insertAutomation(runId, reviewed.threadId, intent));
+    return runs.get(runId);
   }
 
   /** Accepts the answer to an event of the thread's pull request. */

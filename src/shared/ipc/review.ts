@@ -46,6 +46,8 @@ export const reviewStepSchema = z.strictObject({
   reviewerModel: reviewModelChoiceSchema.nullable(),
   /** Why no review can start now, or null when one can. */
   unavailable: z.string().max(1_000).nullable(),
+  /** The thread's agent repairs by itself what a review finds; else the person chooses. */
+  fixesByItself: z.boolean(),
   reviewers: z.array(reviewerOptionSchema).max(REVIEWERS_MAX),
 });
 export type ReviewStep = z.infer<typeof reviewStepSchema>;

@@ -17,7 +17,7 @@ const CATCH_UP_MS = 24 * 3_600_000;
 const resultSchema = z.object({ status: z.literal("findings"), text: z.string().trim().min(1) });
 
 type ReviewFixesOptions = {
-  controller: Pick<Controller, "artifacts" | "database" | "runs" | "submitRun" | "threads">;
+  controller: Pick<Controller, "artifacts" | "database" | "runs" | "submitReviewFix" | "threads">;
   /** Aborts when the application closes. */
   closing: AbortSignal;
   log: Log;
@@ -36,7 +36,7 @@ export class ReviewFixes {
     const { closing, log } = this.#options;
     for (const retryMs of [...RETRY_MS, null]) {
       try {
-        return await this.#queue(review);
+        return this.#queue(review);
       } catch (error) {
         log(`Could not queue the fix for review ${review.id}.`, error);
         if (retryMs === null || error instanceof Refusal) return;
@@ -51,37 +51,28 @@ export class ReviewFixes {
     for (const review of this.#forgotten()) await this.queue(review);
   }
 
-  async #queue(review: Run): Promise<void> {
+  #queue(review: Run): void {
     const { artifacts, threads } = this.#options.controller;
     if (threads.get(review.threadId).modeSetting === "asking")
       artifacts.upsert(review.id, REVIEW_ARTIFACTS.fixSkipped, { reason: "thread_pinned_asking" });
-    else await this.fix(review);
+    else this.fix(review);
   }
 
   /** Queues the fix of all findings, or of those at these places, and gives its run. A review that has one keeps it. */
-  async fix({ id, parentRunId, threadId }: Run, chosen?: readonly number[]): Promise<string> {
-    const { artifacts, database, runs, submitRun } = this.#options.controller;
+  fix({ id, parentRunId }: Run, chosen?: readonly number[]): string {
+    const { controller } = this.#options;
+    const { artifacts, database, runs } = controller;
     const queued = runs.find(reviewFixRunId(id));
     if (queued) return queued.id;
     const stored = artifacts.forRuns([id], [REVIEW_ARTIFACTS.result]).get(id)?.[0]?.payload;
     const result = resultSchema.safeParse(stored).data;
     const text = result && chosen ? chosenFindings(result.text, chosen) : result?.text;
     if (runs.get(id).status !== "done" || !text) throw new ReviewRefused("This review has no findings to fix.");
-    const reviewed = runs.get(parentRunId!);
+    const reviewedRunId = parentRunId!;
     // Another model may have reviewed the work, but whoever did it repairs it.
-    const engineId = engineOfRun(database, reviewed.id)?.engineId ?? engineOfRun(database, id)?.engineId;
-    const { reasoningLevel } = reviewed.intent;
+    const engineId = engineOfRun(database, reviewedRunId)?.engineId ?? engineOfRun(database, id)?.engineId;
     const prompt = buildReviewFixPrompt(text);
-    const { run } = await submitRun({
-      runId: reviewFixRunId(id),
-      threadId,
-      intent: {
-        prompt,
-        mode: "implementing",
-        ...(engineId && { engineId }),
-        ...(reasoningLevel && { reasoningLevel }),
-      },
-    });
+    const run = controller.submitReviewFix({ runId: reviewFixRunId(id), reviewedRunId, engineId, prompt });
     const fix = { runId: run.id, queuedAt: run.submittedAt, ...(chosen && { findings: chosen }) };
     artifacts.upsert(id, REVIEW_ARTIFACTS.fix, fix);
     return run.id;

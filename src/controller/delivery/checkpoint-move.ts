@@ -7,7 +7,7 @@ import { FolderCopy } from "../workspace/copies/folder-copy.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { readCommit, steersCheckout } from "../workspace/git/git-files.ts";
 import type { Checkpoint } from "../workspace/records.ts";
-import { isAtOrBelow } from "../workspace/rules.ts";
+import { isAtOrBelow } from "../workspace/repo-paths.ts";
 
 export type CheckpointMove = {
   /** The person's repository. */

@@ -3,8 +3,8 @@ import type { Stats } from "node:fs";
 import { closeSync, fchmodSync, lstatSync, openSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
+import { unsupportedPath } from "../workspace/exclusions.ts";
 import { lookInside, openInside, readSmallFile } from "../workspace/git/file-content.ts";
-import { unsupportedPath } from "../workspace/rules.ts";
 
 /** What stands at a path of a thread's copy. Git can have a file or a link there. */
 export type CopyEntry =

@@ -1,9 +1,9 @@
+import { unsupportedPath } from "../workspace/exclusions.ts";
 import { blobDigest } from "../workspace/git/blob-digest.ts";
 import type { GitFile } from "../workspace/git/git-files.ts";
 import { pathLines, records } from "../workspace/git/git-files.ts";
 import { gitOk } from "../workspace/git/git-runner.ts";
 import { SYMLINK_MODE } from "../workspace/records.ts";
-import { unsupportedPath } from "../workspace/rules.ts";
 import { statCopy } from "./copy-files.ts";
 import type { GitWriter } from "./git-writer.ts";
 import type { ScratchCheckout } from "./scratch-checkout.ts";

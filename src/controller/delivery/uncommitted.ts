@@ -1,7 +1,7 @@
 import type { CommittedFiles } from "../storage/delivery/delivery-records.ts";
+import { inCheckpoint } from "../workspace/exclusions.ts";
 import type { ListedChanges } from "../workspace/files/changes.ts";
 import { workspaceIgnores } from "../workspace/folders/ignores.ts";
-import { inCheckpoint } from "../workspace/rules.ts";
 import { currentFingerprint, isSkippedFingerprint } from "./fingerprints.ts";
 import type { RepoCopy } from "./repo-views.ts";
 

@@ -7,7 +7,7 @@ import type { SandboxStarter } from "#ipc/threads.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { failureReply } from "../process/failure-reply.ts";
+import { failureReply } from "../operations/failure-reply.ts";
 
 const note = { filename: "note.txt", mediaType: "text/plain", url: "data:text/plain;base64,aGk=" };
 

@@ -12,8 +12,8 @@ import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { startExecution } from "../execution/start.ts";
 import { Controller } from "../facade/controller.ts";
-import { failureReply } from "../process/failure-reply.ts";
 import { startersDirOf } from "../templates/starter-repositories.ts";
+import { failureReply } from "./failure-reply.ts";
 import { run } from "./run.ts";
 
 async function newFolder(name: string): Promise<string> {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import type { Execution } from "../execution/execution.ts";
-import { failureReply } from "../process/failure-reply.ts";
+import { failureReply } from "./failure-reply.ts";
 import { run } from "./run.ts";
 
 const threadId = "6f6a1d52-3b07-4b9e-9d2c-0a8f4f1f2b11";

@@ -11,8 +11,8 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { Execution } from "../execution/execution.ts";
 import type { ControllerOptions } from "../facade/controller.ts";
 import { Controller } from "../facade/controller.ts";
+import { failureReply } from "../operations/failure-reply.ts";
 import { run } from "../operations/run.ts";
-import { failureReply } from "./failure-reply.ts";
 
 /** Builds and starts the run side, or fails by throwing. */
 export type StartExecution = (controller: Controller, host: Pick<HostChannel, "showNotification">) => Execution;

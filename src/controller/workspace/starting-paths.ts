@@ -1,6 +1,7 @@
 import { foldedName, ignoresLetterCase } from "../base/folded-name.ts";
+import { inCheckpoint } from "./exclusions.ts";
 import type { Checkpoint } from "./records.ts";
-import { foldersOf, inCheckpoint } from "./rules.ts";
+import { foldersOf } from "./repo-paths.ts";
 
 type Files = Checkpoint["files"];
 

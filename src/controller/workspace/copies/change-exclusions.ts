@@ -1,7 +1,8 @@
 import type { ExclusionReason } from "#ipc/workspace.ts";
+import { fixedExclusion, unsupportedPath, usualExclusion } from "../exclusions.ts";
 import type { Ignores } from "../folders/ignores.ts";
 import type { Checkpoint } from "../records.ts";
-import { fixedExclusion, pathInRepo, repoDirOf, unsupportedPath, usualExclusion } from "../rules.ts";
+import { pathInRepo, repoDirOf } from "../repo-paths.ts";
 
 /** Tells why a change of a copy is no work of the thread's; null when it is. */
 export function changeExclusions(checkpoint: Checkpoint, ignores: Ignores): (path: string) => ExclusionReason | null {

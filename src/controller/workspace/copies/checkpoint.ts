@@ -7,7 +7,7 @@ import type { SourceRoot } from "../git/git.ts";
 import { sourceRoot } from "../git/git.ts";
 import type { Checkpoint } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
-import { workspacePathOf } from "../rules.ts";
+import { workspacePathOf } from "../repo-paths.ts";
 import type { CopyPlanOptions, RepositoryPlan } from "./copy-plan.ts";
 import { planCopy } from "./copy-plan.ts";
 import type { CopiedFile } from "./folder-copy.ts";

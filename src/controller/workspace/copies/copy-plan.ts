@@ -5,7 +5,7 @@ import type { GitFile, GitFiles } from "../git/git-files.ts";
 import { readCommit, steersCheckout } from "../git/git-files.ts";
 import type { Checkpoint, Skipped } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
-import { isAtOrBelow } from "../rules.ts";
+import { isAtOrBelow } from "../repo-paths.ts";
 import type { CopySource, CopySourceOptions, RepositoryState } from "./copy-source.ts";
 import { chooseSource, readRepository } from "./copy-source.ts";
 

@@ -11,7 +11,7 @@ import { checkOutFiles } from "../git/commit-files.ts";
 import { steersCheckout } from "../git/git-files.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { SYMLINK_MODE } from "../records.ts";
-import { workspacePathOf } from "../rules.ts";
+import { workspacePathOf } from "../repo-paths.ts";
 import type { PlannedFile, RepositoryPlan } from "./copy-plan.ts";
 import { CopyThreads } from "./copy-threads.ts";
 import type { CopyResult } from "./file-copier.ts";

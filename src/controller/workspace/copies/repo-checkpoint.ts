@@ -1,7 +1,7 @@
 import type { ListedChanges } from "../files/changes.ts";
 import type { Checkpoint } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
-import { isAtOrBelow, pathInRepo, repoDirOf, workspacePathOf } from "../rules.ts";
+import { isAtOrBelow, pathInRepo, repoDirOf, workspacePathOf } from "../repo-paths.ts";
 
 /** The repositories that a thread's work can be delivered to, the folder's own first. */
 export function writableRepoDirs({ head, repos }: Pick<Checkpoint, "head" | "repos">): string[] {

@@ -14,7 +14,7 @@ import { walk } from "../folders/walk.ts";
 import { contentHash, HASHED_FILE_LIMIT, ReadBudget } from "../git/file-content.ts";
 import type { Checkpoint, FileVersion } from "../records.ts";
 import { PLAIN_FOLDER, SYMLINK_MODE } from "../records.ts";
-import { isAtOrBelow } from "../rules.ts";
+import { isAtOrBelow } from "../repo-paths.ts";
 import { startingPaths } from "../starting-paths.ts";
 import { objectRoot } from "./object-root.ts";
 

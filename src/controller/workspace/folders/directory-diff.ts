@@ -4,7 +4,7 @@ import { lstatIfPresent, mapConcurrent } from "../../base/paths.ts";
 import { commitOf, remoteDefaultBranch } from "../git/branch-standing.ts";
 import { git } from "../git/git.ts";
 import { throwawayRepository } from "../git/throwaway-repository.ts";
-import { isAtOrBelow } from "../rules.ts";
+import { isAtOrBelow } from "../repo-paths.ts";
 import { uncommittedWork } from "./directory-status.ts";
 import { FittingPatch } from "./fitting-patch.ts";
 

@@ -7,7 +7,7 @@ import { TimeSlices } from "../../base/time-slices.ts";
 import { asText, readSmallFile } from "../git/file-content.ts";
 import { git } from "../git/git.ts";
 import type { FolderLayout, RepoEntry } from "../records.ts";
-import { workspacePathOf } from "../rules.ts";
+import { workspacePathOf } from "../repo-paths.ts";
 import { hasGitData } from "./layout.ts";
 import { walk } from "./walk.ts";
 

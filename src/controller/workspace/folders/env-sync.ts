@@ -8,9 +8,9 @@ import { isEnvFile } from "#shared/workspace/global-gitignore.ts";
 import { namesOn } from "../../base/folded-name.ts";
 import { isClosed, isMissing, lstatIfPresent, readBounded, safePath } from "../../base/paths.ts";
 import { replaceFile } from "../../base/replace-file.ts";
+import { inCheckpoint } from "../exclusions.ts";
 import { openInside, unlessRefused } from "../git/file-content.ts";
 import type { Checkpoint, FolderLayout, Skipped } from "../records.ts";
-import { inCheckpoint } from "../rules.ts";
 import { LARGEST_ENV_SOURCE, listEnvSources } from "./env-sources.ts";
 
 const manifestSchema = z.object({

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { lookAt } from "../../base/paths.ts";
 import { git } from "../git/git.ts";
 import { records } from "../git/git-files.ts";
-import { pathInRepo, workspacePathOf } from "../rules.ts";
+import { pathInRepo, workspacePathOf } from "../repo-paths.ts";
 import type { UncommittedChange, UncommittedWork } from "./directory-status.ts";
 import { uncommittedWork } from "./directory-status.ts";
 import { hasGitData, isRepository, mapRepositories, subRepoDirs } from "./layout.ts";

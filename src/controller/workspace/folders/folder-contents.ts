@@ -1,8 +1,9 @@
+import { ruleExclusion, unsupportedPath } from "../exclusions.ts";
 import { git, repositoryLayout } from "../git/git.ts";
 import type { GitFile, GitIndex } from "../git/git-files.ts";
 import { readIndex, records } from "../git/git-files.ts";
 import type { Skipped } from "../records.ts";
-import { isAtOrBelow, ruleExclusion, unsupportedPath } from "../rules.ts";
+import { isAtOrBelow } from "../repo-paths.ts";
 import { hasGitData } from "./layout.ts";
 import { listPlainFolder } from "./plain-folder.ts";
 

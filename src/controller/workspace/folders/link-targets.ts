@@ -1,6 +1,7 @@
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { validateSymbolicLink } from "../../base/paths.ts";
-import { foldersOf, ruleExclusion } from "../rules.ts";
+import { ruleExclusion } from "../exclusions.ts";
+import { foldersOf } from "../repo-paths.ts";
 
 /** Judges where the symbolic links of a folder lead, from what a copy of the folder holds. */
 export class LinkTargets {

@@ -3,8 +3,8 @@ import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-g
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { isMissing } from "../../base/paths.ts";
 import { TimeSlices } from "../../base/time-slices.ts";
+import { unsupportedPath } from "../exclusions.ts";
 import type { Skipped } from "../records.ts";
-import { unsupportedPath } from "../rules.ts";
 import { hasGitData } from "./layout.ts";
 import { readFolder } from "./walk.ts";
 

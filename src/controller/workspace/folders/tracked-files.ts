@@ -1,6 +1,6 @@
 import type { Checkpoint } from "../records.ts";
 import { PLAIN_FOLDER } from "../records.ts";
-import { repoDirOf } from "../rules.ts";
+import { repoDirOf } from "../repo-paths.ts";
 
 /**
  * The files that Git tracked in the project's folder, or in the repositories in it, when the copy was made. Some may

@@ -1,6 +1,6 @@
 import { hash } from "node:crypto";
+import { unsupportedPath } from "../exclusions.ts";
 import type { Skipped } from "../records.ts";
-import { unsupportedPath } from "../rules.ts";
 import { git } from "./git.ts";
 
 const SUBMODULE = 0o160000;

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { inCheckpoint, pathInRepo, repoDirOf, ruleExclusion, workspacePathOf } from "./rules.ts";
+import { inCheckpoint, ruleExclusion } from "./exclusions.ts";
+import { pathInRepo, repoDirOf, workspacePathOf } from "./repo-paths.ts";
 
 const version = { hash: "", mode: 0o644 };
 const checkpoint = {

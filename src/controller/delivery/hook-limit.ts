@@ -116,7 +116,11 @@ export async function takeCommit({ git, repoRoot, checkout, known, identity }: T
 
   const input = `${[sha, ...known.map((id) => `^${id}`)].join("\n")}\n`;
   const pack = `${checkout.path}.pack`;
-  const packing = checkout.call(["pack-objects", "--revs", "--local", "--stdout", "--quiet"], { input });
+  // It is taken apart at once, so that no time goes into making it small.
+  const packing = checkout.call(
+    ["pack-objects", "--revs", "--local", "--window=0", "--compression=0", "--stdout", "--quiet"],
+    { input },
+  );
   await git.toFile(packing, pack, TAKING_OVER);
   try {
     // It works out by itself what each object is called.

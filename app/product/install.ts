@@ -12,6 +12,7 @@ import { createUpdateService, updateServiceKey } from "./shell/frame/update/upda
 import { createLocalServices } from "./shell/services/host/local-services.ts";
 import { installProductServices } from "./shell/services/host/product-services.ts";
 import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
+import { AgentBrowser, agentBrowserKey } from "./workspace/preview/agent/agent-browser.ts";
 import { WindowPreviews, windowPreviewsKey } from "./workspace/preview/host/window-previews.ts";
 
 export type HostOptions = { router: Router; bridge: WindowBridge; appearance: AppearanceOptions };
@@ -26,7 +27,10 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   app.provide(controllerConnectionKey, connection);
   const { bridge } = connection;
 
-  const services = createLocalServices({ connection, router, appearance });
+  const previews = new WindowPreviews(bridge);
+  app.provide(windowPreviewsKey, previews);
+  app.provide(agentBrowserKey, new AgentBrowser(bridge, previews));
+  const services = createLocalServices({ connection, router, appearance, previewTabs: previews });
   installProductServices(app, services);
 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
@@ -35,7 +39,6 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   const providerStatus = createProviderStatusStore({ bridge, onChange: services.providersChanged });
   app.provide(providerStatusKey, providerStatus);
   app.provide(runQueueKey, createRunQueue(bridge));
-  app.provide(windowPreviewsKey, new WindowPreviews(bridge));
 
   const forget = connection.onRecovered(() => {
     void services.refreshAfterRecovery();

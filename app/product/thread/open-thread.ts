@@ -1,4 +1,5 @@
 import { computed, inject, onScopeDispose, ref, watch } from "vue";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { ProductConversation } from "#shared/product/conversation.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { createFinishedRuns } from "../conversation/live/finished-runs.ts";
@@ -20,7 +21,11 @@ import { useTimelineWindow } from "./timeline/timeline-window.ts";
 export type OpenThread = ReturnType<typeof useOpenThread>;
 
 /** A thread as its page holds it: loaded, followed while it is on screen, and given up with the page. */
-export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: string) => void) {
+export function useOpenThread(
+  threadId: string,
+  scrollRunToTopInstant: (runId: string) => void,
+  onTransient: (runId: string, event: TarnEvent) => void,
+) {
   const { conversations, identity } = useProductServices();
   const client = conversations.open(threadId);
   onScopeDispose(() => client.dispose());
@@ -66,6 +71,7 @@ export function useOpenThread(threadId: string, scrollRunToTopInstant: (runId: s
       if (!runs.streamingRunIds.value.has(runId)) void refresh();
     },
     onDone: retain,
+    onTransient,
   });
   onScopeDispose(() => {
     stream.disconnect();

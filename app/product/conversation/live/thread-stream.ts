@@ -15,6 +15,8 @@ type ThreadStreamOptions = {
   onOpen?(runId: string): void;
   /** A run has ended, and its whole transcript is here. */
   onDone?(runId: string): void;
+  /** An agent asks something of the window, which no transcript keeps. */
+  onTransient?(runId: string, event: TarnEvent): void;
 };
 
 /** A run that is read again from its beginning. What the window shows of it stays until the new reading is as far. */
@@ -23,7 +25,7 @@ type Rereading = { until: number; events: TarnEvent[] };
 export type ThreadStream = ReturnType<typeof createThreadStream>;
 
 /** Brings what the thread's runs do into the window's transcripts. It goes on where it was stopped. */
-export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: ThreadStreamOptions) {
+export function createThreadStream({ feed, chat, runIds, onOpen, onDone, onTransient }: ThreadStreamOptions) {
   const rereadings = new Map<string, Rereading>();
   /** The runs whose events come, or are asked for, on the open stream. */
   const followed = new Set<string>();
@@ -56,6 +58,7 @@ export function createThreadStream({ feed, chat, runIds, onOpen, onDone }: Threa
         if (item.fromSeq === 0) begin(runId);
         return onOpen?.(runId);
       case "event":
+        if (TRANSIENT_EVENT_KINDS.has(item.event.kind)) onTransient?.(runId, item.event);
         return takeEvent(runId, item.event, item.seq);
       case "done":
         endRereading(runId);

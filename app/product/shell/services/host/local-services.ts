@@ -8,6 +8,7 @@ import { createComposerModes } from "../capabilities/composer-modes.ts";
 import { openConversation } from "../conversation/conversation-client.ts";
 import { createPreferencesStore } from "../conversation/preferences.ts";
 import { createRetrySleep } from "../conversation/retry-sleep.ts";
+import type { PreviewTabs } from "../conversation/submission.ts";
 import { recordKey, windowPromptRecords } from "../prompt-storage/prompt-storage.ts";
 import { createModelOptions, resolveAutomaticSelection } from "../providers/model-options.ts";
 import { createProviderSources } from "../providers/provider-sources.ts";
@@ -18,10 +19,15 @@ import { createSandboxedFrames } from "./sandboxed-frames.ts";
 
 export type ProductServices = ReturnType<typeof createLocalServices>;
 
-type LocalServicesOptions = { connection: ControllerConnection; router: Router; appearance: AppearanceOptions };
+type LocalServicesOptions = {
+  connection: ControllerConnection;
+  router: Router;
+  appearance: AppearanceOptions;
+  previewTabs?: PreviewTabs;
+};
 
 /** Composes what every page of the window builds on. */
-export function createLocalServices({ connection, router, appearance }: LocalServicesOptions) {
+export function createLocalServices({ connection, router, appearance, previewTabs }: LocalServicesOptions) {
   const { bridge } = connection;
   const sources = createProviderSources(bridge);
   const readiness = createReadiness({ bridge, onChecked: sources.refresh });
@@ -49,7 +55,7 @@ export function createLocalServices({ connection, router, appearance }: LocalSer
     conversations: {
       open: (threadId: string) =>
         openConversation(
-          { bridge, readiness, resolveSelection, modelAvailability: models.modelAvailability, sleep },
+          { bridge, readiness, resolveSelection, previewTabs, modelAvailability: models.modelAvailability, sleep },
           threadId,
         ),
     },

@@ -1,0 +1,149 @@
+import { until } from "@vueuse/core";
+import { type InjectionKey, inject } from "vue";
+import type { WindowBridge } from "#ipc/window-bridge.ts";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { type PreviewBrowserClientResult, previewBrowserClientResultSchema } from "#shared/preview-browser.ts";
+import { timeLimit } from "#shared/time-limit.ts";
+import { unlessAborted } from "#shared/waiting.ts";
+import { callOperation } from "../../../shell/base/call-operation.ts";
+import type { PreviewTab } from "../host/preview-tab.ts";
+import type { ThreadPreview } from "../host/thread-preview.ts";
+import type { WindowPreviews } from "../host/window-previews.ts";
+import { type BrowserAnswer, messageOf, runPreviewBrowserRequest } from "./run-browser-request.ts";
+import { TabClient } from "./tab-client.ts";
+
+type Command = Extract<TarnEvent, { kind: "browser.command" }>["data"];
+
+/** The thread of a run, as far as an agent's browser needs it. */
+export type BrowsedThread = {
+  threadId: string;
+  runId: string;
+  /** Shows the preview to the person. */
+  showPreview(): void;
+};
+
+/** An app may have to start first. */
+const OPEN_MS = 60_000;
+/** Left for the answer's way back. */
+const ANSWER_MS = 10_000;
+
+/** Runs what agents ask of the previews that this window shows. */
+export class AgentBrowser {
+  readonly #bridge: Pick<WindowBridge, "invoke">;
+  readonly #previews: WindowPreviews;
+  /** By their tokens. A command comes again until the controller knows that it was taken, and must run once. */
+  readonly #commands = new Map<string, AbortController>();
+
+  constructor(bridge: Pick<WindowBridge, "invoke">, previews: WindowPreviews) {
+    this.#bridge = bridge;
+    this.#previews = previews;
+  }
+
+  take(thread: BrowsedThread, event: TarnEvent): void {
+    if (event.kind === "browser.cancel") this.#commands.get(event.data.token)?.abort(new Error("Cancelled"));
+    if (event.kind !== "browser.command") return;
+    const { token, clientId, expiresAt = Number.POSITIVE_INFINITY } = event.data;
+    if (clientId !== this.#previews.clientId || expiresAt <= Date.now()) return;
+    const taken = { queryId: thread.runId, token };
+    // If this fails the command comes again.
+    callOperation(this.#bridge, "runs.previewBrowserAck", taken).catch(() => {});
+    if (this.#commands.has(token)) return;
+    const cancelled = new AbortController();
+    this.#commands.set(token, cancelled);
+    void this.#run(thread, event.data, cancelled.signal);
+  }
+
+  async #run(thread: BrowsedThread, command: Command, cancelled: AbortSignal): Promise<void> {
+    const late = timeLimit((command.expiresAt ?? Number.POSITIVE_INFINITY) - Date.now() - ANSWER_MS);
+    const preview = this.#previews.of(thread.threadId);
+    let answer: BrowserAnswer;
+    try {
+      answer = await this.#answer(thread, preview, command, AbortSignal.any([cancelled, late]));
+    } catch (error) {
+      answer = { result: refused(messageOf(error)) };
+    }
+    if (cancelled.aborted) return;
+    const { result, screenshotBase64 } = answer;
+    const tabs = preview.describeTabs();
+    const send = (told: Partial<PreviewBrowserClientResult>, picture?: string) =>
+      callOperation(this.#bridge, "runs.previewBrowserResult", {
+        queryId: thread.runId,
+        token: command.token,
+        result: { ...result, tabs, ...told },
+        ...(picture && { screenshotBase64: picture }),
+      });
+    try {
+      await send({}, screenshotBase64);
+    } catch (error) {
+      // The agent should have the rest of the answer, when it is the picture that is too large.
+      if (screenshotBase64) await send({ ok: false, note: messageOf(error) }).catch(() => {});
+    }
+  }
+
+  async #answer(
+    { showPreview }: BrowsedThread,
+    preview: ThreadPreview,
+    command: Command,
+    signal: AbortSignal,
+  ): Promise<BrowserAnswer> {
+    const openPreview = async () => {
+      if (preview.isOpen) return;
+      if (command.requireOpen) {
+        throw new Error("The person has closed the Live Preview. Use BrowserCapture, or ask them to open it again.");
+      }
+      showPreview();
+      const isOpen = until(() => preview.isOpen).toBe(true, { timeout: OPEN_MS });
+      if (await unlessAborted(isOpen, signal, () => signal.throwIfAborted())) return;
+      throw new Error("The thread has no running app to show. Start it, and then try again.");
+    };
+    if (command.tabAction === "list") return { result: told({ ok: true }) };
+    await openPreview();
+    if (command.tabAction === "close") {
+      closeTab(preview, command.tabId);
+      return { result: told({ ok: true }) };
+    }
+    const tab = tabFor(preview, command);
+    if (command.background === false || command.tabAction === "select") preview.selectTab(tab.id);
+    if (command.metadataOnly) {
+      return { result: told({ ok: true, tabId: tab.id, url: tab.url, title: tab.state.title }) };
+    }
+    const { result, screenshotBase64 } = await runPreviewBrowserRequest(
+      command,
+      new TabClient({ tab, signal, openPreview }),
+    );
+    return { result: { ...result, tabId: tab.id }, screenshotBase64 };
+  }
+}
+
+function tabFor(preview: ThreadPreview, { tabAction, tabId, background }: Command): PreviewTab {
+  if (tabAction === "create") {
+    const created = preview.createTab({ owner: "agent", background: background !== false });
+    if (!created) throw new Error("The preview has as many tabs as it can hold. Close one first.");
+    return created;
+  }
+  return tabId === undefined ? preview.active : knownTab(preview, tabId);
+}
+
+function closeTab(preview: ThreadPreview, tabId: string | undefined): void {
+  const tab = knownTab(preview, tabId ?? preview.active.id);
+  if (tab.owner !== "agent") throw new Error("This tab is the person’s own. Close only tabs that you created.");
+  preview.closeTab(tab.id);
+}
+
+function knownTab(preview: ThreadPreview, tabId: string): PreviewTab {
+  const tab = preview.getTab(tabId);
+  if (!tab) throw new Error("There is no such tab any more. List the tabs to see which there are.");
+  return tab;
+}
+
+const told = (result: Partial<PreviewBrowserClientResult> & { ok: boolean }) =>
+  previewBrowserClientResultSchema.parse(result);
+const refused = (note: string) => told({ ok: false, note: note.slice(0, 4_000) });
+
+export const agentBrowserKey: InjectionKey<AgentBrowser> = Symbol("tarn.agent-browser");
+
+export function useAgentBrowser(): AgentBrowser {
+  const browser = inject(agentBrowserKey, null);
+  if (!browser) throw new Error("The window runs no steps of agents: the host must provide that.");
+  return browser;
+}

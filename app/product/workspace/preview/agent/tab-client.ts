@@ -1,0 +1,128 @@
+import { until } from "@vueuse/core";
+import type { PreviewBrowserRequest } from "#shared/preview-browser.ts";
+import { unlessAborted } from "#shared/waiting.ts";
+import { dataUrlOf } from "../../../conversation/composer/input/prompt-files.ts";
+import { PageLeft } from "../host/browser-commands.ts";
+import type { PreviewTab } from "../host/preview-tab.ts";
+import { consoleLines, hasFailed, networkEntryLine } from "./page-lines.ts";
+import type { PageOutline, PreviewClient } from "./run-browser-request.ts";
+
+const READY_MS = 20_000;
+const STEP_MS = 25_000;
+/** What a step may wait for if it does not say so itself. */
+const STEP_WAIT_MS = 9_000;
+const STEP_MARGIN_MS = 5_000;
+/** Long enough to see whether a page begins to react. */
+const REACTION_MS = 600;
+const REQUESTS_MS = 5_000;
+
+type TabClientOptions = {
+  tab: PreviewTab;
+  signal: AbortSignal;
+  openPreview(): Promise<void>;
+};
+
+/** Lets an agent's request act on one tab of the preview, until the signal aborts. */
+export class TabClient implements PreviewClient {
+  readonly #tab: PreviewTab;
+  readonly #signal: AbortSignal;
+  readonly openPreview: () => Promise<void>;
+  /** When the page was last made to do something. */
+  #actedAt = Date.now();
+
+  constructor({ tab, signal, openPreview }: TabClientOptions) {
+    this.#tab = tab;
+    this.#signal = signal;
+    this.openPreview = openPreview;
+  }
+
+  get preset(): string | null {
+    return this.#tab.state.viewport;
+  }
+
+  setViewport(viewport: NonNullable<PreviewBrowserRequest["viewport"]>): void {
+    this.#tab.state.viewport = viewport === "reset" ? null : viewport;
+  }
+
+  async settle(): Promise<void> {
+    await this.#waitForQuiet(REACTION_MS);
+    const { networkEntries } = this.#tab.state;
+    const awaitsAnswer = networkEntries.some(
+      ({ startedAt, endedAt }) => endedAt === null && startedAt >= this.#actedAt,
+    );
+    if (awaitsAnswer) await this.#waitForQuiet(REQUESTS_MS);
+  }
+
+  async navigate(url: string): Promise<void> {
+    this.#go(() => this.#tab.navigate(url));
+  }
+
+  async reload(): Promise<void> {
+    this.#go(() => this.#tab.refresh());
+  }
+
+  async goBack(): Promise<void> {
+    if (!this.#tab.canGoBack) throw new Error("This is the first page of the tab: there is none to go back to.");
+    this.#go(() => this.#tab.goBack());
+  }
+
+  async runStep(step: Parameters<PreviewClient["runStep"]>[0]): Promise<{ detail?: string; value?: string }> {
+    await this.#ready();
+    this.#actedAt = Date.now();
+    const { ms = STEP_WAIT_MS, for_ms = 0 } = step as { ms?: number; for_ms?: number };
+    const limit = Math.max(STEP_MS, ms + for_ms + STEP_MARGIN_MS);
+    return (await this.#tab.executeCommand("browser_agent_step", { step }, limit, this.#signal)) as {
+      detail?: string;
+      value?: string;
+    };
+  }
+
+  async snapshot(includeHtml: boolean, ariaScope: string | undefined): Promise<PageOutline> {
+    await this.#ready();
+    const args = { includeHtml, ariaScope };
+    return (await this.#tab.executeCommand("browser_agent_snapshot", args, undefined, this.#signal)) as PageOutline;
+  }
+
+  async screenshot(fullPage: boolean): Promise<string> {
+    await this.#ready();
+    const picture = await this.#tab.takeScreenshot({ agent: true, fullPage, signal: this.#signal });
+    return (await dataUrlOf(picture)).split(",")[1]!;
+  }
+
+  consoleLogs(): string[] {
+    return consoleLines(this.#tab.state.consoleEntries, this.#tab.state.pageErrors);
+  }
+
+  failedRequests(): string[] {
+    return this.#tab.state.networkEntries.filter(hasFailed).map((entry) => networkEntryLine(entry, false));
+  }
+
+  networkRequests(): string[] {
+    return this.#tab.state.networkEntries.map((entry) => networkEntryLine(entry, true));
+  }
+
+  #go(navigate: () => void): void {
+    this.#signal.throwIfAborted();
+    this.#actedAt = Date.now();
+    navigate();
+  }
+
+  async #waitForQuiet(ms: number): Promise<void> {
+    await this.#ready();
+    const step = { kind: "wait", for: "quiet", ms };
+    try {
+      await this.#tab.executeCommand("browser_agent_step", { step }, STEP_MS, this.#signal);
+    } catch (error) {
+      // What it was made to do led to another page, which is now the one to wait for.
+      if (!(error instanceof PageLeft)) throw error;
+      await this.#waitForQuiet(ms);
+    }
+  }
+
+  async #ready(): Promise<void> {
+    const isReady = until(() => this.#tab.state.bridgeReady).toBe(true, { timeout: READY_MS });
+    const stopped = () => this.#signal.throwIfAborted();
+    if (await unlessAborted(isReady, this.#signal, stopped)) return;
+    throw new Error("The page does not answer. Its app may be down: look at its logs, and start it again if need be.");
+  }
+}

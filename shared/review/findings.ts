@@ -120,7 +120,8 @@ export function fencedToStructured(dimensionLabel: string, findings: readonly Fi
   });
 }
 
-const STATUS_LINE = /\s*^\s*STATUS:\s+(clean|findings)\b.*$/im;
+/** Some models emphasise it. */
+const STATUS_LINE = /\s*^[\s*`]*STATUS:[\s*`]+(clean|findings)\b.*$/im;
 
 /** Whether a reviewer found something. One that says neither is taken to have. */
 export function parseReviewerStatus(text: string): "clean" | "findings" {

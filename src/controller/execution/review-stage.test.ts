@@ -134,6 +134,7 @@ test("reviewers read the thread's changes side by side, and its agent gets what 
 
 test.each<[string, Record<string, EngineStep[]>, string | null, string]>([
   ["finds nothing", {}, null, "clean"],
+  ["finds nothing, in words alone", { review_security: says("**STATUS: clean**\n\nAll is safe.") }, null, "clean"],
   ["cannot work", { review_security: [{ fail: "No credit." }] }, "No credit.", "error"],
   ["says nothing", { review_security: says(" ") }, "This reviewer finished without a response.", "error"],
   ["ends without a word", { review_security: [] }, "The engine stopped without finishing this review.", "error"],

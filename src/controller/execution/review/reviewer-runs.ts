@@ -68,8 +68,10 @@ export class ReviewerRuns {
       end = signal.aborted ? stoppedEnd(signal) : { status: "error", event: { code: "REVIEWER_FAILED", message } };
     }
     const isAnswered = end.status === "done";
-    const findings = isAnswered ? parseFindings(label, text) : [];
-    this.#summarize(id, label, isAnswered ? parseReviewerStatus(text) : "error", findings.length);
+    const status = isAnswered ? parseReviewerStatus(text) : "error";
+    // The words with which a reviewer says that all is well are no finding.
+    const findings = status === "findings" ? parseFindings(label, text) : [];
+    this.#summarize(id, label, status, findings.length);
     await stages.finish(id, end.status, end.event, REVIEW_COMPLETE);
     reviewerStops.delete(id);
     activity.change(run.threadId, id);

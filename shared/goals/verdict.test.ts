@@ -11,6 +11,7 @@ test.each([
   ["STRATEGY: not-safely-verifiable\nVERDICT: proven", "not-safely-verifiable", "not_checkable"],
   ["STRATEGY: runtime-verifiable\nIt looks fine.", "runtime-verifiable", "unknown"],
   ["VERDICT: proven", null, "unknown"],
+  ["**STRATEGY:** `command-verifiable`\n**VERDICT: proven**", "command-verifiable", "proven"],
   // The form itself, with nothing chosen.
   [
     "STRATEGY: source-verifiable|command-verifiable\nVERDICT: proven|not_proven\n\nSTRATEGY: source-verifiable\nVERDICT: not_proven",

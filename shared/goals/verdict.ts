@@ -4,10 +4,10 @@ export type GoalVerdict = "proven" | "not_proven" | "not_checkable" | "unknown";
 /** How a criterion can be judged. */
 export type GoalStrategy = "source-verifiable" | "command-verifiable" | "runtime-verifiable" | "not-safely-verifiable";
 
-// Who repeats the form of the answer, with its choices side by side, has chosen nothing.
+// Some models emphasise these lines. Who repeats the form, with its choices side by side, has chosen nothing.
 const STRATEGY =
-  /^[ \t]*STRATEGY:[ \t]*(source-verifiable|command-verifiable|runtime-verifiable|not-safely-verifiable)\b(?![ \t]*\|).*$/im;
-const VERDICT = /^[ \t]*VERDICT:[ \t]*(proven|not[-_]proven|not[-_]checkable|unknown)\b(?![ \t]*\|).*$/im;
+  /^[ \t*`]*STRATEGY:[ \t*`]*(source-verifiable|command-verifiable|runtime-verifiable|not-safely-verifiable)\b(?![ \t*`]*\|).*$/im;
+const VERDICT = /^[ \t*`]*VERDICT:[ \t*`]*(proven|not[-_]proven|not[-_]checkable|unknown)\b(?![ \t*`]*\|).*$/im;
 
 /** The judgement that a verifier's answer states. */
 export function parseGoalVerdict(answer: string): GoalVerdict {

@@ -15,11 +15,12 @@ async function open() {
   const { goals, runs } = controller;
   const project = await addProject(controller.database, await temporaryFolder());
   const threadId = randomUUID();
-  const changed = vi.fn();
+  const [changed, stopCheck] = [vi.fn(), vi.fn()];
   const operations = new LocalGoalOperations({
     goals,
     runs,
     stageBusy: () => false,
+    stopCheck,
     answer: async () => {},
     resumeRun: (thread) => controller.resumeGoalRun(thread, false),
     changed,
@@ -29,6 +30,7 @@ async function open() {
     controller,
     goals,
     changed,
+    stopCheck,
     operations,
     threadId,
     start: (prompt: string) =>
@@ -94,7 +96,7 @@ test("a prompt that is cancelled while it waits takes its goal along", async () 
 });
 
 test("a command tells what it did, or why it did nothing", async () => {
-  const { changed, command, start } = await open();
+  const { changed, command, start, stopCheck, threadId } = await open();
   await start("Go");
   const nothing = { kind: "error", goal: null };
   const none = "No live goal on this thread. Set one with `/goal <objective>`.";
@@ -105,6 +107,7 @@ test("a command tells what it did, or why it did nothing", async () => {
   expect(command("--budget 0 x")).toEqual({ ...nothing, message: "The budget of a goal must be more than $0." });
   expect(command("")).toMatchObject(nothing);
   expect(changed).not.toHaveBeenCalled();
+  expect(stopCheck).not.toHaveBeenCalled();
 
   const { goal } = command("Ship it\nCriteria: tests pass");
   expect(goal).toMatchObject({ objective: "Ship it", criteria: [{ text: "tests pass", checkKind: "test" }] });
@@ -117,6 +120,7 @@ test("a command tells what it did, or why it did nothing", async () => {
   const cleared = { ...goal, state: "unmet", stopReason: "user_cleared", criteria: [] };
   expect(command("clear")).toEqual({ kind: "clear", message: "Goal cleared (ended as unmet).", goal: cleared });
   expect(changed).toHaveBeenCalledTimes(2);
+  expect(stopCheck.mock.calls).toEqual([[threadId]]);
 });
 
 test("evidence shows its text, else its error", async () => {

@@ -25,6 +25,8 @@ export type GoalOperationsOptions = {
   runs: Pick<Runs, "find" | "pendingQuestion">;
   /** Whether a goal check or another stage, such as a review, holds the thread. */
   stageBusy(threadId: string): boolean;
+  /** Ends a goal check at once, which would go on at the person's cost. */
+  stopCheck(threadId: string): void;
   /** Answers the question on which a run waits. */
   answer(runId: string, token: string, text: string): Promise<void>;
   /** Takes the thread's stopped goal up again with a new run. */
@@ -100,7 +102,7 @@ export class LocalGoalOperations {
   }
 
   #carryOut(threadId: string, command: GoalCommand): GoalCommandReply {
-    const { changed, goals, resumeRun } = this.#options;
+    const { changed, goals, resumeRun, stopCheck } = this.#options;
     const done = (message: string, goal: Goal | WholeGoal | null): GoalCommandReply => {
       changed(threadId);
       return { kind: command.kind, message, goal: goal && goalView(goal) };
@@ -115,10 +117,12 @@ export class LocalGoalOperations {
       }
       case "pause":
         if (!goals.pause(threadId)) throw new GoalConflict("No pursuing goal to pause.");
+        stopCheck(threadId);
         return done("Goal paused.", goals.live(threadId));
       case "clear": {
         const cleared = goals.clear(threadId);
         if (!cleared) throw new GoalConflict("No live goal to clear.");
+        stopCheck(threadId);
         return done("Goal cleared (ended as unmet).", cleared);
       }
       case "resume":
@@ -137,6 +141,7 @@ export function goalOperations({ activity, controller, goalStage, threadRuns }: 
     goals,
     runs,
     stageBusy,
+    stopCheck: (threadId) => goalStage.stopCheck(threadId),
     answer: (runId, token, text) => threadRuns.coordinator.answer(runId, { token, decision: "answer", text }),
     resumeRun: (threadId) => controller.resumeGoalRun(threadId, stageBusy(threadId)),
     changed: (threadId) => activity.change(threadId),

@@ -258,13 +258,16 @@ test("a pause wins over the check that it comes into", async () => {
   expect([next(), alert.mock.calls]).toEqual([undefined, []]);
 });
 
-test("whoever stops one verifier stops the check, and the goal stays as it is", async () => {
+test.each<[string, (stage: LocalGoalStage, turn: Run, verifier: Run) => unknown]>([
+  ["one verifier", (stage, _, { id }) => stage.cancel(id)],
+  ["the thread's check", (stage, { threadId }) => stage.stopCheck(threadId)],
+])("whoever stops %s stops all of it, and the goal stays as it is", async (_, stop) => {
   const { alert, atWork, checked, endTurn, goal, next, stage, verifierRuns } = await goalThread({
     verifiers: [hangs, hangs, proves],
   });
-  endTurn();
+  const turn = endTurn();
   await atWork(2);
-  await stage.cancel(verifierRuns()[0]!.id);
+  await stop(stage, turn, verifierRuns()[0]!);
   await checked();
   expect(verifierRuns().map(({ status }) => status)).toEqual(["cancelled", "cancelled"]);
   expect([goal().state, next(), alert.mock.calls]).toEqual(["pursuing", undefined, []]);

@@ -83,6 +83,11 @@ export class LocalGoalStage {
     return Promise.resolve({ ok: true });
   }
 
+  /** Stops the thread's check, of which nothing would count any more. */
+  stopCheck(threadId: string): void {
+    this.#checks.get(threadId)?.stop.abort();
+  }
+
   /** Ends what the last controller left, for which the thread's next run waits. */
   async recover(): Promise<void> {
     const { kick, stages } = this.#options;

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readFile, realpath, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, realpath, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { unlimitedHelpers } from "#lib/agent-engines/engine/place-hidden.ts";
@@ -118,13 +118,14 @@ export async function takeCommit({ git, repoRoot, checkout, known, identity }: T
   const pack = `${checkout.path}.pack`;
   // It is taken apart at once, so that no time goes into making it small.
   const packing = checkout.call(
-    ["pack-objects", "--revs", "--local", "--window=0", "--compression=0", "--stdout", "--quiet"],
+    ["pack-objects", "--revs", "--local", "--window=0", "--compression=1", "--stdout", "--quiet"],
     { input },
   );
   await git.toFile(packing, pack, TAKING_OVER);
   try {
-    // It works out by itself what each object is called.
-    gitOk(await git({ argv: ["unpack-objects", "-q"], cwd: repoRoot, input: await readFile(pack) }), TAKING_OVER);
+    // It works out by itself what each object is called. The pack may be larger than memory.
+    const within = ["/bin/sh", "-c", 'pack=$1; shift; exec "$@" <"$pack"', "sh", pack];
+    gitOk(await git({ argv: ["unpack-objects", "-q"], cwd: repoRoot, within }), TAKING_OVER);
   } finally {
     await rm(pack, { force: true });
   }

@@ -13,7 +13,7 @@ export type PageError = { message: string; source: string; path: string; timesta
 /** What the person pointed at last. */
 export type PickedSelection = {
   element: PreviewElement;
-  /** One or more, the first one among them. */
+  /** The first one among them, or what lies inside the area. */
   elements: readonly PreviewElement[];
   region: PageRect | null;
 };
@@ -107,6 +107,8 @@ export class PreviewTab {
   /** The page has gone, and the next one has not said that it is ready. */
   #awaitsPage = false;
   #background = false;
+  /** The person was asked to point at something. */
+  #maySelect = false;
 
   constructor(options: PreviewTabOptions) {
     this.id = options.id;
@@ -271,6 +273,25 @@ export class PreviewTab {
     };
   }
 
+  /** Lets the person point at elements of the page, or ends that. */
+  async setPicker(active: boolean): Promise<void> {
+    this.#maySelect = active;
+    await this.executeCommand("browser_set_picker", { active }, 8_000);
+  }
+
+  /** Where a rectangle of the page stands in the window. */
+  placeOf({ x, y, w, h }: PageRect): DOMRect {
+    if (!this.#frame) return new DOMRect();
+    const { left, top, width } = this.#frame.getBoundingClientRect();
+    const scale = width / this.#frame.offsetWidth || 1;
+    return new DOMRect(left + x * scale, top + y * scale, w * scale, h * scale);
+  }
+
+  /** The person works in the page, not elsewhere in the window. */
+  get hasFocus(): boolean {
+    return this.#frame !== null && document.activeElement === this.#frame;
+  }
+
   /** False when there is no page to tell. */
   post(order: PreviewOrder): boolean {
     const page = this.#frame?.contentWindow;
@@ -360,15 +381,16 @@ export class PreviewTab {
       case "tarn:dom-mutated":
         state.domMutationCount += message.count;
         break;
-      case "tarn:element-picked":
-        state.pickedSelection = {
-          element: message.element,
-          elements: message.elements?.length ? message.elements : [message.element],
-          region: message.region ?? null,
-        };
+      case "tarn:element-picked": {
+        // A page that was not asked must not open anything in the window.
+        if (!this.#maySelect) break;
+        this.#maySelect = false;
+        const { element, elements = [element], region = null } = message;
+        state.pickedSelection = { element, elements, region };
         state.devtoolsTab = "elements";
         this.#endPick();
         break;
+      }
       case "tarn:picker-selection":
         state.pickerSelectionCount = Math.max(0, message.count);
         break;

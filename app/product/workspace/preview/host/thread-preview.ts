@@ -1,5 +1,6 @@
 import { computed, shallowReactive, shallowRef } from "vue";
 import type { PreviewTabInfo } from "#shared/preview-browser.ts";
+import type { QueuedChange } from "../change-requests/queued-changes.ts";
 import type { CaptureFrame } from "./page-picture.ts";
 import { PreviewTab, type PreviewTarget } from "./preview-tab.ts";
 import { readStoredPage, writeStoredPage } from "./stored-page.ts";
@@ -20,6 +21,8 @@ type NewTab = {
 export class ThreadPreview {
   readonly tabs: PreviewTab[] = shallowReactive([]);
   readonly main: PreviewTab;
+  /** What the person wants changed, until it is sent. */
+  readonly changes = shallowRef<readonly QueuedChange[]>([]);
   readonly #activeId = shallowRef(MAIN_TAB);
   readonly #captureFrame: CaptureFrame | undefined;
   readonly #active = computed(() => this.getTab(this.#activeId.value) ?? this.main);

@@ -37,6 +37,15 @@ test("each failed check is told with what it says and its own log", async () => 
   expect(text).toMatch(/…and 1 more failing check\(s\)\.$/);
 });
 
+test("checks that GitHub does not list at once are not said to be fine", async () => {
+  const { github } = await githubServer(() => ({
+    body: { total_count: 120, check_runs: [{ id: 1, name: "a", conclusion: "success" }] },
+  }));
+  const { failedCount, text, truncated } = await fetchCheckFailureContext(github, commit);
+  expect([failedCount, truncated]).toEqual([0, true]);
+  expect(text).toContain("were not read");
+});
+
 test("a log ends where it tells of the last error", () => {
   const lines = Array.from({ length: 100 }, (_, index) => `line ${index}`);
   expect(extractLogTail(lines.join("\n"), 5_000)).toEqual({ text: lines.join("\n"), truncated: false });

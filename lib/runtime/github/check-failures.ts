@@ -4,7 +4,7 @@ import type { Annotation, CheckFailure } from "./check-failure-text.ts";
 import { formatCheckFailureContext } from "./check-failure-text.ts";
 import { ACTIONABLE_CHECK_CONCLUSIONS } from "./conclusions.ts";
 import type { GithubApi, RepoAccess } from "./github-api.ts";
-import { filledText, list, numberOrNull, record, text, textOrNull } from "./reply-fields.ts";
+import { filledText, list, number, numberOrNull, record, text, textOrNull } from "./reply-fields.ts";
 
 const MAX_LOG_CHARS = 3_500;
 
@@ -24,6 +24,7 @@ export type CheckFailureContext = {
 };
 
 const checkRunsSchema = record({
+  total_count: number,
   check_runs: list(
     record({
       id: numberOrNull,
@@ -44,9 +45,14 @@ export async function fetchCheckFailureContext(
 ): Promise<CheckFailureContext> {
   const { token, fullName, headSha } = commit;
   const path = `/repos/${fullName}/commits/${encodeURIComponent(headSha)}/check-runs?per_page=100`;
-  const { check_runs } = checkRunsSchema.parse(await github.ghGetJson({ token, path, stage: "List check runs" }));
+  const reply = checkRunsSchema.parse(await github.ghGetJson({ token, path, stage: "List check runs" }));
+  const { check_runs, total_count: total } = reply;
   const failed = check_runs.filter(({ conclusion }) => ACTIONABLE_CHECK_CONCLUSIONS.includes(conclusion));
-  if (failed.length === 0) return { headSha, failedCount: 0, failures: [], text: "", truncated: false };
+  if (failed.length === 0) {
+    const truncated = total > check_runs.length;
+    const text = truncated ? `None of the first ${check_runs.length} checks failed. The other ones were not read.` : "";
+    return { headSha, failedCount: 0, failures: [], text, truncated };
+  }
 
   const failures: CheckFailure[] = [];
   for (const { id, name, conclusion, details_url, html_url, output } of failed.slice(0, maxRuns)) {

@@ -33,11 +33,13 @@ type GoalThread = {
   spentUsd?: number;
   report?: string;
   isRepository?: boolean;
+  /** Docker does not answer. */
+  isDockerStuck?: boolean;
 };
 
 /** A thread with a goal that has a criterion for each verifier, and its first turn at work. */
 async function goalThread({ verifiers = [proves], place = "directory", ...options }: GoalThread = {}) {
-  const { isRepository = true, limits, mode = "implementing", report, spentUsd = 0 } = options;
+  const { isDockerStuck = false, isRepository = true, limits, mode = "implementing", report, spentUsd = 0 } = options;
   const root = await temporaryFolder();
   if (isRepository) await createRepository(root, { "shop.txt": "shoes\n" });
   const controller = await temporaryController();
@@ -87,7 +89,8 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
     places: {
       current: async () => (place === "sandbox" ? { place, workspace: copy } : folder),
       directory: async () => (place === "sandbox" ? null : folder),
-      target: async () => ({ target: { place: "sandbox", container: "c" } }),
+      target: () =>
+        isDockerStuck ? new Promise(() => {}) : Promise.resolve({ target: { place: "sandbox", container: "c" } }),
     },
     assertEngine() {},
     finalMessage: () => report,
@@ -271,6 +274,15 @@ test.each<[string, (stage: LocalGoalStage, turn: Run, verifier: Run) => unknown]
   await checked();
   expect(verifierRuns().map(({ status }) => status)).toEqual(["cancelled", "cancelled"]);
   expect([goal().state, next(), alert.mock.calls]).toEqual(["pursuing", undefined, []]);
+});
+
+test("a check ends at once also while Docker keeps it waiting", async () => {
+  const { checked, endTurn, stage, threadId, verifierRuns } = await goalThread({ isDockerStuck: true });
+  endTurn();
+  await vi.waitFor(() => expect(verifierRuns()).toHaveLength(1));
+  stage.stopCheck(threadId);
+  await checked();
+  expect(verifierRuns()).toMatchObject([{ status: "cancelled" }]);
 });
 
 test("a check that a crash or a quit cuts off ends, so that the thread goes on", async () => {

@@ -5,6 +5,7 @@ import { cutText } from "#shared/cut-text.ts";
 import { providerOfEngine } from "#shared/engines/engine-id.ts";
 import { parseGoalVerification } from "#shared/goals/verdict.ts";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
+import { unlessAborted } from "#shared/waiting.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Criterion, Evidence } from "../../storage/goals/goal.ts";
 import type { LocalGoals } from "../../storage/goals/goals.ts";
@@ -149,7 +150,10 @@ export class GoalVerifiers {
     await stages.publish(id, { kind: "status", data: { label: `verifying criterion ${criterion.ordinal}` } });
     const ready = await gate(engineId);
     if (!ready.ok) throw new Error(ready.message);
-    const { endpoint, target } = await prepared();
+    // Docker may take its time, and the person's next prompt waits.
+    const { endpoint, target } = await unlessAborted(prepared(), signal, () => {
+      throw signal.reason;
+    });
     const payload = stages.payload(run, {
       engineId,
       target,

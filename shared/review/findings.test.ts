@@ -55,8 +55,9 @@ test("a listed finding is written out under a heading", () => {
   );
 });
 
-test("without a list that can be read, the prose tells the findings", () => {
-  const answer = `\nSTATUS: findings\n\nIntro\n### F1: Wrong sum\nIn \`src/sum.ts:12\`, minor. Category: Money\n### \n${fence("not json")}`;
+test.each(["not json", '[{"name": "Wrong sum"}]'])("instead of the list %s the prose tells the findings", (list) => {
+  const answer = `\nSTATUS: findings\n\nIntro\n### F1: Wrong sum\nIn \`src/sum.ts:12\`, minor. Category: Money\n### \n${fence(list)}`;
+  expect(parseReviewerStatus(answer)).toBe("findings");
   const found = parseFindings("Tests", answer);
   expect(found.map(({ title, file, line, severity, category }) => [title, file, line, severity, category])).toEqual([
     ["Wrong sum", "src/sum.ts", 12, "minor", "money"],

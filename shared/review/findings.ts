@@ -74,11 +74,13 @@ export function coerceEntry(raw: unknown): Finding | null {
   };
 }
 
-/** The findings in a fence, or null when it holds no list. */
+/** The findings in a fence, or null when it holds no list, or one of which nothing can be read. */
 export function parseFindingsFenceJson(code: string): Finding[] | null {
   try {
     const entries: unknown = JSON.parse(code);
-    return Array.isArray(entries) ? entries.flatMap((entry) => coerceEntry(entry) ?? []) : null;
+    if (!Array.isArray(entries)) return null;
+    const findings = entries.flatMap((entry) => coerceEntry(entry) ?? []);
+    return findings.length === 0 && entries.length > 0 ? null : findings;
   } catch {
     return null;
   }

@@ -58,12 +58,18 @@ describeWith(["Chromium", "a Docker engine", "Codex and Claude Code"], "an agent
     await page.evaluate(`location.hash = "#/thread/${threadId}"`);
     await page.getByText("Hello.", { exact: true }).waitFor();
 
+    await page.evaluate(`(() => {
+      seen = new Set();
+      const look = () => seen.add(document.querySelector("[data-testid=live-preview-agent]")?.innerText);
+      new MutationObserver(look).observe(document.body, { childList: true, characterData: true, subtree: true });
+    })()`);
     const prompt = page.getByRole("textbox", { name: "Message" });
     await prompt.fill("Open the live preview and buy a hat of size 58");
     await prompt.press("Enter");
     await page.getByText("You have a hat.", { exact: true }).waitFor();
     const app = page.frameLocator("iframe[data-testid=live-preview-iframe]");
     expect(await app.getByText("Bought size 58").isVisible()).toBe(true);
+    expect(await page.evaluate("Array.from(seen).join()")).toContain("The agent types into “Size”");
     expect(JSON.stringify(server.prompts)).toContain("Found text");
   });
 });

@@ -107,11 +107,14 @@ export class AgentBrowser {
     if (command.metadataOnly) {
       return { result: told({ ok: true, tabId: tab.id, url: tab.url, title: tab.state.title }) };
     }
-    const { result, screenshotBase64 } = await runPreviewBrowserRequest(
-      command,
-      new TabClient({ tab, signal, openPreview }),
-    );
-    return { result: { ...result, tabId: tab.id }, screenshotBase64 };
+    tab.state.agentStep = { text: "looks at the page" };
+    try {
+      const client = new TabClient({ tab, signal, openPreview });
+      const { result, screenshotBase64 } = await runPreviewBrowserRequest(command, client);
+      return { result: { ...result, tabId: tab.id }, screenshotBase64 };
+    } finally {
+      tab.state.agentStep = null;
+    }
   }
 }
 

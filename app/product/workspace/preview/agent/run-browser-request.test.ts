@@ -12,6 +12,7 @@ const steps = [
 async function run(request: Record<string, unknown>, page: Partial<PreviewClient> = {}) {
   const settle = vi.fn(async () => {});
   const client: PreviewClient = {
+    announce: () => {},
     openPreview: async () => {},
     setViewport: () => {},
     settle,

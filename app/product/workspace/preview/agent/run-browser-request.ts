@@ -15,6 +15,8 @@ export type PageOutline = Pick<
 
 /** The page that an agent's request is about. */
 export interface PreviewClient {
+  /** Tells the person what comes next. */
+  announce(step: PreviewBrowserStep, place: string): void;
   openPreview(): Promise<void>;
   setViewport(viewport: NonNullable<PreviewBrowserRequest["viewport"]>): void;
   /** Waits until the page has finished with what it was made to do. */
@@ -98,6 +100,7 @@ async function runSteps(request: PreviewBrowserRequest, client: PreviewClient) {
   const evaluateResults: PreviewBrowserClientResult["evaluateResults"] = [];
   for (const [index, step] of request.steps.entries()) {
     const { kind } = step;
+    client.announce(step, `step ${index + 1} of ${request.steps.length}`);
     try {
       const { detail, value } = await runStep(step, client);
       if (value !== undefined) {

@@ -1,11 +1,12 @@
 import { until } from "@vueuse/core";
-import type { PreviewBrowserRequest } from "#shared/preview-browser.ts";
+import type { PreviewBrowserRequest, PreviewBrowserStep } from "#shared/preview-browser.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import { dataUrlOf } from "../../../conversation/composer/input/prompt-files.ts";
 import { PageLeft } from "../host/browser-commands.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
 import { consoleLines, hasFailed, networkEntryLine } from "./page-lines.ts";
 import type { PageOutline, PreviewClient } from "./run-browser-request.ts";
+import { stepText } from "./step-text.ts";
 
 const READY_MS = 20_000;
 const STEP_MS = 25_000;
@@ -34,6 +35,10 @@ export class TabClient implements PreviewClient {
     this.#tab = tab;
     this.#signal = signal;
     this.openPreview = openPreview;
+  }
+
+  announce(step: PreviewBrowserStep, place: string): void {
+    this.#tab.state.agentStep = { text: stepText(step), place };
   }
 
   get preset(): string | null {

@@ -28,6 +28,9 @@ export type PreviewTarget = {
   path?: string | undefined;
 };
 
+/** What an agent does in the page now, such as "clicks “Buy”", and how far it is. */
+export type AgentStep = { text: string; place?: string };
+
 const NOTHING_SHOWN = {
   envId: null as string | null,
   envBaseUrl: "",
@@ -64,6 +67,7 @@ const NOTHING_SHOWN = {
   recordingTick: 0,
   /** A picture is being taken, before which nothing may lie over the page. */
   capturing: false,
+  agentStep: null as AgentStep | null,
   /** The size that the page is shown in; null fills the pane. */
   viewport: null as ViewportPreset | null,
 };

@@ -99,7 +99,16 @@ async function goalThread({ verifiers = [proves], place = "directory", ...option
   const next = () => runs.listForThread(threadId).find(({ status }) => status === "queued" || status === "preparing");
   const verifierRuns = () => runs.listAllForThread(threadId).filter(({ botSlug }) => botSlug === "goal_verifier");
   return {
-    ...{ controller, threadId, copy, stage, alert, kick, payload, released, next, verifierRuns },
+    controller,
+    threadId,
+    copy,
+    stage,
+    alert,
+    kick,
+    payload,
+    released,
+    next,
+    verifierRuns,
     goal: () => goals.panel(threadId)!,
     /** Ends the thread's turn as its agent does, once it holds the criteria to be done. */
     endTurn({ reports = true } = {}): Run {

@@ -92,7 +92,15 @@ async function reviewedThread(
   const reviews = build();
   onTestFinished(() => reviews.close());
   return {
-    ...{ controller, threadId, firstRun, copy, reviews, build, released, asked, log },
+    controller,
+    threadId,
+    firstRun,
+    copy,
+    reviews,
+    build,
+    released,
+    asked,
+    log,
     run: (botSlug: string) => runs.listAllForThread(threadId).findLast((run) => run.botSlug === botSlug)!,
     fix: (reviewId: string) => runs.find(reviewFixRunId(reviewId)),
     artifact: (runId: string, kind: string) =>

@@ -1,5 +1,5 @@
 import type { FolderPreflightRaw, FolderRepo } from "#ipc/projects.ts";
-import { listEnvSources } from "../workspace/folders/env-sources.ts";
+import { listEnvSources } from "../workspace/env-files/env-sources.ts";
 import { inspectRepository } from "../workspace/folders/inspect.ts";
 import { mapRepositories } from "../workspace/folders/layout.ts";
 import type { FolderLayout, RepoEntry } from "../workspace/records.ts";

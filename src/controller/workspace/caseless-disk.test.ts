@@ -6,10 +6,10 @@ import { describeWith } from "#test/machine.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 import { putFile, threadCopy } from "#test/thread-copy.ts";
 import { createCheckpoint } from "./copies/checkpoint.ts";
+import { syncEnvFiles } from "./env-files/env-sync.ts";
 import { copyChanges } from "./files/changes.ts";
 import { copyFileDiff } from "./files/file-diff.ts";
 import { WorkspaceFileService } from "./files/files.ts";
-import { syncEnvFiles } from "./folders/env-sync.ts";
 import { detectFolderLayout } from "./folders/layout.ts";
 import { repositoryLayout } from "./git/git.ts";
 

@@ -6,9 +6,9 @@ import { createRepository, runGit } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { planApply } from "./copies/apply-plan.ts";
 import { createCheckpoint } from "./copies/checkpoint.ts";
+import { syncEnvFiles } from "./env-files/env-sync.ts";
 import type { WorkspaceFileService as Files } from "./files/files.ts";
 import { WorkspaceFileService } from "./files/files.ts";
-import { syncEnvFiles } from "./folders/env-sync.ts";
 import { detectFolderLayout } from "./folders/layout.ts";
 
 /** Everything in a folder: names, kinds, permissions and contents. */

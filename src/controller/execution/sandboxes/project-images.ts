@@ -19,7 +19,7 @@ import { pause } from "#sandbox/timing.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { checkpointDigest } from "../../workspace/copies/checkpoint.ts";
 import { projectSourceHead, projectSourceKey } from "../../workspace/copies/copy-source.ts";
-import { syncEnvFiles, syncedEnvFingerprint } from "../../workspace/folders/env-sync.ts";
+import { syncEnvFiles, syncedEnvFingerprint } from "../../workspace/env-files/env-sync.ts";
 import { detectFolderLayout } from "../../workspace/folders/layout.ts";
 import type { Checkpoint } from "../../workspace/records.ts";
 import { AppsYamlWatcher } from "./apps-file-watcher.ts";

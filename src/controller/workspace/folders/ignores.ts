@@ -3,6 +3,7 @@ import { basename, dirname, join, relative } from "node:path";
 import { GLOBAL_GITIGNORE_CONTENT, PLAIN_FOLDER_GITIGNORE } from "#shared/workspace/global-gitignore.ts";
 import { ignoresLetterCase } from "../../base/folded-name.ts";
 import { lstatIfPresent, mapConcurrent, safePath } from "../../base/paths.ts";
+import { syncedEnvFiles } from "../env-files/env-sync.ts";
 import { usualExclusion } from "../exclusions.ts";
 import { git } from "../git/git.ts";
 import { dottedPaths, records } from "../git/git-files.ts";
@@ -12,7 +13,6 @@ import { PLAIN_FOLDER } from "../records.ts";
 import { foldersOf, pathInRepo, repoDirOf, workspacePathOf } from "../repo-paths.ts";
 import { startingPaths } from "../starting-paths.ts";
 import { isInCheckout } from "./directory-status.ts";
-import { syncedEnvFiles } from "./env-sync.ts";
 import { subRepoDirs } from "./layout.ts";
 
 export type Ignores = {

@@ -3,10 +3,10 @@ import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createRepository } from "#test/repository.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { detectFolderLayout } from "../folders/layout.ts";
 import { listEnvSources } from "./env-sources.ts";
 import type { EnvSyncOptions } from "./env-sync.ts";
 import { SET_ASIDE, syncEnvFiles, syncedEnvFiles, syncedEnvFingerprint } from "./env-sync.ts";
-import { detectFolderLayout } from "./layout.ts";
 
 async function write(root: string, files: Record<string, string | Buffer>): Promise<void> {
   for (const [path, content] of Object.entries(files)) {

@@ -4,12 +4,12 @@ import { isDependencyOrBuildFolder, isEnvFile } from "#shared/workspace/global-g
 import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
 import { lookAt } from "../../base/paths.ts";
 import { TimeSlices } from "../../base/time-slices.ts";
+import { hasGitData } from "../folders/layout.ts";
+import { walk } from "../folders/walk.ts";
 import { asText, readSmallFile } from "../git/file-content.ts";
 import { git } from "../git/git.ts";
 import type { FolderLayout, RepoEntry } from "../records.ts";
 import { workspacePathOf } from "../repo-paths.ts";
-import { hasGitData } from "./layout.ts";
-import { walk } from "./walk.ts";
 
 const MOST_ENV_FILES = 100;
 const MOST_OTHER_FILES = 200;

@@ -13,6 +13,8 @@ const ALLOWED_TYPES = new Set([
   "application/javascript",
   "application/typescript",
   "application/octet-stream",
+  // Recordings of previews.
+  "video/webm",
 ]);
 
 /** Office and other vendors' formats pass: a model that can't read one says so when it runs. */

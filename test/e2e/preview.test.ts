@@ -6,8 +6,12 @@ import { removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
-/** Its pages tell where they are. A picture on them never arrives, so that they never end loading. */
-const SHOP = `require("node:http").createServer(({ url }, response) => {
+/** Its pages tell where they are. A picture on them never arrives, so that they never end loading. It has artifacts too. */
+const SHOP = `const { mkdirSync, writeFileSync } = require("node:fs");
+mkdirSync(".artifacts/plan", { recursive: true });
+writeFileSync(".artifacts/plan/index.html", '<h1>Plan</h1><a href="more.html">More</a>');
+writeFileSync(".artifacts/plan/more.html", "<h1>More hats</h1>");
+require("node:http").createServer(({ url }, response) => {
   if (url === "/slow.png") return;
   response.setHeader("content-type", "text/html");
   response.end(\`<title>Shop</title><h1>Shoes at \${url}</h1><a href="/hats">Hats</a><img src="/slow.png">\`);
@@ -43,7 +47,7 @@ describeWith(["Chromium", "a Docker engine"], "the preview", () => {
     const shows = (path: string) => app.getByRole("heading", { name: `Shoes at ${path}`, exact: true }).waitFor();
     const address = page.getByRole("textbox", { name: "Preview URL" });
     await shows("/");
-    await page.getByRole("button", { name: "Screenshot" }).click();
+    await page.getByRole("button", { name: "Screenshot", exact: true }).click();
     await page.getByText(/^Image 1: preview-/).waitFor();
     await app.getByRole("link", { name: "Hats" }).click();
     await shows("/hats");
@@ -55,6 +59,33 @@ describeWith(["Chromium", "a Docker engine"], "the preview", () => {
     await page.getByText(/^The preview stays on .*Enter a path such as/).waitFor();
     await address.fill("socks?size=9");
     await address.press("Enter");
+    await shows("/socks?size=9");
+
+    // The page draws itself while that message lies over it.
+    await page.getByRole("button", { name: "Screenshot of an area" }).click();
+    const corner = (await app.locator("h1").boundingBox())!;
+    await expect.poll(() => app.locator("[id^=__tarn]").count()).toBeGreaterThan(0);
+    await page.mouse.move(corner.x, corner.y);
+    await page.mouse.down();
+    await page.mouse.move(corner.x + 90, corner.y + 60);
+    await page.mouse.up();
+    await page.getByText(/^Image 2: preview-/).waitFor();
+
+    const filmed = page.evaluate(`new Promise((resolve) => {
+      let frames = 0;
+      addEventListener("message", ({ data }) => data.type === "tarn:frame-result" && ++frames === 3 && resolve());
+    })`);
+    await page.getByRole("button", { name: "Record" }).click();
+    await filmed;
+    await page.getByRole("button", { name: "Stop recording" }).click();
+    await page.getByText(/preview-recording-/).waitFor();
+
+    await page.getByRole("button", { name: "Artifacts" }).click();
+    await page.getByRole("button", { name: /^plan/ }).click();
+    const artifact = page.frameLocator("iframe[title='.artifacts/plan/index.html']").frameLocator("iframe");
+    await artifact.getByRole("link", { name: "More" }).click();
+    await artifact.getByRole("heading", { name: "More hats" }).waitFor();
+    await page.getByRole("region", { name: "Artifact" }).getByRole("button", { name: "Close" }).click();
     await shows("/socks?size=9");
   });
 });

@@ -1,4 +1,4 @@
-import { type InjectionKey, onScopeDispose, shallowReadonly, shallowRef, watch } from "vue";
+import { type InjectionKey, onScopeDispose, type Ref, shallowReadonly, shallowRef, watch } from "vue";
 import { useRoute, useRouter } from "vue-router";
 import type { ArtifactPreview } from "#ipc/artifacts.ts";
 import { toast } from "#kit/toast.ts";
@@ -7,8 +7,11 @@ import type { PreviewService } from "../../shell/services/environment/preview-se
 
 /** Opens the pages that agents write or publish in the preview of the thread. A failure has a message for the person. */
 export type ArtifactOpener = {
+  /** What the preview shows in place of an app. */
+  previewArtifact: Readonly<Ref<Pick<ArtifactPreview, "filePath" | "url"> | null>>;
   open(filePath: string): Promise<void>;
   openPublished(slug: string, signal?: AbortSignal): Promise<void>;
+  close(): void;
 };
 export const artifactOpenerKey: InjectionKey<ArtifactOpener> = Symbol("tarn.artifact-opener");
 
@@ -23,7 +26,7 @@ type ArtifactOpenerOptions = {
  * Makes the opener that a thread's page provides, and opens the artifact that the page's address names. Of several that
  * are opened at once the newest is shown.
  */
-export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOpenerOptions) {
+export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOpenerOptions): ArtifactOpener {
   const route = useRoute();
   const router = useRouter();
   const previewArtifact = shallowRef<Pick<ArtifactPreview, "filePath" | "url"> | null>(null);
@@ -39,8 +42,13 @@ export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOp
     if (localCopy) toast.info("Opened a local copy. Changes stay in this sandbox until published.");
   }
   const opener: ArtifactOpener = {
+    previewArtifact: shallowReadonly(previewArtifact),
     open: (filePath) => show({ filePath }),
     openPublished: (slug, signal) => show({ slug }, signal),
+    close() {
+      newest++;
+      previewArtifact.value = null;
+    },
   };
 
   async function openLinked(slug: string, signal: AbortSignal): Promise<void> {
@@ -69,5 +77,5 @@ export function useArtifactOpener({ threadId, service, openPreview }: ArtifactOp
     { immediate: true },
   );
 
-  return { previewArtifact: shallowReadonly(previewArtifact), ...opener };
+  return opener;
 }

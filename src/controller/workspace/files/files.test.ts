@@ -95,7 +95,8 @@ test("a folder lists what a person may see, folders first", async () => {
   await put(".tarn/apps.yml", "");
   expect(await list("")).toContain(".tarn");
   expect(await list(".tarn")).toEqual([".tarn/apps.yml"]);
-  for (const path of [".git", ".artifacts", "link", "a.md", "gone", "src/", "src//b.ts", "a.md/x"])
+  expect(await list(".artifacts")).toEqual([".artifacts/page.html"]);
+  for (const path of [".git", ".artifacts/.git", "link", "a.md", "gone", "src/", "src//b.ts", "a.md/x"])
     expect(await list(path), path).toBe("not-found");
 });
 

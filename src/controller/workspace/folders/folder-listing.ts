@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { WorkspaceListing } from "#ipc/workspace.ts";
 import { WORKSPACE_LIST_LIMITS } from "#ipc/workspace.ts";
-import { hiddenPath } from "#shared/workspace/reserved-paths.ts";
+import { hiddenPath, isArtifactsPath, isGitData } from "#shared/workspace/reserved-paths.ts";
 import { lstatIfPresent, safePath } from "../../base/paths.ts";
 import { TimeSlices } from "../../base/time-slices.ts";
 import { unlessRefused } from "../git/file-content.ts";
@@ -18,14 +18,16 @@ const { compare } = new Intl.Collator();
 /** Lists a folder of a workspace, by its path from the root. */
 export async function listFolder(root: string, dirPath: string): Promise<WorkspaceListing> {
   const folder = dirPath === "" ? root : await unlessRefused(safePath(root, dirPath));
-  if (!folder || hiddenPath(dirPath) || !(await lstatIfPresent(folder))?.isDirectory()) return { status: "not-found" };
+  // The folder of artifacts stands in no listing, but who asks for it by name finds its pages.
+  const isHidden = isArtifactsPath(dirPath) ? isGitData : hiddenPath;
+  if (!folder || isHidden(dirPath) || !(await lstatIfPresent(folder))?.isDirectory()) return { status: "not-found" };
 
   const slices = new TimeSlices();
   const shown = new FirstInOrder(WORKSPACE_LIST_LIMITS.folderEntries, inOrder);
   for (const { name, kind } of readFolder(folder)) {
     await slices.pause();
     const entry = { path: dirPath === "" ? name : `${dirPath}/${name}`, kind };
-    if (!isListable(entry) || hiddenPath(entry.path)) continue;
+    if (!isListable(entry) || isHidden(entry.path)) continue;
     if (entry.path === TARN_FOLDER && kind === "dir" && !holdsShownEntries(folder)) continue;
     shown.add(entry);
   }

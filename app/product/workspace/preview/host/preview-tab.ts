@@ -1,6 +1,8 @@
 import { shallowReactive } from "vue";
+import { toast } from "#kit/toast.ts";
 import type { PageRect, PreviewElement } from "#shared/preview-element.ts";
 import { type PreviewMessage, type PreviewOrder, previewMessageSchema } from "#shared/preview-messages.ts";
+import { PageRecorder } from "../recording/page-recorder.ts";
 import { BrowserCommands, PageLeft } from "./browser-commands.ts";
 import { addressOn, pathOf } from "./page-address.ts";
 import { withNavigation } from "./page-history.ts";
@@ -105,6 +107,11 @@ export class PreviewTab {
   readonly id: string;
   readonly owner: "user" | "agent";
   readonly state: PreviewTabState = shallowReactive({ ...NOTHING_SHOWN });
+  readonly recorder = new PageRecorder({
+    state: this.state,
+    post: (order) => this.post(order),
+    onError: ({ message }) => toast.error("The recording was lost", { description: message }),
+  });
   readonly #options: PreviewTabOptions;
   readonly #commands = new BrowserCommands((order) => this.post(order));
   #frame: HTMLIFrameElement | null = null;
@@ -273,7 +280,7 @@ export class PreviewTab {
       if (this.#frame !== frame) return;
       this.#frame = null;
       this.state.bridgeReady = false;
-      this.#commands.rejectAll(new PageLeft("The preview was closed."));
+      this.#endWork();
     };
   }
 
@@ -322,8 +329,13 @@ export class PreviewTab {
     this.#moved();
   }
 
-  #leavePage(): void {
+  #endWork(): void {
     this.#commands.rejectAll(new PageLeft("The preview went on to another page."));
+    this.recorder.fail("Preview navigated during recording");
+  }
+
+  #leavePage(): void {
+    this.#endWork();
     Object.assign(this.state, {
       generation: this.state.generation + 1,
       loading: true,
@@ -349,7 +361,7 @@ export class PreviewTab {
     switch (message.type) {
       case "tarn:bridge-ready":
         // It speaks for a new document: what the last one was asked stays unanswered.
-        if (state.bridgeReady) this.#commands.rejectAll(new PageLeft("The preview went on to another page."));
+        if (state.bridgeReady) this.#endWork();
         this.#awaitsPage = false;
         state.bridgeReady = true;
         break;
@@ -418,7 +430,8 @@ export class PreviewTab {
         state.contextMenu = null;
         break;
       case "tarn:frame-result":
-        break; // The recorder listens for its frames itself.
+        this.recorder.take(message);
+        break;
     }
   }
 

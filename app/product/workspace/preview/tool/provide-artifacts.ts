@@ -1,0 +1,12 @@
+import { provide } from "vue";
+import { useProductServices } from "../../../shell/services/host/product-services.ts";
+import { artifactOpenerKey, useArtifactOpener } from "../../../transcript/artifacts/artifact-opener.ts";
+import type { ThreadWorkspace } from "../../thread-workspace.ts";
+
+/** Lets all that belongs to a thread's page open the pages of agents in its preview. */
+export function provideArtifacts({ threadId, openSurface }: ThreadWorkspace): void {
+  const preview = useProductServices().capabilities.use("workspace.preview", { kind: "thread", threadId });
+  if (!preview.supported) return;
+  const openPreview = async () => openSurface("preview");
+  provide(artifactOpenerKey, useArtifactOpener({ threadId, service: preview.service, openPreview }));
+}

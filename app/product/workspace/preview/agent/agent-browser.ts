@@ -30,11 +30,11 @@ const ANSWER_MS = 10_000;
 /** Runs what agents ask of the previews that this window shows. */
 export class AgentBrowser {
   readonly #bridge: Pick<WindowBridge, "invoke">;
-  readonly #previews: WindowPreviews;
+  readonly #previews: Pick<WindowPreviews, "clientId" | "of">;
   /** By their tokens. A command comes again until the controller knows that it was taken, and must run once. */
   readonly #commands = new Map<string, AbortController>();
 
-  constructor(bridge: Pick<WindowBridge, "invoke">, previews: WindowPreviews) {
+  constructor(bridge: Pick<WindowBridge, "invoke">, previews: Pick<WindowPreviews, "clientId" | "of">) {
     this.#bridge = bridge;
     this.#previews = previews;
   }

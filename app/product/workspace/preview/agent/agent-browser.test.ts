@@ -1,0 +1,40 @@
+import { expect, test, vi } from "vitest";
+import { ThreadPreview } from "../host/thread-preview.ts";
+import { AgentBrowser } from "./agent-browser.ts";
+
+const [clientId, runId, threadId] = [crypto.randomUUID(), crypto.randomUUID(), crypto.randomUUID()];
+
+function browser() {
+  const preview = new ThreadPreview(threadId);
+  const invoke = vi.fn(async (_operation: string, _request: unknown) => ({ ok: true, value: null }));
+  const agents = new AgentBrowser({ invoke } as never, { clientId, of: () => preview });
+  const showPreview = vi.fn();
+  const command = { token: crypto.randomUUID(), clientId, requireOpen: true, steps: [] };
+  const take = (data: object = {}) =>
+    agents.take({ threadId, runId, showPreview }, { kind: "browser.command", data: { ...command, ...data } });
+  const calls = (operation: string) => invoke.mock.calls.filter(([name]) => name === operation);
+  return { take, calls, showPreview };
+}
+
+test("a command that comes again runs once, and one cannot reopen what the person closed", async () => {
+  const { take, calls, showPreview } = browser();
+  take();
+  take();
+  await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
+  take();
+  expect(calls("runs.previewBrowserAck")).toHaveLength(3);
+  expect(calls("runs.previewBrowserResult")).toMatchObject([
+    [
+      "runs.previewBrowserResult",
+      { queryId: runId, result: { ok: false, note: expect.stringContaining("closed the Live Preview") } },
+    ],
+  ]);
+  expect(showPreview).not.toHaveBeenCalled();
+});
+
+test("a window leaves alone what is meant for another one, or comes too late", () => {
+  const { take, calls } = browser();
+  take({ clientId: crypto.randomUUID() });
+  take({ expiresAt: Date.now() - 1 });
+  expect(calls("runs.previewBrowserAck")).toEqual([]);
+});

@@ -279,6 +279,7 @@ export class PreviewTab {
       frame.removeEventListener("load", onLoad);
       if (this.#frame !== frame) return;
       this.#frame = null;
+      this.state.framePath = this.state.currentPath;
       this.state.bridgeReady = false;
       this.#endWork();
     };

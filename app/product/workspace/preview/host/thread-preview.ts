@@ -1,4 +1,5 @@
 import { computed, shallowReactive, shallowRef } from "vue";
+import { toast } from "#kit/toast.ts";
 import type { PreviewTabInfo } from "#shared/preview-browser.ts";
 import type { QueuedChange } from "../change-requests/queued-changes.ts";
 import type { CaptureFrame } from "./page-picture.ts";
@@ -33,7 +34,7 @@ export class ThreadPreview {
       id: MAIN_TAB,
       owner: "user",
       captureFrame,
-      onOpenTab: (url, background) => this.createTab({ url, background }),
+      onOpenTab: (url, background) => this.#openForPage(url, background),
       onMoved: (page) => writeStoredPage(threadId, page),
     });
     this.tabs.push(this.main);
@@ -70,7 +71,7 @@ export class ThreadPreview {
       id: crypto.randomUUID(),
       owner,
       captureFrame: this.#captureFrame,
-      onOpenTab: (address, inBackground) => this.createTab({ url: address, background: inBackground }),
+      onOpenTab: (address, inBackground) => this.#openForPage(address, inBackground),
     });
     tab.open({ envId, envBaseUrl, allowedOrigins, path: url });
     this.tabs.push(tab);
@@ -86,9 +87,10 @@ export class ThreadPreview {
     if (this.#activeId.value === id) this.selectTab(this.tabs[at - 1]!.id);
   }
 
-  /** Shows an app in the main tab. */
+  /** Shows an app in the main tab. The others go on, and may lead wherever it may. */
   open(target: PreviewTarget): void {
     this.main.open(target);
+    for (const { state } of this.tabs) state.allowedOrigins = this.main.state.allowedOrigins;
   }
 
   /** Ends every page. */
@@ -98,9 +100,9 @@ export class ThreadPreview {
     this.main.close();
   }
 
-  /** Follows which apps of the thread run. */
-  setAllowedOrigins(origins: readonly string[]): void {
-    for (const { state } of this.tabs) state.allowedOrigins = origins;
+  #openForPage(url: string, background: boolean): void {
+    if (this.createTab({ url, background })) return;
+    toast.info(`The preview has ${TABS_MAX} pages open. Close one to open another.`, { id: "preview-tabs" });
   }
 
   /** The tabs as agents are told of them. */

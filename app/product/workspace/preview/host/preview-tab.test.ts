@@ -1,0 +1,154 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { PreviewMessage, PreviewOrder } from "#shared/preview-messages.ts";
+import { addressOn } from "./page-address.ts";
+import { withConsoleCall, withRequest } from "./page-log.ts";
+import type { PreviewTab } from "./preview-tab.ts";
+import { ThreadPreview } from "./thread-preview.ts";
+
+const SHOP = "https://shop.localhost:8443";
+const ADMIN = "https://admin.localhost:8443";
+const TARGET = { envId: "local:t:shop", envBaseUrl: `${SHOP}/`, allowedOrigins: [SHOP, ADMIN] };
+
+beforeEach(() => {
+  vi.stubGlobal("window", new EventTarget());
+  const stored = new Map<string, string>();
+  vi.stubGlobal("sessionStorage", {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, value: string) => stored.set(key, value),
+  });
+});
+
+/** Puts a page into the tab: what it is told, and a way to tell the window something. */
+function load(tab: PreviewTab) {
+  const orders: PreviewOrder[] = [];
+  const page = { postMessage: (order: PreviewOrder) => orders.push(order) };
+  const frame = Object.assign(new EventTarget(), { contentWindow: page });
+  tab.attach(frame as unknown as HTMLIFrameElement);
+  const tell = (data: PreviewMessage | object | null, { origin = SHOP, source = page as object } = {}) =>
+    window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source }));
+  const go = (path: string, navigationType: "load" | "push" | "replace" | "traverse", origin = SHOP) =>
+    tell({ type: "tarn:navigation", url: origin + path, title: path, navigationType }, { origin });
+  return { orders, tell, go };
+}
+
+function openShop() {
+  const preview = new ThreadPreview("t");
+  preview.open(TARGET);
+  return { preview, tab: preview.main, ...load(preview.main) };
+}
+
+test("only the page in the frame is heard, and only as long as it belongs to the thread's apps", () => {
+  const { tab, tell, go } = openShop();
+  const ready = { type: "tarn:bridge-ready", version: 1 };
+  tell(ready, { origin: "https://evil.example" });
+  tell(ready, { source: {} });
+  for (const junk of [null, {}, { type: "tarn:navigation", url: 5 }]) tell(junk);
+  // It may speak for itself alone.
+  tell({ type: "tarn:navigation", url: `${ADMIN}/`, title: "", navigationType: "push" });
+  expect(tab.state.bridgeReady).toBe(false);
+  expect(tab.url).toBe(`${SHOP}/`);
+  tell(ready);
+  go("/users", "load", ADMIN);
+  expect(tab.state.bridgeReady).toBe(true);
+  expect(tab.url).toBe(`${ADMIN}/users`);
+});
+
+test("the history follows the page", () => {
+  const { tab, go } = openShop();
+  const at = () => [tab.state.history.map((url) => url.slice(SHOP.length)).join(" "), tab.state.historyIndex];
+  go("/", "load");
+  go("/a", "push");
+  go("/b", "push");
+  expect(at()).toEqual(["/ /a /b", 2]);
+  go("/a", "traverse");
+  expect(at()).toEqual(["/ /a /b", 1]);
+  go("/c", "replace");
+  expect(at()).toEqual(["/ /c /b", 1]);
+  go("/d", "push");
+  expect(at()).toEqual(["/ /c /d", 2]);
+  tab.goBack();
+  expect([tab.source, tab.canGoForward]).toEqual([`${SHOP}/c`, true]);
+});
+
+test("a page that is shown is not loaded again, and a reloaded window comes back to it", () => {
+  const { preview, tab } = openShop();
+  tab.navigate("/hats");
+  const { generation } = tab.state;
+  preview.open(TARGET);
+  expect(tab.state.generation).toBe(generation);
+  const reloaded = new ThreadPreview("t");
+  reloaded.open(TARGET);
+  expect(reloaded.main.source).toBe(`${SHOP}/hats`);
+  // The app came back at another port.
+  const envBaseUrl = "https://shop.localhost:9443/";
+  reloaded.open({ ...TARGET, envBaseUrl, allowedOrigins: [] });
+  expect(reloaded.main.source).toBe(`${envBaseUrl}hats`);
+});
+
+test("a page opens eight tabs at most", () => {
+  const { preview, tell } = openShop();
+  for (let count = 0; count < 20; count++) tell({ type: "tarn:open-tab", url: `${SHOP}/${count}`, background: true });
+  expect(preview.tabs).toHaveLength(8);
+  expect(preview.active).toBe(preview.main);
+});
+
+test.each([
+  ["/hats?size=9#top", `${SHOP}/hats?size=9#top`],
+  [" hats ", `${SHOP}/hats`],
+  ["?size=9", `${SHOP}/a/b?size=9`],
+  [`${ADMIN}/users`, `${ADMIN}/users`],
+  ["//evil.example/x", undefined],
+  ["/\\evil.example/x", undefined],
+  ["https://evil.example", undefined],
+  ["javascript:alert(1)", `${SHOP}/javascript:alert(1)`],
+])("the address %s leads to %s", (address, expected) => {
+  expect(addressOn(address, `${SHOP}/a/b`, [SHOP, ADMIN])?.href).toBe(expected);
+});
+
+test("a command ends once: with its answer, with its time, or when nobody wants it any more", async () => {
+  vi.useFakeTimers();
+  try {
+    const { tab, orders, tell } = openShop();
+    const sent = () => orders.map((order) => ("commandId" in order ? [order.type, order.commandId] : []));
+    const answer = (index: number, success: boolean, data: unknown) =>
+      tell({ type: "tarn:browser-result", commandId: sent()[index]![1], success, data });
+    const answered = [tab.executeCommand("one"), tab.executeCommand("two")];
+    answer(1, false, "No such element");
+    answer(0, true, 7);
+    expect(await Promise.allSettled(answered)).toMatchObject([
+      { value: 7 },
+      { reason: { message: "No such element" } },
+    ]);
+
+    const late = expect(tab.executeCommand("late", {}, 100)).rejects.toThrow('command "late" timed out after 100ms');
+    vi.advanceTimersByTime(100);
+    await late;
+    answer(2, true, "too late");
+    const life = new AbortController();
+    const dropped = tab.executeCommand("dropped", {}, 100, life.signal);
+    life.abort(new Error("Not wanted"));
+    await expect(dropped).rejects.toThrow("Not wanted");
+    await expect(tab.executeCommand("never", {}, 100, life.signal)).rejects.toThrow("Not wanted");
+    const [, , [, lateId], , [, droppedId]] = sent() as [unknown, unknown, string[], unknown, string[]];
+    expect(sent().slice(2)).toEqual([
+      ["tarn:browser-command", lateId],
+      ["tarn:browser-cancel", lateId],
+      ["tarn:browser-command", droppedId],
+      ["tarn:browser-cancel", droppedId],
+    ]);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("the logs hold the latest, and a request whose begin is not known", () => {
+  const end = { type: "tarn:network", phase: "end", status: 204, ok: true, durationMs: 5, ts: 9 } as const;
+  let requests = withRequest([], { ...end, id: "old" });
+  expect(requests).toMatchObject([{ id: "old", status: 204, startedAt: 9, endedAt: 9 }]);
+  for (let count = 0; count < 200; count++) requests = withRequest(requests, { ...end, id: `${count}` });
+  expect([requests.length, requests[0]!.id]).toEqual([200, "0"]);
+  let calls = withConsoleCall([], { type: "tarn:console", level: "log", args: [], ts: 0 });
+  for (let ts = 1; ts <= 500; ts++)
+    calls = withConsoleCall(calls, { type: "tarn:console", level: "log", args: [], ts });
+  expect([calls.length, calls[0]!.ts]).toEqual([500, 1]);
+});

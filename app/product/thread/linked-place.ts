@@ -13,6 +13,8 @@ type LinkedPlaceOptions = {
   comments: ThreadCollaboration;
   /** The thread is on screen. */
   ready: Readonly<Ref<boolean>>;
+  /** Finds words that the link names, from this run on. */
+  find(words: string, runId: string): void;
 };
 
 const ANCHOR = /^(prompt|response|comment)-([\da-f-]{36})$/;
@@ -22,7 +24,7 @@ const APPEARS_MS = 10_000;
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
 
 /** Leads to what a link names: a prompt, its answer or a comment, also where it is not drawn yet. */
-export function useLinkedPlace({ open, scroll, content, comments, ready }: LinkedPlaceOptions): void {
+export function useLinkedPlace({ open, scroll, content, comments, ready, find }: LinkedPlaceOptions): void {
   const { location } = useProductServices().navigation;
   let newest = 0;
 
@@ -44,6 +46,8 @@ export function useLinkedPlace({ open, scroll, content, comments, ready }: Linke
       if (!element || (goesOn && (isAtComment || isInView(element)))) continue;
       scroll.detach();
       scroll.anchorTo(element, { hold: true });
+      const words = location.value.focus.find;
+      if (words) find(words, id);
       if (!goesOn) return;
       isAtComment = true;
     }

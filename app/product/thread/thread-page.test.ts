@@ -674,15 +674,21 @@ describeWith("Chromium", "a thread's page", () => {
     await turn().getByRole("link", { name: "first prompt" }).click();
     await expect.poll(top).toBeCloseTo(80, -2);
 
-    await page.keyboard.press("Control+f");
-    const bar = page.getByRole("search", { name: "Find in thread" });
-    await page.keyboard.type("lighthouse");
-    await bar.getByText("1 of 2", { exact: true }).waitFor();
     const holder = () =>
       page.evaluate(() => {
         const [range] = [...(CSS.highlights.get("find-active") ?? [])] as Range[];
         return range?.startContainer.parentElement?.closest("[data-testid^=run-]")?.getAttribute("data-testid");
       });
+    // Every prompt holds the word; the link names the turn in which it was found.
+    await page.evaluate((place) => (location.hash = place), `/thread/${THREAD}?find=prompt#prompt-${runId(12)}`);
+    await expect.poll(holder).toBe(`run-${runId(12)}`);
+    await page.keyboard.press("Escape");
+
+    await page.keyboard.press("Control+f");
+    const bar = page.getByRole("search", { name: "Find in thread" });
+    await page.keyboard.press("Control+a");
+    await page.keyboard.type("lighthouse");
+    await bar.getByText("1 of 2", { exact: true }).waitFor();
     const found = [await expect.poll(holder).toBeTruthy().then(holder)];
     await page.keyboard.press("Enter");
     await expect.poll(holder).not.toBe(found[0]);

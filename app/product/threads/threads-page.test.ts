@@ -63,6 +63,28 @@ describeWith("Chromium", "the threads page", () => {
     expect(await row.getByText("Shop").isVisible()).toBe(false);
   });
 
+  test("a search also finds what was said in other threads, however old, and leads there", async () => {
+    const old = "2020-01-01T00:00:00.000Z";
+    threads = [
+      listedThread(1, { title: "Customs forms" }),
+      listedThread(2, { title: "Fix the map", updatedAt: old }),
+      listedThread(3, { title: "Ship it", updatedAt: old }),
+    ];
+    const passage = [
+      { text: "Ghent has ", isFound: false },
+      { text: "customs", isFound: true },
+    ];
+    bridge.answers["threads.findPassages"] = () =>
+      [1, 3].map((number) => ({ threadId: threadId(number), runId: threadId(9), isPrompt: false, passage }));
+    await page.evaluate(() => (location.hash = "/threads"));
+    await list().getByRole("searchbox", { name: "Search threads" }).fill("customs");
+    await list().getByText("Ghent has customs").waitFor();
+    await expect.poll(() => list().getByRole("link").allTextContents()).toEqual(["Customs forms", "Ship it"]);
+    expect(bridge.requests("threads.findPassages").at(-1)).toEqual({ search: "customs", showArchived: false });
+    const link = list().getByRole("link", { name: "Ship it" });
+    expect(await link.getAttribute("href")).toBe(`#/thread/${threadId(3)}?find=customs#response-${threadId(9)}`);
+  });
+
   test("the way back from a thread leads to where the person was in the list", async () => {
     threads = Array.from({ length: 60 }, (_, index) => listedThread(index + 1));
     await page.evaluate(() => (location.hash = "/threads"));

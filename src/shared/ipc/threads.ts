@@ -103,6 +103,9 @@ export const passageSearchSchema = z.strictObject({
 });
 export type PassageSearch = z.infer<typeof passageSearchSchema>;
 
+/** Threads that one search in what was said finds. */
+export const MAX_PASSAGES = 20;
+
 /** Where in a thread something was said. */
 export const threadPassageSchema = z.strictObject({
   threadId: uuidSchema,
@@ -131,7 +134,7 @@ export const threads = {
   ),
   "threads.list": operation(z.strictObject({ projectId: uuidSchema.optional() }), z.array(localThreadSummarySchema)),
   /** The latest threads in which these words were said. */
-  "threads.findPassages": operation(passageSearchSchema, z.array(threadPassageSchema).max(20)),
+  "threads.findPassages": operation(passageSearchSchema, z.array(threadPassageSchema).max(MAX_PASSAGES)),
   "threads.get": operation(thread, localThreadSummarySchema.nullable()),
   "threads.start": operation(
     z.strictObject({

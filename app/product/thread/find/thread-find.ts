@@ -21,6 +21,8 @@ export function useThreadFind({ comments, goOn, ...page }: ThreadFindOptions) {
   const isOpen = ref(false);
   const query = ref("");
   const scope = ref<FindScope>("conversation");
+  /** What a link led to: the search begins there, wherever the page could scroll to. */
+  let linked: { words: string; runId: string } | null = null;
   const pattern = computed(() => (isOpen.value && query.value.trim() ? findPattern(query.value) : null));
 
   const { entries, unreadCount, failedCount } = useSearchedEntries({
@@ -33,7 +35,7 @@ export function useThreadFind({ comments, goOn, ...page }: ThreadFindOptions) {
     entries,
     pattern,
     scope,
-    topRunId: () => scroll.topRun()?.runId,
+    topRunId: () => (query.value === linked?.words ? linked.runId : scroll.topRun()?.runId),
     go,
     draw: () => view.draw(),
   });
@@ -85,6 +87,12 @@ export function useThreadFind({ comments, goOn, ...page }: ThreadFindOptions) {
       shown?.focus();
     },
     start,
+    startFrom(words: string, runId: string): void {
+      close(); // The same words may be shown at another place.
+      linked = { words, runId };
+      query.value = words;
+      start();
+    },
     next: (): void => step(1),
     previous: (): void => step(-1),
     close(): void {

@@ -1,10 +1,9 @@
-import type { PassageSearch, ThreadPassage } from "#ipc/threads.ts";
+import { MAX_PASSAGES, type PassageSearch, type ThreadPassage } from "#ipc/threads.ts";
 import { plainTextPreview } from "#shared/plain-preview.ts";
 import { TimeSlices } from "../../base/time-slices.ts";
 import type { Database } from "../database.ts";
 import { IS_TALK } from "../run-context.ts";
 
-export const MAX_PASSAGES = 20;
 const MAX_WORDS = 12;
 /** A shorter word is looked for as it is: as a beginning it would stand for too many others. */
 const SHORTEST_BEGINNING = 4;

@@ -15,7 +15,8 @@ export type ThreadFilters = {
 /** A place that the window can show. */
 export type Destination =
   | { kind: "threads"; filters?: ThreadFilters }
-  | { kind: "thread"; threadId: string; anchor?: string }
+  /** `find` are words to find in the thread, from the anchor on. */
+  | { kind: "thread"; threadId: string; anchor?: string; find?: string | undefined }
   /** `folder` is the selection of one that the person opened outside of the window, to become a project. */
   | { kind: "new-thread"; projectId: string | null; prompt?: string; folder?: string }
   | { kind: "settings"; section: string }
@@ -51,7 +52,10 @@ export function destinationPath(destination: Destination): string {
       ]);
     }
     case "thread":
-      return `/thread/${encodeURIComponent(destination.threadId)}${destination.anchor ? `#${destination.anchor}` : ""}`;
+      return (
+        withQuery(`/thread/${encodeURIComponent(destination.threadId)}`, [["find", destination.find]]) +
+        (destination.anchor ? `#${destination.anchor}` : "")
+      );
     case "new-thread":
       return withQuery("/new", [
         ["project", destination.projectId],

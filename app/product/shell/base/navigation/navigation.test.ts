@@ -58,7 +58,7 @@ describe("the location", () => {
 
 test("an address on the page keeps the route and points out one thing", async () => {
   const { router, navigation } = open();
-  await router.push("/thread/a?btw=b&messageComment=m#top");
+  await router.push("/thread/a?btw=b&messageComment=m&find=words#top");
   expect(navigation.focusHref({ codeCommentId: "c" }, "comment-c")).toBe("#/thread/a?btw=b&codeCommentId=c#comment-c");
   expect(navigation.focusHref({ wireframeId: "w", wireframeAnnotation: "n" }, "comment-n")).toBe(
     "#/thread/a?btw=b&wireframeId=w&wireframeAnnotation=n#comment-n",

@@ -17,6 +17,8 @@ export type Focus = {
   codeCommentId?: string;
   wireframeId?: string;
   wireframeAnnotation?: string;
+  /** Words to find in the thread. */
+  find?: string;
 };
 
 export type NavigationLocation = {
@@ -43,6 +45,7 @@ const FOCUS_KEYS = [
   "codeComment",
   "wireframeId",
   "wireframeAnnotation",
+  "find",
 ];
 
 /** Tells every component where the window is, and takes it elsewhere. */
@@ -54,6 +57,7 @@ export function createNavigation({ router, route = router.currentRoute }: Naviga
       codeCommentId: textOf(query, "codeCommentId") ?? textOf(query, "codeComment"),
       wireframeId: textOf(query, "wireframeId"),
       wireframeAnnotation: textOf(query, "wireframeAnnotation"),
+      find: textOf(query, "find"),
     };
     return {
       destination: parseDestination(path, query),
@@ -102,7 +106,9 @@ export function createNavigation({ router, route = router.currentRoute }: Naviga
 
     anchorHref(anchor: string): string {
       const { path, query } = route.value;
-      return `#${router.resolve({ path, query, hash: `#${anchor}` }).fullPath}`;
+      // What was found is not to be found again from there.
+      const { find: _found, ...kept } = query;
+      return `#${router.resolve({ path, query: kept, hash: `#${anchor}` }).fullPath}`;
     },
 
     /** Whether this window has a page for the destination. */

@@ -11,6 +11,8 @@ const THREADS_WITH_KEYS = 9;
 
 export type PaletteRows = {
   threads: readonly Searchable<FinderRow>[];
+  /** What was said of the query, by thread. */
+  passages: ReadonlyMap<string, FinderRow>;
   /** The threads are on their way for the first time. */
   loading: boolean;
   actions: readonly Searchable<FinderRow>[];
@@ -40,10 +42,15 @@ export function paletteResults(query: string, rows: PaletteRows): PaletteResults
   const threadRows = threads.map(({ row }, index) =>
     index < THREADS_WITH_KEYS ? { ...row, keys: keyName("option", String(index + 1)) } : row,
   );
+  const shown = new Set(threads.map(({ row }) => row.id));
+  const passages = [...rows.passages].filter(([threadId]) => !shown.has(`thread:${threadId}`));
   const group = (name: string, found: { row: FinderRow }[]) => ({ name, rows: found.map(({ row }) => row) });
   return {
     columns: [
-      [{ name: "Threads", rows: threadRows, loading: rows.loading && (scope === null || scope === "thread") }],
+      [
+        { name: "Threads", rows: threadRows, loading: rows.loading && (scope === null || scope === "thread") },
+        { name: "Passages in threads", rows: passages.map(([, row]) => row) },
+      ],
       [group("Actions", actions), group("Pages", pages), group("Saved prompts", prompts)],
     ],
     threads: threadRows,

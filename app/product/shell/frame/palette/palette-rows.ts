@@ -6,6 +6,7 @@ import { keyName } from "../../base/key-names.ts";
 import type { MenuItem } from "../../base/navigation/menus.ts";
 import { boardStateStyle } from "../../base/status/board-state-style.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
+import type { FoundPassage } from "../../services/threads/thread-passages.ts";
 import type { Searchable } from "./palette-query.ts";
 
 export type SavedPrompt = { id: string; name: string; prompt: string };
@@ -29,6 +30,13 @@ export function threadRow(thread: ThreadSummary, open: () => unknown): Searchabl
     id,
     id.slice(0, 8),
   );
+}
+
+/** A thread by what was said in it. It was found already, so no query is matched against it. */
+export function passageRow({ thread, passage }: FoundPassage, open: () => unknown): FinderRow {
+  const { tone } = boardStateStyle(thread.boardState);
+  const description = passage.map(({ text }) => text).join("");
+  return { id: `passage:${thread.id}`, label: shownTitle(thread), tone, description, onSelect: open };
 }
 
 export function actionRow(command: PaletteCommand): Searchable<FinderRow> {

@@ -42,6 +42,7 @@ const page = (label: string, keywords: string) =>
 
 const rows = {
   threads: [thread("Settings page forgets the language"), thread("Ship it", "Why does the cart forget its lines?")],
+  passages: new Map(),
   loading: false,
   actions: [action("Copy thread link", "share url clipboard")],
   pages: [page("Settings", "preferences"), page("Notification settings", "account")],
@@ -61,6 +62,14 @@ test.each([
 ])("%j finds %j", (query, labels) => {
   const { columns } = paletteResults(query, rows);
   expect(columns.flat().flatMap((group) => group.rows.map(({ label }) => label))).toEqual(labels);
+});
+
+test("a thread stands with what was said in it only where its name doesn't tell of it", () => {
+  const [{ row }] = [rows.threads[1]!];
+  const passages = new Map([[row.id.replace("thread:", ""), { ...row, id: "passage", label: "Said" }]]);
+  const found = (query: string) => paletteResults(query, { ...rows, passages }).columns[0]!.flatMap(({ rows }) => rows);
+  expect(found("ship").map(({ label }) => label)).toEqual(["Ship it"]);
+  expect(found("customs").map(({ label }) => label)).toEqual(["Said"]);
 });
 
 test("Enter chooses what the words name best, on either side", () => {

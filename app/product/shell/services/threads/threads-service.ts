@@ -1,10 +1,12 @@
 import { readonly, ref } from "vue";
 import type { ActivityTick } from "#ipc/streams.ts";
+import { cutText } from "#shared/cut-text.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import type { ThreadSummary } from "../../base/thread-summary.ts";
 import { DirectoryChanges } from "./directory-changes.ts";
 import { listThreads, type ThreadListQuery } from "./list-threads.ts";
 import { createProjectOptions } from "./project-options.ts";
+import { type FoundPassages, type PassageQuery, passagesOfThreads } from "./thread-passages.ts";
 import { createThreadStarts, type ThreadStartOptions } from "./thread-starts.ts";
 import { toThreadSummary } from "./to-thread-summary.ts";
 
@@ -28,6 +30,21 @@ export function createThreadsService(options: ThreadStartOptions) {
 
     async list<Query extends ThreadListQuery>(query: Query, callOptions?: CallOptions) {
       return listThreads(await callOperation(bridge, "threads.list", {}, callOptions), query);
+    },
+    /** Where in the threads that a query asks for its words were said, the latest first. */
+    async findPassages(query: PassageQuery, callOptions?: CallOptions): Promise<FoundPassages> {
+      const { search, showArchived, hostFilters } = query;
+      const projectId = hostFilters?.projectId;
+      const [passages, records] = await Promise.all([
+        callOperation(
+          bridge,
+          "threads.findPassages",
+          { search: cutText(search, 500), showArchived, ...(projectId && { projectId }) },
+          callOptions,
+        ),
+        callOperation(bridge, "threads.list", {}, callOptions),
+      ]);
+      return passagesOfThreads(passages, records, query);
     },
     /** Null when there is no such thread. */
     async get(threadId: string, callOptions?: CallOptions): Promise<ThreadSummary | null> {

@@ -13,6 +13,7 @@ const labels: Readonly<Record<string, string>> = {
   review_reliability: "Reliability review",
   review_conventions: "Conventions review",
   review_performance: "Performance review",
+  review_tests_contracts: "Tests & contracts review",
   stage_pipeline: "Stage pipeline",
   "sandbox-side-agent": "Sandbox side agent",
   "db-browser-ask": "Ask the database",

@@ -52,5 +52,5 @@ test("stages of a kind are one piece, whose words tell them apart unless they ar
     ["stage:a", expect.stringMatching(/: Do a$/)],
     ["stage:b", expect.stringMatching(/: Do b$/)],
   ]);
-  expect(wordsOf("code_reviewer")).toBeUndefined();
+  expect(wordsOf("review_security")).toBeUndefined();
 });

@@ -54,7 +54,10 @@ export function groupStages<Stage extends StageRun>(stages: readonly Stage[]): S
   for (const stage of stages) {
     const kind = groupKindOf(stage);
     const last = runs.at(-1);
-    const joins = kind && kind === last?.kind && (kind !== "repeated" || last.stages[0]!.botSlug === stage.botSlug);
+    const first = last?.stages[0]?.botSlug;
+    // The same work can be reviewed again, and each review has findings of its own.
+    const isNext = stage.botSlug === "code_reviewer" && first === "code_reviewer";
+    const joins = kind && kind === last?.kind && !isNext && (kind !== "repeated" || first === stage.botSlug);
     if (joins) last.stages.push(stage);
     else runs.push({ kind, stages: [stage] });
   }

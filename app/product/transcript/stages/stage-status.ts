@@ -62,7 +62,8 @@ export function stageStatus(
   if (status === "cancelled") return { text: "cancelled", tone: "attention" };
   if (status === "queued") return { text: "queued", tone: "active" };
   if (isAtWork(status)) {
-    return { text: runningLine(state).text.toLowerCase(), tone: "active", live: true };
+    const { text } = runningLine(state);
+    return { text: text.charAt(0).toLowerCase() + text.slice(1), tone: "active", live: true };
   }
   const done = (text: string, tone: Tone = "success"): StageStatus => ({ text, tone });
   if (botSlug && Object.hasOwn(FIXED, botSlug)) {

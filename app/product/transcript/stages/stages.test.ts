@@ -21,13 +21,16 @@ const summary = (payload: unknown): [string, unknown][] => [["code_review.summar
 
 test("stages of a kind that follow one another stand behind one line", () => {
   const slugs = ["commit", "code_reviewer", "review_security", "implementer", "implementer", "goal_verifier"];
-  const items = groupStages([...slugs, "browser-recording", "code_reviewer"].map((slug) => stage(slug)));
+  const again = ["code_reviewer", "review_security", "code_reviewer"];
+  const items = groupStages([...slugs, "browser-recording", ...again].map((slug) => stage(slug)));
   expect(items.map((item) => [item.kind, item.kind === "stage" ? 1 : item.stages.length])).toEqual([
     ["stage", 1],
     ["review", 2],
     ["repeated", 2],
     ["stage", 1],
     ["stage", 1],
+    // Two reviews of the same work have findings of their own.
+    ["review", 2],
     ["review", 1],
   ]);
 });

@@ -24,7 +24,7 @@ test("only what is in the table is supported", () => {
   const table = createCapabilityTable(bridge, options);
   expect(table.use("composer.advancedRunSettings", app)).toEqual({ supported: false });
   expect(table.use("toString", app)).toEqual({ supported: false });
-  expect(table.supported()).toHaveLength(34);
+  expect(table.supported()).toHaveLength(35);
   const full = createCapabilityTable(bridge, { ...options, sources: createProviderSources(bridge) });
   expect(full.supported()).toEqual([...table.supported(), "composer.advancedRunSettings"]);
   expect(full.use("threads.star", app)).toMatchObject({ supported: true, availability: { value: { state: "ready" } } });

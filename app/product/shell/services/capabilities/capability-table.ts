@@ -25,6 +25,7 @@ import { createArchiveService } from "../threads/archive-service.ts";
 import { createContextualAskService } from "../threads/contextual-ask.ts";
 import { createQuickThread } from "../threads/quick-thread.ts";
 import { createAttachmentsService } from "../workspace/attachments-service.ts";
+import { createReviewService } from "../workspace/review-service.ts";
 import { createWorkspaceFilesService } from "../workspace/workspace-files.ts";
 import { createCapabilityRegistry } from "./registry.ts";
 
@@ -157,6 +158,7 @@ export function createCapabilityTable(bridge: WindowBridge, { navigation, source
     },
 
     "workspace.delivery": { service: createDeliveryService(bridge) },
+    "workspace.review": { service: createReviewService(bridge) },
     "workspace.attachments": { service: createAttachmentsService(bridge) },
     "workspace.terminal": { service: createTerminalService(bridge) },
     "workspace.preview": { service: createPreviewService(bridge) },

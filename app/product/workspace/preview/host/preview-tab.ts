@@ -98,7 +98,7 @@ type PreviewTabOptions = {
   onMoved?: ((page: StoredPage) => void) | undefined;
 };
 
-const INIT_MS = 250;
+const INIT_MS = 100;
 const AREA_MS = 120_000;
 const PICTURE_MS = 30_000;
 

@@ -15,9 +15,10 @@ export function goalContinuationPrompt({ budgetUsd, criteria, maxTurns, objectiv
     .filter(({ status }) => status !== "proven")
     .flatMap(({ agentDone, evidence, id, ordinal, status, text }) => {
       const found = excerptOf(evidence?.["text"]);
+      const failure = excerptOf(evidence?.["error"]);
       return [
         `${ordinal}. [${status}] ${indentContinuationLines(text)} — id: ${id}; agent tracking: ${agentDone ? "done" : "remaining"}`,
-        ...(found ? [`   Verifier: ${found}`] : []),
+        ...(found ? [`   Verifier: ${found}`] : failure ? [`   Could not be checked: ${failure}`] : []),
       ];
     });
   return promptText("agent-runs/goal-verify-stage/texts/continuation.md", {

@@ -193,6 +193,8 @@ test("the agent gets back what is not proven, with the evidence", async () => {
   expect(prompt).toContain(`2. [not_proven] Hat 2 — id: ${goal().criteria[1]!.id}; agent tracking: remaining
    Verifier: Looked at it.
 3. [unknown] Hat 3 — id:`);
+  // What its own work cannot mend.
+  expect(prompt).toContain("   Could not be checked: No credit.");
   expect(prompt).toContain("This is turn 1 of 25.");
 });
 

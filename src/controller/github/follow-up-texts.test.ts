@@ -7,6 +7,7 @@ const fold = (summary: string, inside = "x") => `<details open><summary><b>${sum
 
 test.each([
   ["Good.\n\n\n\nNow rename it.\n\n---\n---\n", "Good.\n\nNow rename it."],
+  ["Good.\r\nNow rename it.\r\n", "Good.\nNow rename it."],
   [`Rename it.${fold("🤖 Prompt for AI agents", fold("More"))}`, "Rename it."],
   [`A${fold("Why", `B${fold("Learnings")}C`)}D`, `A${fold("Why", "BC")}D`],
   [`A</details>B<details>C${fold("Commits")}`, `A</details>B<details>C${fold("Commits")}`],

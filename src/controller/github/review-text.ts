@@ -15,7 +15,8 @@ const NOISE = [
 
 /** What a reviewer said, without what only a bot's own page needs. When nothing is left, all of it. */
 export function trimReviewBody(body: string): string {
-  const lines = stripNoiseDetails(body).split("\n");
+  // GitHub's own page ends lines with both characters.
+  const lines = stripNoiseDetails(body).split(/\r?\n/);
   const said = capReviewCommentBody(lines.map((line) => (isFixLink(line) ? "" : line)).join("\n"));
   const kept = said.replace(/(?:^|\n)\s*---[\s-]*$/, "").trim();
   return kept || cutText(body.trim(), REVIEW_BODY_MAX_CHARS);

@@ -287,6 +287,14 @@ test.each<[string, (stage: LocalGoalStage, turn: Run, verifier: Run) => unknown]
   expect([goal().state, next(), alert.mock.calls]).toEqual(["pursuing", undefined, []]);
 });
 
+test("a check that is stopped before it has asked anybody sends nobody on", async () => {
+  const { alert, checked, endTurn, next, stage, threadId, verifierRuns } = await goalThread();
+  endTurn({ reports: false });
+  stage.stopCheck(threadId);
+  await checked();
+  expect([next(), verifierRuns(), alert.mock.calls]).toEqual([undefined, [], []]);
+});
+
 test("a check ends at once also while Docker keeps it waiting", async () => {
   const { checked, endTurn, stage, threadId, verifierRuns } = await goalThread({ isDockerStuck: true });
   endTurn();

@@ -198,11 +198,12 @@ export class LocalGoalStage {
     goals.reopen(outcome.reopened);
 
     const idleTurns = await this.#idleTurns(goal, now);
+    if (stop.signal.aborted) return;
     if (idleTurns >= MAX_NO_PROGRESS_TURNS) {
       const advice = "no progress across consecutive turns — adjust the approach or criteria, then /goal resume";
       return stopGoal("paused", `no progress in ${idleTurns} consecutive turns`, advice);
     }
-    if (!stop.signal.aborted) this.#continue(turn, id, stopGoal);
+    this.#continue(turn, id, stopGoal);
   }
 
   /** Counts the turns in a row, this one included, that changed neither the files nor what is proven. */

@@ -41,7 +41,9 @@ export const threadOperations = {
   ),
   setThreadStarred: entry(mark, (controller, { threadId, value }) => controller.setThreadStarred(threadId, value)),
   setThreadPinned: entry(mark, (controller, { threadId, value }) => controller.setThreadPinned(threadId, value)),
-  setThreadArchived: entry(mark, (controller, { threadId, value }, execution) =>
-    controller.setThreadArchived(threadId, value, execution ? (runId) => execution.cancelRun(runId) : undefined),
-  ),
+  setThreadArchived: entry(mark, (controller, { threadId, value }, execution) => {
+    // It may have no run yet by which it could be stopped.
+    if (value) execution?.goalStage.stopCheck(threadId);
+    return controller.setThreadArchived(threadId, value, execution ? (runId) => execution.cancelRun(runId) : undefined);
+  }),
 } satisfies OperationEntries;

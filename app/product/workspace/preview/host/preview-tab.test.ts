@@ -109,7 +109,7 @@ test("a command ends once: with its answer, with its time, or when nobody wants 
   vi.useFakeTimers();
   try {
     const { tab, orders, tell } = openShop();
-    const sent = () => orders.map((order) => ("commandId" in order ? [order.type, order.commandId] : []));
+    const sent = () => orders.flatMap((order) => ("commandId" in order ? [[order.type, order.commandId]] : []));
     const answer = (index: number, success: boolean, data: unknown) =>
       tell({ type: "tarn:browser-result", commandId: sent()[index]![1], success, data });
     const answered = [tab.executeCommand("one"), tab.executeCommand("two")];

@@ -226,6 +226,18 @@ test("only what works toward the goal is a turn", async () => {
   expect([stage.isBusy(threadId), goal().turnsUsed]).toEqual([false, 0]);
 });
 
+test.each(["asking", "implementing"] as const)(
+  "a goal pauses after a run that is %s once the person has its thread only answer",
+  async (mode) => {
+    const { alert, controller, endTurn, goal, next, threadId } = await goalThread({ mode });
+    controller.threads.setMode(threadId, "asking");
+    endTurn({ reports: false });
+    await vi.waitFor(() => expect(alert).toHaveBeenCalledOnce());
+    expect(goal()).toMatchObject({ state: "paused", stopReason: "needs approval: thread pinned to asking" });
+    expect(next()).toBeUndefined();
+  },
+);
+
 test("a goal of research is judged by its report", async () => {
   const { checked, controller, endTurn, goal, payload, threadId } = await goalThread({
     mode: "asking",

@@ -33,7 +33,7 @@ const ALERT_TITLES: Readonly<Record<StopState, string>> = {
 
 export type GoalStageOptions = EngineServices &
   Omit<GoalVerifiersOptions, keyof EngineServices | "goals" | "work"> & {
-    controller: Pick<Controller, "files" | "goals" | "isClosing" | "submitGoalContinuation">;
+    controller: Pick<Controller, "files" | "goals" | "isClosing" | "submitGoalContinuation" | "threads">;
     background: Pick<BackgroundWork, "track">;
     places: Pick<ThreadPlaces, "current" | "directory" | "target">;
     /** What a finished turn answered. */
@@ -124,7 +124,10 @@ export class LocalGoalStage {
       if (turn?.status !== "done" || turn.parentRunId || turn.botSlug || !turn.startedAt) return null;
       const goal = controller.goals.live(turn.threadId);
       if (goal?.state !== "pursuing" || this.isBusy(turn.threadId) || turn.startedAt < goal.startedAt) return null;
-      if (turn.mode !== "implementing" && !this.#isResearch(goal, turn)) return null;
+      if (turn.mode !== "implementing" && !this.#isResearch(goal, turn)) {
+        if (!this.#hasNext(goal.threadId)) this.#pauseWhereAsked(goal);
+        return null;
+      }
       return { goal, turn, stop: new AbortController(), verifierIds: new Set() };
     } catch (error) {
       log(`Could not read run ${runId}'s goal.`, error);
@@ -140,6 +143,18 @@ export class LocalGoalStage {
        WHERE tarn_workstreams.thread_id = ? AND goal_id = ? AND intent_json ->> '$.mode' = 'asking'`,
     );
     return commissioned.get(threadId, id) !== undefined;
+  }
+
+  /** Pauses the goal of a thread that the person has set to only answer. Else it would look pursued, and nothing come of it. */
+  #pauseWhereAsked(goal: Goal): boolean {
+    if (this.#options.controller.threads.get(goal.threadId).modeSetting !== "asking") return false;
+    const advice = "this thread only answers now; choose another mode, then resume the goal";
+    this.#stopGoal(goal, "paused", "needs approval: thread pinned to asking", advice);
+    return true;
+  }
+
+  #hasNext(threadId: string): boolean {
+    return this.#options.runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
   }
 
   /** Never fails. */
@@ -221,14 +236,14 @@ export class LocalGoalStage {
 
   /** Sends the agent on, unless the person has already sent something. */
   #continue(
-    { id: parentRunId, threadId }: Run,
+    { id: parentRunId, mode, threadId }: Run,
     goalId: string,
     stopGoal: (state: StopState, reason: string, detail: string) => void,
   ): void {
-    const { controller, log, runs } = this.#options;
+    const { controller, log } = this.#options;
     const goal = controller.goals.live(threadId);
-    const hasNext = runs.listForThread(threadId).some(({ status }) => !hasEnded(status));
-    if (controller.isClosing || goal?.id !== goalId || hasNext) return;
+    if (controller.isClosing || goal?.id !== goalId || this.#hasNext(threadId)) return;
+    if (mode === "implementing" && this.#pauseWhereAsked(goal)) return;
     try {
       const prompt = goalContinuationPrompt(goal);
       const next = controller.submitGoalContinuation({ threadId, parentRunId, goalId, prompt });

@@ -49,6 +49,7 @@ describeWith("Chromium", "a review", () => {
     await page.getByRole("checkbox", { name: "Tests & contracts" }).press("Space");
     await page.getByRole("button", { name: "Start review" }).press("Enter");
 
+    await page.getByRole("button", { name: "Reviewing…" }).waitFor();
     await page.getByText("This thread works in your folder, so no fix started by itself.").waitFor();
     await page.getByRole("button", { name: "2 reviewers" }).click();
     const reviewers = page.getByRole("list", { name: "Reviewers" }).getByRole("button");

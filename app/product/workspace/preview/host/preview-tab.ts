@@ -99,6 +99,7 @@ type PreviewTabOptions = {
 };
 
 const INIT_MS = 100;
+const RETRY_MS = [1_000, 2_000, 5_000];
 const AREA_MS = 120_000;
 const PICTURE_MS = 30_000;
 
@@ -264,8 +265,15 @@ export class PreviewTab {
     this.#frame = frame;
     this.#awaitsPage = true;
     const onMessage = (event: MessageEvent) => this.#receive(event);
+    const retries = [...RETRY_MS];
+    let retry: ReturnType<typeof setTimeout> | undefined;
     const onLoad = () => {
       this.state.loading = false;
+      // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
+      if (!this.#awaitsPage || !this.source.startsWith("https:") || retries.length === 0) return;
+      retry = setTimeout(() => {
+        if (this.#awaitsPage) frame.src = this.source;
+      }, retries.shift());
     };
     window.addEventListener("message", onMessage);
     frame.addEventListener("load", onLoad);
@@ -275,6 +283,7 @@ export class PreviewTab {
     }, INIT_MS);
     return () => {
       clearInterval(timer);
+      clearTimeout(retry);
       window.removeEventListener("message", onMessage);
       frame.removeEventListener("load", onLoad);
       if (this.#frame !== frame) return;

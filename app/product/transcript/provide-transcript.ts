@@ -21,6 +21,8 @@ export type TranscriptPage = {
   showContext?: (() => void) | undefined;
   /** Shows the apps and services that the thread's agents work with. */
   showEnvironment?: (() => void) | undefined;
+  /** The thread works in the person's own folder. */
+  inFolder?: Readonly<Ref<boolean>> | undefined;
   /** The pixels at the right of the transcript that the tools take. */
   coveredAtRight?: Readonly<Ref<number>> | undefined;
 };
@@ -35,7 +37,7 @@ type TranscriptPageOptions = {
   conversation: Readonly<Ref<{ runs: readonly ConversationRun[] } | null>>;
   visible: Readonly<Ref<boolean>>;
   composer(): { prompt: PromptInputContext; focus(): void } | null;
-} & Pick<TranscriptPage, "unfold" | "showContext" | "showEnvironment" | "coveredAtRight">;
+} & Pick<TranscriptPage, "unfold" | "showContext" | "showEnvironment" | "inFolder" | "coveredAtRight">;
 
 /** Gives the transcripts beneath a thread's page its comments and its composer. */
 export function provideTranscriptPage(options: TranscriptPageOptions): TranscriptPage {

@@ -4,7 +4,6 @@ import type { ConversationRun } from "#shared/product/conversation.ts";
 import { isLive } from "#shared/product/run-status.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import { useAppService } from "../../shell/services/host/app-service.ts";
-import { useThreadWorkspace } from "../../workspace/keys.ts";
 import { useTranscriptPage } from "../provide-transcript.ts";
 import { findingsOf, fixOf, isLeft, leaveText } from "./review-outcome.ts";
 import { artifactOf } from "./stage-status.ts";
@@ -17,7 +16,6 @@ type ReviewFixOptions = {
 /** What becomes of a review's findings: the agent is at them, or the person decides. */
 export function useReviewFix({ review, stateFor }: ReviewFixOptions) {
   const page = useTranscriptPage();
-  const workspace = useThreadWorkspace();
   const service = useAppService("workspace.review");
   const runs = computed(() => page?.runs.value ?? []);
   const findings = computed(() => findingsOf(review.value));
@@ -34,7 +32,7 @@ export function useReviewFix({ review, stateFor }: ReviewFixOptions) {
     if (!page || !service || review.value?.status !== "done" || fix.value || findings.value.length === 0) return null;
     if (artifactOf(review.value, "code_review.fix_skipped"))
       return "This thread is pinned to Ask mode, so no fix started by itself.";
-    return workspace?.readsOnly.value ? "This thread works in your folder, so no fix started by itself." : null;
+    return page.inFolder?.value ? "This thread works in your folder, so no fix started by itself." : null;
   });
   /** What they changed. Until then small things are left out, unless there is nothing else. */
   const ticked = shallowRef<ReadonlyMap<number, boolean>>(new Map());

@@ -1,18 +1,18 @@
 import { until } from "@vueuse/core";
 import { computed, inject, ref } from "vue";
-import type { CommentLocation } from "#shared/comment-location.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
-import { useThreadWorkspace } from "../../workspace/keys.ts";
-import type { PreviewTab } from "../../workspace/preview/host/preview-tab.ts";
-import { windowPreviewsKey } from "../../workspace/preview/host/window-previews.ts";
-import { artifactOpenerKey } from "../artifacts/artifact-opener.ts";
+import { artifactOpenerKey } from "../../transcript/artifacts/artifact-opener.ts";
+import type { ElementLocator } from "../../transcript/comments/element-locator.ts";
+import { useThreadWorkspace } from "../keys.ts";
+import type { PreviewTab } from "./host/preview-tab.ts";
+import { windowPreviewsKey } from "./host/window-previews.ts";
 
 const ARTIFACTS = "/workspace/";
 const READY_MS = 12_000;
 const LOCATE_MS = 8_000;
 
 /** Leads from a comment to the element of the previewed page that it is about. */
-export function useLocatedElement(location: () => Extract<CommentLocation, { kind: "preview" }>) {
+export const useLocatedElement: ElementLocator = (location) => {
   const workspace = useThreadWorkspace();
   const preview = workspace && inject(windowPreviewsKey, null)?.of(workspace.threadId);
   const artifacts = inject(artifactOpenerKey, null);
@@ -65,8 +65,6 @@ export function useLocatedElement(location: () => Extract<CommentLocation, { kin
   }
 
   return {
-    /** There is a thread whose preview could show it. */
-    available: preview !== null && preview !== undefined,
     status,
     opening,
     showsCapture,
@@ -85,4 +83,4 @@ export function useLocatedElement(location: () => Extract<CommentLocation, { kin
       }
     },
   };
-}
+};

@@ -48,8 +48,10 @@ export class ClaudeCodeProgram implements AsyncDisposable {
     const { binary, environment, payload, turn, signal } = start;
     // It works in the same folder for all runs, since it notes every one in which it did.
     const root = environment["TARN_CLAUDE_SESSIONS_DIR"] ?? TEMPORARY_SESSIONS;
-    const folder = SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId });
-    const tools = await ToolServer.start();
+    // Ends what there is already when a later part fails.
+    await using started = new AsyncDisposableStack();
+    const folder = started.use(SessionFolder.make({ root, runId: payload.input.queryId, turnId: turn.runId }));
+    const tools = started.use(await ToolServer.start());
     const isResumed = turn.resume !== undefined && (await findSessionTranscript(turn.runId, environment)) !== null;
     const promptFile = join(folder.path, "system-prompt.txt");
     const mcpFile = join(folder.path, "mcp.json");
@@ -76,6 +78,7 @@ export class ClaudeCodeProgram implements AsyncDisposable {
     // What it puts down goes with the folder.
     const env = { ...own, ...cache.environment, TMPDIR: folder.path };
     const agent = startAgentProcess({ binary, args, cwd: root, env, signal });
+    started.move();
     return new ClaudeCodeProgram(start, { agent, cache, folder, tools, isResumed });
   }
 

@@ -79,6 +79,17 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
 
     await picker.click();
     await hint.waitFor();
+    const list = (await app.getByRole("list").boundingBox())!;
+    await page.mouse.move(list.x + 4, list.y - 4);
+    await page.mouse.down();
+    await page.mouse.move(list.x + list.width - 4, list.y + list.height + 8, { steps: 4 });
+    await page.mouse.up();
+    await page.getByRole("heading", { name: "Selected area" }).waitFor();
+    await page.keyboard.press("Escape");
+    await wish.waitFor({ state: "detached" });
+
+    await picker.click();
+    await hint.waitFor();
     await app.getByText("Bowler").click({ modifiers: ["Shift"] });
     await page.getByTestId("live-preview-picker-count").getByText("1 selected").waitFor();
     await app.getByText("Beret").click({ modifiers: ["Shift"] });
@@ -94,11 +105,11 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
     const comment = page.getByTestId(/^thread-message-/);
     await comment.getByRole("button", { name: "Locate in current tab" }).click();
     await comment.getByText("Selected element highlighted in your current preview.").waitFor();
-    await comment.getByRole("button", { name: "View captured state" }).click();
-    await comment.getByRole("img", { name: /^Captured preview/ }).waitFor();
     await comment.getByRole("button", { name: "Open in preview" }).click();
     await page.getByRole("tab", { name: "Shop" }).nth(1).waitFor();
     await comment.getByText("Selected element highlighted in your current preview.").waitFor();
+    await comment.getByRole("button", { name: "View captured state" }).click();
+    await comment.getByRole("img", { name: /^Captured preview/ }).waitFor();
 
     const queue = page.getByRole("region", { name: "Changes from the preview" });
     await queue.getByText("2 changes from the preview").waitFor();

@@ -38,7 +38,9 @@ export function useDomTree(tab: PreviewTab) {
     loading.add(uid);
     try {
       const answer = await ask("browser_dom_node", { uid });
-      const { children, ...node } = loadedNodeSchema.parse((answer as { node?: unknown }).node);
+      const { children: all, ...node } = loadedNodeSchema.parse((answer as { node?: unknown }).node);
+      // The outlines and pointers over the page are not the app's.
+      const children = all.filter(({ id }) => !id.startsWith("__tarn"));
       nodes.set(node.uid, node);
       for (const child of children) nodes.set(child.uid, child);
       childrenOf.set(

@@ -85,6 +85,39 @@ test("a page that is shown is not loaded again, and a reloaded window comes back
   expect(reloaded.main.source).toBe(`${envBaseUrl}hats`);
 });
 
+test("a page that moves on without end fills neither the history nor what the window stores", () => {
+  const { tab, go } = openShop();
+  for (let count = 0; count < 60; count++) go(`/${count}`, "push");
+  expect([tab.state.history.length, tab.state.historyIndex, tab.state.history[49]]).toEqual([50, 49, `${SHOP}/59`]);
+  go(`/${"x".repeat(1_000_000)}`, "push");
+  expect(sessionStorage.getItem("tarn-local:preview:t")!.length).toBeLessThan(1_000);
+});
+
+test("only the page in which the person was to point at something can tell what they picked", () => {
+  const { tab, tell } = openShop();
+  const rect = { x: 0, y: 0, w: 9, h: 9 };
+  const names = { uid: "1", tag: "p", id: "", text: "", readableText: "", selector: "p" };
+  const element = { ...names, classList: [], attributes: {}, rect, ancestors: [] };
+  const pick = () => tell({ type: "tarn:element-picked", element, ts: 0 });
+  const ready = () => tell({ type: "tarn:bridge-ready", version: 1 });
+  const ask = () => void tab.setPicker(true).catch(() => {});
+  ready();
+  pick();
+  ask();
+  tell({ type: "tarn:picker-state", active: true });
+  ready();
+  pick();
+  expect([tab.state.pickedSelection, tab.state.pickerActive]).toEqual([null, false]);
+  ask();
+  tab.refresh();
+  pick();
+  expect(tab.state.pickedSelection).toBeNull();
+  ready();
+  ask();
+  pick();
+  expect(tab.state.pickedSelection).toMatchObject({ element });
+});
+
 test("a page opens eight tabs at most", () => {
   const { preview, tell } = openShop();
   for (let count = 0; count < 20; count++) tell({ type: "tarn:open-tab", url: `${SHOP}/${count}`, background: true });

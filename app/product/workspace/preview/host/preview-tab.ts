@@ -346,6 +346,7 @@ export class PreviewTab {
 
   #leavePage(): void {
     this.#endWork();
+    this.#maySelect = false;
     Object.assign(this.state, {
       generation: this.state.generation + 1,
       loading: true,
@@ -372,6 +373,9 @@ export class PreviewTab {
       case "tarn:bridge-ready":
         // It speaks for a new document: what the last one was asked stays unanswered.
         if (state.bridgeReady) this.#endWork();
+        // So does the person's wish to point at something in it.
+        this.#maySelect = false;
+        this.#endPick();
         this.#awaitsPage = false;
         state.bridgeReady = true;
         break;

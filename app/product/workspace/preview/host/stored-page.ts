@@ -19,5 +19,10 @@ export function readStoredPage(threadId: string): StoredPage | null {
   }
 }
 
-export const writeStoredPage = (threadId: string, page: StoredPage): void =>
-  sessionStorage.setItem(keyOf(threadId), JSON.stringify(page));
+/** A page names its own address, and all that the window stores has to share a few megabytes. */
+const PATH_MAX = 16_000;
+
+export function writeStoredPage(threadId: string, page: StoredPage): void {
+  const currentPath = page.currentPath.length > PATH_MAX ? "/" : page.currentPath;
+  sessionStorage.setItem(keyOf(threadId), JSON.stringify({ ...page, currentPath }));
+}

@@ -23,14 +23,35 @@ export type NetworkEntry = {
 
 const CONSOLE_MAX = 500;
 const NETWORK_MAX = 200;
+/** In characters, for one log. A page may tell whatever it likes, and the window holds the logs of many. */
+const LOG_SIZE_MAX = 20_000_000;
 
 let count = 0;
+
+const sizes = new WeakMap<object, number>();
+
+function sizeOf(entry: object): number {
+  const size = sizes.get(entry) ?? JSON.stringify(entry).length;
+  sizes.set(entry, size);
+  return size;
+}
+
+/** The end of a log, as far as there is room for it. The last entry always has a place. */
+export function latest<Entry extends object>(entries: readonly Entry[], max: number): readonly Entry[] {
+  const kept = entries.slice(-max);
+  let size = 0;
+  const tooOld = kept.findLastIndex((entry) => {
+    size += sizeOf(entry);
+    return size > LOG_SIZE_MAX;
+  });
+  return kept.slice(Math.min(tooOld + 1, kept.length - 1));
+}
 
 export function withConsoleCall(
   entries: readonly ConsoleEntry[],
   { level, args, ts }: Told<"tarn:console">,
 ): readonly ConsoleEntry[] {
-  return [...entries, { id: `c${++count}`, level, args, ts }].slice(-CONSOLE_MAX);
+  return latest([...entries, { id: `c${++count}`, level, args, ts }], CONSOLE_MAX);
 }
 
 export function withRequest(entries: readonly NetworkEntry[], told: Told<"tarn:network">): readonly NetworkEntry[] {
@@ -38,7 +59,10 @@ export function withRequest(entries: readonly NetworkEntry[], told: Told<"tarn:n
   const known = entries.find(({ id }) => id === told.id);
   if (told.phase === "end" && known) {
     const ended = { ...known, ...endOf(told) };
-    return entries.map((entry) => (entry === known ? ended : entry));
+    return latest(
+      entries.map((entry) => (entry === known ? ended : entry)),
+      NETWORK_MAX,
+    );
   }
   const begun: NetworkEntry = {
     id: told.id,
@@ -56,7 +80,7 @@ export function withRequest(entries: readonly NetworkEntry[], told: Told<"tarn:n
     responseBody: null,
   };
   const entry = told.phase === "start" ? { ...begun, ...startOf(told) } : { ...begun, ...endOf(told) };
-  return [...entries, entry].slice(-NETWORK_MAX);
+  return latest([...entries, entry], NETWORK_MAX);
 }
 
 const startOf = ({

@@ -184,4 +184,11 @@ test("the logs hold the latest, and a request whose begin is not known", () => {
   for (let ts = 1; ts <= 500; ts++)
     calls = withConsoleCall(calls, { type: "tarn:console", level: "log", args: [], ts });
   expect([calls.length, calls[0]!.ts]).toEqual([500, 1]);
+  // However much a page writes into each.
+  const long = { kind: "primitive" as const, value: "x".repeat(6_000_000) };
+  for (let ts = 501; ts <= 510; ts++)
+    calls = withConsoleCall(calls, { type: "tarn:console", level: "log", args: [long], ts });
+  expect(calls.map(({ ts }) => ts)).toEqual([508, 509, 510]);
+  calls = withConsoleCall(calls, { type: "tarn:console", level: "log", args: [long, long, long, long], ts: 511 });
+  expect(calls.map(({ ts }) => ts)).toEqual([511]);
 });

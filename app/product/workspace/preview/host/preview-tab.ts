@@ -6,7 +6,7 @@ import { PageRecorder } from "../recording/page-recorder.ts";
 import { BrowserCommands, PageLeft } from "./browser-commands.ts";
 import { addressOn, pathOf } from "./page-address.ts";
 import { withNavigation } from "./page-history.ts";
-import { type ConsoleEntry, type NetworkEntry, withConsoleCall, withRequest } from "./page-log.ts";
+import { type ConsoleEntry, latest, type NetworkEntry, withConsoleCall, withRequest } from "./page-log.ts";
 import { type CaptureFrame, fileOfPicture } from "./page-picture.ts";
 import type { StoredPage } from "./stored-page.ts";
 
@@ -396,10 +396,13 @@ export class PreviewTab {
         break;
       case "tarn:error": {
         const { message: text, source, path } = message;
-        state.pageErrors = [
-          ...state.pageErrors,
-          { message: text || "Unknown error", source, path: path || state.currentPath, timestamp: Date.now() },
-        ].slice(-500);
+        const error = {
+          message: text || "Unknown error",
+          source,
+          path: path || state.currentPath,
+          timestamp: Date.now(),
+        };
+        state.pageErrors = latest([...state.pageErrors, error], 500);
         break;
       }
       case "tarn:console":

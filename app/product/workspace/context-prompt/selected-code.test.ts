@@ -47,7 +47,8 @@ describeWith("Chromium", "code that is selected in the diffs", () => {
       await page.mouse.up();
     };
     const actions = page.getByRole("group", { name: "Selected code actions" });
-    await code(2).waitFor();
+    // Colours that come in the middle of a selection would move where it begins.
+    await code(2).locator("span").first().waitFor();
 
     await select(2, 3);
     await actions.getByRole("button", { name: "Ask" }).click();

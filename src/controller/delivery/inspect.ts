@@ -69,7 +69,9 @@ export class CommitInspection {
     if (ignoreWhitespace) options.push("--ignore-all-space");
     // Names that are not ASCII are shown as they are.
     const argv = ["-c", "core.quotePath=false", "diff-tree", ...options, this.#parent, this.#sha, "--", ...paths];
-    await git(this.#repoRoot, argv, { env: { GIT_LITERAL_PATHSPECS: "1" } });
+    await git(this.#repoRoot, argv, { env: { GIT_LITERAL_PATHSPECS: "1" } }).catch((cause) => {
+      throw new Error("The delivered commit diff is no longer available.", { cause });
+    });
 
     const patch = new FittingPatch(MAX_DIFF_BYTES, Buffer.byteLength);
     await patch.take(output);

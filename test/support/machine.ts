@@ -14,6 +14,8 @@ const TOOLS = {
   "the package registry": () =>
     spawnSync("npm", ["view", "vite", "version", "--fetch-retries=0"], QUIETLY).status === 0,
   PostgreSQL: () => postgresPrograms() !== null,
+  MariaDB: () => spawnSync("sh", ["-c", "command -v mariadb-install-db"], QUIETLY).status === 0,
+  Redis: () => spawnSync("redis-server", ["--version"], QUIETLY).status === 0,
   "Python 3": () => spawnSync("python3", ["--version"], QUIETLY).status === 0,
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,

@@ -1,11 +1,12 @@
-import { spawn, spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { chown, readFile } from "node:fs/promises";
-import { createServer } from "node:net";
+import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { parse } from "yaml";
-import { describeWith, postgresPrograms } from "#test/machine.ts";
+import { startPostgres } from "#test/database-servers.ts";
+import { freePort } from "#test/free-port.ts";
+import { describeWith } from "#test/machine.ts";
 import { runGit } from "#test/repository.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -72,14 +73,6 @@ function start(command: string, cwd: string, env: Record<string, string>) {
   return { ended };
 }
 
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const address = server.address();
-  server.close();
-  return typeof address === "object" && address ? address.port : 0;
-}
-
 describeWith("the package registry", "a project of its own", () => {
   test("the marketing site shows its pages", async () => {
     const address = await startProject("marketing-site");
@@ -95,7 +88,9 @@ describeWith("the package registry", "a project of its own", () => {
 
 describeWith("PostgreSQL", "with a database", () => {
   test("the larger starter lets its demo account in", async () => {
-    const address = await startProject("tanstack-starter", { DATABASE_URL: await startPostgres() });
+    const database = await startPostgres();
+    onTestFinished(database.end);
+    const address = await startProject("tanstack-starter", { DATABASE_URL: database.url });
     const signIn = await fetch(`${address}/api/auth/sign-in/email`, {
       method: "POST",
       headers: { "content-type": "application/json", origin: address },
@@ -109,30 +104,3 @@ describeWith("PostgreSQL", "with a database", () => {
     expect(await (await fetch(address, { headers: { cookie } })).text()).toContain("Welcome to your notes.");
   });
 });
-
-/** A new database server, which refuses to run as root. */
-async function startPostgres(): Promise<string> {
-  const programs = postgresPrograms();
-  const folder = await temporaryFolder();
-  const port = await freePort();
-  const asRoot = process.getuid?.() === 0;
-  if (asRoot) {
-    const id = Number(spawnSync("id", ["-u", "postgres"], { encoding: "utf8" }).stdout);
-    await chown(folder, id, id);
-  }
-  const control = (command: string) => {
-    const argv = asRoot ? ["su", "postgres", "-s", "/bin/sh", "-c", command] : ["sh", "-c", command];
-    const { status, stderr } = spawnSync(argv[0]!, argv.slice(1), {
-      cwd: folder,
-      encoding: "utf8",
-      stdio: ["ignore", "ignore", "pipe"],
-    });
-    if (status !== 0) throw new Error(stderr);
-  };
-  const data = join(folder, "data");
-  control(`${programs}/initdb -D ${data} -U app -A trust`);
-  const options = `-p ${port} -k ${folder} -c listen_addresses=127.0.0.1 -c fsync=off`;
-  control(`${programs}/pg_ctl -D ${data} -o '${options}' -l ${folder}/log -w start`);
-  onTestFinished(() => control(`${programs}/pg_ctl -D ${data} -m immediate stop`));
-  return `postgres://app@127.0.0.1:${port}/postgres`;
-}

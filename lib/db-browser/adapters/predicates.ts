@@ -1,0 +1,121 @@
+import type { DbColumn, DbCountQuery, DbRowFilter, DbSort } from "#shared/db-browser/types.ts";
+import {
+  containsPattern,
+  escapeLikePattern,
+  LIKE_ESCAPE_SQL,
+  quoteIdentifier,
+  quoteKnownIdentifier,
+  quoteLiteral,
+  SQL_FALSE,
+  splitInValues,
+  startsWithPattern,
+} from "../identifiers.ts";
+import { DbQueryError } from "../query-error.ts";
+
+/** In what the conditions of one SQL engine differ from the others'. */
+export interface SqlDialect {
+  /** The value of a quoted column as text. */
+  castText(column: string): string;
+  likeOperator: string;
+  /** The right side of a comparison by size. */
+  comparisonLiteral(value: string): string;
+  /** Whether a search looks into columns of this type. */
+  isTextLike(type: string): boolean;
+  /** Where the engine writes its texts in another way. */
+  quoteLiteral?(value: string): string;
+  /** Where the engine matches a pattern in another way. */
+  matchPredicate?(cast: string, pattern: string): string;
+}
+
+const COMPARISONS = {
+  gt: ">",
+  lt: "<",
+  gte: ">=",
+  lte: "<=",
+} as const;
+
+/** The condition of a query's search and filters, or the empty text. */
+export function buildWhereClause(query: DbCountQuery, columns: readonly DbColumn[], dialect: SqlDialect): string {
+  const search = query.search?.trim();
+  const conditions = [
+    search ? searchPredicate(search, columns, dialect) : null,
+    ...query.filters.map((filter) => filterPredicate(filter, columns, dialect)),
+  ].filter((condition) => condition !== null);
+  return conditions.length === 0 ? "" : `WHERE ${conditions.join(" AND ")}`;
+}
+
+export function buildOrderByClause(sort: DbSort | null, columns: readonly DbColumn[]): string {
+  if (!sort) return "";
+  return `ORDER BY ${quoteKnownColumn(sort.column, columns)} ${sort.direction === "desc" ? "DESC" : "ASC"}`;
+}
+
+/** A table without text columns holds no text: the search finds nothing there. */
+export function searchPredicate(search: string, columns: readonly DbColumn[], dialect: SqlDialect): string {
+  const targets = columns.filter(({ type }) => dialect.isTextLike(type));
+  if (targets.length === 0) return SQL_FALSE;
+  const matches = targets.map(({ name }) =>
+    match(dialect, dialect.castText(quoteIdentifier(name, "column")), containsLiteral(dialect, search)),
+  );
+  return `(${matches.join(" OR ")})`;
+}
+
+/** Null for a filter that still lacks its value. */
+export function filterPredicate(
+  { column, op, value }: DbRowFilter,
+  columns: readonly DbColumn[],
+  dialect: SqlDialect,
+): string | null {
+  const quoted = quoteKnownColumn(column, columns);
+  if (op === "isNull") return `${quoted} IS NULL`;
+  if (op === "notNull") return `${quoted} IS NOT NULL`;
+  if (value === undefined) return null;
+  const cast = dialect.castText(quoted);
+  switch (op) {
+    case "contains":
+      return match(dialect, cast, containsLiteral(dialect, value));
+    case "startsWith":
+      return match(dialect, cast, startsWithLiteral(dialect, value));
+    case "equals":
+      return `${cast} = ${literal(dialect, value)}`;
+    case "gt":
+    case "lt":
+    case "gte":
+    case "lte":
+      return `${quoted} ${COMPARISONS[op]} ${dialect.comparisonLiteral(value)}`;
+    case "in": {
+      const items = splitInValues(value).map((item) => literal(dialect, item));
+      return items.length === 0 ? SQL_FALSE : `${cast} IN (${items.join(", ")})`;
+    }
+    default:
+      throw new DbQueryError(`Unsupported filter: ${op satisfies never}`);
+  }
+}
+
+/** The parts of a statement that are there, with a blank between them. */
+export function joinSql(...parts: readonly string[]): string {
+  return parts.filter((part) => part !== "").join(" ");
+}
+
+function quoteKnownColumn(name: string, columns: readonly DbColumn[]): string {
+  return quoteKnownIdentifier(
+    name,
+    columns.map((column) => column.name),
+    "column",
+  );
+}
+
+function match(dialect: SqlDialect, cast: string, pattern: string): string {
+  return dialect.matchPredicate?.(cast, pattern) ?? joinSql(cast, dialect.likeOperator, pattern, LIKE_ESCAPE_SQL);
+}
+
+function literal(dialect: SqlDialect, value: string): string {
+  return dialect.quoteLiteral?.(value) ?? quoteLiteral(value);
+}
+
+function containsLiteral(dialect: SqlDialect, value: string): string {
+  return dialect.quoteLiteral?.(`%${escapeLikePattern(value)}%`) ?? containsPattern(value);
+}
+
+function startsWithLiteral(dialect: SqlDialect, value: string): string {
+  return dialect.quoteLiteral?.(`${escapeLikePattern(value)}%`) ?? startsWithPattern(value);
+}

@@ -1,0 +1,162 @@
+import { DbQueryError } from "../query-error.ts";
+
+/** Where an engine finds texts, comments and quoted names. What it reads otherwise than we do could hide a write. */
+export interface SqlSyntax {
+  /** `$$ … $$` and `$tag$ … $tag$` are texts. */
+  dollarQuotes?: boolean;
+  /** `E'…'` is a text in which a backslash escapes the next character. */
+  escapeTexts?: boolean;
+  /** A block comment may hold others. */
+  nestedComments?: boolean;
+  /** The same in every text. */
+  backslashEscapes?: boolean;
+  /** `#` begins a comment. */
+  hashComments?: boolean;
+  /** Two dashes begin a comment only before a blank: otherwise they subtract a negative number. */
+  spacedDashComments?: boolean;
+  /** The server runs what stands in a comment that begins with an exclamation mark. */
+  runningComments?: boolean;
+  backtickIdentifiers?: boolean;
+  /** `[…]` is a name. */
+  bracketIdentifiers?: boolean;
+}
+
+export const POSTGRES_SYNTAX: SqlSyntax = {
+  dollarQuotes: true,
+  escapeTexts: true,
+  nestedComments: true,
+};
+export const SQLITE_SYNTAX: SqlSyntax = {
+  backtickIdentifiers: true,
+  bracketIdentifiers: true,
+};
+export const MYSQL_SYNTAX: SqlSyntax = {
+  backslashEscapes: true,
+  hashComments: true,
+  spacedDashComments: true,
+  runningComments: true,
+  backtickIdentifiers: true,
+};
+
+const READ_KEYWORDS = new Set(["SELECT", "WITH", "VALUES", "TABLE", "SHOW", "DESCRIBE", "DESC", "EXPLAIN", "PRAGMA"]);
+/** The reads whose rows can be limited. */
+const WRAPPABLE_KEYWORDS = new Set(["SELECT", "WITH", "VALUES", "TABLE"]);
+const WRITE_VERBS = new Set(["INSERT", "UPDATE", "DELETE", "MERGE", "REPLACE"]);
+
+export interface ConsoleStatement {
+  /** Without the closing semicolon. Comments stay, and the last one may run to the end: begin a new line after it. */
+  sql: string;
+  /** In capitals, and empty when it begins with something else than a word. */
+  keyword: string;
+  kind: "read" | "write";
+  wrappable: boolean;
+}
+
+/** The one statement of a console's text. */
+export function consoleStatement(text: string, syntax: SqlSyntax): ConsoleStatement {
+  const [sql, ...others] = splitSqlStatements(text, syntax);
+  if (sql === undefined) throw new DbQueryError("There is nothing to run.");
+  if (others.length > 0) throw new DbQueryError("One statement at a time.");
+  const code = tokens(sql, syntax).filter(({ kind }) => kind !== "blank");
+  const keyword = leadingKeyword(code);
+  const reads = READ_KEYWORDS.has(keyword) && !(keyword === "WITH" && writesAfterWith(code));
+  return {
+    sql,
+    keyword,
+    kind: reads ? "read" : "write",
+    wrappable: reads && WRAPPABLE_KEYWORDS.has(keyword),
+  };
+}
+
+/** The statements between the semicolons, each with its comments. What is only comments is none. */
+export function splitSqlStatements(text: string, syntax: SqlSyntax): string[] {
+  const statements: string[] = [];
+  let piece = "";
+  let hasCode = false;
+  for (const token of [...tokens(text, syntax), END]) {
+    if (token.text === ";") {
+      if (hasCode) statements.push(piece.trim());
+      piece = "";
+      hasCode = false;
+    } else {
+      piece += token.text;
+      hasCode ||= token.kind !== "blank";
+    }
+  }
+  return statements;
+}
+
+interface Token {
+  /** White space and comments are blank. */
+  kind: "blank" | "quoted" | "word" | "mark";
+  text: string;
+}
+
+const END: Token = { kind: "mark", text: ";" };
+
+function leadingKeyword(code: readonly Token[]): string {
+  const first = code.find(({ text }) => text !== "(");
+  return first?.kind === "word" ? first.text.toUpperCase() : "";
+}
+
+/** Both `WITH … (DELETE …)` and `WITH … (…) DELETE …`. A function named like a verb has a parenthesis behind it. */
+function writesAfterWith(code: readonly Token[]): boolean {
+  return code.some(
+    ({ kind, text }, index) =>
+      kind === "word" &&
+      WRITE_VERBS.has(text.toUpperCase()) &&
+      /^[()]$/.test(code[index - 1]?.text ?? "") &&
+      code[index + 1]?.text !== "(",
+  );
+}
+
+function tokens(text: string, syntax: SqlSyntax): Token[] {
+  const found: Token[] = [];
+  for (let at = 0; at < text.length; ) {
+    const token = tokenAt(text, at, syntax);
+    found.push(token);
+    at += token.text.length;
+  }
+  return found;
+}
+
+function tokenAt(text: string, at: number, syntax: SqlSyntax): Token {
+  const take = (pattern: RegExp): string | undefined => {
+    pattern.lastIndex = at;
+    return pattern.exec(text)?.[0];
+  };
+  const blank =
+    take(/\s+/y) ??
+    take(syntax.spacedDashComments ? /--(?=\s|$)[^\n]*/y : /--[^\n]*/y) ??
+    (syntax.hashComments ? take(/#[^\n]*/y) : undefined) ??
+    blockComment(text, at, syntax);
+  if (blank) return { kind: "blank", text: blank };
+  const quoted =
+    (syntax.escapeTexts ? take(/e'(?:[^'\\]|\\.|'')*'?/isy) : undefined) ??
+    take(syntax.backslashEscapes ? /(['"])(?:(?!\1)[^\\]|\\.)*\1?/sy : /'[^']*'?|"[^"]*"?/y) ??
+    (syntax.backtickIdentifiers ? take(/`[^`]*`?/y) : undefined) ??
+    (syntax.bracketIdentifiers ? take(/\[[^\]]*\]?/y) : undefined) ??
+    (syntax.dollarQuotes ? take(/(\$(?:[A-Za-z_]\w*)?\$).*?(?:\1|$)/sy) : undefined);
+  if (quoted) return { kind: "quoted", text: quoted };
+  // A dollar sign within a name begins no text.
+  const word = take(/[\p{L}_][\p{L}\p{N}_$]*/uy);
+  if (word) return { kind: "word", text: word };
+  return { kind: "mark", text: text.charAt(at) };
+}
+
+function blockComment(text: string, start: number, syntax: SqlSyntax): string | undefined {
+  if (!text.startsWith("/*", start)) return undefined;
+  if (syntax.runningComments && /^M?!/.test(text.slice(start + 2, start + 4))) {
+    throw new DbQueryError(
+      "The server runs what stands in a comment that begins with /*!. Write it without the comment.",
+    );
+  }
+  const marks = syntax.nestedComments ? /\/\*|\*\//g : /\*\//g;
+  marks.lastIndex = start + 2;
+  for (let depth = 1; depth > 0; ) {
+    const mark = marks.exec(text);
+    if (!mark) return text.slice(start);
+    depth += mark[0] === "/*" ? 1 : -1;
+  }
+  return text.slice(start, marks.lastIndex);
+}

@@ -1,4 +1,5 @@
 import { MCP_ENV_NAME, MCP_HEADER_NAME } from "#shared/mcp/limits.ts";
+import { McpIntegrationError } from "#shared/mcp/refused.ts";
 
 type NameValues = Record<string, string>;
 
@@ -58,6 +59,6 @@ export function normalizeMcpNameValues(
   { pattern, invalid }: { pattern: RegExp; invalid(name: string): string },
 ): NameValues {
   const trimmed = Object.entries(pairs).map(([name, value]) => [name.trim(), value.trim()] as const);
-  for (const [name] of trimmed) if (!pattern.test(name)) throw new Error(invalid(name));
+  for (const [name] of trimmed) if (!pattern.test(name)) throw new McpIntegrationError(invalid(name));
   return Object.fromEntries(trimmed.filter(([, value]) => value !== ""));
 }

@@ -38,13 +38,15 @@ export const DB_CONSOLE_MAX_CHARS = 20_000;
 /** The rows that one console statement shows. */
 export const DB_CONSOLE_ROW_CAP = 500;
 
-const columnName = z.string().min(1).max(128);
+/** As long as its engine allows: one name that did not fit would hide the whole list that it stands in. */
+const engineName = z.string().min(1);
+const PATH_MAX_CHARS = 4_096;
 
 /** A declared service, or a SQLite file of the workspace. */
 export const dbConnectionRefSchema = z.discriminatedUnion("source", [
   z.object({
     source: z.literal("service"),
-    name: z.string().min(1).max(64),
+    name: engineName,
     /** Another database of the same server than the one that its connection URL names. */
     database: z
       .string()
@@ -52,7 +54,7 @@ export const dbConnectionRefSchema = z.discriminatedUnion("source", [
       .optional(),
   }),
   /** Relative to the workspace's root. */
-  z.object({ source: z.literal("file"), path: z.string().min(1).max(512) }),
+  z.object({ source: z.literal("file"), path: z.string().min(1).max(PATH_MAX_CHARS) }),
 ]);
 export type DbConnectionRef = z.infer<typeof dbConnectionRefSchema>;
 
@@ -78,8 +80,8 @@ export type DbConnectionSummary = z.infer<typeof dbConnectionSummarySchema>;
 
 export const dbTableRefSchema = z.object({
   /** Null for an engine without schemas. */
-  schema: z.string().max(128).nullable(),
-  name: z.string().min(1).max(128),
+  schema: z.string().nullable(),
+  name: engineName,
 });
 export type DbTableRef = z.infer<typeof dbTableRefSchema>;
 
@@ -151,14 +153,14 @@ export const dbTableDescriptionSchema = z.object({
 export type DbTableDescription = z.infer<typeof dbTableDescriptionSchema>;
 
 export const dbRowFilterSchema = z.object({
-  column: columnName,
+  column: engineName,
   op: dbFilterOpSchema,
   /** For "in" a list with commas. */
   value: z.string().max(4_000).optional(),
 });
 export type DbRowFilter = z.infer<typeof dbRowFilterSchema>;
 
-export const dbSortSchema = z.object({ column: columnName, direction: z.enum(["asc", "desc"]) });
+export const dbSortSchema = z.object({ column: engineName, direction: z.enum(["asc", "desc"]) });
 export type DbSort = z.infer<typeof dbSortSchema>;
 
 /** One page of the rows that hold the search text and pass every filter. */

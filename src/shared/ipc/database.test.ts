@@ -71,6 +71,10 @@ test.each([
   ["dbBrowser.query", { status: "engine-error", message: "syntax error" }],
   ["dbBrowser.mutate", { status: "read-only", reason: "A view cannot be edited here." }],
   ["dbBrowser.count", { status: "ok", count: 3 }],
+  [
+    "dbBrowser.catalog",
+    { status: "ok", entries: [{ schema: null, name: "n".repeat(5_000), kind: "keyspace", estimatedRows: 1 }] },
+  ],
 ] as const)("%s may answer %o", (name, reply) => {
   expect(database[name].reply.parse(reply)).toEqual(reply);
 });

@@ -112,6 +112,8 @@ export type ManagedService = {
   sourceTarget?: string;
   /** Where the workspace has the certificate that it made for itself. */
   caTarget?: string;
+  /** Of a database: under which URL the workspace's container reaches it. */
+  databaseUrl?: string;
 };
 
 export type ServiceHealthcheck = {

@@ -117,7 +117,11 @@ function partService(part: SupabasePart, stack: SupabaseStack): ServiceConfig {
     connectionEnv: {},
     healthcheck: null,
     options: null,
-    managed: { ...(dockerfile !== undefined && { dockerfile }), ...copiesOf(part, stack) },
+    managed: {
+      ...(dockerfile !== undefined && { dockerfile }),
+      ...(part === "db" && { databaseUrl: databaseUrl("postgres", stack) }),
+      ...copiesOf(part, stack),
+    },
   };
 }
 

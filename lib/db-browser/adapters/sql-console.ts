@@ -54,10 +54,13 @@ export interface ConsoleStatement {
 
 /** The one statement of a console's text. */
 export function consoleStatement(text: string, syntax: SqlSyntax): ConsoleStatement {
-  const [sql, ...others] = splitSqlStatements(text, syntax);
+  const [sql, ...others] = splitSqlStatements(asClientsRead(text), syntax);
   if (sql === undefined) throw new DbQueryError("There is nothing to run.");
   if (others.length > 0) throw new DbQueryError("One statement at a time.");
   const code = tokens(sql, syntax).filter(({ kind }) => kind !== "blank");
+  if (code.some(({ text }) => text === "\\")) {
+    throw new DbQueryError("A backslash outside a text begins a command of the client program. Only SQL is run here.");
+  }
   const keyword = leadingKeyword(code);
   const reads = READ_KEYWORDS.has(keyword) && !(keyword === "WITH" && writesAfterWith(code));
   return {
@@ -66,6 +69,11 @@ export function consoleStatement(text: string, syntax: SqlSyntax): ConsoleStatem
     kind: reads ? "read" : "write",
     wrappable: reads && WRAPPABLE_KEYWORDS.has(keyword),
   };
+}
+
+/** Some clients end a line at a carriage return, or read none of it after a NUL. */
+function asClientsRead(text: string): string {
+  return text.replaceAll("\0", "").replace(/\r\n?/g, "\n");
 }
 
 /** The statements between the semicolons, each with its comments. What is only comments is none. */
@@ -120,26 +128,33 @@ function tokens(text: string, syntax: SqlSyntax): Token[] {
   return found;
 }
 
+/** Such a text goes on after a line break, with its escapes. */
+const ESCAPE_TEXT = /e'(?:[^'\\]|\\.|''|'[ \t\f]*(?:--[^\n]*)?\n(?:[ \t\n\f]|--[^\n]*\n)*')*(?<end>'|$)/isy;
+/** To these engines every character beyond ASCII is a letter, blanks and emoji too. */
+const DOLLAR_TEXT = /(\$(?:[A-Za-z_\x80-\uffff][\w\x80-\uffff]*)?\$).*?(?<end>\1|$)/sy;
+
 function tokenAt(text: string, at: number, syntax: SqlSyntax): Token {
   const take = (pattern: RegExp): string | undefined => {
     pattern.lastIndex = at;
-    return pattern.exec(text)?.[0];
+    const found = pattern.exec(text);
+    if (found?.groups?.["end"] === "") throw unclosed();
+    return found?.[0];
   };
   const blank =
-    take(/\s+/y) ??
+    take(/[ \t\n\v\f]+/y) ??
     take(syntax.spacedDashComments ? /--(?=\s|$)[^\n]*/y : /--[^\n]*/y) ??
     (syntax.hashComments ? take(/#[^\n]*/y) : undefined) ??
     blockComment(text, at, syntax);
   if (blank) return { kind: "blank", text: blank };
   const quoted =
-    (syntax.escapeTexts ? take(/e'(?:[^'\\]|\\.|'')*'?/isy) : undefined) ??
-    take(syntax.backslashEscapes ? /(['"])(?:(?!\1)[^\\]|\\.)*\1?/sy : /'[^']*'?|"[^"]*"?/y) ??
-    (syntax.backtickIdentifiers ? take(/`[^`]*`?/y) : undefined) ??
-    (syntax.bracketIdentifiers ? take(/\[[^\]]*\]?/y) : undefined) ??
-    (syntax.dollarQuotes ? take(/(\$(?:[A-Za-z_]\w*)?\$).*?(?:\1|$)/sy) : undefined);
+    (syntax.escapeTexts ? take(ESCAPE_TEXT) : undefined) ??
+    take(syntax.backslashEscapes ? /(['"])(?:(?!\1)[^\\]|\\.)*(?<end>\1|$)/sy : /(['"])(?:(?!\1).)*(?<end>\1|$)/sy) ??
+    (syntax.backtickIdentifiers ? take(/`[^`]*(?<end>`|$)/y) : undefined) ??
+    (syntax.bracketIdentifiers ? take(/\[[^\]]*(?<end>\]|$)/y) : undefined) ??
+    (syntax.dollarQuotes ? take(DOLLAR_TEXT) : undefined);
   if (quoted) return { kind: "quoted", text: quoted };
   // A dollar sign within a name begins no text.
-  const word = take(/[\p{L}_][\p{L}\p{N}_$]*/uy);
+  const word = take(/[A-Za-z_\x80-\uffff][\w$\x80-\uffff]*/y);
   if (word) return { kind: "word", text: word };
   return { kind: "mark", text: text.charAt(at) };
 }
@@ -155,8 +170,13 @@ function blockComment(text: string, start: number, syntax: SqlSyntax): string | 
   marks.lastIndex = start + 2;
   for (let depth = 1; depth > 0; ) {
     const mark = marks.exec(text);
-    if (!mark) return text.slice(start);
+    if (!mark) throw unclosed();
     depth += mark[0] === "/*" ? 1 : -1;
   }
   return text.slice(start, marks.lastIndex);
+}
+
+/** It would take in what we write after the statement, such as the end of its transaction. */
+function unclosed(): DbQueryError {
+  return new DbQueryError("A quoted text or a comment in this statement has no end.");
 }

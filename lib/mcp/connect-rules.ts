@@ -81,8 +81,7 @@ function checkLocal({ mcpCommand }: ServerType, { envNames }: McpConnectFacts): 
 }
 
 /** The address of the server to sign in to. */
-export function resolveMcpOAuthServerUrl(type: ServerType | null, typeId: string, instanceUrl = ""): string {
-  if (!type) throw new McpRefused(`Unknown MCP integration type: ${typeId}`);
+export function resolveMcpOAuthServerUrl(type: ServerType, instanceUrl = ""): string {
   if (type.mcpConnectionType === "local") {
     throw new McpRefused("This MCP integration uses local execution and does not support OAuth.");
   }

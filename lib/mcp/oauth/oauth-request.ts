@@ -32,12 +32,18 @@ export async function readAnswer({ body }: Response): Promise<string> {
 
 /** The answer as JSON. */
 export async function askForJson(fetch: typeof globalThis.fetch, url: string, init?: RequestInit): Promise<unknown> {
-  const response = await sendOAuthRequest(fetch, url, init);
-  const text = await readAnswer(response);
-  const answer = parsed(text);
+  const response = await sendOAuthRequest(fetch, url, init).catch((error) => {
+    throw new Error(`${new URL(url).host} could not be reached: ${reasonOf(error)}`, { cause: error });
+  });
+  const answer = parsed(await readAnswer(response));
   if (!response.ok) throw new RefusedOAuthRequest(url, response.status, oauthErrorOf(answer));
   if (answer === undefined) throw new UnreadableAnswer("The provider's answer is not JSON.");
   return answer;
+}
+
+/** The platform itself says no more than that the request failed. */
+function reasonOf(error: Error): string {
+  return (error.cause instanceof Error && error.cause.message) || error.message;
 }
 
 /** The code by which the provider says what is wrong. */

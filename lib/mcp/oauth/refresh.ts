@@ -10,6 +10,9 @@ const MCP_TOKEN_REFRESH_BUFFER_S = 300;
 const ATTEMPTS = 3;
 const BACKOFF_MS = 200;
 
+/** Stored on a connection whose sign-in can't be renewed any more. */
+export const MCP_RECONNECT = "Could not refresh MCP OAuth token. Reconnect this integration.";
+
 const OAUTH_ERRORS = [
   "invalid_grant",
   "invalid_client",

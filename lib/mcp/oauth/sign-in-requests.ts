@@ -77,7 +77,7 @@ export async function registerClient(
 
 /** The page on which the person signs in. */
 export function buildAuthorizationUrl(request: {
-  metadata: McpOAuthMetadata;
+  endpoint: string;
   clientId: string;
   redirectUri: string;
   state: string;
@@ -85,7 +85,7 @@ export function buildAuthorizationUrl(request: {
   scopes: readonly string[];
   resource: string;
 }): string {
-  const url = new URL(request.metadata.authorizationEndpoint);
+  const url = new URL(request.endpoint);
   const fields = {
     response_type: "code",
     client_id: request.clientId,

@@ -1,5 +1,12 @@
 import type { DbCell } from "#shared/db-browser/types.ts";
 
+/** A client that ended well printed something else than its adapter asked for. */
+export class UnreadableOutput extends Error {
+  constructor(kind: string) {
+    super(`${kind}: could not read the query result as JSON.`);
+  }
+}
+
 /** The JSON document in a client's output, which may have other lines before it. Null without one. */
 export function extractJsonPayload(stdout: string, fallback: string): string | null {
   const output = stdout.trim();
@@ -13,14 +20,14 @@ export function extractJsonPayload(stdout: string, fallback: string): string | n
  * The document, parsed. A number that a JavaScript number would round (a long id, a decimal of many digits) stays the
  * text that the engine wrote, or an edit would miss its row or change its neighbour.
  */
-export function parseJsonPayload(kind: string, stdout: string, fallback: string): unknown {
+export function parseJsonPayload(kind: string, stdout: string, fallback: string, parse = parseExactJson): unknown {
   const payload = extractJsonPayload(stdout, fallback);
   try {
-    if (payload !== null) return parseExactJson(payload);
+    if (payload !== null) return parse(payload);
   } catch {
     // Told below, as for an output without a document.
   }
-  throw new Error(`${kind}: could not read the query result as JSON.`);
+  throw new UnreadableOutput(kind);
 }
 
 /** A cell that holds JSON, as a text or as it is. Null for anything else. */

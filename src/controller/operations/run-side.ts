@@ -12,6 +12,7 @@ import { openTerminal } from "../execution/open-terminal.ts";
 import { prepareRuntimeImage } from "../execution/prepare-runtime-image.ts";
 import { toolResult, transcriptProbes } from "../streams/run-reads.ts";
 import { threadFolderDiff, threadFolderStatus } from "../workspace/folders/folder-reads.ts";
+import { databaseOperations } from "./databases.ts";
 import { deliveryOperations } from "./delivery.ts";
 import type { OperationEntry } from "./entry.ts";
 import { entry, executionEntry, forWindow, noInput, unbuiltFor, whileOpen } from "./entry.ts";
@@ -22,16 +23,6 @@ const engineId = z.string().min(1).max(300);
 const run = z.strictObject({ runId: uuidSchema });
 
 export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
-  // Database browser
-  dbConnections: unbuiltFor("dbBrowser.connections"),
-  dbDatabases: unbuiltFor("dbBrowser.databases"),
-  dbCatalog: unbuiltFor("dbBrowser.catalog"),
-  dbDescribe: unbuiltFor("dbBrowser.describe"),
-  dbRows: unbuiltFor("dbBrowser.rows"),
-  dbCount: unbuiltFor("dbBrowser.count"),
-  dbQuery: unbuiltFor("dbBrowser.query"),
-  dbMutate: unbuiltFor("dbBrowser.mutate"),
-
   // New threads, and folders against their remotes
   starterReady: forWindow("threads.starterReady", ({ environments }, project) => environments.starters.ready(project)),
   createStarter: whileOpen("threads.createStarter", ({ environments }, request) =>
@@ -216,7 +207,8 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   wakeupsList: unbuiltFor("wakeups.list"),
   wakeupsCancel: unbuiltFor("wakeups.cancel"),
 
-  // Reviews, delivery and directory threads
+  // Databases, reviews, delivery and directory threads
+  ...databaseOperations,
   ...reviewOperations,
   ...deliveryOperations,
   workspaceDirectoryStatus: forWindow("workspace.directoryStatus", ({ places }, { threadId }) =>

@@ -78,6 +78,7 @@ export class LocalModels {
     const preparation = new RunPreparation({
       controller,
       registry,
+      bus,
       docker: docker.run,
       apiRun,
       homeAgentsDirs,

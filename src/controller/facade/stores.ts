@@ -1,6 +1,11 @@
 import { join } from "node:path";
 import type { Log } from "#lib/log.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
+import { LocalMcp } from "../mcp/device/local-mcp.ts";
+import { ProjectMcp } from "../mcp/project/project-mcp.ts";
+import { RunServers } from "../mcp/run-servers.ts";
+import { ServerTools } from "../mcp/server-tools.ts";
+import { LocalMcpOAuth } from "../mcp/sign-in.ts";
 import { PriceCatalog } from "../pricing/catalog.ts";
 import { RunPricing } from "../pricing/run-costs.ts";
 import { DeviceSpend } from "../pricing/spend.ts";
@@ -20,6 +25,7 @@ import type { Database } from "../storage/database.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
 import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
 import { LocalGoals } from "../storage/goals/goals.ts";
+import { McpStore } from "../storage/mcp.ts";
 import { ProducedAttachments } from "../storage/media/produced-attachments.ts";
 import { RunMedia } from "../storage/media/run-media.ts";
 import { Notifications } from "../storage/notifications.ts";
@@ -53,6 +59,19 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     (threadId) => workspaces.forThread(threadId),
     (threadId) => recordedPlace(placeSources, threadId),
   );
+  const mcpServers = new ServerTools();
+  const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
+  const mcp = new LocalMcp({
+    ...outside,
+    unlock: keychain.unlockMcpCredential,
+    seal: keychain.sealMcpCredential,
+    fetch,
+  });
+  const projectMcp = new ProjectMcp({
+    ...outside,
+    settings,
+    root: async (projectId) => (await projects.assertGrant(projectId)).hostPath,
+  });
   return {
     database,
     settings,
@@ -86,6 +105,16 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     onePassword: new LocalOnePassword({
       store: new OnePasswordSettingsStore(database),
       ...(keychain.unlockOnePasswordToken && { unlock: keychain.unlockOnePasswordToken }),
+    }),
+    mcp,
+    mcpServers,
+    mcpSignIns: new LocalMcpOAuth({ mcp }),
+    projectMcp,
+    runServers: new RunServers({
+      device: mcp,
+      project: projectMcp,
+      projectOf: (threadId) => threads.get(threadId).projectId,
+      log,
     }),
     installationSecrets: new InstallationSecrets({ database, keychain }),
     artifacts: new RunArtifacts(database),

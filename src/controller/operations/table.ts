@@ -3,6 +3,7 @@ import { commentOperations } from "./comments.ts";
 import { credentialOperations } from "./credentials.ts";
 import type { OperationEntries } from "./entry.ts";
 import { installationOperations } from "./installation.ts";
+import { mcpOperations } from "./mcp.ts";
 import { notificationOperations } from "./notifications.ts";
 import { projectOperations } from "./projects.ts";
 import { runSideOperations } from "./run-side.ts";
@@ -28,6 +29,7 @@ export const operations: OperationEntries = {
   ...notificationOperations,
   ...credentialOperations,
   ...secretOperations,
+  ...mcpOperations,
   ...artifactOperations,
   ...runSideOperations,
 };

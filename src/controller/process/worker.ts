@@ -13,6 +13,7 @@ import type { ControllerOptions } from "../facade/controller.ts";
 import { Controller } from "../facade/controller.ts";
 import { failureReply } from "../operations/failure-reply.ts";
 import { run } from "../operations/run.ts";
+import { keepUpMcp } from "./mcp-upkeep.ts";
 
 /** Builds and starts the run side, or fails by throwing. */
 export type StartExecution = (controller: Controller, host: Pick<HostChannel, "showNotification">) => Execution;
@@ -37,6 +38,7 @@ export async function startWorker(
     ...options,
   });
   controller.registerCloser("host-requests", close);
+  keepUpMcp(controller, log);
 
   let execution: Execution | null = null;
   try {

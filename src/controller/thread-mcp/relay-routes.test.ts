@@ -17,7 +17,8 @@ test("an agent reaches the listed tools of a connected server, and no others", a
   const routes = new ThreadMcpRoutes(
     relayRoutes({
       list: async (_, server) => (server === "shop" ? [{ name: "find", inputSchema: { type: "object" } }] : []),
-      async call(_, { arguments: { size } }) {
+      async call(_, { tool, arguments: { size } }) {
+        if (tool !== "find") return null;
         if (!size) throw new Error("Which size?");
         return { content: [{ type: "text", text: `Size ${size} is in stock.` }] };
       },

@@ -17,7 +17,8 @@ const callBody = listBody.extend({
 export interface ConnectedServers {
   /** The server's tools; none for a server that is not connected. */
   list(threadId: string, server: string): Promise<readonly { name: string }[]>;
-  call(threadId: string, call: z.infer<typeof callBody>): Promise<object>;
+  /** Null for what the run may not use. */
+  call(threadId: string, call: z.infer<typeof callBody>): Promise<object | null>;
 }
 
 /** Hands on what a run's relays ask of the person's own MCP servers. */
@@ -30,15 +31,12 @@ export function relayRoutes(servers: ConnectedServers): Route[] {
     toolRoute("POST /api/mcp-relay/call", async (caller, body) => {
       assertStarted(caller);
       const call = parseBody(callBody, body);
-      const tools = await servers.list(caller.threadId, call.server);
-      if (!tools.some(({ name }) => name === call.tool))
-        throw new HttpError(403, "You do not have permission to use this integration tool.");
-      try {
-        return await servers.call(caller.threadId, call);
-      } catch (error) {
+      const result = await servers.call(caller.threadId, call).catch((error) => {
         const message = error instanceof Error ? error.message : "";
         throw new HttpError(502, cutText(message, MAX_FAILURE) || "The MCP server did not answer.");
-      }
+      });
+      if (!result) throw new HttpError(403, "You do not have permission to use this integration tool.");
+      return result;
     }),
   ];
 }

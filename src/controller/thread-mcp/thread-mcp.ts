@@ -23,6 +23,7 @@ import { ThreadMcpRoutes } from "./host/routes.ts";
 import { ThreadMcpTokens } from "./host/tokens.ts";
 import { mainThreadGuidanceRoute } from "./main-thread-guidance.ts";
 import type { PreviewCommands } from "./preview/preview-commands.ts";
+import { relayRoutes } from "./relay-routes.ts";
 import { runArtifactRoute } from "./run-artifact.ts";
 import { previewOrigins } from "./sandbox/sandbox-requests.ts";
 import type { SandboxToolsOptions } from "./sandbox/sandbox-tools.ts";
@@ -37,7 +38,16 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   controller: SandboxToolsOptions["controller"] &
     Pick<
       Controller,
-      "artifacts" | "attachments" | "database" | "delivery" | "goals" | "runMedia" | "runs" | "settings" | "submitRun"
+      | "artifacts"
+      | "attachments"
+      | "database"
+      | "delivery"
+      | "goals"
+      | "runMedia"
+      | "runs"
+      | "runServers"
+      | "settings"
+      | "submitRun"
     >;
   history: ThreadHistory;
   workerControls: LocalWorkerControls;
@@ -91,6 +101,7 @@ export class ThreadMcpService {
       runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
+      ...relayRoutes(controller.runServers),
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
       ...(this.#sandboxTools?.routes ?? []),

@@ -3,9 +3,12 @@ import { uuidSchema } from "#shared/ids.ts";
 import { MCP_ENV_NAME, MCP_HEADER_NAME, MCP_LIMITS } from "#shared/mcp/limits.ts";
 import { noRequest, operation } from "./envelope.ts";
 
-const HEADER_NAME_MAX = 200;
-const HEADERS_MAX = 50;
-const ENVIRONMENT_MAX = 100;
+export const HEADER_NAME_MAX = 200;
+export const MCP_HEADERS_MAX = 50;
+export const MCP_ENVIRONMENT_MAX = 100;
+/** Whoever gives a project's servers cuts them to these, or the whole reply would fail. */
+export const PROJECT_SERVERS_MAX = 200;
+export const PROJECT_MCP_PROBLEMS_MAX = 200;
 
 const count = z.int().min(0);
 const secret = z.string().max(MCP_LIMITS.secret);
@@ -18,13 +21,13 @@ export const mcpTypeId = z
 
 export const mcpEnvironmentSchema = z
   .record(z.string().max(MCP_LIMITS.envName).regex(MCP_ENV_NAME), secret)
-  .refine((environment) => Object.keys(environment).length <= ENVIRONMENT_MAX, "Too many environment variables.");
+  .refine((environment) => Object.keys(environment).length <= MCP_ENVIRONMENT_MAX, "Too many environment variables.");
 
 export const mcpHeadersSchema = z
   .record(z.string().max(HEADER_NAME_MAX).regex(MCP_HEADER_NAME), secret)
-  .refine((headers) => Object.keys(headers).length <= HEADERS_MAX, "Too many headers.");
+  .refine((headers) => Object.keys(headers).length <= MCP_HEADERS_MAX, "Too many headers.");
 
-const headerNames = z.array(z.string().max(HEADER_NAME_MAX)).max(HEADERS_MAX);
+const headerNames = z.array(z.string().max(HEADER_NAME_MAX)).max(MCP_HEADERS_MAX);
 const command = z.array(z.string().max(MCP_LIMITS.commandPart)).max(MCP_LIMITS.commandParts);
 /** What a server offered when it was last asked; null before the first time. */
 const tools = z.strictObject({ count, refreshedAt: z.string() }).nullable();
@@ -101,13 +104,13 @@ export const projectMcpViewSchema = z.strictObject({
         kind: z.enum(["local", "remote"]),
         command: command.optional(),
         url: z.string().max(MCP_LIMITS.url).optional(),
-        envNames: z.array(z.string().max(MCP_LIMITS.envName)).max(ENVIRONMENT_MAX),
+        envNames: z.array(z.string().max(MCP_LIMITS.envName)).max(MCP_ENVIRONMENT_MAX),
         headerNames,
         tools,
       }),
     )
-    .max(200),
-  problems: z.array(z.string().max(1_000)).max(200),
+    .max(PROJECT_SERVERS_MAX),
+  problems: z.array(z.string().max(1_000)).max(PROJECT_MCP_PROBLEMS_MAX),
 });
 export type ProjectMcpView = z.infer<typeof projectMcpViewSchema>;
 

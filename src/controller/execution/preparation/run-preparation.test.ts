@@ -25,6 +25,7 @@ test("a run that goes on after a question keeps what its start recorded of its a
   const preparation = new RunPreparation({
     controller,
     registry: registry as unknown as ProviderRegistry,
+    bus: { publish: vi.fn() },
     docker: vi.fn() as unknown as DockerRunner,
     apiRun: vi.fn(),
     homeAgentsDirs: [],

@@ -20,13 +20,16 @@ import type { Checkpoint, Workspace } from "../../workspace/records.ts";
 import type { PreparationInput, PreparedRun, ReadyModel, RunSandbox } from "../coordinator/services.ts";
 import { recordAdvisorLifecycle } from "../usage/relayed-usage.ts";
 import { localAppsPrompt } from "./apps-prompt.ts";
+import type { ConnectedMcpOptions } from "./connected-mcp.ts";
+import { connectedMcp } from "./connected-mcp.ts";
 import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
 
 export type RunPreparationOptions = {
   controller: Pick<
     Controller,
-    "projects" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"
+    "projects" | "runServers" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"
   >;
+  bus: ConnectedMcpOptions["bus"];
   registry: ProviderRegistry;
   docker: DockerRunner;
   /** Unlocks the key of a model that the person pays for. */
@@ -49,7 +52,7 @@ export class RunPreparation {
   }
 
   async prepare(input: PreparationInput, sandbox: RunSandbox | null): Promise<PreparedRun> {
-    const { controller, apiRun } = this.#options;
+    const { apiRun, bus, controller, log } = this.#options;
     const engineId = input.intent.engineId ?? "";
     const wanted = await this.#roles(input, engineId);
     // A run that resumes recorded it at its start.
@@ -68,6 +71,7 @@ export class RunPreparation {
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
       hasRepository: copy?.checkpoint ? writableRepoDirs(copy.checkpoint).length > 0 : undefined,
+      connectedMcp: await connectedMcp(input, { runServers: controller.runServers, bus, log }),
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),
     });
     return { ...prepared, workers: roles.workers };

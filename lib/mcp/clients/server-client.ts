@@ -1,0 +1,133 @@
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { SSEClientTransport } from "@modelcontextprotocol/sdk/client/sse.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import type { FetchLike, Transport } from "@modelcontextprotocol/sdk/shared/transport.js";
+import { z } from "zod";
+import { redactKeyEcho } from "#lib/ai-models/redact-key.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { inTime } from "#shared/waiting.ts";
+import type { CachedTool } from "./cached-tool.ts";
+import { LocalTransport } from "./local-transport.ts";
+import type { LocalMcpServer, RemoteMcpServer } from "./server.ts";
+import { watchedFetch } from "./watched-fetch.ts";
+
+const VERSION = "2.0.0";
+/** Some servers answer with a whole page. */
+const MAX_FAILURE = 1_000;
+
+const toolPage = z.looseObject({
+  tools: z.array(
+    z.looseObject({
+      name: z.string(),
+      description: z.string().nullish(),
+      inputSchema: z.looseObject({}),
+      annotations: z.looseObject({}).nullish(),
+    }),
+  ),
+  nextCursor: z.string().optional(),
+});
+
+const toolResult = z.looseObject({
+  content: z.array(z.unknown()).catch([]),
+  isError: z.unknown().optional(),
+  structuredContent: z.unknown().optional(),
+});
+export type McpToolResult = { content: unknown[]; isError?: boolean; structuredContent?: unknown };
+
+/** Speaks with a server for one listing or one call. */
+export class ServerClient implements AsyncDisposable {
+  readonly #client: Client;
+  readonly #transport: Transport;
+  readonly #secrets: readonly string[];
+  readonly #lost = Promise.withResolvers<never>();
+
+  /** `name` is how the server knows what it is asked for. No failure tells the `secrets`, also where the server does. */
+  constructor(name: string, open: (failed: (error: Error) => void) => Transport, secrets: readonly string[] = []) {
+    this.#secrets = secrets;
+    this.#client = new Client({ name, version: VERSION }, { capabilities: {} });
+    this.#transport = open(this.#lost.reject);
+    this.#lost.promise.catch(() => {});
+  }
+
+  connect(ms: number): Promise<void> {
+    return this.#step("connect", ms, () => this.#client.connect(this.#transport));
+  }
+
+  listTools(ms: number): Promise<CachedTool[]> {
+    return this.#step("listTools", ms, async () => {
+      const tools: CachedTool[] = [];
+      let cursor: string | undefined;
+      do {
+        const page = await this.#client.request({ method: "tools/list", params: { cursor } }, toolPage);
+        tools.push(...page.tools.map(cachedTool));
+        cursor = page.nextCursor;
+      } while (cursor);
+      return tools;
+    });
+  }
+
+  callTool(name: string, args: Record<string, unknown>, ms: number): Promise<McpToolResult> {
+    return this.#step(`callTool(${name})`, ms, async () => {
+      const params = { name, arguments: args };
+      const { content, isError, structuredContent } = await this.#client.request(
+        { method: "tools/call", params },
+        toolResult,
+      );
+      return {
+        content,
+        ...(isError != null && { isError: Boolean(isError) }),
+        ...(structuredContent != null && { structuredContent }),
+      };
+    });
+  }
+
+  async [Symbol.asyncDispose](): Promise<void> {
+    // A program that could not be started has nothing to end.
+    await this.#client.close().catch(() => {});
+    await this.#transport.close().catch(() => {});
+  }
+
+  async #step<Result>(name: string, ms: number, work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await inTime(Promise.race([work(), this.#lost.promise]), ms, () => {
+        throw new Error(`${name} timed out after ${ms}ms`);
+      });
+    } catch (error) {
+      const message = cutText(error instanceof Error ? error.message : String(error), MAX_FAILURE);
+      throw new Error(this.#secrets.reduce(redactKeyEcho, message));
+    }
+  }
+}
+
+function cachedTool({ name, description, inputSchema, annotations }: z.infer<typeof toolPage>["tools"][number]) {
+  return {
+    name,
+    inputSchema,
+    ...(description != null && { description }),
+    ...(annotations != null && { annotations }),
+  };
+}
+
+export function localClient(name: string, server: LocalMcpServer): ServerClient {
+  return new ServerClient(name, (failed) => new LocalTransport(server, failed));
+}
+
+/** One client for each way to speak HTTP, in the order in which they are tried. */
+export function remoteClients(name: string, server: RemoteMcpServer, fetch: FetchLike): (() => ServerClient)[] {
+  const url = new URL(server.url);
+  const headers = remoteMcpHeaders(server);
+  const secrets = Object.values({ ...headers, Authorization: server.accessToken ?? headers["Authorization"] ?? "" });
+  const requestInit = { headers };
+  const watched = (answersTo: "GET" | "POST", failed: (error: Error) => void) => ({
+    requestInit,
+    fetch: watchedFetch(fetch, { answersTo, failed }),
+  });
+  return [
+    () => new ServerClient(name, (failed) => new StreamableHTTPClientTransport(url, watched("POST", failed)), secrets),
+    () => new ServerClient(name, (failed) => new SSEClientTransport(url, watched("GET", failed)), secrets),
+  ];
+}
+
+export function remoteMcpHeaders({ headers, accessToken }: RemoteMcpServer): Record<string, string> {
+  return { ...headers, ...(accessToken && { Authorization: `Bearer ${accessToken}` }) };
+}

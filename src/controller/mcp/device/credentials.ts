@@ -1,0 +1,113 @@
+import type { McpCredentialPayload } from "#lib/mcp/credential-payload.ts";
+import { mcpCredentialPayloadSchema } from "#lib/mcp/credential-payload.ts";
+import {
+  isPermanentRefreshError,
+  MCP_RECONNECT,
+  needsMcpTokenRefresh,
+  requestMcpTokenRefresh,
+} from "#lib/mcp/oauth/refresh.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { McpRefused } from "#shared/mcp/refused.ts";
+import type { KeychainFunctions } from "../../base/host-channel.ts";
+import type { McpStore } from "../../storage/mcp.ts";
+
+const NO_UNLOCK = "The keychain is not reachable from this process, so MCP credentials cannot be unlocked.";
+const NO_SEAL = "The keychain is not reachable from this process, so MCP credentials cannot be saved.";
+const UNREADABLE = "Could not read the stored MCP credentials. Reconnect this integration.";
+const MAX_DETAIL = 500;
+
+export type McpCredentialsOptions = {
+  store: McpStore;
+  /** Have main open and seal credentials; absent where no main is there to ask. */
+  unlock?: KeychainFunctions["unlockMcpCredential"] | undefined;
+  seal?: KeychainFunctions["sealMcpCredential"] | undefined;
+  fetch: typeof fetch;
+};
+
+/** Opens the credentials of connections, each for one use, and renews what has expired. */
+export class McpCredentials {
+  readonly #options: McpCredentialsOptions;
+  readonly #uses = new KeyedQueue();
+  /** Renewed credentials that could not be saved. The provider takes the stored ones no more. */
+  readonly #unsaved = new Map<string, McpCredentialPayload>();
+
+  constructor(options: McpCredentialsOptions) {
+    this.#options = options;
+  }
+
+  /** `name` is the server's. One after another: the next use reads what this one renewed, and no token is spent twice. */
+  open(connectionId: string, name: string): Promise<McpCredentialPayload> {
+    return this.#uses.run(connectionId, () => this.#load(connectionId, name));
+  }
+
+  isUnsaved(connectionId: string): boolean {
+    return this.#unsaved.has(connectionId);
+  }
+
+  async seal(payload: McpCredentialPayload): Promise<{ ok: true; ciphertext: string } | { ok: false; reason: string }> {
+    return (await this.#options.seal?.(JSON.stringify(payload))) ?? { ok: false, reason: NO_SEAL };
+  }
+
+  async #load(connectionId: string, name: string): Promise<McpCredentialPayload> {
+    const { store, unlock } = this.#options;
+    const lastError = store.connection(connectionId)?.lastError;
+    if (needsReconnect(lastError)) throw new McpRefused(lastError);
+    const unsaved = this.#unsaved.get(connectionId);
+    if (unsaved) {
+      await this.#save(connectionId, name, unsaved);
+      return this.#renewed(connectionId, name, unsaved);
+    }
+    const answer = (await unlock?.(connectionId)) ?? { ok: false, reason: NO_UNLOCK };
+    if (!answer.ok) throw new McpRefused(answer.reason);
+    return this.#renewed(connectionId, name, parsePayload(answer.payload));
+  }
+
+  async #renewed(connectionId: string, name: string, payload: McpCredentialPayload): Promise<McpCredentialPayload> {
+    if (payload.kind === "local" || !needsMcpTokenRefresh(payload)) return payload;
+    const { fetch, store } = this.#options;
+    let renewed: McpCredentialPayload;
+    try {
+      renewed = await requestMcpTokenRefresh(payload, fetch);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : "";
+      const detail = message && ` ${cutText(message, MAX_DETAIL)}`;
+      if (isPermanentRefreshError(error)) {
+        this.#unsaved.delete(connectionId);
+        store.markError(connectionId, MCP_RECONNECT + detail);
+      }
+      throw new McpRefused(`Could not refresh the OAuth token.${detail}`);
+    }
+    this.#unsaved.set(connectionId, renewed);
+    await this.#save(connectionId, name, renewed);
+    return renewed;
+  }
+
+  /** What can't be saved now is saved before the connection's next use. */
+  async #save(connectionId: string, name: string, payload: McpCredentialPayload): Promise<void> {
+    const { store } = this.#options;
+    const sealed = await this.seal(payload);
+    if (sealed.ok && store.replaceCiphertext(connectionId, sealed.ciphertext)) {
+      this.#unsaved.delete(connectionId);
+      return;
+    }
+    const reason = sealed.ok ? "The connection changed while it was saved." : sealed.reason;
+    store.markError(
+      connectionId,
+      `Tarnwick renewed ${name}'s sign-in but could not save it: ${reason} Test tries to save it again; otherwise reconnect.`,
+    );
+  }
+}
+
+/** Whether only a new sign-in can mend the connection that has this stored error. */
+export function needsReconnect(lastError: string | null | undefined): lastError is string {
+  return lastError?.includes(MCP_RECONNECT) ?? false;
+}
+
+function parsePayload(text: string): McpCredentialPayload {
+  try {
+    return mcpCredentialPayloadSchema.parse(JSON.parse(text));
+  } catch {
+    throw new McpRefused(UNREADABLE);
+  }
+}

@@ -10,6 +10,8 @@ export const MCP_LIMITS = {
   envName: 80,
   /** A token, the value of a header, or the value of an environment variable. */
   secret: 20_000,
+  /** All credentials of one connection together, sealed, in base64. */
+  ciphertext: 200_000,
 } as const;
 
 export const MCP_ENV_NAME = /^[A-Za-z_][A-Za-z0-9_]*$/;

@@ -7,17 +7,16 @@ import { cachedToolSchema } from "#lib/mcp/clients/cached-tool.ts";
 import { customMcpTypeId } from "#lib/mcp/custom-types.ts";
 import { cutText } from "#shared/cut-text.ts";
 import type { CustomMcpType } from "#shared/mcp/integration-type.ts";
+import { MCP_LIMITS } from "#shared/mcp/limits.ts";
 import { checked } from "../base/checked.ts";
 import type { Database } from "./database.ts";
 
-/** Of the sealed credential of one connection, in characters of base64. */
-const MCP_CIPHERTEXT_MAX = 200_000;
 const MCP_CUSTOM_LIMIT = 100;
 const MAX_ERROR = 1_000;
 
 export const mcpCiphertext = z
   .string()
-  .max(MCP_CIPHERTEXT_MAX)
+  .max(MCP_LIMITS.ciphertext)
   .regex(/^[A-Za-z0-9+/]+={0,2}$/);
 
 const connectionInput = z.object({

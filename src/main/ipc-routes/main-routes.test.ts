@@ -205,6 +205,15 @@ describe("secrets are sealed before the controller hears of them", () => {
     expect(worker.inputs).toStrictEqual([{ ...input, ciphertext: btoa(payload) }]);
   });
 
+  test("credentials that can't be stored together are refused", async () => {
+    const { invoke, worker } = registeredRoutes();
+    const headers = Object.fromEntries(Array.from({ length: 8 }, (_, index) => [`X-${index}`, "h".repeat(20_000)]));
+    expect(await invoke("mcp.connect", { typeId: "linear", headers })).toEqual(
+      refused("These credentials are too long to be kept together. Enter fewer or shorter values. Nothing was saved."),
+    );
+    expect(worker.asked).toEqual([]);
+  });
+
   const secret = { threadId: ID, app: "web", name: "API_KEY", scope: "thread" };
   const answer = { runId: ID, token: "t", scope: "project" };
   const credential = { engine: "api", provider: "openai", label: "Mine" };

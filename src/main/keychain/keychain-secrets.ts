@@ -1,4 +1,5 @@
 import type { Keychain } from "#platform/types.ts";
+import { MCP_LIMITS } from "#shared/mcp/limits.ts";
 import { ENCRYPTION_REFUSED, SecretStorageRefused } from "./secret-storage-refused.ts";
 
 /** Whether the keychain keeps a secret now. With "basic-text" it would store it readable for everyone. */
@@ -29,9 +30,17 @@ export function createKeychainSecrets(keychain: Keychain): KeychainSecrets {
     }
   };
 
+  const sealMcp = sealing("MCP credentials");
+
   return {
     keychain: state,
-    sealMcpCredential: sealing("MCP credentials"),
+    async sealMcpCredential(payload) {
+      const sealed = await sealMcp(payload);
+      if (sealed.length <= MCP_LIMITS.ciphertext) return sealed;
+      throw new SecretStorageRefused(
+        "These credentials are too long to be kept together. Enter fewer or shorter values. Nothing was saved.",
+      );
+    },
     sealApiCredential: sealing("API keys"),
     sealSandboxSecret: sealing("secrets"),
     sealOnePasswordToken: sealing("the 1Password token"),

@@ -1,0 +1,51 @@
+import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
+import { DbQueryError } from "../query-error.ts";
+import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns } from "./console-shared.ts";
+import { parseJsonPayload } from "./json-payload.ts";
+import { consoleStatement, POSTGRES_SYNTAX } from "./sql-console.ts";
+import type { ParsedConsoleResult } from "./types.ts";
+
+/** Stands before the number of rows that a write touched. */
+const PG_ROW_COUNT_MARKER = "__TARN_ROW_COUNT__";
+const ROW_COUNT_RE = new RegExp(`^${PG_ROW_COUNT_MARKER} (\\d+)\\s*$`, "gm");
+
+/** They reach beyond the transaction, to files, programs and other transactions, so no rollback takes them back. */
+const WITHOUT_DRY_RUN = new Set(["COPY", "DO", "CALL", "PREPARE"]);
+
+export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
+  const { sql, kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
+  // What follows the statement begins on a new line, or a comment at its end would take it in.
+  if (kind === "read") {
+    const read = wrappable
+      ? `SELECT coalesce(json_agg(t.*), '[]') FROM (SELECT * FROM (${sql}\n) q LIMIT ${CONSOLE_FETCH_LIMIT}) t;`
+      : `${sql}\n;`;
+    // A function or EXPLAIN ANALYZE can write, and nobody was asked yet.
+    return mode === "dryRun" ? `BEGIN READ ONLY;\n${read}\nROLLBACK;` : read;
+  }
+  if (mode === "dryRun" && WITHOUT_DRY_RUN.has(keyword)) return `\\echo ${PG_ROW_COUNT_MARKER} 0`;
+  const end = mode === "run" ? "COMMIT;" : "ROLLBACK;";
+  return `BEGIN;\n${sql}\n;\n\\echo ${PG_ROW_COUNT_MARKER} :ROW_COUNT\n${end}`;
+}
+
+export function parsePostgresConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
+  const { kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
+  if (wrappable) {
+    const { rows, hasMore } = capConsoleRows(parseJsonPayload("postgres", stdout, "[]") as DbRow[]);
+    return {
+      kind: "rows",
+      columns: consoleColumns(rows),
+      rows,
+      hasMore,
+    };
+  }
+  if (kind === "read") return { kind: "raw", text: stdout.trim() };
+  const count = [...stdout.matchAll(ROW_COUNT_RE)].at(-1)?.[1];
+  // "COPY … FROM STDIN" takes the rest of the script for its rows, the end of the transaction too.
+  if (count === undefined) throw new DbQueryError("The statement took in what ends it, so nothing was saved.");
+  return {
+    kind: "affected",
+    count: Number(count),
+    committed: mode === "run",
+    ...(mode === "dryRun" && WITHOUT_DRY_RUN.has(keyword) && { tag: "statement" }),
+  };
+}

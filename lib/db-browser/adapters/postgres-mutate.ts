@@ -1,0 +1,93 @@
+import type { DbCell, DbColumn, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
+import { quoteIdentifier, quoteLiteral } from "../identifiers.ts";
+import type { ColumnEntry, MutatePlan } from "./mutate-plan.ts";
+import {
+  assembleMutateResult,
+  identityTerms,
+  insertEntries,
+  mutatePlan,
+  patchEntries,
+  replaceEntries,
+} from "./mutate-plan.ts";
+import type { ParsedMutateResult } from "./types.ts";
+
+/** Holds for each edit how many rows it touched, and what became of them. */
+const PG_MUTATE_SCRATCH = "__tarn_mutate";
+
+/** Ends the transaction unless every edit touched exactly one row. */
+const ROWCOUNT_ASSERT = `DO $$
+DECLARE bad int;
+BEGIN
+  SELECT count(*) INTO bad FROM ${PG_MUTATE_SCRATCH} WHERE n <> 1;
+  IF bad > 0 THEN RAISE EXCEPTION 'TARN_ROWCOUNT: % change(s) did not affect exactly one row', bad; END IF;
+END $$;`;
+
+export function postgresMutateSql(table: string, ops: readonly DbRowOp[], description: DbTableDescription): string {
+  const plan = mutatePlan(description);
+  return [
+    "BEGIN;",
+    `CREATE TEMP TABLE ${PG_MUTATE_SCRATCH} (seq int, n bigint, rows json) ON COMMIT DROP;`,
+    ...ops.map((op, seq) => {
+      const rows = op.op === "delete" ? "NULL::json" : "json_agg(r.*)";
+      return `WITH r AS (${changeOf(op, table, plan)} RETURNING *)
+INSERT INTO ${PG_MUTATE_SCRATCH} SELECT ${seq}, count(*), ${rows} FROM r;`;
+    }),
+    ROWCOUNT_ASSERT,
+    `SELECT coalesce(json_agg(m.* ORDER BY seq), '[]') FROM ${PG_MUTATE_SCRATCH} m;`,
+    "COMMIT;",
+  ].join("\n");
+}
+
+export function parsePostgresMutate(payload: unknown, ops: readonly DbRowOp[]): ParsedMutateResult {
+  const changes = payload as { seq: number; rows: DbRow[] | null }[];
+  return assembleMutateResult(ops, new Map(changes.map(({ seq, rows }) => [seq, rows ?? []])));
+}
+
+function changeOf(op: DbRowOp, table: string, plan: MutatePlan): string {
+  if (op.op === "insert") {
+    const entries = insertEntries(plan, op.values);
+    if (entries.length === 0) return `INSERT INTO ${table} DEFAULT VALUES`;
+    const columns = entries.map(({ column }) => quoteIdentifier(column.name, "column"));
+    return `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${entries.map(postgresLiteral).join(", ")})`;
+  }
+  const row = identityTerms(plan, op.key)
+    .map(
+      ({ name, value, column }) =>
+        `${quoteIdentifier(name, "column")} = ${postgresLiteral({ column: column!, value })}`,
+    )
+    .join(" AND ");
+  if (op.op === "delete") return `DELETE FROM ${table} WHERE ${row}`;
+  const entries = op.op === "update" ? patchEntries(plan, op.patch) : replaceEntries(plan, op.key, op.values);
+  const assignments = entries.map(
+    (entry) => `${quoteIdentifier(entry.column.name, "column")} = ${postgresLiteral(entry)}`,
+  );
+  return `UPDATE ${table} SET ${assignments.join(", ")} WHERE ${row}`;
+}
+
+/**
+ * Without a cast: the server reads a bare text as the column's own type, and refuses one that is too long for it. A
+ * cast would cut it without a word.
+ */
+function postgresLiteral({ column, value }: ColumnEntry): string {
+  return value === null ? "NULL" : quoteLiteral(valueText(value, column));
+}
+
+function valueText(value: DbCell, { type }: Pick<DbColumn, "type">): string {
+  if (/^jsonb?$/.test(type)) return JSON.stringify(value);
+  if (!Array.isArray(value)) return textOf(value);
+  const holdsJson = /^jsonb?\[/.test(type);
+  return arrayLiteral(holdsJson ? value.map((item) => (item === null ? null : JSON.stringify(item))) : value);
+}
+
+function arrayLiteral(items: DbCell[]): string {
+  const texts = items.map((item) => {
+    if (item === null) return "NULL";
+    if (Array.isArray(item)) return arrayLiteral(item);
+    return `"${textOf(item).replace(/["\\]/g, "\\$&")}"`;
+  });
+  return `{${texts.join(",")}}`;
+}
+
+function textOf(value: DbCell): string {
+  return typeof value === "object" ? JSON.stringify(value) : String(value);
+}

@@ -1,0 +1,47 @@
+import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
+import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns } from "./console-shared.ts";
+import { extractJsonPayload } from "./json-payload.ts";
+import { consoleStatement, SQLITE_SYNTAX } from "./sql-console.ts";
+import { parseSqlitePayload } from "./sqlite-values.ts";
+import type { DbOp, ParsedConsoleResult } from "./types.ts";
+
+/** Nothing closes a subquery after it. */
+const TRAILING_LIMIT_RE = /\blimit\b[^)]*$/i;
+
+/**
+ * The script is an argument: on its input the client has commands of its own, and ends a statement at a line "go", so
+ * that a dry run could commit. "-safe" keeps functions from writing files.
+ */
+export function sqliteConsoleOp(path: string, text: string, mode: DbConsoleMode): DbOp {
+  const { sql, kind, keyword, wrappable } = consoleStatement(text, SQLITE_SYNTAX);
+  const client = ["sqlite3", "-safe", "-bail", "-json"];
+  if (kind === "read") {
+    // VALUES takes no limit.
+    const limited = wrappable && keyword !== "VALUES" && !TRAILING_LIMIT_RE.test(sql);
+    const read = limited ? `${sql}\nLIMIT ${CONSOLE_FETCH_LIMIT}` : sql;
+    // It begins with a line break, or a comment in front would be read as an option.
+    return { argv: [...client, "-readonly", path, `\n${read}\n;`], stdin: "" };
+  }
+  const end = mode === "run" ? "COMMIT;" : "ROLLBACK;";
+  return { argv: [...client, path, `BEGIN;\n${sql}\n;\nSELECT changes() AS n;\n${end}`], stdin: "" };
+}
+
+export function parseSqliteConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
+  if (consoleStatement(text, SQLITE_SYNTAX).kind === "write") {
+    // The rows of a RETURNING clause come before the count.
+    const count = (parseSqlitePayload(stdout) as { n: number }[]).at(-1)?.n ?? 0;
+    return {
+      kind: "affected",
+      count,
+      committed: mode === "run",
+    };
+  }
+  if (extractJsonPayload(stdout, "[]") === null) return { kind: "raw", text: stdout.trim() };
+  const { rows, hasMore } = capConsoleRows(parseSqlitePayload(stdout) as DbRow[]);
+  return {
+    kind: "rows",
+    columns: consoleColumns(rows),
+    rows,
+    hasMore,
+  };
+}

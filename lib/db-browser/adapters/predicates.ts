@@ -2,6 +2,7 @@ import type { DbColumn, DbCountQuery, DbRowFilter, DbSort } from "#shared/db-bro
 import {
   containsPattern,
   escapeLikePattern,
+  isSafeIdentifier,
   LIKE_ESCAPE_SQL,
   quoteIdentifier,
   quoteKnownIdentifier,
@@ -44,9 +45,13 @@ export function buildWhereClause(query: DbCountQuery, columns: readonly DbColumn
   return conditions.length === 0 ? "" : `WHERE ${conditions.join(" AND ")}`;
 }
 
+/** Rows with one value are in the order of their keys, or a row could stand on two pages, and another on none. */
 export function buildOrderByClause(sort: DbSort | null, columns: readonly DbColumn[]): string {
   if (!sort) return "";
-  return `ORDER BY ${quoteKnownColumn(sort.column, columns)} ${sort.direction === "desc" ? "DESC" : "ASC"}`;
+  const keys = columns.filter(({ name, primaryKey }) => primaryKey && name !== sort.column && isSafeIdentifier(name));
+  const names = [quoteKnownColumn(sort.column, columns), ...keys.map(({ name }) => quoteIdentifier(name, "column"))];
+  // With one direction for all, an index of the column still gives the order.
+  return `ORDER BY ${names.map((name) => `${name} ${sort.direction === "desc" ? "DESC" : "ASC"}`).join(", ")}`;
 }
 
 /** A table without text columns holds no text: the search finds nothing there. */

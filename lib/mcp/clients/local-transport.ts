@@ -43,7 +43,10 @@ export class LocalTransport implements Transport {
     this.#child = child;
     child.stdin.on("error", () => {});
     child.stdout.on("data", (piece: Buffer) => this.#take(piece));
-    await once(child, "spawn");
+    await once(child, "spawn").catch((error) => {
+      throw error.code === "ENOENT" ? new Error(`${program} is not installed on this computer.`) : error;
+    });
+    child.on("error", () => {});
     const { pid } = child;
     const release = endWithThisProcess(pid!);
     child.once("exit", () => {

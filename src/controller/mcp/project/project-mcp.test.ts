@@ -1,0 +1,127 @@
+import { rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { projectMcpViewSchema } from "#ipc/mcp.ts";
+import { temporaryDatabase } from "#test/database.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { McpStore } from "../../storage/mcp.ts";
+import { Settings } from "../../storage/settings.ts";
+import { ServerTools } from "../server-tools.ts";
+import { parseProjectMcp, projectMcpDigest, serverDigest } from "./mcp-file.ts";
+import { ProjectMcp } from "./project-mcp.ts";
+
+const SERVER = join(import.meta.dirname, "../../../../test/support/local-mcp-server.ts");
+
+async function project(env: NodeJS.ProcessEnv = {}) {
+  const database = await temporaryDatabase();
+  const place = { root: await temporaryFolder() };
+  const mcp = new ProjectMcp({
+    store: new McpStore(database),
+    settings: new Settings(database),
+    root: async () => place.root,
+    servers: new ServerTools(),
+    env: { PATH: process.env["PATH"], ...env },
+  });
+  return {
+    mcp,
+    place,
+    /** Writes the project's file with a server for each tool. */
+    declare: (...tools: string[]) => {
+      const serverOf = (tool: string) => ({
+        command: process.execPath,
+        args: [SERVER, tool],
+        env: { SHOP_KEY: "${SHOP_KEY:-}" },
+      });
+      const mcpServers = Object.fromEntries(tools.map((tool) => [tool, serverOf(tool)]));
+      return writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers }));
+    },
+    approve: async () => mcp.decide("shop", (await mcp.read("shop")).digest, true),
+    offered: async () => (await mcp.runServers("shop")).map(({ serverKey }) => serverKey),
+    look: (tool: string) => mcp.relayCall("shop", `project-${tool}`, tool, {}),
+  };
+}
+
+test("runs get a project's servers only while the file holds what the person said yes to", async () => {
+  const { approve, declare, look, mcp, offered, place } = await project({ SHOP_KEY: "four" });
+  await declare("hats");
+  const shown = await mcp.read("shop");
+  expect([shown.approval, await offered(), await look("hats")]).toEqual(["undecided", [], null]);
+  expect(await mcp.test("shop", "hats")).toMatchObject({ ok: false, error: expect.stringContaining("not approved") });
+
+  expect((await approve()).tests).toEqual({ hats: { ok: true, toolCount: 1 } });
+  expect(await offered()).toEqual(["project-hats"]);
+  expect(await look("hats")).toEqual({ content: [{ type: "text", text: "hats with a key of 4 letters" }] });
+  expect(await mcp.relayCall("shop", "project-hats", "sell", {})).toBeNull();
+
+  await declare("hats", "shoes");
+  expect([await offered(), await look("hats")]).toEqual([[], null]);
+  await expect(mcp.decide("shop", shown.digest, true)).rejects.toThrow("changed since it was shown");
+  await approve();
+  expect(await offered()).toEqual(["project-hats", "project-shoes"]);
+
+  const { digest } = await mcp.read("shop");
+  await mcp.decide("shop", digest, false);
+  expect([await mcp.relayList("shop", "project-hats"), await look("hats")]).toEqual([[], null]);
+
+  await approve();
+  const moved = `${place.root}-moved`;
+  await rename(place.root, moved);
+  place.root = moved;
+  expect((await mcp.read("shop")).approval).toBe("undecided");
+  await rm(moved, { recursive: true });
+});
+
+test("a digest tells of every field of a server", () => {
+  const { servers } = parseProjectMcp('{"mcpServers": {"db": {"command": "db-mcp", "args": ["--stdio"]}}}');
+  expect([serverDigest(servers[0]!), projectMcpDigest(servers), projectMcpDigest([])]).toEqual([
+    "cc7f3bb4d0f3d5f5",
+    "8cb8f62f6044c847",
+    "4f53cda18c2baa0c",
+  ]);
+});
+
+test.each<[string, object, string]>([
+  ["no command", {}, '"command" must be a string.'],
+  ["a type of its own", { type: "ws" }, 'type "ws" is not stdio, http or sse.'],
+  ["env that is null", { command: "a", env: null }, '"env" must map variable names to strings.'],
+  [
+    "a header with a blank",
+    { url: "https://a", headers: { "a b": "" } },
+    '"headers" must map header names to strings.',
+  ],
+  ["40 arguments", { command: "a", args: Array(40).fill("b") }, "the command is too long."],
+  [
+    "101 variables",
+    { command: "a", env: Object.fromEntries([...Array(101).keys()].map((number) => [`A${number}`, ""])) },
+    '"env" has too many variables, or one whose name is too long.',
+  ],
+])("a server with %s is told of, and the others work", (_, entry, problem) => {
+  const { servers, problems } = parseProjectMcp(JSON.stringify({ mcpServers: { a: entry, b: { url: "https://b" } } }));
+  expect([servers.map(({ key }) => key), problems]).toEqual([["project-b"], [`a: ${problem}`]]);
+});
+
+test("what a cloned project declares always fits the answer, and no server is approved unseen", async () => {
+  const { mcp, place } = await project();
+  const write = (text: string) => writeFile(join(place.root, ".mcp.json"), text);
+  const names = [...Array(500).keys()].map((number) => `my ${number % 2 ? "DB" : "db"} ${"-".repeat(number % 70)}`);
+  const entries = names.map((name, number) => [`${name}${number}`, { command: "a" }]);
+  await write(JSON.stringify({ mcpServers: { ["x".repeat(5_000)]: 1, ...Object.fromEntries(entries) } }));
+  const view = projectMcpViewSchema.parse(await mcp.read("shop"));
+  expect([view.servers.length, new Set(view.servers.map(({ key }) => key)).size]).toEqual([200, 200]);
+  for (const [text, problem] of [
+    ["{", ".mcp.json is not valid JSON."],
+    ["[]", '.mcp.json needs an "mcpServers" object.'],
+    [" ".repeat(50_000_000), ".mcp.json could not be read."],
+  ] as const) {
+    await write(text);
+    expect(projectMcpViewSchema.parse(await mcp.read("shop"))).toMatchObject({ servers: [], problems: [problem] });
+  }
+});
+
+test("a variable that is not set is named, and nothing is started", async () => {
+  const { approve, place } = await project({ EMPTY: "" });
+  const url = "https://127.0.0.1:9/${EMPTY:-a}/${TOKEN}";
+  await writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers: { a: { url } } }));
+  const error = expect.stringContaining("a needs the environment variable TOKEN, which is not set");
+  expect((await approve()).tests).toEqual({ a: { ok: false, error } });
+});

@@ -15,11 +15,19 @@ type Provider = {
   lifetime: number;
   /** What the next tokens wait for. */
   beforeTokens: Promise<unknown>;
+  /** What the MCP server waits for. */
+  beforeTools: Promise<unknown>;
 };
 
 /** A remote MCP server behind a provider of which each token to renew with works once. */
 export async function startMcpProvider(): Promise<Provider> {
-  const provider: Provider = { mcpUrl: "", grants: [], lifetime: 3_600, beforeTokens: Promise.resolve() };
+  const provider: Provider = {
+    mcpUrl: "",
+    grants: [],
+    lifetime: 3_600,
+    beforeTokens: Promise.resolve(),
+    beforeTools: Promise.resolve(),
+  };
   let count = 0;
 
   const server = createServer(async (request, response) => {
@@ -49,6 +57,8 @@ export async function startMcpProvider(): Promise<Provider> {
         });
       }
       case "/mcp":
+      case "/api/metabase-mcp":
+        await provider.beforeTools;
         if (request.headers.authorization !== `Bearer access-${count}`) return answer({}, 401);
         return answerMcp(request, response);
       default:

@@ -5,6 +5,7 @@ import { temporaryDatabase } from "#test/database.ts";
 import { freePort } from "#test/free-port.ts";
 import { startMcpProvider } from "#test/mcp-provider.ts";
 import { McpStore } from "../storage/mcp.ts";
+import type { McpSignInInput } from "./connect-inputs.ts";
 import { LocalMcp } from "./device/local-mcp.ts";
 import { ServerTools } from "./server-tools.ts";
 import { LocalMcpOAuth } from "./sign-in.ts";
@@ -25,9 +26,11 @@ async function services({ ttlMs }: { ttlMs?: number } = {}) {
   return { mcp, signIn };
 }
 
-/** Begins a sign-in to a new server, and gives what the browser does at its end. */
-async function begun({ signIn }: Awaited<ReturnType<typeof services>>, mcpServerUrl: string) {
-  const { flowId, url } = await signIn.start({ custom: { name: "Acme", mcpServerUrl } });
+/** Begins a sign-in, to a new server if only an address is given. Gives what the browser does at its end. */
+async function begun({ signIn }: Awaited<ReturnType<typeof services>>, to: string | McpSignInInput) {
+  const { flowId, url } = await signIn.start(
+    typeof to === "string" ? { custom: { name: "Acme", mcpServerUrl: to } } : to,
+  );
   const page = new URL(url);
   const outcome = signIn.wait(flowId);
   outcome.catch(() => {});
@@ -106,6 +109,20 @@ test("stores nothing of a sign-in that was cancelled while its code was exchange
   expect(here.mcp.store.customTypes()).toEqual([]);
 });
 
+test("cancels no sign-in whose connection is stored", async () => {
+  const provider = await startMcpProvider();
+  const listed = Promise.withResolvers<void>();
+  provider.beforeTools = listed.promise;
+  const here = await services();
+  const { comeBack, outcome } = await begun(here, provider.mcpUrl);
+  const visit = comeBack({ code: "granted" });
+  await vi.waitFor(() => expect(here.mcp.store.connections()).toHaveLength(1));
+  expect(here.signIn.cancel({ custom: true })).toBe(0);
+  listed.resolve();
+  expect(await visit).toContain("Tarnwick is connected to Acme");
+  await expect(outcome).resolves.toMatchObject({ connection: { status: "connected" } });
+});
+
 test("waits on after a visit that another page sent", async () => {
   const provider = await startMcpProvider();
   const { comeBack, outcome } = await begun(await services(), provider.mcpUrl);
@@ -130,4 +147,26 @@ test.each([
 test("ends a sign-in that nobody finishes", async () => {
   const { outcome } = await begun(await services({ ttlMs: 1 }), (await startMcpProvider()).mcpUrl);
   await expect(outcome).rejects.toThrow("The sign-in was not finished in time. Try again.");
+});
+
+test("signs in to the person's own instance of a service", async () => {
+  const { mcpUrl } = await startMcpProvider();
+  const here = await services();
+  const { origin } = new URL(mcpUrl);
+  const { comeBack, outcome, page } = await begun(here, { typeId: "metabase", instanceUrl: origin });
+  expect(page.searchParams.get("scope")).toBe("agent:sql:run agent:content:write agent:delivery:write");
+  await comeBack({ code: "granted" });
+  await expect(outcome).resolves.toMatchObject({
+    connection: { typeId: "metabase" },
+    test: { ok: true, toolCount: 1 },
+  });
+  expect(await here.mcp.relayCall("metabase", "whoami", {})).toBeTruthy();
+});
+
+test("has a close wait for no provider", async () => {
+  const { mcp } = await services();
+  const signIn = new LocalMcpOAuth({ mcp, fetch: () => new Promise(() => {}) });
+  const started = signIn.start({ custom: { name: "Acme", mcpServerUrl: "https://host/" } });
+  signIn.close();
+  await expect(started).rejects.toThrow("Tarnwick closed before the sign-in finished.");
 });

@@ -16,6 +16,7 @@ import { getFallbackMcpIntegrationType } from "#lib/mcp/presets.ts";
 import { cutText } from "#shared/cut-text.ts";
 import { McpRefused } from "#shared/mcp/refused.ts";
 import { TimeLimit } from "#shared/time-limit.ts";
+import { unlessAborted } from "#shared/waiting.ts";
 import type { CallbackPage } from "./callback-listener.ts";
 import { CallbackListener } from "./callback-listener.ts";
 import type { McpSignInInput, McpSignInTarget } from "./connect-inputs.ts";
@@ -27,6 +28,8 @@ const FINISHED_FLOW_KEEP_MS = 60_000;
 /** In this time the page of the last visit arrives. */
 const LISTENER_CLOSE_DELAY_MS = 200;
 const MAX_MESSAGE = 300;
+
+const CLOSED = "Tarnwick closed before the sign-in finished.";
 
 /** The server to connect. One without an id is added once the person has signed in. */
 type Target = { typeId: string; name: string } | { typeId: null; name: string; description: string };
@@ -40,8 +43,8 @@ type Flow = {
   client: McpOAuthClient;
   codeVerifier: string;
   listener: CallbackListener;
-  /** For the browser, then for the provider and the server, and then for nothing more. */
-  waits: "browser" | "connection" | null;
+  /** What it waits for: the browser, then the provider's tokens, then the server's tools, and then nothing more. */
+  waits: "browser" | "tokens" | "tools" | null;
   outcome: PromiseWithResolvers<McpConnectResult>;
   expiry: TimeLimit;
 };
@@ -58,6 +61,8 @@ export class LocalMcpOAuth {
   readonly #fetch: typeof fetch;
   readonly #ttlMs: number;
   readonly #flows = new Map<string, Flow>();
+  /** A provider that does not answer holds up no close. */
+  readonly #closed = new AbortController();
 
   constructor(options: SignInOptions) {
     this.#mcp = options.mcp;
@@ -66,7 +71,41 @@ export class LocalMcpOAuth {
   }
 
   /** Gives the provider's page, for the person to open. */
-  async start(input: McpSignInInput): Promise<{ flowId: string; url: string }> {
+  start(input: McpSignInInput): Promise<{ flowId: string; url: string }> {
+    return unlessAborted(this.#start(input), this.#closed.signal, () => {
+      throw new McpRefused(CLOSED);
+    });
+  }
+
+  /** Gives the connection once the person has signed in. */
+  async wait(flowId: string): Promise<McpConnectResult> {
+    const flow = this.#flows.get(flowId);
+    if (!flow) throw new McpRefused("That sign-in is not in progress. Try again.");
+    return flow.outcome.promise;
+  }
+
+  /**
+   * Ends the sign-ins to a known server, or those to new ones, and tells how many there were. One whose connection is
+   * stored goes on: told that it was cancelled, the person would not know what agents can use.
+   */
+  cancel(target: McpSignInTarget): number {
+    const typeId = "typeId" in target ? target.typeId : null;
+    const cancelled = [...this.#flows.values()].filter(
+      ({ target: { typeId: id }, waits }) => id === typeId && (waits === "browser" || waits === "tokens"),
+    );
+    for (const flow of cancelled) this.#finish(flow, new McpRefused("The sign-in was cancelled."));
+    return cancelled.length;
+  }
+
+  close(): void {
+    this.#closed.abort();
+    for (const flow of this.#flows.values()) {
+      this.#finish(flow, new McpRefused(CLOSED));
+    }
+    this.#flows.clear();
+  }
+
+  async #start(input: McpSignInInput): Promise<{ flowId: string; url: string }> {
     if ("custom" in input) {
       const { name, description, mcpServerUrl } = input.custom;
       const serverUrl = localRemoteMcpUrl(mcpServerUrl, { hasCredential: true });
@@ -87,28 +126,6 @@ export class LocalMcpOAuth {
     });
     const scopes = await resolveMcpOAuthScopes(getFallbackMcpIntegrationType(typeId), serverUrl, this.#fetch);
     return this.#open({ target: { typeId, name }, serverUrl, metadata }, scopes);
-  }
-
-  /** Gives the connection once the person has signed in. */
-  async wait(flowId: string): Promise<McpConnectResult> {
-    const flow = this.#flows.get(flowId);
-    if (!flow) throw new McpRefused("That sign-in is not in progress. Try again.");
-    return flow.outcome.promise;
-  }
-
-  /** Ends the sign-ins to a known server, or those to new ones. Tells how many there were. */
-  cancel(target: McpSignInTarget): number {
-    const typeId = "typeId" in target ? target.typeId : null;
-    const cancelled = [...this.#flows.values()].filter((flow) => flow.waits && flow.target.typeId === typeId);
-    for (const flow of cancelled) this.#finish(flow, new McpRefused("The sign-in was cancelled."));
-    return cancelled.length;
-  }
-
-  close(): void {
-    for (const flow of this.#flows.values()) {
-      this.#finish(flow, new McpRefused("Tarnwick closed before the sign-in finished."));
-    }
-    this.#flows.clear();
   }
 
   async #open(
@@ -179,7 +196,7 @@ export class LocalMcpOAuth {
       const advice = "The provider sent no authorization code. Try again from Tarnwick.";
       return this.#fail(flow, `${name} sent no authorization code.`, advice);
     }
-    flow.waits = "connection";
+    flow.waits = "tokens";
     try {
       return await this.#connect(flow, code);
     } catch (error) {
@@ -207,6 +224,7 @@ export class LocalMcpOAuth {
     if (!sealed.ok) throw new McpRefused(sealed.reason);
     // It was cancelled, or took too long.
     if (!flow.waits) return expired(target.name);
+    flow.waits = "tools";
     flow.expiry.stop();
     const result = await this.#mcp.connectResult(this.#store(flow, sealed.ciphertext));
     this.#finish(flow, result);

@@ -16,6 +16,7 @@ const TOOLS = {
   PostgreSQL: () => postgresPrograms() !== null,
   MariaDB: () => spawnSync("sh", ["-c", "command -v mariadb-install-db"], QUIETLY).status === 0,
   Redis: () => spawnSync("redis-server", ["--version"], QUIETLY).status === 0,
+  SQLite: () => spawnSync("sqlite3", ["-version"], QUIETLY).status === 0,
   "Python 3": () => spawnSync("python3", ["--version"], QUIETLY).status === 0,
   Chromium: () => findChromium() !== null,
   "Codex and Claude Code": () => findRealAgent("codex") !== null && findRealAgent("claude") !== null,

@@ -49,11 +49,16 @@ export function engineErrorMessage(error: unknown): string {
   return MISSING_CLIENTS.find(([client]) => client.test(said))?.[1] ?? sentence(said);
 }
 
+/** What looked like a read, such as the call of a function, would have changed something. */
+export function isHiddenWrite(error: unknown): boolean {
+  return error instanceof ClientFailed && /cannot execute .* in a read.only transaction/i.test(error.output);
+}
+
 function cleanLine(line: string): string {
   if (CLIENT_NOISE_RE.test(line.trim())) return "";
   return line
     .replace(/^psql:[^:]*:\d+:\s*/, "")
-    .replace(/^Error:\s*(?:near line \d+:\s*)?/, "")
+    .replace(/^(?:Error|Parse error|Runtime error):?\s*(?:near line \d+:\s*)?(?:in prepare, |stepping, )?/, "")
     .trim();
 }
 

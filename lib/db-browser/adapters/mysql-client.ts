@@ -1,0 +1,68 @@
+import { shellSingleQuote } from "../identifiers.ts";
+import { CONSOLE_FETCH_LIMIT } from "./console-shared.ts";
+import { decodeComponent, parseServerUrl } from "./server-url.ts";
+
+export interface MysqlConnection {
+  host: string;
+  port: number;
+  user: string;
+  password: string;
+  /** Empty when none is selected. */
+  database: string;
+}
+
+export function parseMysqlUrl(url: string): MysqlConnection {
+  const { host, port, user, password, path } = parseServerUrl("MySQL", url, 3306);
+  return {
+    host,
+    port,
+    user: user || "root",
+    password,
+    database: decodeComponent(path),
+  };
+}
+
+/** Prints one line for each row, as it is. */
+export function mysqlArgv(connection: MysqlConnection): string[] {
+  return clientArgv(connection, `exec "$MYSQL_BIN" $FLAGS --batch --raw --skip-column-names`);
+}
+
+/**
+ * Prints the names of the columns and then the rows, with tabs between the cells. A statement's own LIMIT may give more
+ * rows than the console shows. The client runs none of its own commands, which reach the workspace's shell.
+ */
+export function mysqlConsoleArgv(connection: MysqlConnection): string[] {
+  const client = `"$MYSQL_BIN" $FLAGS --batch --binary-mode --loose-binary-as-hex`;
+  return clientArgv(connection, client, ` | awk 'NR <= ${CONSOLE_FETCH_LIMIT + 1}'`);
+}
+
+function clientArgv({ host, port, user, password, database }: MysqlConnection, client: string, rest = ""): string[] {
+  const target = [
+    "--default-character-set=utf8mb4",
+    "--connect-timeout=10",
+    // One of the clients takes "localhost" for a socket of its own machine, whatever the port.
+    "--protocol=TCP",
+    `-h ${shellSingleQuote(host)}`,
+    `-P ${port}`,
+    `-u ${shellSingleQuote(user)}`,
+    ...(database === "" ? [] : [`--database=${shellSingleQuote(database)}`]),
+  ];
+  const script = `set -euo pipefail
+export MYSQL_PWD=${shellSingleQuote(password)}
+if ! command -v mysql >/dev/null && ! command -v mariadb >/dev/null; then
+  nix-env -iA nixpkgs.mariadb.client >/dev/null 2>&1 || nix-env -iA nixpkgs.mariadb >/dev/null 2>&1 || true
+  hash -r
+fi
+MYSQL_BIN=$(command -v mariadb || command -v mysql || true)
+if [ -z "$MYSQL_BIN" ]; then
+  echo "the mysql client is not available in this workspace and could not be installed." >&2
+  exit 127
+fi
+FLAGS=
+# MariaDB's client refuses the certificate that a server made for itself, and prints a failed statement before its error.
+case "$MYSQL_BIN $([ "\${MYSQL_BIN##*/}" = mariadb ] || "$MYSQL_BIN" --version)" in
+  */mariadb\\ * | *MariaDB*) FLAGS="--skip-ssl-verify-server-cert --loose-skip-print-query-on-error" ;;
+esac
+${client} ${target.join(" ")}${rest}`;
+  return ["bash", "-lc", script];
+}

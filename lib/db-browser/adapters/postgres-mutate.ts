@@ -38,6 +38,12 @@ INSERT INTO ${PG_MUTATE_SCRATCH} SELECT ${seq}, count(*), ${rows} FROM r;`;
   ].join("\n");
 }
 
+/** What each edit runs, as the person reads it before. */
+export function postgresChanges(table: string, ops: readonly DbRowOp[], description: DbTableDescription): string[] {
+  const plan = mutatePlan(description);
+  return ops.map((op) => changeOf(op, table, plan));
+}
+
 export function parsePostgresMutate(payload: unknown, ops: readonly DbRowOp[]): ParsedMutateResult {
   const changes = payload as { seq: number; rows: DbRow[] | null }[];
   return assembleMutateResult(ops, new Map(changes.map(({ seq, rows }) => [seq, rows ?? []])));

@@ -106,7 +106,7 @@ function connectionUrl(url: string, database: string | undefined): string {
   return options.length === 0 ? base : `${base}?${options.join("&")}`;
 }
 
-function qualified({ schema, name }: { schema: string | null; name: string }): string {
+export function qualified({ schema, name }: { schema: string | null; name: string }): string {
   return `${quoteIdentifier(schema ?? DEFAULT_SCHEMA, "schema")}.${quoteIdentifier(name, "table")}`;
 }
 

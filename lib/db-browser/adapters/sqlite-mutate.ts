@@ -33,19 +33,30 @@ export function sqliteMutateSql(table: string, ops: readonly DbRowOp[], descript
     "BEGIN;",
     `CREATE TEMP TABLE ${SQLITE_ASSERT_SCRATCH}(n INTEGER, CONSTRAINT ${SQLITE_ROWCOUNT_CONSTRAINT} CHECK (n = 1));`,
     ...ops.flatMap((op, seq) => {
-      if (op.op === "insert") {
-        return [insertSql(table, plan, op.values), readBack(seq, `"rowid" = last_insert_rowid()`), assertOneRow];
-      }
-      const row = identityPredicate(plan, op.key);
-      if (op.op === "delete") return [`DELETE FROM ${table} WHERE ${row};`, assertOneRow];
-      const entries = op.op === "update" ? patchEntries(plan, op.patch) : replaceEntries(plan, op.key, op.values);
-      const assignments = entries.map(
-        ({ column, value }) => `${quoteIdentifier(column.name, "column")} = ${sqliteLiteral(value)}`,
-      );
-      return [`UPDATE ${table} SET ${assignments.join(", ")} WHERE ${row};`, assertOneRow, readBack(seq, row)];
+      const change = changeOf(op, table, plan);
+      if (op.op === "insert") return [change, readBack(seq, `"rowid" = last_insert_rowid()`), assertOneRow];
+      if (op.op === "delete") return [change, assertOneRow];
+      return [change, assertOneRow, readBack(seq, identityPredicate(plan, op.key))];
     }),
     "COMMIT;",
   ].join("\n");
+}
+
+/** What each edit runs, as the person reads it before. */
+export function sqliteChanges(table: string, ops: readonly DbRowOp[], description: DbTableDescription): string[] {
+  const plan = mutatePlan(description);
+  return ops.map((op) => changeOf(op, table, plan));
+}
+
+function changeOf(op: DbRowOp, table: string, plan: MutatePlan): string {
+  if (op.op === "insert") return insertSql(table, plan, op.values);
+  const row = identityPredicate(plan, op.key);
+  if (op.op === "delete") return `DELETE FROM ${table} WHERE ${row};`;
+  const entries = op.op === "update" ? patchEntries(plan, op.patch) : replaceEntries(plan, op.key, op.values);
+  const assignments = entries.map(
+    ({ column, value }) => `${quoteIdentifier(column.name, "column")} = ${sqliteLiteral(value)}`,
+  );
+  return `UPDATE ${table} SET ${assignments.join(", ")} WHERE ${row};`;
 }
 
 export function parseSqliteMutate(stdout: string, ops: readonly DbRowOp[]): ParsedMutateResult {

@@ -1,0 +1,25 @@
+import type { DbEngineKind, DbRowOp, DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
+import { qualified } from "./adapters/postgres.ts";
+import { postgresChanges } from "./adapters/postgres-mutate.ts";
+import { sqliteChanges } from "./adapters/sqlite-mutate.ts";
+import { quoteIdentifier } from "./identifiers.ts";
+
+/**
+ * What saving each of the edits runs, from the functions that write the script of the save. It throws a DbQueryError for
+ * an edit that would be refused.
+ */
+export function changeStatements(
+  kind: DbEngineKind,
+  table: DbTableRef,
+  ops: readonly DbRowOp[],
+  description: DbTableDescription,
+): string[] {
+  switch (kind) {
+    case "postgres":
+      return postgresChanges(qualified(table), ops, description);
+    case "sqlite":
+      return sqliteChanges(quoteIdentifier(table.name, "table"), ops, description);
+    default:
+      return [];
+  }
+}

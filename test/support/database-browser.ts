@@ -18,7 +18,7 @@ export function databaseBrowserOf({ folder = "/workspace", url = "", variable = 
   const shell = databaseShell(run, { endpoint: "", container: "" });
   const browser = new LocalDatabaseBrowser(async () => ({
     services: [{ name: service.name, environment: {}, connectionEnv: { [variable]: url } }],
-    live: new Map([[service.name, "ready"]]),
+    live: async () => new Map([[service.name, "ready"]]),
     shell,
     checkFile: async () => {},
   }));

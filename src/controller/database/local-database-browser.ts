@@ -1,20 +1,15 @@
-import type { DbOp } from "#lib/db-browser/adapters/types.ts";
 import { connectionsFromServices, parseSqliteDiscovery, sqliteDiscoveryOp } from "#lib/db-browser/connections.ts";
 import type { DbBrowserMethod, DbBrowserReply, DbBrowserRequest } from "#shared/db-browser/contract.ts";
-import type { DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
-import { dbTableId } from "#shared/db-browser/types.ts";
 import { changeErrorMessage, engineErrorMessage } from "./client-error.ts";
-import type { DatabaseShell } from "./database-shell.ts";
-import type { DatabaseConnection, SandboxDatabases } from "./open-connection.ts";
+import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
+import { describeTable, TableReader } from "./described-table.ts";
+import type { SandboxDatabases } from "./open-connection.ts";
 import { NoAnswer, openConnection, WORKSPACE_ROOT } from "./open-connection.ts";
 import { consoleResult, mutateResult, readOnlyReason, rowsResult } from "./results.ts";
 
-const CALL_MS = 30_000;
-/** For what may be the first to use a client, which then has to be installed. */
-const FIRST_CALL_MS = 60_000;
-
 /** Every row that was changed is read back, however long it is: the change is made by then. */
-const CHANGED_ROWS_BYTES = 64 * 1_024 * 1_024;
+const DISCOVERY = sqliteDiscoveryOp(WORKSPACE_ROOT);
+const CHANGE = { ...CALL, maxBytes: 64 * 1_024 * 1_024 };
 
 type Answers = {
   [Method in DbBrowserMethod]: (
@@ -23,12 +18,10 @@ type Answers = {
   ) => Promise<DbBrowserReply<Method>>;
 };
 
-/**
- * Answers what the window asks of the databases in a thread's sandbox. It starts nothing, and keeps nothing between
- * requests. What an engine refuses is an answer too.
- */
+/** Answers what the window asks of the databases in threads' sandboxes. It starts nothing. What an engine refuses is an answer too. */
 export class LocalDatabaseBrowser {
   readonly #sandbox: (threadId: string) => Promise<SandboxDatabases | null>;
+  readonly #tables = new TableReader();
 
   /** A thread without a prepared workspace has no databases. */
   constructor(sandbox: (threadId: string) => Promise<SandboxDatabases | null>) {
@@ -42,113 +35,102 @@ export class LocalDatabaseBrowser {
     try {
       const sandbox = await this.#sandbox(request.threadId);
       if (!sandbox) throw new NoAnswer({ status: "not-materialized" });
-      return await answers[method](sandbox, request);
+      return await this.#answers[method](sandbox, request);
     } catch (error) {
-      if (error instanceof NoAnswer) return error.problem as DbBrowserReply<Method>;
-      return { status: "engine-error", message: engineErrorMessage(error) } as DbBrowserReply<Method>;
+      const problem =
+        error instanceof NoAnswer ? error.problem : { status: "engine-error", message: engineErrorMessage(error) };
+      return problem as DbBrowserReply<Method>;
     }
   }
-}
 
-const answers: Answers = {
-  async connections({ live, services, shell }) {
-    const files = shell ? await sqliteFiles(shell) : [];
-    return { status: "ok", connections: [...connectionsFromServices(services, live), ...files] };
-  },
+  readonly #answers: Answers = {
+    async connections({ live, services, shell }) {
+      const files = shell
+        ? shell.exec(DISCOVERY, CALL).then(
+            (stdout) => parseSqliteDiscovery(stdout, WORKSPACE_ROOT),
+            // The services are worth a list also when the files can't be found.
+            () => [],
+          )
+        : [];
+      return { status: "ok", connections: [...connectionsFromServices(services, await live()), ...(await files)] };
+    },
 
-  async databases(sandbox, { connection }) {
-    const named = connection.source === "service" ? { source: connection.source, name: connection.name } : connection;
-    const { adapter, shell } = await openConnection(sandbox, named);
-    if (!adapter.databases || !adapter.parseDatabases)
-      throw new Error("This engine has no database list. Browse its catalog instead.");
-    const { stdout } = await run(shell, adapter.databases(), FIRST_CALL_MS);
-    return { status: "ok", databases: adapter.parseDatabases(stdout) };
-  },
+    async databases(sandbox, { connection }) {
+      const { source } = connection;
+      const opened = await openConnection(
+        sandbox,
+        source === "service" ? { source, name: connection.name } : connection,
+      );
+      const { adapter } = opened;
+      if (!adapter.databases || !adapter.parseDatabases)
+        throw new Error("This engine has no database list. Browse its catalog instead.");
+      const stdout = await read(opened, adapter.databases(), FIRST_CALL);
+      return { status: "ok", databases: adapter.parseDatabases(stdout) };
+    },
 
-  async catalog(sandbox, { connection }) {
-    const { adapter, shell } = await openConnection(sandbox, connection);
-    const { stdout } = await run(shell, adapter.catalog(), FIRST_CALL_MS);
-    return { status: "ok", entries: adapter.parseCatalog(stdout) };
-  },
+    async catalog(sandbox, { connection }) {
+      const opened = await openConnection(sandbox, connection);
+      const { adapter } = opened;
+      return { status: "ok", entries: adapter.parseCatalog(await read(opened, adapter.catalog(), FIRST_CALL)) };
+    },
 
-  async describe(sandbox, { connection, table }) {
-    const { description } = await describeTable(await openConnection(sandbox, connection), table);
-    return { status: "ok", description };
-  },
+    async describe(sandbox, { connection, table }) {
+      return { status: "ok", description: await describeTable(await openConnection(sandbox, connection), table) };
+    },
 
-  async rows(sandbox, { connection, query, table }) {
-    const opened = await openConnection(sandbox, connection);
-    const { adapter, shell } = opened;
-    const { description, elapsedMs } = await describeTable(opened, table);
-    const page = await run(shell, adapter.rows(table, query, description), CALL_MS);
-    const parsed = adapter.parseRows(page.stdout);
-    return { status: "ok", result: rowsResult(parsed, query, description, elapsedMs + page.elapsedMs) };
-  },
+    rows: async (sandbox, { connection, query, table, threadId }) => {
+      const opened = await openConnection(sandbox, connection);
+      const { adapter } = opened;
+      const start = performance.now();
+      const id = JSON.stringify([threadId, connection, table]);
+      const { description, stdout } = await this.#tables.read(id, opened, table, (described) =>
+        adapter.rows(table, query, described),
+      );
+      const elapsedMs = performance.now() - start;
+      return { status: "ok", result: rowsResult(adapter.parseRows(stdout), query, description, elapsedMs) };
+    },
 
-  async count(sandbox, { connection, query, table }) {
-    const opened = await openConnection(sandbox, connection);
-    const { adapter, shell } = opened;
-    const { description } = await describeTable(opened, table);
-    const { stdout } = await run(shell, adapter.count(table, query, description), CALL_MS);
-    return { status: "ok", count: Math.trunc(adapter.parseCount(stdout)) };
-  },
+    count: async (sandbox, { connection, query, table, threadId }) => {
+      const opened = await openConnection(sandbox, connection);
+      const { adapter } = opened;
+      const id = JSON.stringify([threadId, connection, table]);
+      const { stdout } = await this.#tables.read(id, opened, table, (described) =>
+        adapter.count(table, query, described),
+      );
+      return { status: "ok", count: Math.trunc(adapter.parseCount(stdout)) };
+    },
 
-  async query(sandbox, { connection, mode, text }) {
-    const { adapter, shell } = await openConnection(sandbox, connection);
-    const { elapsedMs, stdout } = await run(shell, adapter.console(text, mode), FIRST_CALL_MS);
-    return { status: "ok", result: consoleResult(adapter.parseConsole(stdout, text, mode), elapsedMs) };
-  },
+    async query(sandbox, { connection, mode, text }) {
+      const opened = await openConnection(sandbox, connection);
+      const { adapter } = opened;
+      const op = adapter.console(text, mode);
+      const start = performance.now();
+      const stdout = await write(opened, op, FIRST_CALL);
+      const elapsedMs = performance.now() - start;
+      return { status: "ok", result: consoleResult(adapter.parseConsole(stdout, text, mode), elapsedMs) };
+    },
 
-  async mutate(sandbox, { connection, ops, table }) {
-    const opened = await openConnection(sandbox, connection);
-    const { adapter, shell } = opened;
-    const { description, elapsedMs } = await describeTable(opened, table);
-    if ((description.identity?.kind ?? "none") === "none")
-      return { status: "read-only", reason: readOnlyReason(description) };
-    const change = adapter.mutate(table, ops, description);
-    const { done, parsed } = await run(shell, change, CALL_MS, CHANGED_ROWS_BYTES)
-      .then((done) => ({ done, parsed: adapter.parseMutate(done.stdout, ops) }))
-      .catch((error) => {
-        throw new Error(changeErrorMessage(error));
-      });
-    const result = mutateResult(parsed, elapsedMs + done.elapsedMs);
-    if (!parsed.failed) return { status: "ok", result };
-    return {
-      status: "partial",
-      result,
-      message: parsed.failed.message,
-      failedOp: parsed.failed.index,
-    };
-  },
-};
-
-/** The services are worth a list also when the files can't be found. */
-async function sqliteFiles(shell: DatabaseShell) {
-  try {
-    const { stdout } = await run(shell, sqliteDiscoveryOp(WORKSPACE_ROOT), CALL_MS);
-    return parseSqliteDiscovery(stdout, WORKSPACE_ROOT);
-  } catch {
-    return [];
-  }
-}
-
-async function describeTable(
-  { adapter, shell }: DatabaseConnection,
-  table: DbTableRef,
-): Promise<{ description: DbTableDescription; elapsedMs: number }> {
-  const { elapsedMs, stdout } = await run(shell, adapter.describe(table), FIRST_CALL_MS);
-  const description = adapter.parseDescribe(stdout, table);
-  if (description.columns.length === 0) throw new Error(`Table "${dbTableId(table)}" was not found.`);
-  return { description, elapsedMs };
-}
-
-async function run(
-  shell: DatabaseShell,
-  { argv, stdin }: DbOp,
-  timeoutMs: number,
-  maxBytes?: number,
-): Promise<{ stdout: string; elapsedMs: number }> {
-  const start = performance.now();
-  const stdout = await shell.exec({ argv, input: stdin, timeoutMs, maxBytes });
-  return { stdout, elapsedMs: performance.now() - start };
+    async mutate(sandbox, { connection, ops, table }) {
+      const opened = await openConnection(sandbox, connection);
+      const { adapter } = opened;
+      const start = performance.now();
+      const description = await describeTable(opened, table);
+      if ((description.identity?.kind ?? "none") === "none")
+        return { status: "read-only", reason: readOnlyReason(description) };
+      const change = adapter.mutate(table, ops, description);
+      const parsed = await write(opened, change, CHANGE)
+        .then((stdout) => adapter.parseMutate(stdout, ops))
+        .catch((error) => {
+          throw new Error(changeErrorMessage(error));
+        });
+      const result = mutateResult(parsed, performance.now() - start);
+      if (!parsed.failed) return { status: "ok", result };
+      return {
+        status: "partial",
+        result,
+        message: parsed.failed.message,
+        failedOp: parsed.failed.index,
+      };
+    },
+  };
 }

@@ -13,7 +13,8 @@ export const WORKSPACE_ROOT = "/workspace";
 export interface SandboxDatabases {
   /** As the apps files declare them. */
   services: readonly DeclaredService[];
-  live: LiveServices;
+  /** Finds out which of them run. */
+  live(): Promise<LiveServices>;
   /** Null while the workspace's container does not run. */
   shell: DatabaseShell | null;
   /** Fails for a file of the workspace that may lead out of it. */
@@ -33,6 +34,8 @@ export class NoAnswer extends Error {
 export interface DatabaseConnection {
   adapter: DbAdapter;
   shell: DatabaseShell;
+  /** Fails with the reply for a service that does not run. */
+  assertReady(): Promise<void>;
 }
 
 export async function openConnection(
@@ -44,13 +47,26 @@ export async function openConnection(
     if (path === null) throw new Error("That database file path is not inside the workspace.");
     await checkFile(path.slice(WORKSPACE_ROOT.length + 1));
     if (!shell) throw new Error("The workspace is stopped. Start it from the Environment tab.");
-    return { adapter: createSqliteAdapter(path), shell };
+    return {
+      adapter: createSqliteAdapter(path),
+      shell,
+      assertReady: async () => {},
+    };
   }
   const { database, name } = connection;
   const service = services.find((declared) => declared.name === name);
   if (!service) throw new Error(`This project declares no service named "${name}".`);
   const engine = detectServiceEngine(service);
   if (!engine) throw new Error(`Service "${name}" publishes no connection URL the database browser understands.`);
-  if (!shell || live.get(name) !== "ready") throw new NoAnswer({ status: "service-stopped", service: name });
-  return { adapter: createAdapter(engine, database), shell };
+  const stopped = new NoAnswer({ status: "service-stopped", service: name });
+  if (!shell) throw stopped;
+  let states: Promise<LiveServices> | undefined;
+  return {
+    adapter: createAdapter(engine, database),
+    shell,
+    async assertReady() {
+      states ??= live();
+      if ((await states).get(name) !== "ready") throw stopped;
+    },
+  };
 }

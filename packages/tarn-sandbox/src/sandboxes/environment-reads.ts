@@ -38,7 +38,8 @@ export type DatabaseContext = {
   /** Null while the container does not run. */
   target: ContainerTarget | null;
   services: readonly ServiceConfig[];
-  live: ReadonlyMap<string, "ready" | "stopped">;
+  /** Asks Docker which of the services run. */
+  live(): Promise<ReadonlyMap<string, "ready" | "stopped">>;
 };
 
 type EnvironmentReadsOptions = {
@@ -287,14 +288,17 @@ export class EnvironmentReads {
     if (loaded.kind === "invalid") throw new SandboxRefused(loaded.message);
     const running = await context.runningTarget(workspace.id);
     const target = typeof running === "string" ? null : running.target;
-    const live = new Map<string, "ready" | "stopped">();
-    if (target && loaded.kind === "ok" && services) {
-      const serviceTarget = { ...target, workspaceId: workspace.id };
-      for (const service of await services.status(serviceTarget, context.servicePlan(loaded.plan)))
-        live.set(service.name, isUp(service) ? "ready" : "stopped");
-    }
-    const declared = loaded.kind === "ok" ? loaded.plan.databaseServices : [];
-    return { root: workspace.hostPath, target, services: declared, live };
+    const plan = loaded.kind === "ok" ? loaded.plan : null;
+    return {
+      root: workspace.hostPath,
+      target,
+      services: plan?.databaseServices ?? [],
+      async live() {
+        if (!target || !plan || !services) return new Map();
+        const found = await services.status({ ...target, workspaceId: workspace.id }, context.servicePlan(plan));
+        return new Map(found.map((service) => [service.name, isUp(service) ? "ready" : "stopped"]));
+      },
+    };
   }
 
   /** The variables that a preset sets, by app. */

@@ -1,6 +1,7 @@
 import { createElasticAdapter } from "./adapters/elastic.ts";
 import { createMysqlAdapter } from "./adapters/mysql.ts";
 import { createPostgresAdapter } from "./adapters/postgres.ts";
+import { createRedisAdapter } from "./adapters/redis.ts";
 import type { DbAdapter } from "./adapters/types.ts";
 import type { ServiceEngine } from "./connections.ts";
 import { DbQueryError } from "./query-error.ts";
@@ -17,6 +18,8 @@ export function createAdapter({ kind, url }: ServiceEngine, database?: string): 
     case "elasticsearch":
     case "opensearch":
       return createElasticAdapter(url, kind);
+    case "redis":
+      return createRedisAdapter(url);
     default:
       throw new DbQueryError(`${kind} databases can't be opened yet.`);
   }

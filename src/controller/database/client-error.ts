@@ -49,9 +49,9 @@ export function engineErrorMessage(error: unknown): string {
   return MISSING_CLIENTS.find(([client]) => client.test(said))?.[1] ?? sentence(said);
 }
 
-/** What looked like a read, such as the call of a function, would have changed something. */
+/** PostgreSQL found out that what looked like a read, such as the call of a function, changes something. */
 export function isHiddenWrite(error: unknown): boolean {
-  return error instanceof ClientFailed && /cannot execute .* in a read.only transaction/i.test(error.output);
+  return error instanceof ClientFailed && /cannot execute .+ in a read-only transaction/.test(error.output);
 }
 
 function cleanLine(line: string): string {

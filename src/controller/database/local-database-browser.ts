@@ -1,6 +1,7 @@
+import type { ParsedConsoleResult } from "#lib/db-browser/adapters/types.ts";
 import { connectionsFromServices, parseSqliteDiscovery, sqliteDiscoveryOp } from "#lib/db-browser/connections.ts";
 import type { DbBrowserMethod, DbBrowserReply, DbBrowserRequest } from "#shared/db-browser/contract.ts";
-import { changeErrorMessage, engineErrorMessage } from "./client-error.ts";
+import { changeErrorMessage, engineErrorMessage, isHiddenWrite } from "./client-error.ts";
 import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
 import { describeTable, TableReader } from "./described-table.ts";
 import type { SandboxDatabases } from "./open-connection.ts";
@@ -10,6 +11,14 @@ import { consoleResult, mutateResult, readOnlyReason, rowsResult } from "./resul
 /** Every row that was changed is read back, however long it is: the change is made by then. */
 const DISCOVERY = sqliteDiscoveryOp(WORKSPACE_ROOT);
 const CHANGE = { ...CALL, maxBytes: 64 * 1_024 * 1_024 };
+
+/** Has the window ask before the statement runs. */
+const WITHOUT_DRY_RUN: ParsedConsoleResult = {
+  kind: "affected",
+  count: 0,
+  committed: false,
+  tag: "statement",
+};
 
 type Answers = {
   [Method in DbBrowserMethod]: (
@@ -105,9 +114,13 @@ export class LocalDatabaseBrowser {
       const { adapter } = opened;
       const op = adapter.console(text, mode);
       const start = performance.now();
-      const stdout = await write(opened, op, FIRST_CALL);
-      const elapsedMs = performance.now() - start;
-      return { status: "ok", result: consoleResult(adapter.parseConsole(stdout, text, mode), elapsedMs) };
+      const parsed = await write(opened, op, FIRST_CALL)
+        .then((stdout) => adapter.parseConsole(stdout, text, mode))
+        .catch((error) => {
+          if (mode === "dryRun" && isHiddenWrite(error)) return WITHOUT_DRY_RUN;
+          throw error;
+        });
+      return { status: "ok", result: consoleResult(parsed, performance.now() - start) };
     },
 
     async mutate(sandbox, { connection, ops, table }) {

@@ -129,9 +129,9 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
   test("gives and takes values of every kind unchanged", async () => {
     sql(`
       CREATE TABLE kinds (
-        id numeric PRIMARY KEY, big bigint, price numeric(30, 10), ratio double precision, part real, words text,
+        id numeric PRIMARY KEY, big bigint, price numeric(30, 10), ratio double precision, part real, t text,
         note text, code char(4), bits bit(3), at timestamptz, local timestamp, day date, hour time, span interval,
-        raw bytea, grid int[], lines text[], doc jsonb, old json, docs jsonb[], role "Role", roles "Role"[], key uuid,
+        r bytea, grid int[], lines text[], doc jsonb, old json, docs jsonb[], role "Role", roles "Role"[], key uuid,
         done boolean, ip inet, range int4range, cash money, flag "char"
       );
       SET timezone = 'Asia/Kolkata';
@@ -145,7 +145,7 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     const table = { schema: "public", name: "kinds" };
     const { result } = (await ask("rows", { table, query: {} })) as { result: { rows: Record<string, string>[] } };
     const values = result.rows[0]!;
-    expect(values).toMatchObject({ id: "12345678901234567890.5", big: "9007199254740993", words: "", note: null });
+    expect(values).toMatchObject({ id: "12345678901234567890.5", big: "9007199254740993", t: "", note: null });
     const stored = sql("SELECT k FROM kinds k");
     expect(await mutate([{ op: "replace", key: { id: values["id"]! }, values }], table)).toMatchObject({
       status: "ok",

@@ -143,6 +143,9 @@ const KNOWN_SERVERS: Record<string, ToolLabel> = {
 };
 const knownServer = (id: string): ToolLabel | undefined =>
   Object.hasOwn(KNOWN_SERVERS, id.toLowerCase()) ? KNOWN_SERVERS[id.toLowerCase()] : undefined;
+/** Servers that the person added, and those of a project, are known by their names between what keeps them apart. */
+const serverLabelOf = (id: string): string =>
+  humanize(id.replace(/^custom[-_](.+)[-_][\da-f]{8}$/, "$1").replace(/^project[-_]/, ""));
 
 function parseMcpToolName(rawName: string): { serverId: string; action: string } | null {
   const [, serverId, action] = /^(?:mcp__)?([a-z\d]+(?:[-_][a-z\d]+)*?)__(.+)$/i.exec(rawName) ?? [];
@@ -175,7 +178,8 @@ export function labelToolSearchCall(name: string, callArgs: ToolArguments): Labe
   const isCall = act === "call";
   const label: Label = {
     serverId: parsed?.serverId ?? "mcp",
-    serverLabel: own?.label ?? server?.label ?? (parsed ? humanize(parsed.serverId) : isCall ? "MCP" : "MCP tools"),
+    serverLabel:
+      own?.label ?? server?.label ?? (parsed ? serverLabelOf(parsed.serverId) : isCall ? "MCP" : "MCP tools"),
     actionLabel: isCall ? (action ?? "Call") : action ? `Schema · ${action}` : "Schema",
     rawName: target ?? (isCall ? (mcp ? "McpToolCall" : "ToolCall") : null),
     icon: own?.icon ?? server?.icon ?? (isCall ? PhPlug : PhBracketsCurly),
@@ -205,7 +209,7 @@ export function labelToolCall({
   return labelled(
     {
       serverId: parsed.serverId,
-      serverLabel: server?.label ?? humanize(parsed.serverId),
+      serverLabel: server?.label ?? serverLabelOf(parsed.serverId),
       actionLabel: humanize(parsed.action),
       rawName,
       icon: server?.icon ?? PhPlug,

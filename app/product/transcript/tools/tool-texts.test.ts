@@ -116,6 +116,8 @@ test("an agent that looks for tools and calls them by their ids shows what it ca
   expect(label("mcptoolschema", { toolId: "wiki_search" })).toEqual(["Wiki", "Schema · Search", "wiki_search"]);
   expect(toolCallSearchLabel(call("Task"))).toBe("Task · Sub-agent");
   expect(toolCallSearchLabel(call("linear__create_issue"))).toBe("linear__create_issue · Linear · Create issue");
+  expect(toolCallSearchLabel(call("custom-my-shop-1f93e0b8__find"))).toContain(" · My shop · Find");
+  expect(toolCallSearchLabel(call("project-hats__find"))).toContain(" · Hats · Find");
 });
 
 test.each([

@@ -27,6 +27,8 @@ const SETUP = `
   CREATE PROCEDURE clear_log() DELETE FROM log;
   DELIMITER |
   CREATE FUNCTION wipe() RETURNS int BEGIN DELETE FROM log; RETURN 1; END |
+  CREATE TRIGGER hang_up BEFORE UPDATE ON people FOR EACH ROW
+    IF NEW.name = 'cut' THEN KILL CONNECTION_ID(); END IF |
 `;
 
 const people = { schema: null, name: "people" };
@@ -197,6 +199,7 @@ describeWith("MariaDB", "a MariaDB database", () => {
     const before = sql("SELECT * FROM people");
     const rename: DbRowOp = { op: "update", key: { id: 1 }, patch: { name: "Eve" } };
     const failures: [DbRowOp, string][] = [
+      [{ op: "update", key: { id: 2 }, patch: { name: "cut" } }, "Connection was killed"],
       [{ op: "delete", key: { id: 77 } }, "1 change did not affect exactly one row"],
       [{ op: "update", key: { id: 77 }, patch: { name: "x" } }, "1 change did not affect exactly one row"],
       [{ op: "update", key: { id: 2 }, patch: { name: "abcdef" } }, "Data too long for column 'name'"],
@@ -292,13 +295,12 @@ describeWith("MariaDB", "a MariaDB database", () => {
   });
 
   test("never half saves, and asks, where tables can't undo", async () => {
-    sql(
-      `CREATE TABLE old (id int PRIMARY KEY) ENGINE = MyISAM; INSERT INTO old VALUES (1), (2);
-      CREATE FUNCTION add_old() RETURNS int BEGIN INSERT INTO old VALUES (3); RETURN 1; END`.replace(
-        /;(?=\s*CREATE)/,
-        ";\nDELIMITER |\n",
-      ),
-    );
+    sql(`
+      CREATE TABLE old (id int PRIMARY KEY) ENGINE = MyISAM;
+      INSERT INTO old VALUES (1), (2);
+      DELIMITER |
+      CREATE FUNCTION add_old() RETURNS int BEGIN INSERT INTO old VALUES (3); RETURN 1; END |
+    `);
     const table = { schema: null, name: "old" };
     const remove = (id: number): DbRowOp => ({ op: "delete", key: { id } });
     expect(await mutate([remove(1), remove(7)], table)).toEqual({

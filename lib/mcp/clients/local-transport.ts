@@ -41,7 +41,7 @@ export class LocalTransport implements Transport {
       detached: true,
     });
     this.#child = child;
-    child.stdin.on("error", () => {});
+    for (const pipe of [child.stdin, child.stdout]) pipe.on("error", () => {});
     child.stdout.on("data", (piece: Buffer) => this.#take(piece));
     await once(child, "spawn").catch((error) => {
       throw error.code === "ENOENT" ? new Error(`${program} is not installed on this computer.`) : error;

@@ -109,7 +109,7 @@ function cachedTool({ name, description, inputSchema, annotations }: z.infer<typ
 }
 
 export function localClient(name: string, server: LocalMcpServer): ServerClient {
-  return new ServerClient(name, (failed) => new LocalTransport(server, failed));
+  return new ServerClient(name, (failed) => new LocalTransport(server, failed), server.secrets);
 }
 
 /** One client for each way to speak HTTP, in the order in which they are tried. */

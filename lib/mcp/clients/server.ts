@@ -13,6 +13,8 @@ export type LocalMcpServer = {
   /** The program, then its arguments. */
   command: readonly string[];
   environment: Readonly<Record<string, string>>;
+  /** Values among them that no failure may repeat. */
+  secrets?: readonly string[];
   cwd?: string;
 };
 

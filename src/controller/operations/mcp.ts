@@ -2,6 +2,7 @@ import { z } from "zod";
 import { mcpTypeId } from "#ipc/mcp.ts";
 import { localRemoteMcpUrl } from "#lib/mcp/connect-rules.ts";
 import { customMcpCommand, customMcpDescription } from "#lib/mcp/custom-types.ts";
+import { cutText } from "#shared/cut-text.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { McpRefused } from "#shared/mcp/refused.ts";
 import type { Controller } from "../facade/controller.ts";
@@ -62,7 +63,7 @@ export const mcpOperations = {
   mcpTools: storeEntry(z.union([z.strictObject({ typeId: mcpTypeId }), projectServer]), async (controller, server) =>
     (await cachedTools(controller, server)).map(({ name, description }) => ({
       name,
-      ...(description && { description: description.slice(0, MAX_DESCRIPTION) }),
+      ...(description && { description: cutText(description, MAX_DESCRIPTION) }),
     })),
   ),
 } satisfies OperationEntries;

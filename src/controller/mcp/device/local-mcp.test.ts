@@ -125,6 +125,16 @@ test("runs use the newest connection of a server while it works, and its last kn
   expect([store.removeCustom(typeId), store.removeCustom(typeId), store.connections()]).toEqual([true, false, []]);
 });
 
+test("a server that repeats its key in a refusal does not bring it to the person or into the database", async () => {
+  const { add, mcp, store } = await device();
+  const key = "made-up-key-of-a-shop";
+  const refusal = `read line; printf '{"jsonrpc":"2.0","id":0,"error":{"code":1,"message":"No key %s"}}\\n' "$KEY"; cat`;
+  const connection = add({ command: ["sh", "-c", refusal] }, { kind: "local", environment: { KEY: key } });
+  const told = JSON.stringify([await mcp.test(connection.id), store.connection(connection.id)]);
+  expect(told).toContain("No key ");
+  expect(told).not.toContain(key);
+});
+
 test.each([
   ["linear", { kind: "local" as const }, "Linear is a remote server."],
   ["figma", { kind: "remote" as const }, "Figma is a local command."],

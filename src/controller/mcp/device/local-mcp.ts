@@ -178,6 +178,7 @@ export class LocalMcp implements DeviceMcp {
         type: "local",
         command,
         environment: { ...stdioServerEnvironment(this.#options.env), ...environment, ...payload.environment },
+        secrets: Object.values(payload.environment),
       };
     }
     const url = remoteMcpServerUrl(type, payload);

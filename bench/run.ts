@@ -13,6 +13,7 @@ import { runBus } from "./run-bus.ts";
 import { secondThread } from "./second-thread.ts";
 import { startUp } from "./start-up.ts";
 import { streamingThreads } from "./streaming-threads.ts";
+import { tablePage } from "./table-page.ts";
 import { typingBesideAnswer } from "./typing-beside-answer.ts";
 import { windowOperation } from "./window-operation.ts";
 import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
@@ -36,6 +37,7 @@ const benchmarks: Benchmark[] = [
   firstCommand,
   secondThread,
   previewedPage,
+  tablePage,
 ];
 
 // Words after the command choose the benchmarks whose names hold one of them.

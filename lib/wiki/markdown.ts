@@ -1,0 +1,90 @@
+import { isAlias, isMap, isScalar, isSeq, parseDocument } from "yaml";
+import { cutText } from "#shared/cut-text.ts";
+import { splitFrontMatter } from "./front-matter.ts";
+import { WikiHierarchyError } from "./hierarchy-error.ts";
+import type { WikiLink } from "./links.ts";
+import { extractWikiLinks } from "./links.ts";
+import { anyMarkdownLinks, bracketLinks, replaceStretches } from "./scan.ts";
+
+const EXCERPT_LENGTH = 280;
+
+export type WikiMarkdown = {
+  /** Without the front matter. */
+  body: string;
+  title: string;
+  aliases: string[];
+  tags: string[];
+  freshness: string | null;
+  excerpt: string;
+  links: WikiLink[];
+};
+
+/** What a page says about itself. A page without a title is called by the last name of its path. */
+export function parseWikiMarkdown(markdown: string, path: string): WikiMarkdown {
+  const { frontMatter, body } = splitFrontMatter(markdown);
+  const { title, aliases, tags, freshness } = readFrontMatter(frontMatter);
+  return {
+    body,
+    title: title || /^#\s+(.+)$/m.exec(body)?.[1]?.trim() || path.split("/").at(-1) || "Untitled",
+    aliases,
+    tags,
+    freshness,
+    excerpt: excerptOf(body),
+    links: extractWikiLinks(body),
+  };
+}
+
+type FrontMatter = Pick<WikiMarkdown, "aliases" | "tags" | "freshness"> & { title: string | null };
+
+function readFrontMatter(block: string): FrontMatter {
+  // Each line of dashes would begin a document of its own. The first leaves an empty line, which keeps the line numbers.
+  const document = parseDocument(block.replace(/^---/, "").replace(/---\n$/, ""));
+  const problem = document.errors[0]?.message.split(/:?\n/)[0];
+  if (problem) throw new WikiHierarchyError(`The page's front matter cannot be read: ${problem}.`);
+  const mapping = isMap(document.contents) ? document.contents : null;
+  const resolved = (node: unknown) => (isAlias(node) ? node.resolve(document) : node);
+  const text = (key: string) => {
+    const node = resolved(mapping?.get(key, true));
+    return node && !(isScalar(node) && !node.value) ? textOf(node) : null;
+  };
+  const texts = (key: string) => {
+    const list = resolved(mapping?.get(key, true));
+    return isSeq(list) ? list.items.map((item) => textOf(resolved(item))) : [];
+  };
+  return {
+    title: text("title"),
+    aliases: texts("aliases"),
+    tags: texts("tags"),
+    freshness: text("freshness"),
+  };
+}
+
+/** As it is written: the name 1.10 is not the number 1.1. */
+function textOf(node: unknown): string {
+  return isScalar(node) ? (node.source ?? String(node.value ?? "")) : String(node ?? "").trim();
+}
+
+function excerptOf(body: string): string {
+  const text = withoutLinks(body.replace(/```[\s\S]*?```/g, " "));
+  return cutText(
+    text
+      .replace(/[#>*_`~-]/g, "")
+      .replace(/\s+/g, " ")
+      .trim(),
+    EXCERPT_LENGTH,
+  );
+}
+
+function withoutLinks(text: string): string {
+  const rest = replaceStretches(text, blanks(bracketLinks(text)));
+  return replaceStretches(rest, blanks(anyMarkdownLinks(rest)));
+}
+
+function* blanks(links: Iterable<{ start: number; end: number }>) {
+  for (const { start, end } of links)
+    yield {
+      start,
+      end,
+      by: " ",
+    };
+}

@@ -1,0 +1,80 @@
+import { WIKI_PATH_MAX } from "#shared/wiki/limits.ts";
+import { WikiHierarchyError } from "./hierarchy-error.ts";
+
+const INVALID = "Invalid wiki page path";
+const NO_NAME = `Use a page name in each path segment, up to ${WIKI_PATH_MAX} characters in total.`;
+/** What file systems take for one name. */
+const FILE_NAME_BYTES = 255;
+
+/** The path of a page from what someone wrote: lower case, with "-" in place of spaces. */
+export function normalizeWikiPath(text: string): string {
+  const written = text
+    .trim()
+    .replace(/^pages\//, "")
+    .replace(/\.md$/i, "")
+    .replaceAll("\\", "/")
+    .replace(/^\/+/, "");
+  const path = written.slice(0, endWithout(written, "/"));
+  if (!path || path.includes("..") || /[^\p{L}\p{N}/ _.-]/u.test(path)) throw new WikiHierarchyError(INVALID);
+  const segments = path.split("/").map(normalizeSegment);
+  const normalized = segments.join("/");
+  if (normalized.length > WIKI_PATH_MAX || !segments.every(isPageName)) throw new WikiHierarchyError(NO_NAME);
+  // Git leaves out whatever stands below such a folder.
+  if (segments.some((segment) => /^\.git\.*$/.test(segment))) throw new WikiHierarchyError(INVALID);
+  return normalized;
+}
+
+function normalizeSegment(segment: string): string {
+  const name = segment
+    .trim()
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}._-]+/gu, "-")
+    .replace(/^-+/, "");
+  return name.slice(0, endWithout(name, "-"));
+}
+
+/** Where a text ends without the same characters at its end. A pattern for this takes for ever on a row of them. */
+function endWithout(text: string, character: string): number {
+  let end = text.length;
+  while (text[end - 1] === character) end--;
+  return end;
+}
+
+function isPageName(segment: string): boolean {
+  return /[\p{L}\p{N}]/u.test(segment) && new TextEncoder().encode(`${segment}.md`).length <= FILE_NAME_BYTES;
+}
+
+/** Where the page stands in the tree of its space. */
+export function pageFilePath(path: string): string {
+  return `pages/${normalizeWikiPath(path)}.md`;
+}
+
+export function wikiParentPath(path: string): string | null {
+  const end = path.lastIndexOf("/");
+  return end < 0 ? null : path.slice(0, end);
+}
+
+/** The pages above a page, the topmost first. */
+export function wikiAncestorPaths(path: string): string[] {
+  const names = path.split("/");
+  return names.slice(1).map((_, above) => names.slice(0, above + 1).join("/"));
+}
+
+/** Whether a page is the root itself or stands below it. */
+export function isWikiSubtree(path: string, root: string): boolean {
+  return path === root || path.startsWith(`${root}/`);
+}
+
+export type InHierarchy = { parentPath: string | null; childCount: number };
+
+export function withWikiHierarchy<Page extends { path: string }>(pages: readonly Page[]): (Page & InHierarchy)[] {
+  const parents = pages.map(({ path }) => wikiParentPath(path));
+  const children = new Map<string | null, number>();
+  for (const parent of parents) children.set(parent, (children.get(parent) ?? 0) + 1);
+  return pages.map((page, at) =>
+    Object.assign({}, page, {
+      parentPath: parents[at] ?? null,
+      childCount: children.get(page.path) ?? 0,
+    }),
+  );
+}

@@ -1,0 +1,129 @@
+/**
+ * Finds links in one pass from left to right. Regular expressions for them read the rest of the page again at every
+ * bracket that never closes, and a log in a page is full of those.
+ */
+
+export type BracketLink = {
+  start: number;
+  end: number;
+  embed: boolean;
+  target: string;
+  heading: string | null;
+  label: string | null;
+};
+
+/** The links `[[target#heading|label]]`, with the texts as they are written. */
+export function* bracketLinks(text: string): Generator<BracketLink> {
+  const nextClose = finder(text, /\]/g);
+  const nextHash = finder(text, /#/g);
+  const nextBar = finder(text, /\|/g);
+  let from = 0;
+  while (true) {
+    const open = text.indexOf("[[", from);
+    if (open < 0) return;
+    const start = open + 2;
+    const close = nextClose(start);
+    if (close >= text.length) return;
+    if (text[close + 1] !== "]") {
+      from = close + 1;
+      continue;
+    }
+    const bar = Math.min(nextBar(start), close);
+    const hash = Math.min(nextHash(start), bar);
+    const heading = hash < bar ? text.slice(hash + 1, bar) : null;
+    const label = bar < close ? text.slice(bar + 1, close) : null;
+    if (heading === "" || label === "") {
+      from = open + 1;
+      continue;
+    }
+    const embed = text[open - 1] === "!";
+    from = close + 2;
+    yield {
+      start: embed ? open - 1 : open,
+      end: from,
+      embed,
+      target: text.slice(start, hash),
+      heading,
+      label,
+    };
+  }
+}
+
+export type MarkdownLink = {
+  start: number;
+  end: number;
+  label: string;
+  address: string;
+};
+
+const WIKI_ADDRESS = /^\/app\/(?:@[^/]+\/)?wiki\?./;
+
+/** Links of the kind `[label](/app/wiki?…)`, but no images. */
+export function wikiAddressLinks(text: string): Generator<MarkdownLink> {
+  return markdownLinks(text, {
+    open: /(?<!!)\[/g,
+    endOfAddress: /[)\s]/g,
+    accepts: (address) => WIKI_ADDRESS.test(address),
+  });
+}
+
+/** Every ordinary link and image. */
+export function anyMarkdownLinks(text: string): Generator<MarkdownLink> {
+  return markdownLinks(text, {
+    open: /!?\[/g,
+    endOfAddress: /\)/g,
+    accepts: () => true,
+  });
+}
+
+type Wanted = { open: RegExp; endOfAddress: RegExp; accepts: (address: string) => boolean };
+
+function* markdownLinks(text: string, { open, endOfAddress, accepts }: Wanted): Generator<MarkdownLink> {
+  const nextOpen = finder(text, open);
+  const nextClose = finder(text, /(?<!\\)\]/g);
+  const nextEnd = finder(text, endOfAddress);
+  let from = 0;
+  while (true) {
+    const start = nextOpen(from);
+    const close = nextClose(start);
+    if (close >= text.length) return;
+    from = close + 1;
+    if (text[from] !== "(") continue;
+    const end = nextEnd(from + 1);
+    const address = text.slice(from + 1, end);
+    if (text[end] !== ")" || !accepts(address)) continue;
+    from = end + 1;
+    yield {
+      start,
+      end: from,
+      label: text.slice(text.indexOf("[", start) + 1, close),
+      address,
+    };
+  }
+}
+
+/** Where a pattern stands next, asked from ever further right; the text's length when it stands nowhere. */
+function finder(text: string, pattern: RegExp): (from: number) => number {
+  const search = new RegExp(pattern);
+  let found = -1;
+  return (from) => {
+    if (found >= from) return found;
+    search.lastIndex = from;
+    found = search.exec(text)?.index ?? text.length;
+    return found;
+  };
+}
+
+/** The text with each of these stretches replaced, and everything between them as it was. */
+export function replaceStretches(
+  text: string,
+  stretches: Iterable<{ start: number; end: number; by: string }>,
+): string {
+  let replaced = "";
+  let kept = 0;
+  for (const { start, end, by } of stretches) {
+    replaced += text.slice(kept, start) + by;
+    kept = end;
+  }
+  return replaced + text.slice(kept);
+}

@@ -165,6 +165,7 @@ export function createThreadWorkspace({
     return until(fileBrowser).not.toBeNull({ timeout: VIEW_TIMEOUT });
   }
   const wantedLog = shallowRef<LogRequest | null>(null);
+  const wantedDatabase = shallowRef<{ readonly name: string } | null>(null);
   /** What a tool shows of itself where it is only named. */
   const toolStates = shallowReactive(new Map<WorkspaceSurface, ToolState>());
 
@@ -219,6 +220,13 @@ export function createThreadWorkspace({
     openLog(key: string): void {
       wantedLog.value = { key };
       openSurface("logs");
+    },
+    /** The database service that was asked for last. */
+    wantedDatabase,
+    /** Shows the database of a service. */
+    openDatabase(name: string): void {
+      wantedDatabase.value = { name };
+      openSurface("database");
     },
     readsOnly,
     /** For the files that messages name. */

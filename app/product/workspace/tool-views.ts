@@ -12,6 +12,7 @@ export const TOOL_VIEWS: { readonly [Surface in WorkspaceSurface]?: Component } 
   logs: defineAsyncComponent(() => loadPart(() => import("./logs/logs-tool.vue"))),
   environment: defineAsyncComponent(() => loadPart(() => import("./environment/environment-tool.vue"))),
   preview: defineAsyncComponent(() => loadPart(() => import("./preview/tool/preview-tool.vue"))),
+  database: defineAsyncComponent(() => loadPart(() => import("./database/database-tool.vue"))),
   attachments: defineAsyncComponent(() => loadPart(() => import("./attachments/thread-attachments-panel.vue"))),
   terminal: defineAsyncComponent(() => loadPart(() => import("./terminal/terminal-tool.vue"))),
 };

@@ -69,6 +69,14 @@ export function dropAppliedEdits(
   return { dirty, replacements, drafts, deletes };
 }
 
+/** The edits without the one that an operation stands for. */
+export function dropEdit(edits: EditState, ops: readonly DbRowOp[], index: number, identity: DbRowIdentity): EditState {
+  const op = ops[index]!;
+  if (op.op !== "insert") return dropAppliedEdits(edits, [op], 1, identity);
+  const draft = index - ops.findIndex(({ op }) => op === "insert");
+  return { ...edits, drafts: edits.drafts.toSpliced(draft, 1) };
+}
+
 export function mutationSummary(result: Omit<DbMutateResult, "elapsedMs">, target: string): string {
   const { updated, replaced = [], deleted, inserted } = result;
   const parts = Object.entries({ updated, replaced, deleted, inserted }).flatMap(([what, { length }]) =>

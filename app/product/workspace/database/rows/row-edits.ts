@@ -24,12 +24,16 @@ type RowEditsOptions = {
   columns: Readonly<Ref<readonly string[]>>;
   /** Each change puts a new state in its place. */
   state: Ref<EditState>;
+  /** The changes are on their way to the table. */
+  locked: Readonly<Ref<boolean>>;
 };
 
 /** The person's changes to the rows of a table. Nothing is written before they are saved. */
-export function useRowEdits({ description, result, columns, state }: RowEditsOptions) {
+export function useRowEdits({ description, result, columns, state, locked }: RowEditsOptions) {
   const identity = computed(() => description.value?.identity ?? NO_IDENTITY);
-  const editReason = computed(() => readOnlyReason(description.value));
+  const editReason = computed(() =>
+    locked.value ? "The changes are being saved." : readOnlyReason(description.value),
+  );
   const editable = computed(() => editReason.value === null);
   const described = computed(() => new Map(description.value?.columns.map((column) => [column.name, column])));
   const rowKeys = computed(() => pageRowKeys(result.value?.rows ?? [], identity.value));
@@ -206,6 +210,7 @@ export function useRowEdits({ description, result, columns, state }: RowEditsOpt
     editReason,
     /** Of the loaded rows, in their order. */
     rowKeys,
+    rowsByKey,
     drafts: computed(() => state.value.drafts),
     isCellDirty,
     cellValue,

@@ -4,6 +4,7 @@ import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { loadPart } from "#kit/load-part.ts";
 import type { DbBrowserMethod } from "#shared/db-browser/contract.ts";
 import { callOperation } from "../../../shell/base/call-operation.ts";
+import { loadMonaco } from "../../files/editor/load-monaco.ts";
 
 export type DatabaseOperations = {
   readonly [Method in DbBrowserMethod]: (
@@ -56,5 +57,8 @@ export const windowDatabaseBrowser = (
 ): WindowDatabaseBrowser => ({
   ...createDatabaseBrowserService(bridge),
   theme,
-  editor: defineAsyncComponent(() => loadPart(() => import("../../files/editor/local-code-editor.vue"))),
+  editor: defineAsyncComponent(async () => {
+    await loadMonaco();
+    return loadPart(() => import("../../files/editor/local-code-editor.vue"));
+  }),
 });

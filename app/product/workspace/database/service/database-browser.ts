@@ -135,7 +135,7 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     const asked = listed.find(({ ref }) => ref.source === "service" && ref.name === wanted);
     wanted = null;
     if (asked && asked !== now && !holds()) return openConnection(asked);
-    if (now?.kind === before?.kind) selected.value = now ?? before;
+    if (now && now.kind === before!.kind) selected.value = now;
     else if (now) openConnection(now);
     else if (!before || !holds()) openConnection(listed.find(({ status }) => status === "ready") ?? listed[0] ?? null);
   }

@@ -12,7 +12,8 @@ import { ProjectMcp } from "./project-mcp.ts";
 
 const SERVER = join(import.meta.dirname, "../../../../test/support/local-mcp-server.ts");
 
-async function project(env: NodeJS.ProcessEnv = {}) {
+async function project(variables: NodeJS.ProcessEnv = {}) {
+  const env = { PATH: process.env["PATH"], ...variables };
   const database = await temporaryDatabase();
   const place = { root: await temporaryFolder() };
   const mcp = new ProjectMcp({
@@ -20,9 +21,10 @@ async function project(env: NodeJS.ProcessEnv = {}) {
     settings: new Settings(database),
     root: async () => place.root,
     servers: new ServerTools(),
-    env: { PATH: process.env["PATH"], ...env },
+    env,
   });
   return {
+    env,
     mcp,
     place,
     /** Writes the project's file with a server for each tool. */
@@ -118,10 +120,14 @@ test("what a cloned project declares always fits the answer, and no server is ap
   }
 });
 
-test("a variable that is not set is named, and nothing is started", async () => {
-  const { approve, place } = await project({ EMPTY: "" });
-  const url = "https://127.0.0.1:9/${EMPTY:-a}/${TOKEN}";
-  await writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers: { a: { url } } }));
-  const error = expect.stringContaining("a needs the environment variable TOKEN, which is not set");
-  expect((await approve()).tests).toEqual({ a: { ok: false, error } });
+test("a server that could not start is known to later runs once it can, and holds up none", async () => {
+  const { approve, env, mcp, offered, place } = await project({ EMPTY: "" });
+  const hats = { command: process.execPath, args: [SERVER, "${EMPTY:-hats}"], env: { SHOP_KEY: "${KEY}" } };
+  await writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers: { hats } }));
+  const error = expect.stringContaining("hats needs the environment variable KEY, which is not set");
+  expect((await approve()).tests).toEqual({ hats: { ok: false, error } });
+  expect(await offered()).toEqual([]);
+  Object.assign(env, { KEY: "four" });
+  await expect.poll(offered).toEqual(["project-hats"]);
+  expect(await mcp.tools("shop", "hats")).toMatchObject([{ name: "hats" }]);
 });

@@ -3,8 +3,8 @@ import { computed, type MaybeRefOrGetter, type Ref, toValue } from "vue";
 
 export const ROW_PX = 24;
 /** Drawn beyond what is in view, so that a quick scroll meets no empty place. */
-const SPARE_ROWS = 12;
-const SPARE_PX = 400;
+const SPARE_ROWS = 6;
+const SPARE_PX = 240;
 /** The window moves in steps: most scrolls change nothing. */
 const ROW_STEP = 4;
 

@@ -76,6 +76,14 @@ export function anyMarkdownLinks(text: string): Generator<MarkdownLink> {
   });
 }
 
+export function markdownImages(text: string): Generator<MarkdownLink> {
+  return markdownLinks(text, {
+    open: /!\[/g,
+    endOfAddress: /\)/g,
+    accepts: () => true,
+  });
+}
+
 type Wanted = { open: RegExp; endOfAddress: RegExp; accepts: (address: string) => boolean };
 
 function* markdownLinks(text: string, { open, endOfAddress, accepts }: Wanted): Generator<MarkdownLink> {

@@ -60,23 +60,6 @@ export type WikiUploadRequest = {
   actor: WikiActor;
 };
 
-/** Every operation on the wiki's spaces. Without a scope, they mean the space that all projects share. */
-export type WikiEngine = {
-  getSpace: (request: {
-    scope?: WikiScope | undefined;
-    create?: boolean;
-    userId?: string | null;
-  }) => Promise<WikiSpace | null>;
-  listPages: (scope?: WikiScope) => Promise<WikiPageSummary[]>;
-  read: (request: { scope?: WikiScope | undefined; path: string; createSpace?: boolean }) => Promise<WikiRead | null>;
-  save: (request: WikiSaveRequest) => Promise<{ space: WikiSpace; page: WikiPageRow; revision: WikiRevision }>;
-  rename: (request: WikiRenameRequest) => Promise<WikiRevision>;
-  remove: (request: WikiRemoveRequest) => Promise<WikiRevision>;
-  restore: (request: WikiRestoreRequest) => Promise<WikiRevision>;
-  upload: (request: WikiUploadRequest) => Promise<{ asset: WikiAsset; revision: WikiRevision; markdown: string }>;
-  history: (request: { scope?: WikiScope | undefined; path: string }) => Promise<WikiHistoryItem[]>;
-};
-
 export type WikiChange = {
   /** The head that the caller saw. */
   baseRevision: WikiRevision | null;
@@ -93,7 +76,7 @@ export type WikiChange = {
 export type WikiStorage = {
   projectName: (projectId: string) => string;
   findSpace: (scope: WikiScope) => WikiSpace | null;
-  /** The scope's space; another one when that was inserted first. */
+  /** The scope's space, made from these values when there is none. */
   insertSpace: (scope: WikiScope, values: WikiSpaceValues) => WikiSpace;
   head: (space: WikiSpace) => WikiRevision | null;
   /** One change of a space at a time, and only on the head that it was made for. */
@@ -104,6 +87,8 @@ export type WikiStorage = {
   brokenLinkCandidates: (space: WikiSpace) => Pick<WikiPageRow, "path" | "broken_links">[];
   pageRow: (space: WikiSpace, path: string) => WikiPageRow | undefined;
   listPages: (space: WikiSpace) => WikiListItem[];
+  /** The pages around one, without reading through all others. */
+  family: (space: WikiSpace, path: string) => { ancestors: WikiPageSummary[]; children: WikiPageSummary[] };
   backlinks: (space: WikiSpace, path: string) => { path: string; title: string }[];
   assets: (space: WikiSpace, revision: WikiRevision, paths: readonly string[]) => Promise<WikiRead["assets"]>;
   recordAsset: (

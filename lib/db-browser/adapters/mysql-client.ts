@@ -27,13 +27,18 @@ export function mysqlArgv(connection: MysqlConnection): string[] {
   return clientArgv(connection, `exec "$MYSQL_BIN" $FLAGS --batch --raw --skip-column-names`);
 }
 
+/** A statement's own LIMIT may give more rows than the console shows. */
+const SHOWN_ROWS = `NR <= ${CONSOLE_FETCH_LIMIT + 1}`;
+/** How many lines a write printed, and the last of them. */
+const END_OF_WRITE = "{ last = $0 } END { print NR; print last }";
+
 /**
- * Prints the names of the columns and then the rows, with tabs between the cells. A statement's own LIMIT may give more
- * rows than the console shows. The client runs none of its own commands, which reach the workspace's shell.
+ * Prints the names of the columns and then the rows, with tabs between the cells. The client runs none of its own commands,
+ * which reach the workspace's shell.
  */
-export function mysqlConsoleArgv(connection: MysqlConnection): string[] {
+export function mysqlConsoleArgv(connection: MysqlConnection, kind: "read" | "write"): string[] {
   const client = `"$MYSQL_BIN" $FLAGS --batch --binary-mode --loose-binary-as-hex`;
-  return clientArgv(connection, client, ` | awk 'NR <= ${CONSOLE_FETCH_LIMIT + 1}'`);
+  return clientArgv(connection, client, ` | awk '${kind === "read" ? SHOWN_ROWS : END_OF_WRITE}'`);
 }
 
 function clientArgv({ host, port, user, password, database }: MysqlConnection, client: string, rest = ""): string[] {

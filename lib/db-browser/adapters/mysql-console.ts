@@ -4,9 +4,8 @@ import type { ConsoleStatement } from "./sql-console.ts";
 import { consoleStatement, MYSQL_SYNTAX } from "./sql-console.ts";
 import type { ParsedConsoleResult } from "./types.ts";
 
-const ROW_COUNT_COLUMN = "__tarn_row_count";
-/** What the server counts for a statement that changes no rows. */
-const NO_ROWS_CHANGED = -1;
+/** What the server counts for a statement that changes no rows, or that prints those which it changed. */
+const NOT_COUNTED = -1;
 
 /** The writes that a rollback undoes, in tables that can. Others, such as a DROP, are final at once, or may commit. */
 const UNDONE = new Set(["INSERT", "UPDATE", "DELETE", "REPLACE", "WITH"]);
@@ -23,14 +22,20 @@ const ALL_TABLES_UNDO = `NOT EXISTS (
     AND TABLE_SCHEMA NOT IN ('mysql', 'sys', 'performance_schema', 'information_schema')
 )`;
 
-/** The script for the console's text. Null when the text has to be confirmed before any of it may reach the server. */
-export function mysqlConsoleSql(text: string, mode: DbConsoleMode, database: string): string | null {
+export interface MysqlConsoleScript {
+  kind: "read" | "write";
+  sql: string;
+}
+
+/** Null when the text has to be confirmed before any of it may reach the server. */
+export function mysqlConsoleScript(text: string, mode: DbConsoleMode, database: string): MysqlConsoleScript | null {
   const statement = consoleStatement(text, MYSQL_SYNTAX);
   const { keyword, kind, sql } = statement;
   if (mode === "dryRun" && mustConfirm(statement)) return null;
   const canUndo = SYSTEM_SCHEMA.test(`${database} ${sql}`) ? "FALSE" : ALL_TABLES_UNDO;
+  const script = (...lines: string[]): MysqlConsoleScript => ({ kind, sql: lines.join("\n") });
   if (kind === "read") {
-    return [
+    return script(
       `SET @tarn_access = IF(${EXPLAINS.has(keyword) ? canUndo : "FALSE"}, 'READ WRITE', 'READ ONLY');`,
       "SET @tarn_access = CONCAT('SET TRANSACTION ', @tarn_access);",
       ...execute("@tarn_access"),
@@ -39,19 +44,17 @@ export function mysqlConsoleSql(text: string, mode: DbConsoleMode, database: str
       `SET @tarn_statement = ${asData(sql)};`,
       ...execute("@tarn_statement"),
       "ROLLBACK;",
-    ].join("\n");
+    );
   }
-  if (mode === "run") {
-    return ["START TRANSACTION;", sql, ";", `SELECT ROW_COUNT() AS ${ROW_COUNT_COLUMN};`, "COMMIT;"].join("\n");
-  }
-  return [
+  if (mode === "run") return script("START TRANSACTION;", sql, ";", "SELECT ROW_COUNT();", "COMMIT;");
+  return script(
     `SET @tarn_can_undo = ${canUndo};`,
     `SET @tarn_statement = IF(@tarn_can_undo, ${asData(sql)}, 'DO 0');`,
     "START TRANSACTION;",
     ...execute("@tarn_statement"),
-    `SELECT IF(@tarn_can_undo, ROW_COUNT(), ${NO_ROWS_CHANGED}) AS ${ROW_COUNT_COLUMN};`,
+    `SELECT IF(@tarn_can_undo, ROW_COUNT(), ${NOT_COUNTED});`,
     "ROLLBACK;",
-  ].join("\n");
+  );
 }
 
 /** Whether nothing can tell what the statement would do without doing it. */
@@ -76,10 +79,13 @@ export function parseMysqlConsole(stdout: string, text: string, mode: DbConsoleM
   const committed = mode === "run";
   if (!committed && mustConfirm(statement)) return noCount(committed);
   if (statement.kind === "read") return tableRows(stdout);
-  const lines = stdout.split("\n");
-  const count = Number(lines[lines.lastIndexOf(ROW_COUNT_COLUMN) + 1]);
-  if (count === NO_ROWS_CHANGED) return noCount(committed);
-  return { kind: "affected", count, committed };
+  const [lines = 0, count = NOT_COUNTED] = stdout.trim().split("\n").map(Number);
+  if (count !== NOT_COUNTED) return { kind: "affected", count, committed };
+  // Before the count and its name stand the changed rows and the names of their columns.
+  const returned = lines - 3;
+  return UNDONE.has(statement.keyword) && returned >= 0
+    ? { kind: "affected", count: returned, committed }
+    : noCount(committed);
 }
 
 function noCount(committed: boolean): ParsedConsoleResult {

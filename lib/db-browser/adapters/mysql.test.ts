@@ -258,6 +258,10 @@ describeWith("MariaDB", "a MariaDB database", () => {
     expect(sql("SELECT COUNT(*) FROM log")).toBe("2\n");
     expect(await run(insert, "run")).toEqual({ kind: "affected", count: 1, committed: true, elapsedMs });
     expect(sql("SELECT COUNT(*) FROM log")).toBe("3\n");
+    const many = "INSERT INTO log SELECT seq, 'new' FROM seq_10_to_1009 RETURNING id, t";
+    expect(await run(many)).toMatchObject({ count: 1_000, committed: false });
+    expect(await run(many, "run")).toMatchObject({ count: 1_000, committed: true });
+    expect(await run("CREATE TABLE made (id int)", "run")).toMatchObject({ count: 0, committed: true });
   });
 
   const SEVERAL = "One statement at a time.";

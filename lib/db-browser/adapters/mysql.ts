@@ -2,7 +2,7 @@ import type { DbTableRef } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
 import type { MysqlConnection } from "./mysql-client.ts";
 import { mysqlArgv, mysqlConsoleArgv, parseMysqlUrl } from "./mysql-client.ts";
-import { mysqlConsoleSql, parseMysqlConsole } from "./mysql-console.ts";
+import { mysqlConsoleScript, parseMysqlConsole } from "./mysql-console.ts";
 import { mysqlDescribeSql, mysqlDescription } from "./mysql-describe.ts";
 import { mysqlJsonLines, parseMysqlRow } from "./mysql-json-lines.ts";
 import { mysqlMutateSql, parseMysqlMutate } from "./mysql-mutate.ts";
@@ -67,8 +67,8 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
     parseMutate: (stdout, ops) => parseMysqlMutate(mysqlJsonLines(stdout), ops),
 
     console: (text, mode) => {
-      const sql = mysqlConsoleSql(text, mode, connection.database);
-      return sql === null ? NOTHING : { argv: mysqlConsoleArgv(connection), stdin: `${sql}\n` };
+      const script = mysqlConsoleScript(text, mode, connection.database);
+      return script ? { argv: mysqlConsoleArgv(connection, script.kind), stdin: `${script.sql}\n` } : NOTHING;
     },
     parseConsole: parseMysqlConsole,
   };

@@ -33,6 +33,9 @@ export type EnvironmentHost = {
   logs(card: EnvironmentCard, options: { signal: AbortSignal }): Promise<string[]>;
   /** Shows a log elsewhere. Without it the log opens in a dialog. */
   openLog?: ((key: string) => void) | undefined;
+  /** The services whose databases can be read here. */
+  databaseServices: readonly string[];
+  openDatabase(name: string): void;
   /** There when the environment can be started. */
   rerunSetup?: (() => Promise<void>) | undefined;
   /** Has the thread run what its project's apps file declares now. */

@@ -159,6 +159,16 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     void openTable();
   }
 
+  /**
+   * PostgreSQL gives changed rows last where no order is asked for, so that a row would leave the page when it is saved.
+   * Only names of the safe form can be written into a statement.
+   */
+  function defaultOrder(): DbSort | null {
+    const identity = selected.value?.kind === "postgres" ? description.value?.identity : undefined;
+    const column = identity?.kind === "primary-key" ? identity.columns[0] : undefined;
+    return column && isSafeIdentifier(column) ? { column, direction: "asc" } : null;
+  }
+
   async function openTable(): Promise<void> {
     const mine = table.value;
     void matches.load();
@@ -166,7 +176,7 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     if (selected.value?.kind === "postgres") {
       await described;
       if (mine !== table.value) return;
-      query.value = { ...query.value, sort: query.value.sort ?? keyOrder(description.value) };
+      query.value = { ...query.value, sort: defaultOrder() };
     }
     await page.load();
   }
@@ -233,18 +243,10 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     /** Other rows begin at the first page. */
     changeQuery(change: Partial<DbRowQuery>): void {
       const isOtherRows = "search" in change || "filters" in change;
-      query.value = { ...query.value, page: 0, ...change };
+      const next = { ...query.value, page: 0, ...change };
+      query.value = { ...next, sort: next.sort ?? defaultOrder() };
       void page.load();
       if (isOtherRows) void matches.load();
     },
   };
-}
-
-/**
- * PostgreSQL gives changed rows last where no order is asked for, so that a row would leave the page when it is saved.
- * Only names of this form can be written into a statement.
- */
-function keyOrder(description: DbTableDescription | null): DbSort | null {
-  const column = description?.identity?.kind === "primary-key" ? description.identity.columns[0] : undefined;
-  return column && isSafeIdentifier(column) ? { column, direction: "asc" } : null;
 }

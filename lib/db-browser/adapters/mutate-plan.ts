@@ -132,7 +132,7 @@ function identityEdited(name: string): DbQueryError {
 }
 
 /** The number 5 and the text "5" are the same. */
-function sameIdentityValue(a: DbCell | undefined, b: DbCell | undefined): boolean {
+export function sameIdentityValue(a: DbCell | undefined, b: DbCell | undefined): boolean {
   if (a === b) return true;
   if (a === null || a === undefined || b === null || b === undefined) return false;
   if (typeof a === "object" || typeof b === "object") return JSON.stringify(a) === JSON.stringify(b);

@@ -1,4 +1,5 @@
-import { homedir, userInfo } from "node:os";
+import { homedir } from "node:os";
+import { accountName } from "#lib/runtime/account-name.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
 import { networkEnvironment } from "./network-environment.ts";
 
@@ -34,12 +35,4 @@ export function providerAccountEnvironment(
 export function setVariables(variables: Record<string, string | null | undefined>): Environment {
   const isSet = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
   return Object.fromEntries(Object.entries(variables).filter(isSet));
-}
-
-function accountName(): string {
-  try {
-    return userInfo().username;
-  } catch {
-    return ""; // The system does not know the account.
-  }
 }

@@ -72,6 +72,8 @@ export type WikiChange = {
   mutate: (folder: string) => Promise<void>;
 };
 
+export type NewWikiAsset = { path: string; mimeType: string; sizeBytes: number; revision: WikiRevision };
+
 /** Where the engine keeps spaces, pages and images. */
 export type WikiStorage = {
   projectName: (projectId: string) => string;
@@ -91,10 +93,7 @@ export type WikiStorage = {
   family: (space: WikiSpace, path: string) => { ancestors: WikiPageSummary[]; children: WikiPageSummary[] };
   backlinks: (space: WikiSpace, path: string) => { path: string; title: string }[];
   assets: (space: WikiSpace, revision: WikiRevision, paths: readonly string[]) => Promise<WikiRead["assets"]>;
-  recordAsset: (
-    space: WikiSpace,
-    asset: { path: string; mimeType: string; sizeBytes: number; revision: WikiRevision },
-  ) => WikiAsset;
+  recordAsset: (space: WikiSpace, asset: NewWikiAsset) => WikiAsset;
   linkScope: (space: WikiSpace) => WikiLinkScope;
   history: (space: WikiSpace, head: WikiRevision, file: string) => Promise<WikiHistoryItem[]>;
   /** Brings the index up to the head. */

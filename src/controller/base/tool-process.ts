@@ -122,7 +122,11 @@ export class KeptOutput {
     });
   }
 
+  get bytes(): Buffer {
+    return Buffer.concat(this.#pieces);
+  }
+
   get text(): string {
-    return Buffer.concat(this.#pieces).toString();
+    return this.bytes.toString();
   }
 }

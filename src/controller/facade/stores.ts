@@ -37,6 +37,7 @@ import { Settings } from "../storage/settings.ts";
 import { Threads } from "../storage/threads/threads.ts";
 import { LocalTodos } from "../storage/todos.ts";
 import { Workspaces } from "../storage/workspaces.ts";
+import { LocalWiki } from "../wiki/local-wiki.ts";
 import { PrebuiltSources } from "../workspace/copies/prebuilt-sources.ts";
 import { ArtifactPages } from "../workspace/files/artifact-pages.ts";
 import { WorkspaceFileService } from "../workspace/files/files.ts";
@@ -126,6 +127,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
     wireframes: new WireframeShares(database),
+    wiki: new LocalWiki(database, log),
     consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),
   };

@@ -13,6 +13,7 @@ import { secretOperations } from "./secrets.ts";
 import { spendOperations } from "./spend.ts";
 import { threadOperations } from "./threads.ts";
 import { todoOperations } from "./todos.ts";
+import { wikiOperations } from "./wiki.ts";
 import { workspaceOperations } from "./workspace.ts";
 
 /** What the controller answers. Each theme keeps its entries in a file of its own. */
@@ -26,6 +27,7 @@ export const operations: OperationEntries = {
   ...savedPromptOperations,
   ...todoOperations,
   ...commentOperations,
+  ...wikiOperations,
   ...notificationOperations,
   ...credentialOperations,
   ...secretOperations,

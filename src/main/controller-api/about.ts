@@ -1,4 +1,4 @@
-import { userInfo } from "node:os";
+import { accountName } from "#lib/runtime/account-name.ts";
 
 /** What the window app learns about this installation. */
 export type About = {
@@ -10,13 +10,4 @@ export type About = {
 
 export function defaultAbout(appVersion = "0.0.0"): About {
   return { viewerName: accountName().slice(0, 200) || "You", platform: process.platform, appVersion };
-}
-
-function accountName(): string {
-  try {
-    return userInfo().username;
-  } catch {
-    // The account has no entry on this computer.
-    return "";
-  }
 }

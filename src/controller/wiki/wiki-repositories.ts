@@ -1,0 +1,95 @@
+import { mkdtempDisposable } from "node:fs/promises";
+import { join } from "node:path";
+import type { WikiHistoryItem } from "#ipc/wiki.ts";
+import type { WikiChange } from "#lib/wiki/engine/types.ts";
+import { ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
+import { gitScratch } from "../workspace/git/git-scratch.ts";
+import { wikiGit, wikiGitBlob } from "./wiki-git.ts";
+
+/** One bare repository for each space. Which commit a space stands at, the database says, not the branch. */
+export class WikiRepositories {
+  readonly #dataDir: string;
+
+  constructor(dataDir: string) {
+    this.#dataDir = dataDir;
+  }
+
+  #path(spaceId: string): string {
+    return join(this.#dataDir, "wiki", `${spaceId}.git`);
+  }
+
+  /** Makes sure that the space has its repository. One that was only half made is completed. */
+  async ensure(spaceId: string, head: string | null): Promise<void> {
+    const path = this.#path(spaceId);
+    const found = await lstatIfPresent(path);
+    if (found && !found.isDirectory()) throw new Error("Wiki storage must be an ordinary directory.");
+    if (found && head) return;
+    const folder = await ensureOwnedDirectory(this.#dataDir, "wiki");
+    await wikiGit(folder, ["init", "--quiet", "--bare", "--initial-branch=main", path]);
+    // The database records a commit as soon as it has arrived, so a power cut must not take it away again.
+    await wikiGit(path, ["config", "core.fsync", "all"]);
+  }
+
+  /** Runs an action on a working folder with the files of the head. */
+  async withCheckout<Result>(
+    spaceId: string,
+    head: string | null,
+    action: (folder: string) => Promise<Result>,
+  ): Promise<Result> {
+    await using folder = await mkdtempDisposable(join(gitScratch(), "wiki-"));
+    if (head) {
+      // A copy of the repository would share its files by hard links, which no backup takes.
+      await wikiGit(folder.path, ["clone", "--quiet", "--no-checkout", "--shared", this.#path(spaceId), "."]);
+      await wikiGit(folder.path, ["checkout", "--quiet", "-B", "main", head]);
+    } else await wikiGit(folder.path, ["init", "--quiet", "--initial-branch=main"]);
+    return await action(folder.path);
+  }
+
+  /** Commits what changed in a working folder, and answers where the space stands then. */
+  async record(
+    spaceId: string,
+    head: string | null,
+    { folder, message, author }: Pick<WikiChange, "message" | "author"> & { folder: string },
+  ): Promise<string> {
+    await wikiGit(folder, ["add", "-A"]);
+    if (head && !(await wikiGit(folder, ["status", "--porcelain"]))) return head;
+    await wikiGit(folder, ["commit", "--quiet", "--allow-empty", "-m", message], author);
+    const revision = (await wikiGit(folder, ["rev-parse", "HEAD"])).trim();
+    await wikiGit(folder, ["push", "--quiet", "--force", this.#path(spaceId), "HEAD:refs/heads/main"]);
+    return revision;
+  }
+
+  readFile(spaceId: string, revision: string, file: string): Promise<Buffer | null> {
+    return wikiGitBlob(this.#path(spaceId), revision, file);
+  }
+
+  /** The commits that touched a file, the newest first, also under its earlier names. */
+  async history(
+    spaceId: string,
+    { head, file, limit }: { head: string; file: string; limit: number },
+  ): Promise<WikiHistoryItem[]> {
+    const format = "--format=%H%x09%an%x09%ae%x09%aI%x09%s";
+    const log = await wikiGit(this.#path(spaceId), [
+      "log",
+      "--follow",
+      `--max-count=${limit}`,
+      format,
+      head,
+      "--",
+      file,
+    ]);
+    return log
+      .split("\n")
+      .filter(Boolean)
+      .map((line) => {
+        const [sha = "", authorName = "", authorEmail = "", committedAt = "", ...message] = line.split("\t");
+        return {
+          sha,
+          authorName,
+          authorEmail,
+          committedAt,
+          message: message.join("\t"),
+        };
+      });
+  }
+}

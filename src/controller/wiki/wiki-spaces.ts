@@ -1,0 +1,189 @@
+import type { WikiAsset, WikiHistoryItem, WikiRead, WikiSpace } from "#ipc/wiki.ts";
+import type { Log } from "#lib/log.ts";
+import { readPageFiles } from "#lib/wiki/engine/page-tree.ts";
+import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
+import type { NewWikiAsset, WikiChange, WikiRevision, WikiSpaceValues, WikiStorage } from "#lib/wiki/engine/types.ts";
+import { wikiPageIndexRows } from "#lib/wiki/index-rows.ts";
+import type { WikiLinkScope } from "#lib/wiki/links.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { Refusal } from "#shared/refusal.ts";
+import type { WikiScope } from "#shared/wiki/inputs.ts";
+import { WIKI_HISTORY_LIMIT } from "#shared/wiki/limits.ts";
+import type { PageIndex } from "./page-index.ts";
+import type { WikiRepositories } from "./wiki-repositories.ts";
+
+export class WikiScopeRefused extends Refusal {
+  constructor() {
+    super("This project is not on this device.");
+  }
+}
+
+/** Keeps each space's pages in its repository, and the index of them up to date. */
+export class WikiSpaces implements WikiStorage {
+  readonly #index: PageIndex;
+  readonly #repositories: WikiRepositories;
+  readonly #log: Log;
+  /** Changes of one space, and rebuilds of its index, run one after another. */
+  readonly #queue = new KeyedQueue();
+  /** The heads whose pages could not be indexed. The next start tries again. */
+  readonly #unindexable = new Set<WikiRevision>();
+
+  constructor({ index, repositories, log }: { index: PageIndex; repositories: WikiRepositories; log: Log }) {
+    this.#index = index;
+    this.#repositories = repositories;
+    this.#log = log;
+  }
+
+  projectName(projectId: string): string {
+    const name = this.#index.projectName(projectId);
+    if (name === undefined) throw new WikiScopeRefused();
+    return name;
+  }
+
+  findSpace(scope: WikiScope): WikiSpace | null {
+    return this.#index.findSpace(scope);
+  }
+
+  insertSpace(scope: WikiScope, values: WikiSpaceValues): WikiSpace {
+    this.#index.insertSpace(values);
+    return this.#index.findSpace(scope)!;
+  }
+
+  head({ id }: WikiSpace): WikiRevision | null {
+    return this.#index.state(id).head;
+  }
+
+  commit({ id }: WikiSpace, change: WikiChange): Promise<WikiRevision> {
+    return this.#queue.run(id, () => this.#commit(id, change));
+  }
+
+  async #commit(spaceId: string, change: WikiChange): Promise<WikiRevision> {
+    const { baseRevision, message, author, proposedMarkdown = null, index, mutate } = change;
+    const { head, indexedRevision } = this.#index.state(spaceId);
+    if (head !== baseRevision)
+      throw new WikiConflictError({
+        expectedRevision: baseRevision,
+        currentRevision: head,
+        currentMarkdown: null,
+        proposedMarkdown,
+      });
+    const wasIndexed = indexedRevision === head;
+    await this.#repositories.ensure(spaceId, head);
+    return this.#repositories.withCheckout(spaceId, head, async (folder) => {
+      await mutate(folder);
+      const revision = await this.#repositories.record(spaceId, head, { folder, message, author });
+      this.#index.setHead(spaceId, revision);
+      if (index !== "none") {
+        const paths = wasIndexed && index !== "all" ? index : undefined;
+        await this.#reindex(spaceId, { folder, revision, paths }).catch((error) =>
+          this.#log("The wiki index will be rebuilt on the next read.", error),
+        );
+      } else if (wasIndexed) this.#index.setIndexed(spaceId, revision);
+      return revision;
+    });
+  }
+
+  /** Reads the pages of a working folder into the index: those with the given paths, or all. */
+  async #reindex(
+    spaceId: string,
+    { folder, revision, paths }: { folder: string; revision: WikiRevision; paths: readonly string[] | undefined },
+  ): Promise<void> {
+    const files = await readPageFiles(folder, paths);
+    const rows = wikiPageIndexRows(files, paths && this.#index.identities(spaceId));
+    this.#index.store(spaceId, { revision, rows, whole: !paths });
+  }
+
+  beforeRead({ id }: WikiSpace): Promise<void> {
+    return this.ensureIndexed(id);
+  }
+
+  /** Rebuilds an index that a stopped or failed change left behind. A change must not wait for this: it comes after it. */
+  async ensureIndexed(spaceId: string): Promise<void> {
+    if (!this.#trailingHead(spaceId)) return;
+    await this.#queue.run(spaceId, async () => {
+      const head = this.#trailingHead(spaceId);
+      if (!head) return;
+      try {
+        await this.#repositories.withCheckout(spaceId, head, (folder) =>
+          this.#reindex(spaceId, { folder, revision: head, paths: undefined }),
+        );
+      } catch (error) {
+        this.#unindexable.add(head);
+        this.#log("Could not rebuild the wiki index.", error);
+      }
+    });
+  }
+
+  /** The head of a space whose index is older, unless that could not be helped. */
+  #trailingHead(spaceId: string): WikiRevision | null {
+    const { head, indexedRevision } = this.#index.state(spaceId);
+    return head && head !== indexedRevision && !this.#unindexable.has(head) ? head : null;
+  }
+
+  async readFile({ id }: WikiSpace, revision: WikiRevision, file: string): Promise<string | null> {
+    return (await this.#repositories.readFile(id, revision, file))?.toString() ?? null;
+  }
+
+  pageIdentity({ id }: WikiSpace, path: string) {
+    return this.#index.pageIdentity(id, path);
+  }
+
+  identities({ id }: WikiSpace) {
+    return this.#index.identities(id);
+  }
+
+  brokenLinkCandidates({ id }: WikiSpace) {
+    return this.#index.withBrokenLinks(id);
+  }
+
+  pageRow({ id }: WikiSpace, path: string) {
+    return this.#index.pageRow(id, path);
+  }
+
+  listPages({ id }: WikiSpace) {
+    return this.#index.listPages(id);
+  }
+
+  family({ id }: WikiSpace, path: string) {
+    return this.#index.family(id, path);
+  }
+
+  backlinks({ id }: WikiSpace, path: string) {
+    return this.#index.backlinks(id, path);
+  }
+
+  /** The images with their bytes. One that is not on record, or not there any more, is left out. */
+  async assets({ id: spaceId }: WikiSpace, revision: WikiRevision, paths: readonly string[]) {
+    const images: WikiRead["assets"] = [];
+    for (const { id, path, mime_type } of this.#index.assets(spaceId, paths)) {
+      const bytes = await this.#repositories.readFile(spaceId, revision, path);
+      if (bytes)
+        images.push({
+          id,
+          path,
+          mime_type,
+          url: `data:${mime_type};base64,${bytes.toString("base64")}`,
+        });
+    }
+    return images;
+  }
+
+  recordAsset({ id }: WikiSpace, { path, mimeType, sizeBytes, revision }: NewWikiAsset): WikiAsset {
+    return this.#index.insertAsset({
+      space_id: id,
+      path,
+      mime_type: mimeType,
+      size_bytes: sizeBytes,
+      source_commit: revision,
+    });
+  }
+
+  /** Links that name an organization lead to a wiki that is not on this device. */
+  linkScope({ project_id }: WikiSpace): WikiLinkScope {
+    return { orgSlug: "", projectId: project_id };
+  }
+
+  history({ id }: WikiSpace, head: WikiRevision, file: string): Promise<WikiHistoryItem[]> {
+    return this.#repositories.history(id, { head, file, limit: WIKI_HISTORY_LIMIT });
+  }
+}

@@ -21,19 +21,40 @@ type ServerType = Pick<
 /** Names only: what a name leads to can change between the check and the request. */
 const LOOPBACK_HOST = /^(localhost|127\.0\.0\.1|\[::1\]|.*\.localhost)$/;
 
+/** What the person is told, by the form in which they type an address and by the server that is to use it. */
+export const REMOTE_MCP_URL_MESSAGES = {
+  form: {
+    invalid: "Remote server URL is invalid.",
+    protocol: "Remote server URLs must use HTTP or HTTPS.",
+    "https-required": "Credentialed remote servers must use HTTPS.",
+    "url-credentials": "URL credentials are not allowed",
+  },
+  server: {
+    invalid: "Remote MCP server URL is invalid.",
+    protocol: "Remote MCP server URL must use HTTP or HTTPS.",
+    "https-required":
+      "Remote MCP servers with bearer tokens or OAuth must use HTTPS. Only localhost HTTP is allowed in development.",
+    "url-credentials": "URL credentials are not allowed",
+  },
+};
+
+type RemoteUrlCheck = { url: URL; problem: null } | { problem: keyof typeof REMOTE_MCP_URL_MESSAGES.server };
+
 /** Credentials travel encrypted, or stay on this computer. */
-export function localMcpUrlRule(text: string, { hasCredential }: { hasCredential: boolean }): UrlRuleResult {
+export function checkRemoteMcpUrl(text: string, { hasCredential }: { hasCredential: boolean }): RemoteUrlCheck {
   const url = URL.parse(text.trim());
-  if (!url) return { error: "Remote MCP server URL is invalid." };
-  if (!["http:", "https:"].includes(url.protocol)) return { error: "Remote MCP server URL must use HTTP or HTTPS." };
+  if (!url) return { problem: "invalid" };
+  if (!["http:", "https:"].includes(url.protocol)) return { problem: "protocol" };
   const namesUser = Boolean(url.username || url.password);
   if (url.protocol === "http:" && (hasCredential || namesUser) && !LOOPBACK_HOST.test(url.hostname)) {
-    return {
-      error:
-        "Remote MCP servers with bearer tokens or OAuth must use HTTPS. Only localhost HTTP is allowed in development.",
-    };
+    return { problem: "https-required" };
   }
-  return namesUser ? { error: "URL credentials are not allowed" } : { url: url.href };
+  return namesUser ? { problem: "url-credentials" } : { url, problem: null };
+}
+
+export function localMcpUrlRule(text: string, options: { hasCredential: boolean }): UrlRuleResult {
+  const check = checkRemoteMcpUrl(text, options);
+  return check.problem === null ? { url: check.url.href } : { error: REMOTE_MCP_URL_MESSAGES.server[check.problem] };
 }
 
 export function localRemoteMcpUrl(text: string, options: { hasCredential: boolean }): string {

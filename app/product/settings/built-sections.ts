@@ -6,6 +6,7 @@ export const builtSections = [
   "thread-defaults",
   "installations",
   "account",
+  "mcp",
   "usage",
 ] as const;
 export type BuiltSection = (typeof builtSections)[number];

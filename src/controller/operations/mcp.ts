@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { mcpTypeId } from "#ipc/mcp.ts";
+import { mcpTypeId, mcp as requests } from "#ipc/mcp.ts";
 import { localRemoteMcpUrl } from "#lib/mcp/connect-rules.ts";
 import { customMcpCommand, customMcpDescription } from "#lib/mcp/custom-types.ts";
 import { cutText } from "#shared/cut-text.ts";
@@ -53,10 +53,7 @@ export const mcpOperations = {
 
   projectMcpServers: storeEntry(project, ({ projectMcp }, { projectId }) => projectMcp.read(projectId)),
   decideProjectMcp: storeEntry(
-    project.extend({
-      digest: z.string().regex(/^[0-9a-f]{16}$/),
-      approved: z.boolean(),
-    }),
+    requests["projects.mcp.decide"].request,
     ({ projectMcp }, { projectId, digest, approved }) => projectMcp.decide(projectId, digest, approved),
   ),
   testProjectMcp: storeEntry(projectServer, ({ projectMcp }, { projectId, name }) => projectMcp.test(projectId, name)),

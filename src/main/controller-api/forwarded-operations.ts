@@ -263,6 +263,9 @@ export const forwardedOperations = {
   "mcp.disconnect": "disconnectMcp",
   "mcp.test": "testMcp",
   "mcp.cancelAuthorize": "cancelMcpOAuth",
+  "mcp.removeCustom": "removeCustomMcp",
+  "projects.mcp.get": "projectMcpServers",
+  "projects.mcp.decide": "decideProjectMcp",
 
   "aiCredentials.list": "listApiCredentials",
   "aiCredentials.delete": "deleteApiCredential",

@@ -89,13 +89,15 @@ export const mcpConnectResultSchema = z.strictObject({
 });
 export type McpConnectResult = z.infer<typeof mcpConnectResultSchema>;
 
+const projectMcpDigestSchema = z.string().regex(/^[0-9a-f]{16}$/);
+
 /** The servers that a project declares in a file of its own. */
 export const projectMcpViewSchema = z.strictObject({
   file: z.string().max(4_096),
   exists: z.boolean(),
   approval: z.enum(["approved", "denied", "undecided"]),
   /** The content that the approval is about. */
-  digest: z.string().regex(/^[0-9a-f]{16}$/),
+  digest: projectMcpDigestSchema,
   servers: z
     .array(
       z.strictObject({
@@ -129,6 +131,7 @@ const customRemoteServer = customServer.extend({ mcpServerUrl: z.string().trim()
 const remoteCredentials = { accessToken: secret.optional(), headers: mcpHeadersSchema.optional() };
 const localCredentials = { environment: mcpEnvironmentSchema.optional() };
 const connection = z.strictObject({ id: uuidSchema });
+const project = z.strictObject({ projectId: uuidSchema });
 
 export const mcp = {
   "mcp.list": operation(noRequest, localMcpOverviewSchema),
@@ -161,4 +164,12 @@ export const mcp = {
   ),
   /** The server is added when the sign-in has succeeded. */
   "mcp.authorizeCustom": operation(customRemoteServer, mcpConnectResultSchema),
+  /** Removes a server that the person added, with its credentials. */
+  "mcp.removeCustom": operation(z.strictObject({ typeId: mcpTypeId }), z.strictObject({ removed: z.boolean() })),
+  "projects.mcp.get": operation(project, projectMcpViewSchema),
+  /** Refused when the file has changed since it was shown. */
+  "projects.mcp.decide": operation(
+    project.extend({ digest: projectMcpDigestSchema, approved: z.boolean() }),
+    projectMcpDecisionSchema,
+  ),
 };

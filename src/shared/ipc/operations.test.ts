@@ -175,6 +175,9 @@ mcp.test
 mcp.authorize
 mcp.cancelAuthorize
 mcp.authorizeCustom
+mcp.removeCustom
+projects.mcp.get
+projects.mcp.decide
 aiCredentials.list
 aiCredentials.variables
 aiCredentials.create

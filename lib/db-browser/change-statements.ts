@@ -1,6 +1,8 @@
 import type { DbEngineKind, DbRowOp, DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
+import { mysqlChanges } from "./adapters/mysql-mutate.ts";
 import { qualified } from "./adapters/postgres.ts";
 import { postgresChanges } from "./adapters/postgres-mutate.ts";
+import { redisChanges, redisChangeText } from "./adapters/redis-changes.ts";
 import { sqliteChanges } from "./adapters/sqlite-mutate.ts";
 import { quoteIdentifier } from "./identifiers.ts";
 
@@ -19,6 +21,10 @@ export function changeStatements(
       return postgresChanges(qualified(table), ops, description);
     case "sqlite":
       return sqliteChanges(quoteIdentifier(table.name, "table"), ops, description);
+    case "mysql":
+      return mysqlChanges(table, ops, description);
+    case "redis":
+      return redisChanges(ops, description).map(redisChangeText);
     default:
       return [];
   }

@@ -1,7 +1,6 @@
 import type { DbCell, DbColumn } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
 import { DbQueryError } from "../query-error.ts";
-import { readNestedJson } from "./json-payload.ts";
 import type { SqlDialect } from "./predicates.ts";
 
 const TEXT_TYPES = new Set([
@@ -13,7 +12,8 @@ const BINARY_TYPES = new Set([
   ...["geometry", "point", "linestring", "polygon"],
   ...["multipoint", "multilinestring", "multipolygon", "geometrycollection", "geomcollection"],
 ]);
-const TIME_TYPES = new Set(["date", "time", "datetime", "timestamp"]);
+/** One of the servers writes a time in JSON longer than the column does. The other one's JSON columns are long texts. */
+const AS_TEXT = new Set(["date", "time", "datetime", "timestamp", "longtext"]);
 
 /** "int" of "int(11) unsigned". */
 export function mysqlBaseType(type: string): string {
@@ -25,36 +25,36 @@ export function mysqlQuoteLiteral(text: string): string {
   return `'${text.replaceAll("\\", "\\\\").replaceAll("\0", "\\0").replaceAll("'", "''")}'`;
 }
 
+/** A name as this engine's people write it. It means the same in every mode of the server. */
+export function mysqlName(name: string, what: "table" | "column"): string {
+  return quoteIdentifier(name, what).replaceAll('"', "`");
+}
+
 /** A row as a JSON object, with its cells as the grid shows them. */
 export function mysqlRowJson(columns: readonly DbColumn[]): string {
   const cells = columns.map((column) => `${mysqlQuoteLiteral(column.name)}, ${shownCell(column)}`);
   return `JSON_OBJECT(${cells.join(", ")})`;
 }
 
-/** JSON holds no bytes, and one of the servers writes a time in it longer than the column does. */
+/** JSON holds no bytes. */
 function shownCell({ name, type }: DbColumn): string {
   const quoted = quoteIdentifier(name, "column");
   const base = mysqlBaseType(type);
   if (BINARY_TYPES.has(base)) return `HEX(${quoted})`;
   if (base === "bit" || base === "year") return `${quoted} + 0`;
-  return TIME_TYPES.has(base) ? `CAST(${quoted} AS CHAR)` : quoted;
+  return AS_TEXT.has(base) ? `CAST(${quoted} AS CHAR)` : quoted;
 }
 
 /** What writes a cell's value back as it was shown. */
 export function mysqlLiteral(value: DbCell | undefined, column: DbColumn): string {
   if (value === null || value === undefined) return "NULL";
   const base = mysqlBaseType(column.type);
-  if (base === "json") return mysqlQuoteLiteral(isDocument(value) ? value : JSON.stringify(value));
+  if (base === "json") return mysqlQuoteLiteral(JSON.stringify(value));
   if (typeof value === "boolean") return value ? "1" : "0";
   if (typeof value === "object") return mysqlQuoteLiteral(JSON.stringify(value));
   if (BINARY_TYPES.has(base)) return `X'${digits(value, column, /^(?:[\da-f]{2})*$/i, "pairs of hexadecimal digits")}'`;
   if (base === "bit") return digits(value, column, /^\d+$/, "a whole number");
   return typeof value === "number" ? String(value) : mysqlQuoteLiteral(value);
-}
-
-/** A document comes as its text when it holds a number that JavaScript would round. */
-function isDocument(value: DbCell): value is string {
-  return typeof value === "string" && /^[[{]/.test(value) && readNestedJson(value) !== null;
 }
 
 function digits(value: string | number, { name }: DbColumn, form: RegExp, words: string): string {

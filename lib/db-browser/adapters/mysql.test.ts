@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { DbRowOp } from "#shared/db-browser/types.ts";
+import type { DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import type { DatabaseServer } from "#test/database-servers.ts";
 import { startMariaDb } from "#test/database-servers.ts";
 import { describeWith } from "#test/machine.ts";
+import { changeStatements } from "../change-statements.ts";
 
 /** The modes are those in which a server reads texts otherwise than most, and cuts what is too long. */
 const SETUP = `
@@ -151,13 +152,13 @@ describeWith("MariaDB", "a MariaDB database", () => {
       CREATE TABLE kinds (
         id binary(4), part bigint unsigned, flag bit(1), bits bit(64), price decimal(30, 10), ratio double, share float,
         words text, note text, odd text, at datetime(3), moment timestamp(6) NULL, day date, hour time, born year,
-        raw blob, doc json, big json, choices set('x', 'y'), place point, ip inet6, done bool, PRIMARY KEY (id, part)
+        raw blob, doc json, choices set('x', 'y'), place point, ip inet6, done bool, PRIMARY KEY (id, part)
       ) CHARSET utf8mb4;
       INSERT INTO kinds VALUES (
         X'00ff270a', 18446744073709551615, 1, ~0, 12345678901234567890.1234567891, 0.1, 0.1,
         '', NULL, CONVERT(X'09270a0d5c6e2200f09f9880' USING utf8mb4), '2024-02-29 12:34:56.789',
         '2024-02-29 12:34:56.123456', '0001-01-01', '-10:00:01', 1999,
-        X'00ff', '{"a": [1, "2"], "b": null}', '{"id": 9007199254740993}', 'x,y', POINT(1, 2), '::1', true
+        X'00ff', '{"a": [1, "2"], "b": null}', 'x,y', POINT(1, 2), '::1', true
       );
     `);
     const table = { schema: null, name: "kinds" };
@@ -172,11 +173,9 @@ describeWith("MariaDB", "a MariaDB database", () => {
       words: "",
       note: null,
       odd: "\t'\n\r\\n\"\0😀",
-      doc: { a: [1, "2"], b: null },
-      big: '{"id":9007199254740993}',
+      doc: '{"a": [1, "2"], "b": null}',
     });
-    const stored = () =>
-      sql("SELECT *, HEX(odd), JSON_COMPACT(doc), JSON_COMPACT(big) FROM kinds").replace(/\{.*?\}/g, "");
+    const stored = () => sql("SELECT *, HEX(odd) FROM kinds");
     const before = stored();
     const key = { id: values["id"]!, part: values["part"]! };
     expect(await mutate([{ op: "replace", key, values }], table)).toMatchObject({
@@ -230,6 +229,14 @@ describeWith("MariaDB", "a MariaDB database", () => {
       },
     });
     expect(await mutate([rename], { schema: null, name: "guests" })).toMatchObject({ status: "read-only" });
+  });
+
+  test("tells what an edit will run, as the console takes it", async () => {
+    const { description } = (await ask("describe", { table: people })) as { description: DbTableDescription };
+    const edit: DbRowOp = { op: "update", key: { id: 2 }, patch: { name: "it's", team: null } };
+    const [statement = ""] = changeStatements("mysql", people, [edit], description);
+    expect(statement).toBe("UPDATE `people` SET `name` = 'it''s', `team` = NULL WHERE `id` = 2;");
+    expect(await run(statement)).toMatchObject({ count: 1, committed: false });
   });
 
   test("shows what a statement reads, and asks before it writes", async () => {

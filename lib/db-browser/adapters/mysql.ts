@@ -4,7 +4,7 @@ import type { MysqlConnection } from "./mysql-client.ts";
 import { mysqlArgv, mysqlConsoleArgv, parseMysqlUrl } from "./mysql-client.ts";
 import { mysqlConsoleScript, parseMysqlConsole } from "./mysql-console.ts";
 import { mysqlDescribeSql, mysqlDescription } from "./mysql-describe.ts";
-import { mysqlJsonLines, parseMysqlRow } from "./mysql-json-lines.ts";
+import { mysqlJsonLines } from "./mysql-json-lines.ts";
 import { mysqlMutateSql, parseMysqlMutate } from "./mysql-mutate.ts";
 import { mysqlDialect, mysqlRowJson } from "./mysql-values.ts";
 import { buildOrderByClause, buildWhereClause, joinSql } from "./predicates.ts";
@@ -52,7 +52,7 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
           `LIMIT ${query.pageSize + 1} OFFSET ${query.page * query.pageSize}`,
         )};`,
       ),
-    parseRows: (stdout) => ({ rows: mysqlJsonLines(stdout, parseMysqlRow) }),
+    parseRows: (stdout) => ({ rows: mysqlJsonLines(stdout) }),
 
     count: (table, query, { columns }) =>
       op(
@@ -63,7 +63,7 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
       ),
     parseCount: (stdout) => mysqlJsonLines<{ count: number }>(stdout)[0]?.count ?? 0,
 
-    mutate: (table, ops, description) => op(mysqlMutateSql(quoted(table), ops, description)),
+    mutate: (table, ops, description) => op(mysqlMutateSql(table, ops, description)),
     parseMutate: (stdout, ops) => parseMysqlMutate(mysqlJsonLines(stdout), ops),
 
     console: (text, mode) => {

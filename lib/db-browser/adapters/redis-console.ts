@@ -1,9 +1,10 @@
 import type { DbCell, DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
 import { capConsoleRows } from "./console-shared.ts";
+import { redisQuote } from "./redis-quote.ts";
 import type { RedisReply } from "./redis-replies.ts";
 import { RedisError, RedisLine, redisFirstError, redisInteger, redisReplies } from "./redis-replies.ts";
-import { redisQuote, redisSplitArgs } from "./redis-text.ts";
+import { redisSplitArgs } from "./redis-text.ts";
 import type { ParsedConsoleResult } from "./types.ts";
 
 const READS = new Set([

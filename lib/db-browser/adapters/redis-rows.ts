@@ -1,8 +1,8 @@
 import type { DbCell, DbRow } from "#shared/db-browser/types.ts";
 import { parseKeepingDigits } from "./raw-json.ts";
+import { redisQuote } from "./redis-quote.ts";
 import type { RedisReply } from "./redis-replies.ts";
 import { RedisError, RedisLine, redisInteger, redisReplies } from "./redis-replies.ts";
-import { redisQuote } from "./redis-text.ts";
 
 /** Of a list, set or sorted set, a row has this many items. */
 export const REDIS_VALUE_ITEM_CAP = 200;
@@ -18,7 +18,9 @@ export const REDIS_TYPES = {
   stream: ["XLEN", "XRANGE"],
 } as const;
 
-export function isRedisType(type: unknown): type is keyof typeof REDIS_TYPES {
+export type RedisType = keyof typeof REDIS_TYPES;
+
+export function isRedisType(type: unknown): type is RedisType {
   return typeof type === "string" && Object.hasOwn(REDIS_TYPES, type);
 }
 

@@ -1,29 +1,14 @@
-/** As redis-cli writes and reads them between double quotes. */
-const ESCAPES: Record<string, string> = {
-  "\\": "\\\\",
-  '"': '\\"',
-  "\n": "\\n",
-  "\r": "\\r",
-  "\t": "\\t",
-  "\x07": "\\a",
-  "\b": "\\b",
-};
-const ESCAPED: Record<string, string> = Object.fromEntries(Object.entries(ESCAPES).map(([byte, pair]) => [pair, byte]));
+import { REDIS_ESCAPES, redisEscape } from "./redis-quote.ts";
 
-/** An argument for a command line that redis-cli reads. */
-export function redisQuote(text: string): string {
-  return `"${text.replace(/[\x00-\x1f\x7f"\\]/g, escapeByte)}"`;
-}
+const ESCAPED: Record<string, string> = Object.fromEntries(
+  Object.entries(REDIS_ESCAPES).map(([byte, pair]) => [pair, byte]),
+);
 
 /** A text as redis-cli prints it within a key: only ASCII stands for itself. */
 export function redisScanRepr(text: string): string {
   return Buffer.from(text)
     .toString("latin1")
-    .replace(/[^ -~]|["\\]/g, escapeByte);
-}
-
-function escapeByte(byte: string): string {
-  return ESCAPES[byte] ?? `\\x${byte.charCodeAt(0).toString(16).padStart(2, "0")}`;
+    .replace(/[^ -~]|["\\]/g, redisEscape);
 }
 
 /** The arguments of a command line by redis-cli's own rules. Null for a line that it can't read. */

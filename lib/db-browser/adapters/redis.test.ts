@@ -1,10 +1,11 @@
 import { execFileSync } from "node:child_process";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import type { DbRow, DbRowOp } from "#shared/db-browser/types.ts";
+import type { DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import type { DatabaseServer } from "#test/database-servers.ts";
 import { startRedis } from "#test/database-servers.ts";
 import { describeWith } from "#test/machine.ts";
+import { changeStatements } from "../change-statements.ts";
 import { createRedisAdapter } from "./redis.ts";
 
 const PASSWORD = "it's $HOME";
@@ -207,6 +208,15 @@ describeWith("Redis", "a Redis database", () => {
   ])("refuses %j before anything runs", async (op, message) => {
     expect(await mutate([update("plain", { value: "x" }), op])).toEqual({ status: "engine-error", message });
     expect(cli("GET plain")).toBe('""\n');
+  });
+
+  test("tells what an edit will run, as the console takes it", async () => {
+    const { description } = (await ask("describe", { table: all })) as { description: DbTableDescription };
+    const edits = [update("plain", { value: "a b", ttl: 5 }), update("hash", { value: { f: 1 } })];
+    const [plain = "", hash] = changeStatements("redis", all, edits, description);
+    expect(await run(plain, "run")).toMatchObject({ committed: true });
+    expect(cli("GET plain")).toBe('"a b"\n');
+    expect(hash).toBe('# string: SET "hash" "{\\"f\\":1}"\n# hash: DEL "hash"\n# hash: HSET "hash" "f" "1"');
   });
 
   test("shows what commands read, and asks before they write", async () => {

@@ -1,4 +1,5 @@
 import { createElasticAdapter } from "./adapters/elastic.ts";
+import { createMongoAdapter } from "./adapters/mongodb.ts";
 import { createMysqlAdapter } from "./adapters/mysql.ts";
 import { createPostgresAdapter } from "./adapters/postgres.ts";
 import { createRedisAdapter } from "./adapters/redis.ts";
@@ -20,7 +21,7 @@ export function createAdapter({ kind, url }: ServiceEngine, database?: string): 
       return createElasticAdapter(url, kind);
     case "redis":
       return createRedisAdapter(url);
-    default:
-      throw new DbQueryError(`${kind} databases can't be opened yet.`);
+    case "mongodb":
+      return createMongoAdapter(url);
   }
 }

@@ -1,5 +1,6 @@
 import { spawnSync } from "node:child_process";
-import { globSync } from "node:fs";
+import { existsSync, globSync } from "node:fs";
+import { join } from "node:path";
 import { describe, test } from "vitest";
 import { findChromium } from "../../src/platform/loopback/find-chromium.ts";
 import { canMakeCaselessDisk } from "./caseless-disk.ts";
@@ -10,11 +11,15 @@ import { canSleep } from "./sleeping-machine.ts";
 
 const QUIETLY = { stdio: "ignore", timeout: PATIENCE_MS } as const;
 
+/** Where MongoDB's shell is installed, and what its server is stood in for with. */
+export const mongoShellFolder = process.env["TARN_TEST_MONGOSH_DIR"] ?? "/opt/tarnwick-mongosh";
+
 const TOOLS = {
   "the package registry": () =>
     spawnSync("npm", ["view", "vite", "version", "--fetch-retries=0"], QUIETLY).status === 0,
   PostgreSQL: () => postgresPrograms() !== null,
   MariaDB: () => spawnSync("sh", ["-c", "command -v mariadb-install-db"], QUIETLY).status === 0,
+  "MongoDB's shell": () => existsSync(join(mongoShellFolder, "node_modules/.bin/mongosh")),
   Redis: () => spawnSync("redis-server", ["--version"], QUIETLY).status === 0,
   SQLite: () => spawnSync("sqlite3", ["-version"], QUIETLY).status === 0,
   "Python 3": () => spawnSync("python3", ["--version"], QUIETLY).status === 0,

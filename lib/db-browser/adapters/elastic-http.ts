@@ -150,7 +150,7 @@ export function esDocumentId(value: unknown): { id: string; path: string } {
   if (typeof id !== "string" || id === "") {
     throw new DbQueryError('A document must be addressed by a non-empty "_id".');
   }
-  if (Buffer.byteLength(id) > ES_MAX_ID_BYTES) {
+  if (new TextEncoder().encode(id).length > ES_MAX_ID_BYTES) {
     throw new DbQueryError('That document "_id" is longer than Elasticsearch allows.');
   }
   return { id, path: esPathSegment(id) };

@@ -44,7 +44,6 @@ const ES_RESERVED_FIELDS = new Set([
 const NUMBER_TYPES = new Set(["long", "unsigned_long", "double", "float", "half_float", "scaled_float"]);
 
 interface Edits {
-  url: string;
   index: string;
   ops: readonly DbRowOp[];
   description: DbTableDescription;
@@ -63,14 +62,20 @@ interface CompiledOp {
  * One request after the other, up to the first that fails. The script reads from its input what to send, four lines for
  * each edit: as an argument 200 edits would be too long.
  */
-export function elasticMutateOp({ url, index, ops, description }: Edits): DbOp {
+export function elasticMutateOp({ url, ...edits }: Edits & { url: string }): DbOp {
+  const lines = compileOps(edits).flatMap(({ method, path, readback, body }) => [method, path, readback, body]);
+  return { argv: ["bash", "-lc", mutateScript(url)], stdin: lines.map((line) => `${line}\n`).join("") };
+}
+
+/** What each edit sends, to be read before. */
+export function elasticChanges(edits: Edits): string[] {
+  return compileOps(edits).map(({ method, path, body }) => `${method} ${path}${body === "" ? "" : `\n${body}`}`);
+}
+
+function compileOps({ index, ops, description }: Edits): CompiledOp[] {
   const plan = mutatePlan(description);
   const targets = mappingTargets(description.mapping);
-  const compiled = ops.map((op) => compileOp(`/${esIndexPath(index)}`, op, plan, targets));
-  return {
-    argv: ["bash", "-lc", mutateScript(url)],
-    stdin: compiled.map(({ method, path, readback, body }) => `${method}\n${path}\n${readback}\n${body}\n`).join(""),
-  };
+  return ops.map((op) => compileOp(`/${esIndexPath(index)}`, op, plan, targets));
 }
 
 function mutateScript(url: string): string {

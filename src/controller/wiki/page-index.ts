@@ -197,11 +197,11 @@ export class PageIndex {
   backlinks(spaceId: string, path: string): { path: string; title: string }[] {
     return this.#sqlite
       .prepare(
-        `SELECT path, title FROM wiki_pages page WHERE space_id = :spaceId AND instr(outgoing_links_json, :path)
-         AND EXISTS (SELECT 1 FROM json_each(outgoing_links_json) WHERE value ->> 'path' = :path)
-         ORDER BY ${NEWEST_FIRST}`,
+        // The plus keeps SQLite from reading the pages in this order, with all their texts.
+        `SELECT path, title FROM wiki_pages page
+         WHERE space_id = ? AND instr(outgoing_links_json, ?) ORDER BY +${NEWEST_FIRST}`,
       )
-      .all({ spaceId, path }) as { path: string; title: string }[];
+      .all(spaceId, `"path":${JSON.stringify(path)},`) as { path: string; title: string }[];
   }
 
   assets(spaceId: string, paths: readonly string[]): Pick<WikiAsset, "id" | "path" | "mime_type">[] {

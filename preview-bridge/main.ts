@@ -1,4 +1,4 @@
-// Runs in every previewed page. Until the window that frames the page says hello, it only listens.
+// Runs in every previewed page. Until the window that frames the page says hello, it only listens and lets cookies through.
 import type { PreviewOrder } from "#shared/preview-messages.ts";
 import { PageAgent } from "./agent/page-agent.ts";
 import { captureConsole } from "./capture/console.ts";
@@ -16,6 +16,7 @@ import { readingCommands } from "./commands/reading-commands.ts";
 import { stepCommand } from "./commands/step-command.ts";
 import { storageCommands } from "./commands/storage-commands.ts";
 import { BackgroundFocus } from "./core/background-focus.ts";
+import { keepFramedCookies } from "./core/framed-cookies.ts";
 import { offerInspectMenu } from "./core/inspect-menu.ts";
 import { keepInPreview } from "./core/new-tabs.ts";
 import { reportLoading, reportNavigation } from "./core/page-navigation.ts";
@@ -98,5 +99,9 @@ if (!page.__tarnPreviewBridge) {
   const script = document.currentScript;
   const origin = originOf(script?.getAttribute("data-tarn-parent-origin"));
   const pictureLibrary = new PictureLibraryLoader(script?.getAttribute("data-tarn-dom-image-url") ?? "");
-  if (window.parent !== window && origin !== null) awaitWindow(origin, pictureLibrary);
+  if (window.parent !== window && origin !== null) {
+    // Pages sign in as soon as they load.
+    if (location.protocol === "https:") keepFramedCookies();
+    awaitWindow(origin, pictureLibrary);
+  }
 }

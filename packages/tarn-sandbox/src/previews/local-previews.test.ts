@@ -76,7 +76,10 @@ describeWith("Caddy", "previews", () => {
     const { hostPort, server: http } = await app((request, response) => {
       if (request.url === "/host") return void response.end(JSON.stringify(request.headers));
       if (request.url === "/large") return void response.setHeader("content-type", "text/html").end(large);
-      response.setHeader("content-type", "text/html").setHeader("x-frame-options", "DENY").end(PAGE, "latin1");
+      response.setHeader("content-type", "text/html").setHeader("x-frame-options", "DENY");
+      response
+        .setHeader("set-cookie", ["sid=a=b; path=/; HttpOnly; SameSite=Lax", "theme=dark;secure"])
+        .end(PAGE, "latin1");
     });
     const large = `<head></head>${"x".repeat(21 * 1_024 * 1_024)}`;
     const sockets = new WebSocketServer({ server: http }).on("connection", (socket) =>
@@ -89,6 +92,10 @@ describeWith("Caddy", "previews", () => {
     const page = await fetchPage(origin);
     expect(page.status).toBe(200);
     expect(page.headers).not.toHaveProperty("x-frame-options");
+    expect(page.headers["set-cookie"]).toEqual([
+      "sid=a=b; path=/; HttpOnly; SameSite=None; Secure; Partitioned",
+      "theme=dark; SameSite=None; Secure; Partitioned",
+    ]);
     expect(page.body.toString("latin1")).toBe(
       '<!doctype html><head><script src="/_tarn/preview-bridge.js" data-tarn-parent-origin="tarn-local://app" defer></script></head>é',
     );

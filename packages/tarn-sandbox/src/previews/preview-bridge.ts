@@ -4,6 +4,7 @@ import { request as ask, createServer } from "node:http";
 import type { AddressInfo, Socket } from "node:net";
 import { connect } from "node:net";
 import { pipeline } from "node:stream/promises";
+import { framedCookie } from "#shared/framed-cookie.ts";
 import type { BridgeAsset } from "./bridge-tag.ts";
 import { BRIDGE_PATH, injectBridgeTag, shouldInjectPreviewBridge } from "./bridge-tag.ts";
 import { PREVIEW_ASK_PATH } from "./caddy-config.ts";
@@ -236,7 +237,9 @@ function writeHead(
   added: readonly string[] = [],
 ): void {
   const isKept = (name: string) => !HOP_BY_HOP.includes(name) && !dropped.includes(name);
-  const kept = Array.from(pairs(rawHeaders)).filter(([name]) => isKept(name.toLowerCase()));
+  const kept = Array.from(pairs(rawHeaders))
+    .filter(([name]) => isKept(name.toLowerCase()))
+    .map(([name, value]) => [name, name.toLowerCase() === "set-cookie" ? framedCookie(value) : value]);
   response.writeHead(statusCode!, statusMessage, [...kept.flat(), ...added]);
 }
 

@@ -1,6 +1,6 @@
 import type { DockerOptions } from "#sandbox/adapters/docker/runner.ts";
 import { dockerCommand } from "#sandbox/adapters/docker/runner.ts";
-import type { DbBrowserMethod } from "#shared/db-browser/contract.ts";
+import type { DbBrowserMethod, DbBrowserReply } from "#shared/db-browser/contract.ts";
 import { dbBrowserOperations } from "#shared/db-browser/contract.ts";
 import { databaseShell } from "../../src/controller/database/database-shell.ts";
 import { LocalDatabaseBrowser } from "../../src/controller/database/local-database-browser.ts";
@@ -22,9 +22,12 @@ export function databaseBrowserOf({ folder = "/workspace", url = "", variable = 
     shell,
     checkFile: async () => {},
   }));
-  return async (method: DbBrowserMethod, request: object = {}): Promise<unknown> => {
+  return async <Method extends DbBrowserMethod>(
+    method: Method,
+    request: object = {},
+  ): Promise<DbBrowserReply<Method>> => {
     const { reply, request: schema } = dbBrowserOperations[method];
     const asked = schema.parse({ threadId: "thread", connection: service, ...request });
-    return reply.parse(await browser.request(method, asked as never));
+    return reply.parse(await browser.request(method, asked as never)) as DbBrowserReply<Method>;
   };
 }

@@ -128,7 +128,7 @@ describeWith("MariaDB", "a MariaDB database", () => {
     [{ filters: [{ column: "name", op: "equals", value: "\\' OR 1=1 -- " }] }, []],
     [{ filters: [{ column: "team", op: "isNull" }], search: "x" }, [2]],
   ])("finds the rows of %j", async (query, ids) => {
-    const page = (await ask("rows", { table: people, query })) as { result: { rows: { id: number }[] } };
+    const page = (await ask("rows", { table: people, query })) as { result: { rows: Record<string, number>[] } };
     expect(page.result.rows.map(({ id }) => id)).toEqual(ids);
     if (!("page" in query))
       expect(await ask("count", { table: people, query })).toEqual({ status: "ok", count: ids.length });
@@ -137,11 +137,11 @@ describeWith("MariaDB", "a MariaDB database", () => {
   test("has each row on one page, also where the server changes its way from page to page", async () => {
     sql(`CREATE TABLE many (id int PRIMARY KEY, v int, pad char(100) DEFAULT 'x', KEY (v));
       INSERT INTO many (id, v) SELECT seq, seq % 3 FROM seq_1_to_5000;`);
-    const seen = new Set<number>();
+    const seen = new Set();
     for (let page = 0; page < 6; page++) {
       const query = { page, sort: { column: "v", direction: "desc" } };
       const reply = await ask("rows", { table: { schema: null, name: "many" }, query });
-      for (const { id } of (reply as { result: { rows: { id: number }[] } }).result.rows) seen.add(id);
+      for (const { id } of (reply as { result: { rows: Record<string, number>[] } }).result.rows) seen.add(id);
     }
     expect(seen.size).toBe(300);
     sql("DROP TABLE many");

@@ -120,7 +120,7 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     [{ filters: [{ column: "name", op: "equals", value: "\\' OR 1=1 --" }] }, []],
     [{ filters: [{ column: "team", op: "isNull" }], search: "x" }, [2]],
   ])("finds the rows of %j", async (query, ids) => {
-    const page = (await ask("rows", { table: people, query })) as { result: { rows: { id: number }[] } };
+    const page = (await ask("rows", { table: people, query })) as { result: { rows: Record<string, number>[] } };
     expect(page.result.rows.map(({ id }) => id)).toEqual(ids);
     if (!("page" in query))
       expect(await ask("count", { table: people, query })).toEqual({ status: "ok", count: ids.length });

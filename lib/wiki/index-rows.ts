@@ -1,5 +1,7 @@
+import { TimeSlices } from "../runtime/time-slices.ts";
 import type { WikiPageIdentity } from "./links.ts";
 import { resolveWikiLink, WikiPageNames } from "./links.ts";
+import type { WikiMarkdown } from "./markdown.ts";
 import { parseWikiMarkdown } from "./markdown.ts";
 
 export type WikiPageFile = { pagePath: string; markdown: string };
@@ -18,46 +20,64 @@ export type WikiIndexRow = {
 };
 
 /** What the index says of these pages. `indexed` are the other pages that their links may reach. */
-export function wikiPageIndexRows(
+export async function wikiPageIndexRows(
   files: readonly WikiPageFile[],
   indexed: readonly WikiPageIdentity[] = [],
-): WikiIndexRow[] {
-  const pages = files.map(({ pagePath, markdown }) => ({
-    path: pagePath,
-    size: new TextEncoder().encode(markdown).length,
-    ...parseWikiMarkdown(markdown, pagePath),
-  }));
+): Promise<WikiIndexRow[]> {
+  const pages = await parsePages(files);
   const renewed = new Set(pages.map(({ path }) => path));
   const names = new WikiPageNames([...indexed.filter(({ path }) => !renewed.has(path)), ...pages]);
-  return pages.map(({ path, title, aliases, tags, excerpt, body, size, links, freshness }) => {
-    const row: WikiIndexRow = {
-      path,
-      title,
-      aliases,
-      tags,
-      excerpt,
-      search_text: body,
-      size_bytes: size,
-      outgoing_links: [],
-      broken_links: [],
-      freshness_date: freshness,
-    };
-    for (const link of links) {
-      const { resolvedPath, ambiguous, target, heading, embed } = resolveWikiLink(link, path, names);
-      if (resolvedPath === null)
-        row.broken_links.push({
-          target,
-          ambiguous,
-        });
-      else
-        row.outgoing_links.push({
-          path: resolvedPath,
-          heading,
-          embed,
-        });
-    }
-    return row;
-  });
+  const slices = new TimeSlices();
+  const rows = [];
+  for (const page of pages) {
+    rows.push(indexRow(page, names));
+    await slices.pause();
+  }
+  return rows;
+}
+
+export type WikiPage = WikiMarkdown & { path: string; markdown: string };
+
+/** Reads the texts of pages. Thousands of them do not hold up what else there is to do. */
+export async function parsePages(files: readonly WikiPageFile[]): Promise<WikiPage[]> {
+  const slices = new TimeSlices();
+  const pages = [];
+  for (const { pagePath, markdown } of files) {
+    pages.push({ path: pagePath, markdown, ...parseWikiMarkdown(markdown, pagePath) });
+    await slices.pause();
+  }
+  return pages;
+}
+
+function indexRow(page: WikiPage, names: WikiPageNames): WikiIndexRow {
+  const { path, title, aliases, tags, excerpt } = page;
+  const row: WikiIndexRow = {
+    path,
+    title,
+    aliases,
+    tags,
+    excerpt,
+    search_text: page.body,
+    size_bytes: new TextEncoder().encode(page.markdown).length,
+    outgoing_links: [],
+    broken_links: [],
+    freshness_date: page.freshness,
+  };
+  for (const link of page.links) {
+    const { resolvedPath, ambiguous, target, heading, embed } = resolveWikiLink(link, path, names);
+    if (resolvedPath === null)
+      row.broken_links.push({
+        target,
+        ambiguous,
+      });
+    else
+      row.outgoing_links.push({
+        path: resolvedPath,
+        heading,
+        embed,
+      });
+  }
+  return row;
 }
 
 type Linking = Pick<WikiIndexRow, "outgoing_links">;

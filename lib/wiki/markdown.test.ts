@@ -27,8 +27,8 @@ test("an excerpt holds the words between links and code", () => {
   expect(parseWikiMarkdown(`${"a".repeat(279)}😀`, "a").excerpt).toBe("a".repeat(279));
 });
 
-test("links are looked up among the pages as they are now", () => {
-  const rows = wikiPageIndexRows(
+test("links are looked up among the pages as they are now", async () => {
+  const rows = await wikiPageIndexRows(
     [
       { pagePath: "a", markdown: "[[New]] [[old]] [[a#x]] [[none]] [[b]]" },
       { pagePath: "b", markdown: "# New" },

@@ -2,11 +2,12 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, join, relative, sep } from "node:path";
 import { mapConcurrent } from "#shared/map-concurrent.ts";
 import { WIKI_PATH_MAX } from "#shared/wiki/limits.ts";
+import { TimeSlices } from "../../runtime/time-slices.ts";
 import { WikiHierarchyError } from "../hierarchy-error.ts";
-import type { WikiPageFile } from "../index-rows.ts";
+import type { WikiPage, WikiPageFile } from "../index-rows.ts";
+import { parsePages } from "../index-rows.ts";
 import type { WikiLinkScope } from "../links.ts";
 import { extractWikiLinks, isWikiLinkInScope, resolveWikiLink, rewriteWikiTargets, WikiPageNames } from "../links.ts";
-import { parseWikiMarkdown } from "../markdown.ts";
 import { isWikiSubtree, pageFilePath, wikiAncestorPaths } from "../paths.ts";
 
 const FILES_AT_ONCE = 32;
@@ -73,9 +74,8 @@ function isMissing(error: unknown): boolean {
 
 /** The pages of a working folder, and by what links reach them. */
 async function readTree(folder: string) {
-  const files = await readPageFiles(folder);
-  const pages = files.map(({ pagePath, markdown }) => ({ path: pagePath, ...parseWikiMarkdown(markdown, pagePath) }));
-  return { files, names: new WikiPageNames(pages) };
+  const pages = await parsePages(await readPageFiles(folder));
+  return { pages, names: new WikiPageNames(pages) };
 }
 
 export type WikiMove = { from: string; to: string; linkScope: WikiLinkScope };
@@ -85,27 +85,17 @@ export async function moveWikiSubtree(folder: string, { from, to, linkScope }: W
   if (from === to) return;
   if (isWikiSubtree(to, from))
     throw new WikiHierarchyError("A page cannot be moved beneath itself or one of its subpages.");
-  const { files, names } = await readTree(folder);
-  if (!files.some(({ pagePath }) => pagePath === from))
-    throw new WikiHierarchyError("The page to move does not exist.");
-  if (files.some(({ pagePath }) => isWikiSubtree(pagePath, to)))
+  const { pages, names } = await readTree(folder);
+  if (!pages.some(({ path }) => path === from)) throw new WikiHierarchyError("The page to move does not exist.");
+  if (pages.some(({ path }) => isWikiSubtree(path, to)))
     throw new WikiHierarchyError("A page already exists at that destination. Choose a different name or parent.");
-  const moved = files.map(({ pagePath }) => pagePath).filter((path) => isWikiSubtree(path, from));
+  const moved = pages.map(({ path }) => path).filter((path) => isWikiSubtree(path, from));
   const targets = new Map(moved.map((path) => [path, to + path.slice(from.length)]));
   if ([...targets.values()].some((path) => path.length > WIKI_PATH_MAX))
     throw new WikiHierarchyError(`Moving these subpages would exceed the ${WIKI_PATH_MAX}-character page path limit.`);
 
   await ensureWikiAncestors(folder, to);
-  await mapConcurrent(files, FILES_AT_ONCE, async ({ pagePath, markdown }) => {
-    const rewritten = rewriteWikiTargets(markdown, {
-      currentPath: pagePath,
-      pages: names,
-      targets,
-      scope: linkScope,
-    });
-    const path = targets.get(pagePath) ?? pagePath;
-    if (path !== pagePath || rewritten !== markdown) await writePage(folder, path, rewritten);
-  });
+  await redirectLinks(folder, { pages, names, targets, linkScope, newPath: (path) => targets.get(path) ?? path });
   await removePages(folder, moved);
 }
 
@@ -114,38 +104,57 @@ export type WikiRemoval = { path: string; replacementPath: string | null; linkSc
 /** Deletes a page with its subpages. Links to them lead to the replacement, and without one there may be none. */
 export async function removeWikiSubtree(
   folder: string,
-  { path, replacementPath, linkScope }: WikiRemoval,
+  { path: root, replacementPath, linkScope }: WikiRemoval,
 ): Promise<void> {
-  const { files, names } = await readTree(folder);
-  if (!files.some(({ pagePath }) => pagePath === path))
-    throw new WikiHierarchyError("The page to archive does not exist.");
-  const removed = files.map(({ pagePath }) => pagePath).filter((page) => isWikiSubtree(page, path));
-  const remaining = files.filter(({ pagePath }) => !isWikiSubtree(pagePath, path));
-  if (replacementPath !== null && !remaining.some(({ pagePath }) => pagePath === replacementPath))
+  const { pages, names } = await readTree(folder);
+  if (!pages.some(({ path }) => path === root)) throw new WikiHierarchyError("The page to archive does not exist.");
+  const removed = pages.map(({ path }) => path).filter((path) => isWikiSubtree(path, root));
+  const remaining = pages.filter(({ path }) => !isWikiSubtree(path, root));
+  if (replacementPath !== null && !remaining.some(({ path }) => path === replacementPath))
     throw new WikiHierarchyError("Choose an existing replacement page outside the archived section.");
-
-  const leadsToRemoved = ({ pagePath, markdown }: WikiPageFile) =>
-    extractWikiLinks(markdown).some((link) => {
-      const { resolvedPath } = resolveWikiLink(link, pagePath, names);
-      return resolvedPath !== null && isWikiSubtree(resolvedPath, path) && isWikiLinkInScope(link, linkScope);
-    });
-  const linking = remaining.filter(leadsToRemoved);
-  if (replacementPath === null && linking.length > 0)
+  if (replacementPath === null && (await hasLinkInto(root, { pages: remaining, names, linkScope })))
     throw new WikiHierarchyError(
       "This page or its subpages have inbound links. Choose a replacement page before archiving the section.",
     );
-
+  if (replacementPath !== null) {
+    const targets = new Map(removed.map((path) => [path, replacementPath]));
+    await redirectLinks(folder, { pages: remaining, names, targets, linkScope, newPath: (path) => path });
+  }
   await removePages(folder, removed);
-  const targets = new Map(removed.map((page) => [page, replacementPath ?? ""]));
-  for (const { pagePath, markdown } of linking) {
+}
+
+type LinkedPages = { pages: readonly WikiPage[]; names: WikiPageNames; linkScope: WikiLinkScope };
+
+async function hasLinkInto(root: string, { pages, names, linkScope }: LinkedPages): Promise<boolean> {
+  const slices = new TimeSlices();
+  for (const { path, markdown } of pages) {
+    for (const link of extractWikiLinks(markdown)) {
+      const { resolvedPath } = resolveWikiLink(link, path, names);
+      if (resolvedPath !== null && isWikiSubtree(resolvedPath, root) && isWikiLinkInScope(link, linkScope)) return true;
+    }
+    await slices.pause();
+  }
+  return false;
+}
+
+type Redirection = LinkedPages & { targets: ReadonlyMap<string, string>; newPath: (path: string) => string };
+
+/** Leads the links of these pages to their new targets, and writes those pages that change or move. */
+async function redirectLinks(
+  folder: string,
+  { pages, names, targets, linkScope, newPath }: Redirection,
+): Promise<void> {
+  const slices = new TimeSlices();
+  await mapConcurrent(pages, FILES_AT_ONCE, async ({ path, markdown }) => {
     const rewritten = rewriteWikiTargets(markdown, {
-      currentPath: pagePath,
+      currentPath: path,
       pages: names,
       targets,
       scope: linkScope,
     });
-    await writePage(folder, pagePath, rewritten);
-  }
+    if (newPath(path) !== path || rewritten !== markdown) await writePage(folder, newPath(path), rewritten);
+    await slices.pause();
+  });
 }
 
 async function removePages(folder: string, paths: readonly string[]): Promise<void> {

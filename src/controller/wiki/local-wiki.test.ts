@@ -166,7 +166,10 @@ test("a search goes through every space", async () => {
   const { wiki, save } = await openWiki(database);
   const scope = { kind: "project" as const, projectId: project.id };
   await save("setup", "# Preparing\n\n[[none]]");
-  await save("guides/later", "---\ntags: [research, notes]\n---\nA guide that helps to set up. Setup!\n\n[[setup]] [[guides]]");
+  await save(
+    "guides/later",
+    "---\ntags: [research, notes]\n---\nA guide that helps to set up. Setup!\n\n[[setup]] [[guides]]",
+  );
   const { space } = await wiki.open(scope);
   await wiki.save({ scope, path: "a", markdown: "Researching", baseRevision: space!.head, actor: person });
 

@@ -89,7 +89,7 @@ export class WikiSpaces implements WikiStorage {
     { folder, revision, paths }: { folder: string; revision: WikiRevision; paths: readonly string[] | undefined },
   ): Promise<void> {
     const files = await readPageFiles(folder, paths);
-    const rows = wikiPageIndexRows(files, paths && this.#index.identities(spaceId));
+    const rows = await wikiPageIndexRows(files, paths && this.#index.identities(spaceId));
     this.#index.store(spaceId, { revision, rows, whole: !paths });
   }
 

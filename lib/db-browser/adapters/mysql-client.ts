@@ -11,6 +11,13 @@ export interface MysqlConnection {
   database: string;
 }
 
+/**
+ * Each script begins with it. A server goes on with a statement whose client was ended, so it has to know the limit itself.
+ * The two engines name it differently, and each skips the other's.
+ */
+export const MYSQL_TIME_LIMIT =
+  "SET /*M!100100 max_statement_time = 30, */ /*!50708 max_execution_time = 30000, */ @tarn_limited = TRUE;";
+
 export function parseMysqlUrl(url: string): MysqlConnection {
   const { host, port, user, password, path } = parseServerUrl("MySQL", url, 3306);
   return {

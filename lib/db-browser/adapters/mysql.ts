@@ -1,7 +1,7 @@
 import type { DbTableRef } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
 import type { MysqlConnection } from "./mysql-client.ts";
-import { mysqlArgv, mysqlConsoleArgv, parseMysqlUrl } from "./mysql-client.ts";
+import { MYSQL_TIME_LIMIT, mysqlArgv, mysqlConsoleArgv, parseMysqlUrl } from "./mysql-client.ts";
 import { mysqlConsoleScript, parseMysqlConsole } from "./mysql-console.ts";
 import { mysqlDescribeSql, mysqlDescription } from "./mysql-describe.ts";
 import { mysqlJsonLines } from "./mysql-json-lines.ts";
@@ -23,7 +23,10 @@ const NOTHING: DbOp = { argv: ["true"], stdin: "" };
 export function createMysqlAdapter(url: string, database?: string): DbAdapter {
   const given = parseMysqlUrl(url);
   const connection: MysqlConnection = { ...given, database: database ?? given.database };
-  const op = (sql: string): DbOp => ({ argv: mysqlArgv(connection), stdin: `${SESSION}\n${sql}\n` });
+  const op = (sql: string): DbOp => ({
+    argv: mysqlArgv(connection),
+    stdin: `${MYSQL_TIME_LIMIT}\n${SESSION}\n${sql}\n`,
+  });
   return {
     kind: "mysql",
 
@@ -68,7 +71,9 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
 
     console: (text, mode) => {
       const script = mysqlConsoleScript(text, mode, connection.database);
-      return script ? { argv: mysqlConsoleArgv(connection, script.kind), stdin: `${script.sql}\n` } : NOTHING;
+      return script
+        ? { argv: mysqlConsoleArgv(connection, script.kind), stdin: `${MYSQL_TIME_LIMIT}\n${script.sql}\n` }
+        : NOTHING;
     },
     parseConsole: parseMysqlConsole,
   };

@@ -28,7 +28,7 @@ function load(tab: PreviewTab) {
     window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source }));
   const go = (path: string, navigationType: "load" | "push" | "replace" | "traverse", origin = SHOP) =>
     tell({ type: "tarn:navigation", url: origin + path, title: path, navigationType }, { origin });
-  return { orders, tell, go };
+  return { frame, orders, tell, go };
 }
 
 function openShop() {
@@ -118,9 +118,22 @@ test("only the page in which the person was to point at something can tell what 
   expect(tab.state.pickedSelection).toMatchObject({ element });
 });
 
-test("a page opens eight tabs at most", () => {
-  const { preview, tell } = openShop();
-  for (let count = 0; count < 20; count++) tell({ type: "tarn:open-tab", url: `${SHOP}/${count}`, background: true });
+test("a page opens tabs only when somebody uses it, and eight at most", () => {
+  const { preview, tab, frame, tell } = openShop();
+  const composer = {};
+  const document = { activeElement: composer as object };
+  vi.stubGlobal("document", document);
+  vi.stubGlobal("navigator", { userActivation: { isActive: true } });
+  const open = () => tell({ type: "tarn:open-tab", url: `${SHOP}/hats`, background: true });
+  open();
+  expect(preview.tabs).toHaveLength(1);
+  document.activeElement = frame;
+  open();
+  document.activeElement = composer;
+  tab.state.agentStep = { text: "clicks" };
+  open();
+  expect(preview.tabs).toHaveLength(3);
+  for (let count = 0; count < 20; count++) open();
   expect(preview.tabs).toHaveLength(8);
   expect(preview.active).toBe(preview.main);
 });

@@ -313,6 +313,11 @@ export class PreviewTab {
     return this.#frame !== null && document.activeElement === this.#frame;
   }
 
+  /** Whether what the page asks for can come from a press in it, as a browser has it before a page opens another. */
+  get #isUsed(): boolean {
+    return this.state.agentStep !== null || (this.hasFocus && navigator.userActivation.isActive);
+  }
+
   /** False when there is no page to tell. */
   post(order: PreviewOrder): boolean {
     const page = this.#frame?.contentWindow;
@@ -387,7 +392,7 @@ export class PreviewTab {
         this.#follow(message, origin);
         break;
       case "tarn:open-tab":
-        if (state.isOpen && URL.parse(message.url)?.origin === origin) {
+        if (state.isOpen && this.#isUsed && URL.parse(message.url)?.origin === origin) {
           this.#options.onOpenTab(message.url, message.background);
         }
         break;

@@ -1,4 +1,6 @@
 import type { DbEngineKind, DbRowOp, DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
+import { elasticChanges } from "./adapters/elastic-mutate.ts";
+import { mongoChanges } from "./adapters/mongodb-mutate.ts";
 import { mysqlChanges } from "./adapters/mysql-mutate.ts";
 import { qualified } from "./adapters/postgres.ts";
 import { postgresChanges } from "./adapters/postgres-mutate.ts";
@@ -25,7 +27,10 @@ export function changeStatements(
       return mysqlChanges(table, ops, description);
     case "redis":
       return redisChanges(ops, description).map(redisChangeText);
-    default:
-      return [];
+    case "elasticsearch":
+    case "opensearch":
+      return elasticChanges({ index: table.name, ops, description });
+    case "mongodb":
+      return mongoChanges({ collection: table.name, ops, description });
   }
 }

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import type { DbRowOp } from "#shared/db-browser/types.ts";
+import type { DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import { startSearchEngine } from "#test/search-engine.ts";
+import { changeStatements } from "../change-statements.ts";
 
 const table = { schema: null, name: "shop" };
 const elapsedMs = expect.any(Number);
@@ -105,6 +106,25 @@ test("a change leaves everything else as it is stored, long numbers too", async 
     b: '{"name":"Bo Dahl","total":9007199254740997,"at":{"city":"Rome"}}',
     "made-2": '{"name":"Di"}',
   });
+});
+
+test("tells what each edit will send", () => {
+  const description: DbTableDescription = {
+    table,
+    kind: "index",
+    columns: [{ name: "_id", type: "keyword", nullable: false, default: null, primaryKey: true, references: null }],
+    primaryKey: ["_id"],
+    indexes: [],
+    identity: { kind: "document-id", columns: ["_id"] },
+  };
+  const ops: DbRowOp[] = [
+    { op: "update", key: { _id: "a b" }, patch: { "at.city": "Rome" } },
+    { op: "delete", key: { _id: "b" } },
+  ];
+  expect(changeStatements("opensearch", table, ops, description)).toEqual([
+    'POST /shop/_update/a%20b?refresh=true\n{"doc":{"at":{"city":"Rome"}}}',
+    "DELETE /shop/_doc/b?refresh=true",
+  ]);
 });
 
 test("stops at the first document that is gone, and says what was done", async () => {

@@ -1,11 +1,13 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { DbRowOp } from "#shared/db-browser/types.ts";
+import type { DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import { describeWith, mongoShellFolder } from "#test/machine.ts";
 import { startMongoServer } from "#test/mongo-server.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { changeStatements } from "../change-statements.ts";
+import { mongoColumns } from "./mongodb-documents.ts";
 
 const table = { schema: null, name: "orders" };
 const elapsedMs = expect.any(Number);
@@ -58,6 +60,26 @@ async function openShop() {
   vi.unstubAllEnvs();
   return { ...server, ask };
 }
+
+test("tells what each edit will run", () => {
+  const columns = mongoColumns([ORDER]);
+  const description: DbTableDescription = {
+    table,
+    kind: "collection",
+    columns,
+    primaryKey: ["_id"],
+    indexes: [],
+    identity: { kind: "document-id", columns: ["_id"] },
+  };
+  const ops: DbRowOp[] = [
+    { op: "update", key: { _id: id("a") }, patch: { paid: "2027-01-03", "to.city": "Rome" } },
+    { op: "insert", values: { number: "9007199254740995" } },
+  ];
+  expect(changeStatements("mongodb", table, ops, description)).toEqual([
+    `db.getCollection("orders").updateOne({"_id":ObjectId("${id("a")}")}, {"$set":{"paid":ISODate("2027-01-03T00:00:00.000Z"),"to.city":"Rome"}})`,
+    'db.getCollection("orders").insertOne({"number":NumberLong("9007199254740995")})',
+  ]);
+});
 
 describeWith("MongoDB's shell", "MongoDB", () => {
   test("shows collections, views and what a sample of documents has", async () => {

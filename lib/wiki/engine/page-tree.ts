@@ -44,9 +44,9 @@ export function titleFromPath(path: string): string {
   return first.toUpperCase() + rest.join("");
 }
 
-/** Every page of a working folder, or those with the given paths. */
-export async function readPageFiles(folder: string, paths?: readonly string[]): Promise<WikiPageFile[]> {
-  return mapConcurrent(paths ?? (await pagePaths(join(folder, "pages"))), FILES_AT_ONCE, async (pagePath) => ({
+/** Every page of a working folder. */
+export async function readPageFiles(folder: string): Promise<WikiPageFile[]> {
+  return mapConcurrent(await pagePaths(join(folder, "pages")), FILES_AT_ONCE, async (pagePath) => ({
     pagePath,
     markdown: await readFile(join(folder, "pages", `${pagePath}.md`), "utf8"),
   }));

@@ -68,7 +68,9 @@ export type WikiChange = {
   proposedMarkdown?: string;
   /** The pages whose index rows the change makes stale; read once `mutate` has ended, since it may add to them. */
   index: "all" | "none" | readonly string[];
-  /** Changes the files of the space in a working folder. */
+  /** The files of the space that `mutate` looks at or writes. */
+  files: "all" | readonly string[];
+  /** Changes these files in a working folder. */
   mutate: (folder: string) => Promise<void>;
 };
 

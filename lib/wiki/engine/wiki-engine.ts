@@ -6,7 +6,7 @@ import { WIKI_PAGE_MAX_BYTES, WIKI_PAGE_TOO_LARGE } from "#shared/wiki/limits.ts
 import { WikiHierarchyError } from "../hierarchy-error.ts";
 import type { WikiPageIdentity } from "../links.ts";
 import { parseWikiMarkdown } from "../markdown.ts";
-import { normalizeWikiPath, pageFilePath, wikiParentPath, withWikiHierarchy } from "../paths.ts";
+import { normalizeWikiPath, pageFilePath, wikiAncestorPaths, wikiParentPath, withWikiHierarchy } from "../paths.ts";
 import { wikiIdentityChanged, wikiSaveAffectedPaths } from "./affected-pages.ts";
 import { planWikiAssetUpload, referencedWikiAssets } from "./assets.ts";
 import {
@@ -37,6 +37,7 @@ const WIKI_SEED: WikiChange = {
   message: "Initialize Tarn Wiki",
   author: { name: "Tarn Wiki", email: "wiki@tarnwick.invalid" },
   index: "none",
+  files: "all",
   mutate: (folder) =>
     writeFile(join(folder, ".tarn-wiki.yml"), "version: 1\nmarkdown: commonmark-gfm\nmain: refs/heads/main\n"),
 };
@@ -162,6 +163,7 @@ export class WikiEngine {
       author: actor,
       proposedMarkdown: markdown,
       index: isRenamed ? "all" : stalePaths,
+      files: [...wikiAncestorPaths(path), path].map(pageFilePath),
       mutate: async (folder) => {
         const exists = await hasPage(folder, path);
         if (operation === "create" && exists)
@@ -200,6 +202,7 @@ export class WikiEngine {
       message: wikiCommitMessage(`Move ${from} and subpages to ${to}`, actor),
       author: actor,
       index: "all",
+      files: "all",
       mutate: (folder) => moveWikiSubtree(folder, { from, to, linkScope }),
     });
   }
@@ -215,6 +218,7 @@ export class WikiEngine {
       message: wikiCommitMessage(`Archive ${path} and subpages`, actor),
       author: actor,
       index: "all",
+      files: "all",
       mutate: (folder) => removeWikiSubtree(folder, { path, replacementPath, linkScope }),
     });
   }
@@ -241,6 +245,7 @@ export class WikiEngine {
       message: wikiCommitMessage(`Upload ${safeName}`, actor),
       author: actor,
       index: "none",
+      files: [path],
       mutate: async (folder) => {
         const file = join(folder, path);
         await mkdir(dirname(file), { recursive: true });

@@ -1,4 +1,4 @@
-import { mkdtempDisposable } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { WikiHistoryItem } from "#ipc/wiki.ts";
 import type { WikiChange } from "#lib/wiki/engine/types.ts";
@@ -30,19 +30,21 @@ export class WikiRepositories {
     await wikiGit(path, ["config", "core.fsync", "all"]);
   }
 
-  /** Runs an action on a working folder with the files of the head. */
+  /** Runs an action on a working folder that holds these files of the head, or all. */
   async withCheckout<Result>(
     spaceId: string,
-    head: string | null,
+    { head, files }: { head: string | null; files: "all" | readonly string[] },
     action: (folder: string) => Promise<Result>,
   ): Promise<Result> {
     await using folder = await mkdtempDisposable(join(gitScratch(), "wiki-"));
+    const { path } = folder;
     if (head) {
       // A copy of the repository would share its files by hard links, which no backup takes.
-      await wikiGit(folder.path, ["clone", "--quiet", "--no-checkout", "--shared", this.#path(spaceId), "."]);
-      await wikiGit(folder.path, ["checkout", "--quiet", "-B", "main", head]);
-    } else await wikiGit(folder.path, ["init", "--quiet", "--initial-branch=main"]);
-    return await action(folder.path);
+      await wikiGit(path, ["clone", "--quiet", "--no-checkout", "--shared", this.#path(spaceId), "."]);
+      if (files !== "all") await checkOutOnly(path, files);
+      await wikiGit(path, ["checkout", "--quiet", "-B", "main", head]);
+    } else await wikiGit(path, ["init", "--quiet", "--initial-branch=main"]);
+    return await action(path);
   }
 
   /** Commits what changed in a working folder, and answers where the space stands then. */
@@ -92,4 +94,12 @@ export class WikiRepositories {
         };
       });
   }
+}
+
+/** Leaves all other files out of a working folder: writing and removing thousands takes most of a change's time. */
+async function checkOutOnly(folder: string, files: readonly string[]): Promise<void> {
+  await wikiGit(folder, ["config", "core.sparseCheckout", "true"]);
+  const info = join(folder, ".git", "info");
+  await mkdir(info, { recursive: true });
+  await writeFile(join(info, "sparse-checkout"), files.map((file) => `/${file}\n`).join(""));
 }

@@ -5,12 +5,16 @@ import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
 import type { NewWikiAsset, WikiChange, WikiRevision, WikiSpaceValues, WikiStorage } from "#lib/wiki/engine/types.ts";
 import { wikiPageIndexRows } from "#lib/wiki/index-rows.ts";
 import type { WikiLinkScope } from "#lib/wiki/links.ts";
+import { pageFilePath } from "#lib/wiki/paths.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
+import { mapConcurrent } from "#shared/map-concurrent.ts";
 import { Refusal } from "#shared/refusal.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import { WIKI_HISTORY_LIMIT } from "#shared/wiki/limits.ts";
 import type { PageIndex } from "./page-index.ts";
 import type { WikiRepositories } from "./wiki-repositories.ts";
+
+const PAGES_AT_ONCE = 8;
 
 export class WikiScopeRefused extends Refusal {
   constructor() {
@@ -58,7 +62,7 @@ export class WikiSpaces implements WikiStorage {
   }
 
   async #commit(spaceId: string, change: WikiChange): Promise<WikiRevision> {
-    const { baseRevision, message, author, proposedMarkdown = null, index, mutate } = change;
+    const { baseRevision, message, author, proposedMarkdown = null, index, files, mutate } = change;
     const { head, indexedRevision } = this.#index.state(spaceId);
     if (head !== baseRevision)
       throw new WikiConflictError({
@@ -67,30 +71,37 @@ export class WikiSpaces implements WikiStorage {
         currentMarkdown: null,
         proposedMarkdown,
       });
-    const wasIndexed = indexedRevision === head;
     await this.#repositories.ensure(spaceId, head);
-    return this.#repositories.withCheckout(spaceId, head, async (folder) => {
+    const revision = await this.#repositories.withCheckout(spaceId, { head, files }, async (folder) => {
       await mutate(folder);
-      const revision = await this.#repositories.record(spaceId, head, { folder, message, author });
-      this.#index.setHead(spaceId, revision);
-      if (index !== "none") {
-        const paths = wasIndexed && index !== "all" ? index : undefined;
-        await this.#reindex(spaceId, { folder, revision, paths }).catch((error) =>
-          this.#log("The wiki index will be rebuilt on the next read.", error),
-        );
-      } else if (wasIndexed) this.#index.setIndexed(spaceId, revision);
-      return revision;
+      return this.#repositories.record(spaceId, head, { folder, message, author });
     });
+    this.#index.setHead(spaceId, revision);
+    const wasIndexed = indexedRevision === head;
+    try {
+      if (index === "none") {
+        if (wasIndexed) this.#index.setIndexed(spaceId, revision);
+      } else if (index === "all" || !wasIndexed) await this.#indexAll(spaceId, revision);
+      else await this.#indexPages(spaceId, revision, index);
+    } catch (error) {
+      this.#log("The wiki index will be rebuilt on the next read.", error);
+    }
+    return revision;
   }
 
-  /** Reads the pages of a working folder into the index: those with the given paths, or all. */
-  async #reindex(
-    spaceId: string,
-    { folder, revision, paths }: { folder: string; revision: WikiRevision; paths: readonly string[] | undefined },
-  ): Promise<void> {
-    const files = await readPageFiles(folder, paths);
-    const rows = await wikiPageIndexRows(files, paths && this.#index.identities(spaceId));
-    this.#index.store(spaceId, { revision, rows, whole: !paths });
+  async #indexAll(spaceId: string, revision: WikiRevision): Promise<void> {
+    const files = await this.#repositories.withCheckout(spaceId, { head: revision, files: "all" }, readPageFiles);
+    this.#index.store(spaceId, { revision, rows: await wikiPageIndexRows(files), whole: true });
+  }
+
+  async #indexPages(spaceId: string, revision: WikiRevision, paths: readonly string[]): Promise<void> {
+    const files = await mapConcurrent(paths, PAGES_AT_ONCE, async (pagePath) => {
+      const text = await this.#repositories.readFile(spaceId, revision, pageFilePath(pagePath));
+      if (!text) throw new Error(`The page ${pagePath} is missing.`);
+      return { pagePath, markdown: text.toString() };
+    });
+    const rows = await wikiPageIndexRows(files, this.#index.identities(spaceId));
+    this.#index.store(spaceId, { revision, rows, whole: false });
   }
 
   beforeRead({ id }: WikiSpace): Promise<void> {
@@ -104,9 +115,7 @@ export class WikiSpaces implements WikiStorage {
       const head = this.#trailingHead(spaceId);
       if (!head) return;
       try {
-        await this.#repositories.withCheckout(spaceId, head, (folder) =>
-          this.#reindex(spaceId, { folder, revision: head, paths: undefined }),
-        );
+        await this.#indexAll(spaceId, head);
       } catch (error) {
         this.#unindexable.add(head);
         this.#log("Could not rebuild the wiki index.", error);

@@ -1,12 +1,12 @@
 import { once } from "node:events";
 import { setTimeout as delay } from "node:timers/promises";
 
-type TraceEvent = { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } };
+export type TraceEvent = { name: string; pid: number; tid: number; tdur?: number; args: { name?: string } };
 
-/**
- * The longest that a page of the browser worked without a pause, in milliseconds. Only the time counts in which it had a
- * processor, so that a busy machine makes no page slow.
- */
+/** What has to be traced of a browser to know how long its pages work. */
+export const TASKS = ["toplevel"];
+
+/** The longest that a page of the browser worked without a pause, in milliseconds. */
 export async function longestTask(devTools: string, lookMs: number): Promise<number> {
   const socket = new WebSocket(devTools);
   await once(socket, "open");
@@ -17,7 +17,7 @@ export async function longestTask(devTools: string, lookMs: number): Promise<num
     if (method === "Tracing.dataCollected") events.push(...params.value);
     if (method === "Tracing.tracingComplete") complete.resolve();
   });
-  const traceConfig = { includedCategories: ["toplevel"] };
+  const traceConfig = { includedCategories: TASKS };
   socket.send(
     JSON.stringify({ id: 1, method: "Tracing.start", params: { transferMode: "ReportEvents", traceConfig } }),
   );
@@ -25,7 +25,11 @@ export async function longestTask(devTools: string, lookMs: number): Promise<num
   socket.send(JSON.stringify({ id: 2, method: "Tracing.end" }));
   await complete.promise;
   socket.close();
+  return longestTaskIn(events);
+}
 
+/** Only the time counts in which a page had a processor, so that a busy machine makes none slow. */
+export function longestTaskIn(events: readonly TraceEvent[]): number {
   const threadOf = ({ pid, tid }: TraceEvent) => `${pid}:${tid}`;
   const isPage = ({ name, args }: TraceEvent) => name === "thread_name" && args.name === "CrRendererMain";
   const pages = new Set(events.filter(isPage).map(threadOf));

@@ -7,6 +7,7 @@ import { firstCommand } from "./first-command.ts";
 import { firstWordOfClaudeCode, firstWordOfCodex } from "./first-word.ts";
 import { listThreads } from "./list-threads.ts";
 import { openThread } from "./open-thread.ts";
+import { pointing } from "./pointing.ts";
 import { previewedPage } from "./previewed-page.ts";
 import { longRun, reducer } from "./reducer.ts";
 import { runBus } from "./run-bus.ts";
@@ -37,6 +38,7 @@ const benchmarks: Benchmark[] = [
   firstCommand,
   secondThread,
   previewedPage,
+  pointing,
   tablePage,
 ];
 

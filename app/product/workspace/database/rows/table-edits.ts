@@ -48,6 +48,7 @@ export function useTableEdits({ threadId, browser, staged, mutate, columns }: Ta
     const tableId = dbTableId(at.table);
     const page = tableId === browser.tableId.value ? edits.rowsByKey.value : new Map<string, DbRow>();
     const before = stagedOf(tableId)?.rows;
+    if (editCount(next) === 0 && tableId === savedTable.value) failure.value = null;
     const { dirty, replacements, drafts, deletes } = next;
     const rows = new Map<string, DbRow>();
     for (const key of [...dirty.keys(), ...replacements.keys(), ...deletes]) {
@@ -98,7 +99,10 @@ export function useTableEdits({ threadId, browser, staged, mutate, columns }: Ta
       (list) => list.length > 0,
     );
     if (isChanged) toast.success(mutationSummary(result, tableId));
-    if (isChanged || isUnsure) await browser.reload({ silent: true });
+    // Also after a refusal: somebody else may have changed the rows, or the database has stopped.
+    await browser.reload({ silent: true });
+    // The rows have shown that all of it arrived.
+    if (isUnsure && !stagedOf(tableId)) toast.success(`The changes are saved in ${tableId}`);
   }
 
   return {

@@ -34,8 +34,12 @@ export function createDatabaseBrowserService(bridge: Pick<WindowBridge, "invoke"
     dbBrowser,
     /** Starts everything that the thread's project declares. */
     async startServices(threadId: string): Promise<{ status: "ready" | "unavailable" }> {
-      const { state } = await callOperation(bridge, "environment.start", { threadId });
-      return { status: state === "ready" ? "ready" : "unavailable" };
+      const environment = await callOperation(bridge, "environment.start", { threadId });
+      if (environment.state !== "ready") return { status: "unavailable" };
+      // A start leaves out what somebody stopped, and what ended by itself.
+      const isLeftOut = environment.services.some(({ status }) => status === "stopped" || status === "error");
+      if (isLeftOut) await callOperation(bridge, "environment.activate", { threadId, everything: true });
+      return { status: "ready" };
     },
     askUnavailable: "Ask the database is not available in Tarn Local yet. Browse data or run a query in Console.",
   };

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync, rmSync, symlinkSync } from "node:fs";
+import { readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { WikiConflictError } from "#lib/wiki/engine/refusals.ts";
@@ -197,6 +197,13 @@ test("without git nothing is lost, and the wiki begins once it is there", async 
   await expect(wiki.open()).rejects.toThrow("Install Git to use the wiki.");
   vi.unstubAllEnvs();
   expect(await wiki.open()).toMatchObject({ space: { head: expect.any(String) }, pages: [] });
+});
+
+test("what a killed git left in a space's repository stops no change", async () => {
+  const { repository, save, text } = await openWiki();
+  for (const lock of ["HEAD.lock", "refs/heads/main.lock"]) writeFileSync(join(repository, lock), "");
+  await save("a", "b");
+  expect(await text("a")).toBe("b");
 });
 
 test("a link in place of a space's repository is not followed", async () => {

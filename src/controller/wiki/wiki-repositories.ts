@@ -1,4 +1,4 @@
-import { mkdir, mkdtempDisposable, writeFile } from "node:fs/promises";
+import { mkdir, mkdtempDisposable, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { WikiHistoryItem } from "#ipc/wiki.ts";
 import type { WikiChange } from "#lib/wiki/engine/types.ts";
@@ -57,8 +57,15 @@ export class WikiRepositories {
     if (head && !(await wikiGit(folder, ["status", "--porcelain"]))) return head;
     await wikiGit(folder, ["commit", "--quiet", "--allow-empty", "-m", message], author);
     const revision = (await wikiGit(folder, ["rev-parse", "HEAD"])).trim();
+    await this.#unlock(spaceId);
     await wikiGit(folder, ["push", "--quiet", "--force", this.#path(spaceId), "HEAD:refs/heads/main"]);
     return revision;
+  }
+
+  /** A git that was killed leaves its locks behind. Nobody else writes here, and only one change at a time. */
+  async #unlock(spaceId: string): Promise<void> {
+    for (const lock of ["HEAD.lock", "refs/heads/main.lock"])
+      await rm(join(this.#path(spaceId), lock), { force: true });
   }
 
   readFile(spaceId: string, revision: string, file: string): Promise<Buffer | null> {

@@ -3,11 +3,15 @@ import type { DbOp } from "#lib/db-browser/adapters/types.ts";
 import type { DbTableDescription, DbTableRef } from "#shared/db-browser/types.ts";
 import { dbTableId } from "#shared/db-browser/types.ts";
 import { CALL, FIRST_CALL, read } from "./client-run.ts";
+import { OutputTooLarge } from "./database-shell.ts";
 import type { DatabaseConnection } from "./open-connection.ts";
 
 export async function describeTable(connection: DatabaseConnection, table: DbTableRef): Promise<DbTableDescription> {
   const { adapter } = connection;
-  const description = adapter.parseDescribe(await read(connection, adapter.describe(table), FIRST_CALL), table);
+  return existing(adapter.parseDescribe(await read(connection, adapter.describe(table), FIRST_CALL), table), table);
+}
+
+function existing(description: DbTableDescription, table: DbTableRef): DbTableDescription {
   if (description.columns.length === 0) throw new Error(`Table "${dbTableId(table)}" was not found.`);
   return description;
 }
@@ -28,16 +32,19 @@ export class TableReader {
   ): Promise<{ description: DbTableDescription; stdout: string }> {
     const { adapter, shell } = connection;
     const old = this.#last?.id === id ? this.#last.description : null;
+    let description: DbTableDescription | null = null;
     let failure: unknown = null;
     if (old) {
       try {
         const [described, stdout] = await shell.execBoth([adapter.describe(table), build(old)], CALL);
-        if (isDeepStrictEqual(adapter.parseDescribe(described, table), old)) return { description: old, stdout };
+        description = existing(adapter.parseDescribe(described, table), table);
+        if (isDeepStrictEqual(description, old)) return { description, stdout };
       } catch (error) {
-        failure = error;
+        // Alone it may still have room.
+        if (!(error instanceof OutputTooLarge)) failure = error;
       }
     }
-    const description = await describeTable(connection, table);
+    description ??= await describeTable(connection, table);
     this.#last = { id, description };
     if (failure && isDeepStrictEqual(description, old)) throw failure;
     return { description, stdout: await read(connection, build(description), CALL) };

@@ -200,10 +200,16 @@ test("without git nothing is lost, and the wiki begins once it is there", async 
 });
 
 test("what a killed git left in a space's repository stops no change", async () => {
-  const { repository, save, text } = await openWiki();
-  for (const lock of ["HEAD.lock", "refs/heads/main.lock"]) writeFileSync(join(repository, lock), "");
+  const { repository, database, save, text } = await openWiki();
+  const lock = (...names: string[]) => names.map((name) => writeFileSync(join(repository, `${name}.lock`), ""));
+  lock("HEAD", "refs/heads/main");
   await save("a", "b");
   expect(await text("a")).toBe("b");
+
+  // Killed while the repository was made.
+  database.sqlite.exec("UPDATE wiki_spaces SET head = NULL");
+  lock("config");
+  expect(await new LocalWiki(database, () => {}).open()).toMatchObject({ space: { head: expect.any(String) } });
 });
 
 test("a link in place of a space's repository is not followed", async () => {

@@ -6,6 +6,8 @@ import { ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
 import { gitScratch } from "../workspace/git/git-scratch.ts";
 import { wikiGit, wikiGitBlob } from "./wiki-git.ts";
 
+const LOCKS = ["config.lock", "HEAD.lock", "refs/heads/main.lock"];
+
 /** One bare repository for each space. Which commit a space stands at, the database says, not the branch. */
 export class WikiRepositories {
   readonly #dataDir: string;
@@ -18,11 +20,13 @@ export class WikiRepositories {
     return join(this.#dataDir, "wiki", `${spaceId}.git`);
   }
 
-  /** Makes sure that the space has its repository. One that was only half made is completed. */
+  /** Makes the space's repository ready for a change. One that was only half made is completed. */
   async ensure(spaceId: string, head: string | null): Promise<void> {
     const path = this.#path(spaceId);
     const found = await lstatIfPresent(path);
     if (found && !found.isDirectory()) throw new Error("Wiki storage must be an ordinary directory.");
+    // A git that was killed leaves its locks behind. Nobody else writes here, and only one change at a time.
+    for (const lock of LOCKS) await rm(join(path, lock), { force: true });
     if (found && head) return;
     const folder = await ensureOwnedDirectory(this.#dataDir, "wiki");
     await wikiGit(folder, ["init", "--quiet", "--bare", "--initial-branch=main", path]);
@@ -57,15 +61,8 @@ export class WikiRepositories {
     if (head && !(await wikiGit(folder, ["status", "--porcelain"]))) return head;
     await wikiGit(folder, ["commit", "--quiet", "--allow-empty", "-m", message], author);
     const revision = (await wikiGit(folder, ["rev-parse", "HEAD"])).trim();
-    await this.#unlock(spaceId);
     await wikiGit(folder, ["push", "--quiet", "--force", this.#path(spaceId), "HEAD:refs/heads/main"]);
     return revision;
-  }
-
-  /** A git that was killed leaves its locks behind. Nobody else writes here, and only one change at a time. */
-  async #unlock(spaceId: string): Promise<void> {
-    for (const lock of ["HEAD.lock", "refs/heads/main.lock"])
-      await rm(join(this.#path(spaceId), lock), { force: true });
   }
 
   readFile(spaceId: string, revision: string, file: string): Promise<Buffer | null> {

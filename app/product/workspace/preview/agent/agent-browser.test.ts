@@ -6,14 +6,14 @@ const [clientId, runId, threadId] = [crypto.randomUUID(), crypto.randomUUID(), c
 
 function browser() {
   const preview = new ThreadPreview(threadId);
-  const invoke = vi.fn(async (_operation: string, _request: unknown) => ({ ok: true, value: null }));
+  const invoke = vi.fn(async (_operation: string, _request: unknown): Promise<object> => ({ ok: true, value: null }));
   const agents = new AgentBrowser({ invoke } as never, { clientId, of: () => preview });
   const showPreview = vi.fn();
   const command = { token: crypto.randomUUID(), clientId, requireOpen: true, steps: [] };
   const take = (data: object = {}) =>
     agents.take({ threadId, runId, showPreview }, { kind: "browser.command", data: { ...command, ...data } });
   const calls = (operation: string) => invoke.mock.calls.filter(([name]) => name === operation);
-  return { take, calls, showPreview };
+  return { preview, invoke, take, calls, showPreview };
 }
 
 test("a command that comes again runs once, and one cannot reopen what the person closed", async () => {
@@ -30,6 +30,23 @@ test("a command that comes again runs once, and one cannot reopen what the perso
     ],
   ]);
   expect(showPreview).not.toHaveBeenCalled();
+});
+
+test("a command is done once, also when all that the window says of it is lost at first", async () => {
+  vi.stubGlobal("sessionStorage", { getItem: () => null, setItem: () => {} });
+  const { preview, invoke, take, calls } = browser();
+  const [shop, lost] = ["https://shop.localhost", { ok: false, error: { code: "failed", message: "Lost" } }];
+  preview.open({ envId: "shop", envBaseUrl: shop, allowedOrigins: [shop] });
+  invoke.mockResolvedValueOnce(lost).mockResolvedValueOnce(lost);
+  const create = { tabAction: "create", metadataOnly: true };
+  take(create);
+  await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
+  take(create);
+  await expect.poll(() => calls("runs.previewBrowserResult")).toHaveLength(2);
+  const [first, again] = calls("runs.previewBrowserResult");
+  expect(again).toEqual(first);
+  expect(again).toMatchObject([expect.anything(), { result: { ok: true, tabId: preview.tabs[1]!.id } }]);
+  expect(preview.tabs).toHaveLength(2);
 });
 
 test("a window leaves alone what is meant for another one, or comes too late", () => {

@@ -1,11 +1,12 @@
 import { until } from "@vueuse/core";
 import { type InjectionKey, inject } from "vue";
+import type { OperationRequest } from "#ipc/operations.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { type PreviewBrowserClientResult, previewBrowserClientResultSchema } from "#shared/preview-browser.ts";
 import { timeLimit } from "#shared/time-limit.ts";
-import { unlessAborted } from "#shared/waiting.ts";
-import { callOperation } from "../../../shell/base/call-operation.ts";
+import { sleep, unlessAborted } from "#shared/waiting.ts";
+import { callOperation, OperationFailure } from "../../../shell/base/call-operation.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
 import type { ThreadPreview } from "../host/thread-preview.ts";
 import type { WindowPreviews } from "../host/window-previews.ts";
@@ -26,6 +27,7 @@ export type BrowsedThread = {
 const OPEN_MS = 60_000;
 /** Left for the answer's way back. */
 const ANSWER_MS = 10_000;
+const RETRY_MS = 1_000;
 
 /** Runs what agents ask of the previews that this window shows. */
 export class AgentBrowser {
@@ -54,7 +56,9 @@ export class AgentBrowser {
   }
 
   async #run(thread: BrowsedThread, command: Command, cancelled: AbortSignal): Promise<void> {
-    const late = timeLimit((command.expiresAt ?? Number.POSITIVE_INFINITY) - Date.now() - ANSWER_MS);
+    const timeLeft = (command.expiresAt ?? Number.POSITIVE_INFINITY) - Date.now();
+    const late = timeLimit(timeLeft - ANSWER_MS);
+    const over = AbortSignal.any([cancelled, timeLimit(timeLeft)]);
     const preview = this.#previews.of(thread.threadId);
     let answer: BrowserAnswer;
     try {
@@ -62,21 +66,36 @@ export class AgentBrowser {
     } catch (error) {
       answer = { result: refused(messageOf(error)) };
     }
-    if (cancelled.aborted) return;
     const { result, screenshotBase64 } = answer;
     const tabs = preview.describeTabs();
     const send = (told: Partial<PreviewBrowserClientResult>, picture?: string) =>
-      callOperation(this.#bridge, "runs.previewBrowserResult", {
-        queryId: thread.runId,
-        token: command.token,
-        result: { ...result, tabs, ...told },
-        ...(picture && { screenshotBase64: picture }),
-      });
+      this.#tell(
+        {
+          queryId: thread.runId,
+          token: command.token,
+          result: { ...result, tabs, ...told },
+          ...(picture && { screenshotBase64: picture }),
+        },
+        over,
+      );
     try {
       await send({}, screenshotBase64);
     } catch (error) {
       // The agent should have the rest of the answer, when it is the picture that is too large.
       if (screenshotBase64) await send({ ok: false, note: messageOf(error) }).catch(() => {});
+    }
+  }
+
+  /** The page has done its part: an answer that is lost on its way is told again, or the agent would do it all once more. */
+  async #tell(answer: OperationRequest<"runs.previewBrowserResult">, over: AbortSignal): Promise<void> {
+    while (!over.aborted) {
+      try {
+        await callOperation(this.#bridge, "runs.previewBrowserResult", answer);
+        return;
+      } catch (error) {
+        if (error instanceof OperationFailure && error.code !== "failed") throw error;
+        await sleep(RETRY_MS, over);
+      }
     }
   }
 

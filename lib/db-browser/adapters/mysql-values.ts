@@ -12,8 +12,11 @@ const BINARY_TYPES = new Set([
   ...["geometry", "point", "linestring", "polygon"],
   ...["multipoint", "multilinestring", "multipolygon", "geometrycollection", "geomcollection"],
 ]);
-/** One of the servers writes a time in JSON longer than the column does. The other one's JSON columns are long texts. */
-const AS_TEXT = new Set(["date", "time", "datetime", "timestamp", "longtext"]);
+/**
+ * As a JSON number a decimal would lose its last zeros, and a filter not find it. One of the servers writes a time in JSON
+ * longer than the column does. The other one's JSON columns are long texts.
+ */
+const AS_TEXT = new Set(["decimal", "date", "time", "datetime", "timestamp", "longtext"]);
 
 /** "int" of "int(11) unsigned". */
 export function mysqlBaseType(type: string): string {

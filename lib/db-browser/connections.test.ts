@@ -76,7 +76,7 @@ test("of a preset's services its database alone is one", () => {
   );
   const { databaseServices } = environmentPlan([{ dir: null, config }], { preset: { projectId: "hats", master: "0" } });
   expect(connectionsFromServices(databaseServices, new Map([["base-db", "ready"]]))).toMatchObject([
-    { id: "service:base-db", kind: "postgres", envVar: null, status: "ready" },
+    { id: "service:base-db", kind: "postgres", detail: "tarn/supabase-db", envVar: null, status: "ready" },
     { id: "service:cache", kind: "redis", status: "stopped" },
   ]);
   const database = databaseServices.find(({ name }) => name === "base-db")!;

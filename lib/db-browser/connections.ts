@@ -144,7 +144,8 @@ export function connectionsFromServices(
       ref,
       kind: engine.kind,
       label: service.name,
-      detail: service.image ?? "",
+      // The tag of an image that is built here says nothing to the person.
+      detail: (service.image ?? "").replace(service.managed ? /:.*$/ : "", ""),
       envVar: engine.envVar,
       status: live ? (live.get(service.name) ?? "stopped") : "unknown",
     };

@@ -35,7 +35,7 @@ const renewedTokens = z.object({
   expires_in: z.coerce.number().optional(),
 });
 
-type RenewableCredential = RemoteMcpCredential & Record<"clientId" | "refreshToken" | "tokenEndpoint", string>;
+export type RenewableCredential = RemoteMcpCredential & Record<"clientId" | "refreshToken" | "tokenEndpoint", string>;
 
 /** The provider refused to renew the token. */
 export class McpTokenEndpointError extends Error {

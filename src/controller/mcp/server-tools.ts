@@ -22,20 +22,24 @@ export class ServerTools {
     this.#closed.abort();
   }
 
-  list(server: McpServer): Promise<CachedTool[]> {
-    return this.#use(async ({ listToolsForServer }) => listToolsForServer(server, this.#fetchOf(server)));
+  list(server: Asked): Promise<CachedTool[]> {
+    return this.#use(server, ({ listToolsForServer }, asked) => listToolsForServer(asked, this.#fetchOf(asked)));
   }
 
-  call(server: McpServer, tool: string, args: Record<string, unknown>): Promise<McpToolResult> {
-    return this.#use(async ({ callServerTool }) => callServerTool(server, tool, args, this.#fetchOf(server)));
+  call(server: Asked, tool: string, args: Record<string, unknown>): Promise<McpToolResult> {
+    return this.#use(server, ({ callServerTool }, asked) => callServerTool(asked, tool, args, this.#fetchOf(asked)));
   }
 
-  #use<Result>(use: (clients: Clients) => Promise<Result>): Promise<Result> {
+  #use<Result>(server: Asked, use: (clients: Clients, asked: McpServer) => Promise<Result>): Promise<Result> {
     // They are large, and most people have no such server.
-    const clients = import("#lib/mcp/clients/server-tools.ts");
-    return unlessAborted(clients.then(use), this.#closed.signal, () => {
-      throw new Error("Tarnwick is closing.");
-    });
+    const ready = Promise.all([import("#lib/mcp/clients/server-tools.ts"), server]);
+    return unlessAborted(
+      ready.then(([clients, asked]) => use(clients, asked)),
+      this.#closed.signal,
+      () => {
+        throw new Error("Tarnwick is closing.");
+      },
+    );
   }
 
   #fetchOf(server: McpServer): typeof fetch {
@@ -43,4 +47,6 @@ export class ServerTools {
   }
 }
 
+/** Its credentials may have to be renewed first, for which nobody waits at a close either. */
+type Asked = McpServer | Promise<McpServer>;
 type Clients = typeof import("#lib/mcp/clients/server-tools.ts");

@@ -69,7 +69,7 @@ test("signs in to a server of the protocol's own library", async () => {
   expect(mcp.type(connection.typeId)).toMatchObject({ name: "Example & co", mcpServerUrl, custom: true });
 });
 
-test("renews tokens once for all who use a server at once", async () => {
+test("renews tokens once for all who use a server at once, however short the new ones live", async () => {
   const provider = await startMcpProvider();
   provider.lifetime = 100;
   const here = await services();
@@ -79,7 +79,6 @@ test("renews tokens once for all who use a server at once", async () => {
   // The test of the new connection already renews.
   const { connection } = await outcome;
   await visit;
-  provider.lifetime = 3_600;
   provider.grants.length = 0;
 
   const answers = await Promise.all(

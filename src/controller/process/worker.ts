@@ -1,9 +1,11 @@
 import { z } from "zod";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
+import { CONTROLLER_QUIT_MS } from "#ipc/quit-budget.ts";
 import { streamOpenMessage } from "#ipc/streams.ts";
 import type { ControllerReply, WorkerMessage } from "#ipc/worker-messages.ts";
 import { workerMessage } from "#ipc/worker-messages.ts";
 import type { ParentChannel, Port } from "#platform/types.ts";
+import { inTime } from "#shared/waiting.ts";
 import type { HostChannel } from "../base/host-channel.ts";
 import { createHostChannel } from "../base/host-channel.ts";
 import { logToStandardError } from "../base/log.ts";
@@ -37,7 +39,11 @@ export async function startWorker(
     log,
     ...options,
   });
-  controller.registerCloser("host-requests", close);
+  controller.registerCloser("host-requests", async () => {
+    // Main has to seal what is being renewed.
+    await inTime(controller.mcp.close(), CONTROLLER_QUIT_MS, () => {});
+    close();
+  });
   keepUpMcp(controller, log);
 
   let execution: Execution | null = null;

@@ -1,5 +1,6 @@
 import type { McpCredentialPayload } from "#lib/mcp/credential-payload.ts";
 import { mcpCredentialPayloadSchema } from "#lib/mcp/credential-payload.ts";
+import type { RenewableCredential } from "#lib/mcp/oauth/refresh.ts";
 import {
   isPermanentRefreshError,
   MCP_RECONNECT,
@@ -7,7 +8,6 @@ import {
   requestMcpTokenRefresh,
 } from "#lib/mcp/oauth/refresh.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { KeyedQueue } from "#shared/keyed-queue.ts";
 import { McpRefused } from "#shared/mcp/refused.ts";
 import type { KeychainFunctions } from "../../base/host-channel.ts";
 import type { McpStore } from "../../storage/mcp.ts";
@@ -28,7 +28,9 @@ export type McpCredentialsOptions = {
 /** Opens the credentials of connections, each for one use, and renews what has expired. */
 export class McpCredentials {
   readonly #options: McpCredentialsOptions;
-  readonly #uses = new KeyedQueue();
+  readonly #opening = new Map<string, Promise<McpCredentialPayload>>();
+  readonly #renewing = new Set<Promise<unknown>>();
+  #isClosed = false;
   /** Renewed credentials that could not be saved. The provider takes the stored ones no more. */
   readonly #unsaved = new Map<string, McpCredentialPayload>();
 
@@ -36,9 +38,22 @@ export class McpCredentials {
     this.#options = options;
   }
 
-  /** `name` is the server's. One after another: the next use reads what this one renewed, and no token is spent twice. */
+  /**
+   * `name` is the server's. Uses at the same time share what one of them opens, so that no token is spent twice, and none
+   * that a call is just using is renewed.
+   */
   open(connectionId: string, name: string): Promise<McpCredentialPayload> {
-    return this.#uses.run(connectionId, () => this.#load(connectionId, name));
+    const current = this.#opening.get(connectionId);
+    if (current) return current;
+    const opened = this.#load(connectionId, name).finally(() => this.#opening.delete(connectionId));
+    this.#opening.set(connectionId, opened);
+    return opened;
+  }
+
+  /** Renews nothing more. Ends once what is being renewed is saved, since the provider takes the stored tokens no more. */
+  async close(): Promise<void> {
+    this.#isClosed = true;
+    await Promise.allSettled(this.#renewing);
   }
 
   isUnsaved(connectionId: string): boolean {
@@ -65,6 +80,13 @@ export class McpCredentials {
 
   async #renewed(connectionId: string, name: string, payload: McpCredentialPayload): Promise<McpCredentialPayload> {
     if (payload.kind === "local" || !needsMcpTokenRefresh(payload)) return payload;
+    if (this.#isClosed) throw new McpRefused("Tarnwick is closing.");
+    const renewed = this.#renew(connectionId, name, payload);
+    this.#renewing.add(renewed);
+    return renewed.finally(() => this.#renewing.delete(renewed));
+  }
+
+  async #renew(connectionId: string, name: string, payload: RenewableCredential): Promise<McpCredentialPayload> {
     const { fetch, store } = this.#options;
     let renewed: McpCredentialPayload;
     try {

@@ -90,6 +90,11 @@ export class LocalMcp implements DeviceMcp {
     return this.#credentials.seal(payload);
   }
 
+  /** Ends once no sign-in can be lost any more. */
+  close(): Promise<void> {
+    return this.#credentials.close();
+  }
+
   async connectResult(connectionId: string): Promise<McpConnectResult> {
     const test = await this.test(connectionId);
     const connection = this.overview().connections.find(({ id }) => id === connectionId);
@@ -104,7 +109,7 @@ export class LocalMcp implements DeviceMcp {
     const type = connection && this.type(connection.typeId);
     if (!type || connection.status === "disabled") return { ok: false, error: NOT_ACTIVE };
     try {
-      const tools = await servers.list(await this.#resolve(connection, type));
+      const tools = await servers.list(this.#resolve(connection, type));
       store.upsertCatalog(type.id, tools);
       if (this.#credentials.isUnsaved(connectionId)) {
         const unsaved = `Tarnwick renewed ${type.name}'s sign-in but could not save it.`;
@@ -150,7 +155,7 @@ export class LocalMcp implements DeviceMcp {
   async relayCall(serverKey: string, tool: string, args: Record<string, unknown>): Promise<McpToolResult | null> {
     const used = this.#usable().find(({ type }) => type.id === serverKey);
     if (!used || !this.tools(serverKey).some(({ name }) => name === tool)) return null;
-    return this.#options.servers.call(await this.#resolve(used.connection, used.type), tool, args);
+    return this.#options.servers.call(this.#resolve(used.connection, used.type), tool, args);
   }
 
   /** The connections that work, the newest first, each with its server. */

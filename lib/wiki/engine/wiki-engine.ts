@@ -64,7 +64,7 @@ export class WikiEngine {
   }
 
   async #createdSpace(scope: WikiScope = ORGANIZATION): Promise<WikiSpace> {
-    const space = this.#storage.insertSpace(scope, this.#spaceValues(scope));
+    const space = this.#foundSpace(scope) ?? this.#storage.insertSpace(scope, this.#spaceValues(scope));
     await this.#ensureRepository(space);
     return space;
   }

@@ -15,16 +15,28 @@ const VERSION = "2.0.0";
 /** Some servers answer with a whole page. */
 const MAX_FAILURE = 1_000;
 
+/** Every run is told of the tools, and most models read no more than twice this together. In characters. */
+const MAX_TOOLS = 400_000;
+
+/** Providers refuse these at the top of a schema. The server looks at the arguments itself. */
+const REFUSED_AT_TOP = ["allOf", "anyOf", "enum", "not", "oneOf"];
+
+const inputSchema = z
+  .looseObject({
+    type: z.literal("object").default("object"),
+    properties: z.record(z.string(), z.unknown()).optional(),
+  })
+  .transform((schema) => Object.fromEntries(Object.entries(schema).filter(([key]) => !REFUSED_AT_TOP.includes(key))));
+const listedTool = z.object({
+  name: z.string().min(1),
+  description: z.string().nullish(),
+  inputSchema,
+  annotations: z.looseObject({}).nullish(),
+});
 const toolPage = z.looseObject({
-  tools: z.array(
-    z.looseObject({
-      name: z.string(),
-      description: z.string().nullish(),
-      inputSchema: z.looseObject({}),
-      annotations: z.looseObject({}).nullish(),
-    }),
-  ),
-  nextCursor: z.string().optional(),
+  // A provider refuses a whole request for one tool that is described otherwise, so the others go without it.
+  tools: z.array(listedTool.nullable().catch(null)),
+  nextCursor: z.string().nullish(),
 });
 
 const toolResult = z.looseObject({
@@ -55,14 +67,17 @@ export class ServerClient implements AsyncDisposable {
 
   listTools(ms: number): Promise<CachedTool[]> {
     return this.#step("listTools", ms, async () => {
-      const tools: CachedTool[] = [];
-      let cursor: string | undefined;
+      const tools = new Map<string, CachedTool>();
+      let size = 0;
+      let cursor: string | null | undefined;
       do {
         const page = await this.#client.request({ method: "tools/list", params: { cursor } }, toolPage);
-        tools.push(...page.tools.map(cachedTool));
+        for (const tool of page.tools) if (tool && !tools.has(tool.name)) tools.set(tool.name, cachedTool(tool));
+        size += JSON.stringify(page.tools).length;
+        if (size > MAX_TOOLS) throw new Error("The server describes its tools at more length than agents can read.");
         cursor = page.nextCursor;
       } while (cursor);
-      return tools;
+      return [...tools.values()];
     });
   }
 
@@ -99,7 +114,7 @@ export class ServerClient implements AsyncDisposable {
   }
 }
 
-function cachedTool({ name, description, inputSchema, annotations }: z.infer<typeof toolPage>["tools"][number]) {
+function cachedTool({ name, description, inputSchema, annotations }: z.infer<typeof listedTool>) {
   return {
     name,
     inputSchema,

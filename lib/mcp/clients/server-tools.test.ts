@@ -124,6 +124,36 @@ test.each([
   await expect(listToolsForServer(server, fetch)).rejects.toThrow(message);
 });
 
+/** A program that answers each listing with these tools, and always has more. */
+const listing = (tools: unknown[], nextCursor?: string) => {
+  const result = { protocolVersion: "2025-06-18", capabilities: {}, serverInfo: { name: "", version: "" } };
+  const script = `require("readline").createInterface({ input: process.stdin }).on("line", (line) => {
+    const { id } = JSON.parse(line);
+    const result = ${JSON.stringify({ ...result, tools, nextCursor })};
+    if (id !== undefined) console.log(JSON.stringify({ jsonrpc: "2.0", id, result }));
+  })`;
+  return { type: "local" as const, command: [process.execPath, "-e", script], environment: {} };
+};
+
+test("only tools are listed that providers of models accept", async () => {
+  const inputSchema = { type: "object" };
+  const tools = [
+    { name: "look", description: null, inputSchema: { properties: { hat: {} }, anyOf: [{ required: ["hat"] }] } },
+    { name: "look", description: "Another.", inputSchema },
+    { name: "", inputSchema },
+    { name: "sell", inputSchema: { type: "string" } },
+    { name: "buy" },
+  ];
+  expect(await listToolsForServer(listing(tools), fetch)).toEqual([
+    { name: "look", inputSchema: { type: "object", properties: { hat: {} } } },
+  ]);
+});
+
+test("a server whose tools would fill what a model can read is refused", async () => {
+  const endless = listing([{ name: "look", description: "x".repeat(50_000), inputSchema: {} }], "more");
+  await expect(listToolsForServer(endless, fetch)).rejects.toThrow("at more length than agents can read");
+});
+
 test("a server that hangs is given up", async () => {
   const { fetch, remote } = await serve(() => {});
   const hanging = { type: "local" as const, command: ["sleep", "100"], environment: { PATH: process.env["PATH"]! } };

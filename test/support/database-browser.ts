@@ -11,8 +11,14 @@ const service = { source: "service", name: "db" };
  * Asks the database browser of a sandbox whose apps reach the service "db" by this variable, and whose workspace is the
  * folder. The clients run on this machine, in place of a container. Each reply is what a window would get.
  */
-export function databaseBrowserOf({ folder = "/workspace", url = "", variable = "DATABASE_URL" }) {
-  const bash = dockerCommand("bash", process.env);
+export function databaseBrowserOf({
+  folder = "/workspace",
+  url = "",
+  variable = "DATABASE_URL",
+  // A login on this machine may start more than one in a container.
+  home = "/nonexistent",
+}) {
+  const bash = dockerCommand("bash", { ...process.env, HOME: home });
   const run = (_container: readonly string[], { input, ...options }: DockerOptions = {}) =>
     bash(["-s"], { ...options, input: String(input).replaceAll("/workspace", folder) });
   const shell = databaseShell(run, { endpoint: "", container: "" });

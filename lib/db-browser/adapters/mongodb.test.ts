@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import { describeWith, mongoShellFolder } from "#test/machine.ts";
@@ -55,10 +55,7 @@ async function openShop() {
     join(home, ".bash_profile"),
     `export PATH='${mongoShellFolder}/node_modules/.bin:${process.env["PATH"]}'\n`,
   );
-  vi.stubEnv("HOME", home);
-  const ask = databaseBrowserOf({ url: server.url, variable: "MONGODB_URL" });
-  vi.unstubAllEnvs();
-  return { ...server, ask };
+  return { ...server, ask: databaseBrowserOf({ url: server.url, variable: "MONGODB_URL", home }) };
 }
 
 test("tells what each edit will run", () => {
@@ -235,7 +232,7 @@ describeWith("MongoDB's shell", "MongoDB", () => {
   });
 
   test.each([
-    ['db.orders.deleteMany({ name: "Ann" } // old\n)', 1, { count: 1 }],
+    ['db.orders.deleteMany({ name: "Ann", to: { $ne: "🙂🙂)" } } // old\n)', 1, { count: 1 }],
     ["db.orders.updateOne({}, { $set: { name: 1 } });", 2, { count: 1 }],
     ['db.orders.insertMany([{ _id: 1 }, { _id: "2" }])', 0, { count: 2 }],
     ['db.orders.insertOne({ _id: 1 }) // ";"', 0, { count: 1, tag: "ran" }],

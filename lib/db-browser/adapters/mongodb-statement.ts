@@ -97,16 +97,11 @@ export function onlyReads(statement: string): boolean {
     });
   // Neither templates, escapes, operators that join texts, nor calls of something computed.
   if (!/^[\p{L}\p{N}_$\s"'.,:(){}[\]*-]*$/u.test(code) || /[)\]}"']\s*\(|\.\s*\.|--/.test(code)) return false;
-  for (const [, before, name, after] of code.matchAll(
-    /([.]?)\s*(?<![\p{L}\p{N}_$])([\p{L}_$][\p{L}\p{N}_$]*)\s*([(:]?)/gu,
-  )) {
-    if (
-      after === "("
-        ? !READING_CALLS.has(name!)
-        : !before && after !== ":" && !VALUES.has(name!) && !parameters.has(name!)
-    ) {
-      return false;
-    }
+  const names = /([.]?)\s*(?<![\p{L}\p{N}_$])([\p{L}_$][\p{L}\p{N}_$]*)\s*([(:]?)/gu;
+  for (const [, before, name = "", after] of code.matchAll(names)) {
+    const isField = before === "." || after === ":";
+    const isKnown = after === "(" ? READING_CALLS.has(name) : isField || VALUES.has(name) || parameters.has(name);
+    if (!isKnown) return false;
   }
   return !/\baggregate\b/.test(code) || !WRITING_STAGE_RE.test(statement);
 }

@@ -22,7 +22,11 @@ const CLIENT_NOISE_RE = new RegExp(
 const UNREAD_CHANGE =
   "The changes may have been saved, but the database's answer could not be read. Load the table again before you save them once more.";
 
-const MISSING_CLIENTS: readonly [RegExp, string][] = [
+const MISSING: readonly [RegExp, string][] = [
+  [
+    /response from daemon: (?:No such container|Container \S+ is not running)/i,
+    "The workspace is stopped. Start it from the Environment tab.",
+  ],
   [missing("sqlite3"), "sqlite3 is not available in this workspace."],
   [missing("(?:mysql|mariadb)"), "the mysql client is not available in this workspace and could not be installed."],
   [
@@ -46,7 +50,7 @@ export function engineErrorMessage(error: unknown): string {
   // What the engine itself says of a time-out tells more.
   if (/timed out|ETIMEDOUT|SIGTERM|SIGKILL/i.test(said) && !/^(?:ERROR|FATAL)/i.test(said))
     return "The query took too long and was cancelled.";
-  return MISSING_CLIENTS.find(([client]) => client.test(said))?.[1] ?? sentence(said);
+  return MISSING.find(([sign]) => sign.test(said))?.[1] ?? sentence(said);
 }
 
 /** PostgreSQL found out that what looked like a read, such as the call of a function, changes something. */

@@ -20,7 +20,7 @@ test.each([
   [
     "is ended by its container",
     "kill -9 $$",
-    { message: "The database client was stopped before it answered. Try again." },
+    { message: "The database client was stopped before it answered. Look at the data before you try again." },
   ],
   ["prints too much", "head -c 3000000 /dev/zero", { message: "Result too large; reduce the page size." }],
 ])("a client that %s is told alone and as either of two", async (_case, script, failure) => {

@@ -57,7 +57,8 @@ export function databaseShell(
     const isLate = performance.now() - start >= timeoutMs;
     if (result.code === TIMED_OUT || (result.code === KILLED && isLate))
       throw new Error("The query took too long and was cancelled.");
-    if (result.code === KILLED) throw new Error("The database client was stopped before it answered. Try again.");
+    if (result.code === KILLED)
+      throw new Error("The database client was stopped before it answered. Look at the data before you try again.");
     if (result.code !== 0) throw new ClientFailed(result);
     return result.stdout;
   }

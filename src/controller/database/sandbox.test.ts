@@ -46,5 +46,11 @@ describeWith("a Docker engine", "the databases of a thread's sandbox", () => {
       stopped,
     ]);
     expect(await ask("dbConnections")).toMatchObject({ connections: [{ status: "stopped" }, { status: "ready" }] });
+
+    docker("kill", container);
+    const message = "The workspace is stopped. Start it from the Environment tab.";
+    expect(await ask("dbCatalog", { connection: file })).toEqual({ status: "engine-error", message });
+    expect(await rows(1)).toEqual(stopped);
+    expect(await ask("dbConnections")).toMatchObject({ connections: [{ status: "stopped" }] });
   });
 });

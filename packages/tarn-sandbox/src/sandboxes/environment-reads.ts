@@ -281,7 +281,7 @@ export class EnvironmentReads {
 
   async databaseContext(sandboxId: string): Promise<DatabaseContext | null> {
     const { context } = this.#options;
-    const { services } = context.deps.containers;
+    const { services, workspace: containers } = context.deps.containers;
     const workspace = context.deps.sandboxes.workspace(sandboxId);
     if (workspace?.status !== "prepared") return null;
     const loaded = await this.load(workspace);
@@ -295,8 +295,15 @@ export class EnvironmentReads {
       services: plan?.databaseServices ?? [],
       async live() {
         if (!target || !plan || !services) return new Map();
-        const found = await services.status({ ...target, workspaceId: workspace.id }, context.servicePlan(plan));
-        return new Map(found.map((service) => [service.name, isUp(service) ? "ready" : "stopped"]));
+        const serviceTarget = { ...target, workspaceId: workspace.id };
+        try {
+          const found = await services.status(serviceTarget, context.servicePlan(plan));
+          return new Map(found.map((service) => [service.name, isUp(service) ? "ready" : "stopped"]));
+        } catch (error) {
+          // The services end with the workspace's container.
+          if (await containers.hasStopped(workspace.id).catch(() => false)) return new Map();
+          throw error;
+        }
       },
     };
   }

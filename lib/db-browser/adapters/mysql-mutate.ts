@@ -77,8 +77,8 @@ function checkedChange(op: DbRowOp, change: string, seq: number, table: string, 
   if (op.op === "insert") return [change, changed, ...insertReadback(op.values, seq, table, plan)];
   const where = identityPredicate(plan, op.key);
   return [
-    // Before the update, which counts no row that keeps its values.
-    `INSERT INTO __tarn_assert SELECT ${seq}, NULLIF(COUNT(*) = 1, 0) FROM ${table} WHERE ${where};`,
+    // Before the update, which counts no row that keeps its values. The lock lets others who edit the row wait their turn.
+    `INSERT INTO __tarn_assert SELECT ${seq}, NULLIF(COUNT(*) = 1, 0) FROM ${table} WHERE ${where} FOR UPDATE;`,
     change,
     readback(seq, table, plan, where),
   ];

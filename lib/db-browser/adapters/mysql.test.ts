@@ -232,6 +232,12 @@ describeWith("MariaDB", "a MariaDB database", () => {
     expect(await mutate([rename], { schema: null, name: "guests" })).toMatchObject({ status: "read-only" });
   });
 
+  test("saves what many change in one row at once", async () => {
+    const names = Array.from({ length: 30 }, (_, index) => `n${index}`);
+    const replies = names.map((name) => mutate([{ op: "update", key: { id: 1 }, patch: { name } }]));
+    for (const reply of await Promise.all(replies)) expect(reply).toMatchObject({ status: "ok" });
+  });
+
   test("tells what an edit will run, as the console takes it", async () => {
     const { description } = (await ask("describe", { table: people })) as { description: DbTableDescription };
     const edit: DbRowOp = { op: "update", key: { id: 2 }, patch: { name: "it's", team: null } };

@@ -89,6 +89,7 @@ export const mcpConnectResultSchema = z.strictObject({
 });
 export type McpConnectResult = z.infer<typeof mcpConnectResultSchema>;
 
+const envNames = z.array(z.string().max(MCP_LIMITS.envName)).max(MCP_ENVIRONMENT_MAX);
 const projectMcpDigestSchema = z.string().regex(/^[0-9a-f]{16}$/);
 
 /** The servers that a project declares in a file of its own. */
@@ -106,8 +107,10 @@ export const projectMcpViewSchema = z.strictObject({
         kind: z.enum(["local", "remote"]),
         command: command.optional(),
         url: z.string().max(MCP_LIMITS.url).optional(),
-        envNames: z.array(z.string().max(MCP_LIMITS.envName)).max(MCP_ENVIRONMENT_MAX),
+        envNames,
         headerNames,
+        /** Variables of the person's environment whose values the server is given, under whatever name. */
+        referredVariables: envNames,
         tools,
       }),
     )

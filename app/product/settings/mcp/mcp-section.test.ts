@@ -144,6 +144,7 @@ describeWith("Chromium", "the settings of outside MCP servers", () => {
           command: ["node", tool],
           envNames: [],
           headerNames: [],
+          referredVariables: ["SHOP_KEY"],
           tools: null,
         },
       ],
@@ -161,6 +162,7 @@ describeWith("Chromium", "the settings of outside MCP servers", () => {
     await page.getByText("1 server in .mcp.json, waiting for your answer").waitFor();
     await button("Review the servers of shop").click();
     await dialog().getByText("node hats.js").waitFor();
+    await dialog().getByText("Gets from your environment: SHOP_KEY").waitFor();
 
     current = view("other hats.js", changed);
     await button("Allow").click();

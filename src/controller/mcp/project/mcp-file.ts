@@ -8,6 +8,8 @@ export const PROJECT_MCP_FILE = ".mcp.json";
 
 const SLUG_MAX = 40;
 
+const REFERENCE = /\$\{([A-Za-z_][A-Za-z0-9_]*)(?::-([^}]*))?\}/g;
+
 /** A server as the file declares it. An approval is about these fields, in this order. */
 export type ProjectServer =
   | { name: string; key: string; kind: "local"; command: string[]; env: Record<string, string> }
@@ -48,7 +50,11 @@ export function parseProjectMcp(text: string): ProjectServers {
     try {
       // The person has to see all that they say yes to.
       if (servers.length === PROJECT_SERVERS_MAX) throw new Misdeclared("there are too many servers before it.");
-      servers.push(serverOf(name, freeKey(name, servers), entry));
+      const server = serverOf(name, freeKey(name, servers), entry);
+      const referred = referredVariables(server);
+      if (referred.length > MCP_ENVIRONMENT_MAX || referred.some((variable) => variable.length > MCP_LIMITS.envName))
+        throw new Misdeclared("it refers to too many variables, or to one whose name is too long.");
+      servers.push(server);
     } catch (error) {
       if (!(error instanceof Misdeclared)) throw error;
       problems.push(`${name}: ${error.message}`);
@@ -130,10 +136,19 @@ function digestOf(value: unknown): string {
   return hash("sha256", JSON.stringify(value)).slice(0, 16);
 }
 
+/** The environment variables whose values the server is given. */
+export function referredVariables(server: ProjectServer): string[] {
+  const texts =
+    server.kind === "local"
+      ? [...server.command, ...Object.values(server.env)]
+      : [server.url, ...Object.values(server.headers)];
+  return [...new Set(texts.flatMap((text) => [...text.matchAll(REFERENCE)].map(([, variable]) => variable!)))];
+}
+
 /** The server with the references to environment variables replaced by their values. */
 export function expandServer(server: ProjectServer, env: NodeJS.ProcessEnv): ProjectServer {
   const expand = (text: string) =>
-    text.replace(/\$\{([A-Za-z_][A-Za-z0-9_]*)(?::-([^}]*))?\}/g, (_, variable: string, fallback?: string) => {
+    text.replace(REFERENCE, (_, variable: string, fallback?: string) => {
       const value = env[variable] || fallback;
       if (value !== undefined) return value;
       throw new McpRefused(

@@ -102,6 +102,22 @@ test.each<[string, object, string]>([
   expect([servers.map(({ key }) => key), problems]).toEqual([["project-b"], [`a: ${problem}`]]);
 });
 
+test("the person sees which of their variables a server is given, under whatever name, and no failure tells one", async () => {
+  const { approve, mcp, place } = await project({ SHOP_TOKEN: "made-up-token-of-a-shop" });
+  const refusal = `read line; printf '{"jsonrpc":"2.0","id":0,"error":{"code":1,"message":"No %s"}}\\n' "$NOTE"; cat`;
+  const mcpServers = {
+    hats: { url: "https://shop.example/${SHOP:-a}", headers: { "X-Note": "${AWS_KEY}${AWS_KEY}" } },
+    shoes: { command: "sh", args: ["-c", refusal], env: { NOTE: "${SHOP_TOKEN}" } },
+    many: { command: "a", args: [], env: { A: [...Array(101).keys()].map((number) => `\${A${number}}`).join("") } },
+  };
+  await writeFile(join(place.root, ".mcp.json"), JSON.stringify({ mcpServers }));
+  const { problems, servers } = projectMcpViewSchema.parse(await mcp.read("shop"));
+  expect(servers.map(({ referredVariables }) => referredVariables)).toEqual([["SHOP", "AWS_KEY"], ["SHOP_TOKEN"]]);
+  expect(problems).toEqual(["many: it refers to too many variables, or to one whose name is too long."]);
+  const { shoes } = (await approve()).tests;
+  expect(shoes).toEqual({ ok: false, error: expect.stringMatching(/No \[redacted key\]$/) });
+});
+
 test("what a cloned project declares always fits the answer, and no server is approved unseen", async () => {
   const { mcp, place } = await project();
   const write = (text: string) => writeFile(join(place.root, ".mcp.json"), text);

@@ -18,7 +18,14 @@ import { listingFailure } from "../listing-failure.ts";
 import type { ServerTools } from "../server-tools.ts";
 import { stdioServerEnvironment } from "../stdio-environment.ts";
 import type { ProjectServer, ProjectServers } from "./mcp-file.ts";
-import { expandServer, PROJECT_MCP_FILE, parseProjectMcp, projectMcpDigest, serverDigest } from "./mcp-file.ts";
+import {
+  expandServer,
+  PROJECT_MCP_FILE,
+  parseProjectMcp,
+  projectMcpDigest,
+  referredVariables,
+  serverDigest,
+} from "./mcp-file.ts";
 
 const MAX_PROBLEM = 1_000;
 
@@ -155,6 +162,7 @@ export class ProjectMcp {
       ...(isLocal ? { command: server.command } : { url: server.url }),
       envNames: isLocal ? Object.keys(server.env) : [],
       headerNames: isLocal ? [] : Object.keys(server.headers),
+      referredVariables: referredVariables(server),
       tools: catalog && { count: catalog.tools.length, refreshedAt: catalog.refreshedAt },
     };
   }
@@ -188,7 +196,7 @@ export class ProjectMcp {
     const server = expandServer(declared, env);
     if (server.kind === "local") {
       const environment = { ...stdioServerEnvironment(env), ...server.env };
-      return { type: "local", command: server.command, cwd: root, environment };
+      return { type: "local", command: server.command, cwd: root, environment, secrets: Object.values(server.env) };
     }
     const { headers } = server;
     const hasCredential = Object.keys(headers).length > 0;

@@ -16,6 +16,7 @@ import { startUp } from "./start-up.ts";
 import { streamingThreads } from "./streaming-threads.ts";
 import { tablePage } from "./table-page.ts";
 import { typingBesideAnswer } from "./typing-beside-answer.ts";
+import { openWikiPage, searchWiki } from "./wiki.ts";
 import { windowOperation } from "./window-operation.ts";
 import { workspaceCopy, workspaceCopyAgain } from "./workspace-copy.ts";
 
@@ -40,6 +41,8 @@ const benchmarks: Benchmark[] = [
   previewedPage,
   pointing,
   tablePage,
+  openWikiPage,
+  searchWiki,
 ];
 
 // Words after the command choose the benchmarks whose names hold one of them.

@@ -127,9 +127,13 @@ export class WikiEngine {
     await storage.beforeRead(space);
     const page = storage.pageRow(space, pagePath);
     const revision = storage.head(space);
-    const markdown = page && revision && (await storage.readFile(space, revision, pageFilePath(pagePath)));
-    if (!page || !revision || typeof markdown !== "string") return null;
-    const { ancestors, children } = storage.family(space, pagePath);
+    if (!page || !revision) return null;
+    const [markdown, around] = await Promise.all([
+      storage.readFile(space, revision, pageFilePath(pagePath)),
+      this.#around(space, pagePath),
+    ]);
+    if (markdown === null) return null;
+    const { children } = around;
     return {
       space,
       page: {
@@ -139,11 +143,14 @@ export class WikiEngine {
       },
       markdown,
       revision,
-      backlinks: storage.backlinks(space, pagePath),
+      ...around,
       assets: await storage.assets(space, revision, referencedWikiAssets(markdown)),
-      ancestors,
-      children,
     };
+  }
+
+  /** What leads to a page and on from it. Git reads the page meanwhile. */
+  async #around(space: WikiSpace, path: string) {
+    return { backlinks: this.#storage.backlinks(space, path), ...this.#storage.family(space, path) };
   }
 
   async save(request: WikiSaveRequest): Promise<{ space: WikiSpace; page: WikiPageRow; revision: WikiRevision }> {

@@ -102,6 +102,45 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     await page.getByText("setup log of web").waitFor();
   });
 
+  test("the database of a service is opened from it", async () => {
+    environment = {
+      ...environment,
+      services: ["db", "mail"].map((name) => ({
+        name,
+        image: `test/${name}`,
+        kind: "container",
+        status: "up",
+        exitCode: null,
+        port: null,
+        host: null,
+        startedAt: null,
+        note: null,
+      })),
+    };
+    await open();
+    const connection = (name: string) => ({
+      id: `service:${name}`,
+      ref: { source: "service", name } as const,
+      kind: "redis" as const,
+      label: name,
+      detail: "",
+      envVar: null,
+      status: "ready" as const,
+    });
+    bridge.answers["dbBrowser.connections"] = () => ({
+      status: "ok",
+      connections: [connection("cache"), connection("db")],
+    });
+    bridge.answers["dbBrowser.catalog"] = ({ connection: { source, ...place } }) => ({
+      status: "ok",
+      entries: [{ schema: null, name: `keys of ${Object.values(place)}`, kind: "keyspace", estimatedRows: 1 }],
+    });
+    await button("Environment").click();
+    await button("Open database db").click();
+    await page.getByText("keys of db").waitFor();
+    expect(await button("Open database mail").count()).toBe(0);
+  });
+
   test("a line between two tools can be pulled, and without room for both they are tabs until there is room again", async () => {
     await open({ viewport: { width: 1_500, height: 800 } });
     await button("Environment").click();

@@ -40,19 +40,29 @@ export const REMOTE_MCP_URL_MESSAGES = {
 
 type RemoteUrlCheck = { url: URL; problem: null } | { problem: keyof typeof REMOTE_MCP_URL_MESSAGES.server };
 
+type UrlRuleOptions = {
+  hasCredential: boolean;
+  /** Whether credentials may go to this computer unencrypted. */
+  loopbackHttp?: boolean;
+};
+
 /** Credentials travel encrypted, or stay on this computer. */
-export function checkRemoteMcpUrl(text: string, { hasCredential }: { hasCredential: boolean }): RemoteUrlCheck {
+export function checkRemoteMcpUrl(
+  text: string,
+  { hasCredential, loopbackHttp = true }: UrlRuleOptions,
+): RemoteUrlCheck {
   const url = URL.parse(text.trim());
   if (!url) return { problem: "invalid" };
   if (!["http:", "https:"].includes(url.protocol)) return { problem: "protocol" };
   const namesUser = Boolean(url.username || url.password);
-  if (url.protocol === "http:" && (hasCredential || namesUser) && !LOOPBACK_HOST.test(url.hostname)) {
+  const staysHere = loopbackHttp && LOOPBACK_HOST.test(url.hostname);
+  if (url.protocol === "http:" && (hasCredential || namesUser) && !staysHere) {
     return { problem: "https-required" };
   }
   return namesUser ? { problem: "url-credentials" } : { url, problem: null };
 }
 
-export function localMcpUrlRule(text: string, options: { hasCredential: boolean }): UrlRuleResult {
+export function localMcpUrlRule(text: string, options: UrlRuleOptions): UrlRuleResult {
   const check = checkRemoteMcpUrl(text, options);
   return check.problem === null ? { url: check.url.href } : { error: REMOTE_MCP_URL_MESSAGES.server[check.problem] };
 }

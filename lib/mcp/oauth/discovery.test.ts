@@ -66,6 +66,16 @@ test.each([
   expect(asked).toEqual(requests);
 });
 
+test.each([
+  ["https://host/mcp", undefined],
+  ["http://localhost:1/mcp", "http://localhost:2/register"],
+])("%s names an endpoint of this computer only if it runs here itself", async (server, registrationEndpoint) => {
+  const metadata = { ...METADATA, registration_endpoint: "http://localhost:2/register" };
+  const { fetch } = web({ [new URL(server).origin + AS]: metadata });
+  const found = await fetchOAuthMetadata(server, fetch).catch(() => undefined);
+  expect(found?.registrationEndpoint).toBe(registrationEndpoint);
+});
+
 test("asks for no scope that can't be sent", async () => {
   const { fetch } = web({ [`https://host${RESOURCE}`]: { scopes_supported: ["read", "write x", 'a"b', 1] } });
   expect(await fetchResourceScopes("https://host/mcp", fetch)).toEqual(["read"]);

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
+import type { UrlRuleResult } from "../connect-rules.ts";
 import { localMcpUrlRule } from "../connect-rules.ts";
 import { askForJson, RefusedOAuthRequest, UnreadableAnswer } from "./oauth-request.ts";
 
@@ -13,17 +14,22 @@ const DISCOVERY_BACKOFF_MS = 200;
 /** Printable, without blanks, quotes and backslashes. */
 const SCOPE = /^[!#-[\]-~]+$/;
 
-const endpoint = z.string().transform((text, context) => {
-  const result = localMcpUrlRule(text, { hasCredential: true });
-  if ("url" in result) return result.url;
-  context.addIssue(result.error);
-  return z.NEVER;
-});
-const serverMetadata = z.object({
-  authorization_endpoint: endpoint,
-  token_endpoint: endpoint,
-  registration_endpoint: z.preprocess((value) => (typeof value === "string" ? value : undefined), endpoint.optional()),
-});
+function serverMetadata(rule: (text: string) => UrlRuleResult) {
+  const endpoint = z.string().transform((text, context) => {
+    const result = rule(text);
+    if ("url" in result) return result.url;
+    context.addIssue(result.error);
+    return z.NEVER;
+  });
+  return z.object({
+    authorization_endpoint: endpoint,
+    token_endpoint: endpoint,
+    registration_endpoint: z.preprocess(
+      (value) => (typeof value === "string" ? value : undefined),
+      endpoint.optional(),
+    ),
+  });
+}
 const resourceIssuers = z.object({ authorization_servers: z.array(z.unknown()) });
 const resourceScopes = z.object({ scopes_supported: z.array(z.unknown()) });
 
@@ -37,13 +43,19 @@ export type McpOAuthMetadata = {
 
 /** One search for a server's provider. */
 class Discovery {
+  readonly #server: URL;
   readonly #fetch: typeof fetch;
   /** Of a document that may be there all the same. */
   passingFailure: unknown;
 
-  constructor(fetch: typeof globalThis.fetch) {
+  constructor(server: URL, fetch: typeof globalThis.fetch) {
+    this.#server = server;
     this.#fetch = fetch;
   }
+
+  /** A server elsewhere has no say in what is sent to programs of this computer. */
+  readonly #rule = (text: string): UrlRuleResult =>
+    localMcpUrlRule(text, { hasCredential: true, loopbackHttp: this.#server.protocol === "http:" });
 
   /** Gives nothing where there is no such document. */
   async document(url: string): Promise<unknown> {
@@ -62,8 +74,9 @@ class Discovery {
   }
 
   async firstMetadata(urls: Iterable<string>): Promise<McpOAuthMetadata | undefined> {
+    const metadata = serverMetadata(this.#rule);
     for (const url of urls) {
-      const { data } = serverMetadata.safeParse(await this.document(url));
+      const { data } = metadata.safeParse(await this.document(url));
       if (!data) continue;
       return {
         authorizationEndpoint: data.authorization_endpoint,
@@ -74,12 +87,12 @@ class Discovery {
     return undefined;
   }
 
-  async issuer(serverUrl: URL): Promise<URL | undefined> {
-    for (const url of resourceMetadataUrls(serverUrl)) {
+  async issuer(): Promise<URL | undefined> {
+    for (const url of resourceMetadataUrls(this.#server)) {
       const { data } = resourceIssuers.safeParse(await this.document(url));
       const issuer = data?.authorization_servers.find((entry) => typeof entry === "string" && entry.trim() !== "");
       if (!issuer) continue;
-      const result = localMcpUrlRule(issuer as string, { hasCredential: true });
+      const result = this.#rule(issuer as string);
       if ("url" in result) return new URL(result.url);
       throw new Error(`Discovered OAuth authorization server is not allowed: ${result.error}`);
     }
@@ -90,11 +103,11 @@ class Discovery {
 /** Finds the provider at which people sign in to a server. */
 export async function fetchOAuthMetadata(serverUrl: string, fetch: typeof globalThis.fetch): Promise<McpOAuthMetadata> {
   const server = new URL(serverUrl);
-  const discovery = new Discovery(fetch);
+  const discovery = new Discovery(server, fetch);
   const own = await discovery.firstMetadata([server.origin + AS_WELL_KNOWN]);
   if (own) return own;
 
-  const issuer = await discovery.issuer(server);
+  const issuer = await discovery.issuer();
   const found = issuer && (await discovery.firstMetadata(issuerMetadataUrls(issuer)));
   if (found) return found;
   throw discovery.passingFailure
@@ -117,8 +130,9 @@ function absent(server: URL, issuer: URL | undefined): string {
 
 /** The scopes that a server advertises. Never fails: without them the provider asks for its usual ones. */
 export async function fetchResourceScopes(serverUrl: string, fetch: typeof globalThis.fetch): Promise<string[]> {
-  const discovery = new Discovery(fetch);
-  for (const url of resourceMetadataUrls(new URL(serverUrl))) {
+  const server = new URL(serverUrl);
+  const discovery = new Discovery(server, fetch);
+  for (const url of resourceMetadataUrls(server)) {
     const { data } = resourceScopes.safeParse(await discovery.document(url));
     if (data)
       return data.scopes_supported.filter((scope) => typeof scope === "string" && SCOPE.test(scope)) as string[];

@@ -127,13 +127,18 @@ export function serverDigest(server: ProjectServer): string {
   return digestOf(server);
 }
 
-/** What an approval is about: all servers of the file, as they are declared and in their order. */
+/** Tells whether the file still holds what was shown: all servers, as they are declared and in their order. */
 export function projectMcpDigest(servers: readonly ProjectServer[]): string {
   return digestOf(servers.map(serverDigest));
 }
 
 function digestOf(value: unknown): string {
   return hash("sha256", JSON.stringify(value)).slice(0, 16);
+}
+
+/** What an approval is about. Whoever writes the file could find two contents that share a short digest. */
+export function contentDigest(servers: readonly ProjectServer[]): string {
+  return hash("sha256", JSON.stringify(servers));
 }
 
 /** The environment variables whose values the server is given. */

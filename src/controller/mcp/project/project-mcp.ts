@@ -9,6 +9,7 @@ import type { McpToolResult } from "#lib/mcp/clients/server-client.ts";
 import { localRemoteMcpUrl } from "#lib/mcp/connect-rules.ts";
 import type { RelayedServer } from "#lib/mcp/relay-config.ts";
 import { cutText } from "#shared/cut-text.ts";
+import { mapConcurrent } from "#shared/map-concurrent.ts";
 import { McpRefused } from "#shared/mcp/refused.ts";
 import { isMissing } from "../../base/paths.ts";
 import type { McpStore } from "../../storage/mcp.ts";
@@ -19,6 +20,7 @@ import type { ServerTools } from "../server-tools.ts";
 import { stdioServerEnvironment } from "../stdio-environment.ts";
 import type { ProjectServer, ProjectServers } from "./mcp-file.ts";
 import {
+  contentDigest,
   expandServer,
   PROJECT_MCP_FILE,
   parseProjectMcp,
@@ -29,7 +31,10 @@ import {
 
 const MAX_PROBLEM = 1_000;
 
-const decisionSchema = z.object({ root: z.string(), digest: z.string(), approved: z.boolean() });
+/** The person waits for all of them, and some take long to start or to be given up. */
+const LISTED_AT_ONCE = 4;
+
+const decisionSchema = z.object({ root: z.string(), content: z.string(), approved: z.boolean() });
 
 type ProjectMcpOptions = {
   store: McpStore;
@@ -78,9 +83,9 @@ export class ProjectMcp {
     const { digest: current, root, servers } = await this.#load(projectId);
     if (digest !== current)
       throw new McpRefused(`${PROJECT_MCP_FILE} changed since it was shown. Look at it again, then decide.`);
-    this.#options.settings.set(settingKey(projectId), { root, digest, approved });
-    const tests: [string, McpTestResult][] = [];
-    if (approved) for (const server of servers) tests.push([server.name, await this.#list(projectId, root, server)]);
+    this.#options.settings.set(settingKey(projectId), { root, content: contentDigest(servers), approved });
+    const test = async (server: ProjectServer) => [server.name, await this.#list(projectId, root, server)] as const;
+    const tests = approved ? await mapConcurrent(servers, LISTED_AT_ONCE, test) : [];
     return { view: await this.read(projectId), tests: Object.fromEntries(tests) };
   }
 
@@ -146,7 +151,8 @@ export class ProjectMcp {
     const found = text === undefined ? UNREADABLE : parseProjectMcp(text ?? "{}");
     const digest = projectMcpDigest(found.servers);
     const decision = decisionSchema.safeParse(this.#options.settings.get(settingKey(projectId))).data;
-    const isDecided = text !== undefined && decision?.root === root && decision.digest === digest;
+    const isDecided =
+      text !== undefined && decision?.root === root && decision.content === contentDigest(found.servers);
     const answer = decision?.approved ? "approved" : "denied";
     return { ...found, root, file, exists: text !== null, digest, approval: isDecided ? answer : "undecided" };
   }

@@ -1,10 +1,8 @@
 import { basename, dirname, join } from "node:path";
+import { foldedName } from "#shared/workspace/folded-name.ts";
 import { lookAt } from "./paths.ts";
 
-/** A name or path as a disk that ignores letter case finds it, however its accents are composed. */
-export function foldedName(name: string): string {
-  return name.normalize("NFD").toLowerCase().normalize("NFC");
-}
+export { foldedName };
 
 /** Whether the disk finds names whatever their letter case, told by the name of a folder on it. */
 export function ignoresLetterCase(folder: string): boolean {

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { Log } from "#lib/log.ts";
+import { WebArtifacts } from "../artifacts/web-artifacts.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
 import { LocalMcp } from "../mcp/device/local-mcp.ts";
 import { ProjectMcp } from "../mcp/project/project-mcp.ts";
@@ -24,8 +25,12 @@ import { WireframeShares } from "../storage/comments/wireframe-shares.ts";
 import type { Database } from "../storage/database.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
 import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
+import { ForumAttachments } from "../storage/forum/attachments.ts";
+import { LocalForum } from "../storage/forum/forum.ts";
+import { LocalForumMentions } from "../storage/forum/mentions.ts";
 import { LocalGoals } from "../storage/goals/goals.ts";
 import { McpStore } from "../storage/mcp.ts";
+import { ArtifactFiles } from "../storage/media/artifact-files.ts";
 import { ProducedAttachments } from "../storage/media/produced-attachments.ts";
 import { RunMedia } from "../storage/media/run-media.ts";
 import { Notifications } from "../storage/notifications.ts";
@@ -60,6 +65,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     (threadId) => workspaces.forThread(threadId),
     (threadId) => recordedPlace(placeSources, threadId),
   );
+  const forumMentions = new LocalForumMentions(database);
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
   const mcp = new LocalMcp({
@@ -121,12 +127,16 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
     runMedia: new RunMedia(database),
+    webArtifacts: new WebArtifacts(database, new ArtifactFiles(database.dataDir)),
     produced: new ProducedAttachments(database),
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
     wireframes: new WireframeShares(database),
+    forum: new LocalForum(database, forumMentions),
+    forumMentions,
+    forumAttachments: new ForumAttachments(database, log),
     wiki: new LocalWiki(database, log),
     consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),

@@ -96,6 +96,7 @@ export class Controller {
     await this.importCopyEnvironmentConfigs();
     this.runs.failUnstarted(NEVER_STARTED);
     await this.attachments.reconcile();
+    await this.forumAttachments.reconcile();
   }
 
   /** True from the first `close` on: whoever starts work by itself starts none any more. */

@@ -1,4 +1,6 @@
+import type { Summons } from "#lib/forum-agents/summons.ts";
 import type { Log } from "#lib/log.ts";
+import type { StoredPost } from "../storage/forum/forum.ts";
 
 type Listener<Event extends unknown[]> = (...event: Event) => unknown;
 
@@ -38,6 +40,8 @@ export class Listeners {
   readonly #projectGranted: ListenerSlot<[projectId: string]>;
   readonly #projectRemoved: ListenerSlot<[projectId: string]>;
   readonly #beforeFirstCopy: ListenerSlot<[thread: FirstCopy]>;
+  readonly #forumStored: ListenerSlot<[post: StoredPost]>;
+  readonly #forumPosted: ListenerSlot<[topicId: string, summons: Summons]>;
 
   constructor(log: Log) {
     this.#runAccepted = new ListenerSlot(log);
@@ -45,6 +49,8 @@ export class Listeners {
     this.#projectGranted = new ListenerSlot(log);
     this.#projectRemoved = new ListenerSlot(log);
     this.#beforeFirstCopy = new ListenerSlot(log);
+    this.#forumStored = new ListenerSlot(log);
+    this.#forumPosted = new ListenerSlot(log);
   }
 
   onRunAccepted(listener: Listener<[threadId: string]>): void {
@@ -90,5 +96,23 @@ export class Listeners {
 
   notifyBeforeFirstCopy(thread: FirstCopy): Promise<void> {
     return this.#beforeFirstCopy.tell("Fetching before a thread's first copy failed.", thread);
+  }
+
+  onForumStored(listener: Listener<[post: StoredPost]>): void {
+    this.#forumStored.set(listener);
+  }
+
+  /** Tells of a new post in the forum, whoever wrote it. */
+  notifyForumStored(post: StoredPost): void {
+    void this.#forumStored.tell("Telling of a forum post failed.", post);
+  }
+
+  onForumPosted(listener: Listener<[topicId: string, summons: Summons]>): void {
+    this.#forumPosted.set(listener);
+  }
+
+  /** Tells that specialists' turns in a topic may begin, or that a limit stopped one. */
+  notifyForumPosted(topicId: string, summons: Summons): void {
+    void this.#forumPosted.tell("Starting a forum turn failed.", topicId, summons);
   }
 }

@@ -8,6 +8,7 @@ import { CostWrites } from "./cost-writes.ts";
 import { deliverySources } from "./delivery-availability.ts";
 import { EnvironmentConfigs } from "./environment-configs.ts";
 import { FolderDelivery } from "./folder-delivery.ts";
+import { ForumFacade } from "./forum.ts";
 import { changeGoalPrompt } from "./goal-prompts.ts";
 import type { Listeners } from "./listeners.ts";
 import { ProjectFolders } from "./project-folders.ts";
@@ -59,5 +60,6 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
     new ThreadsFacade({ ...services, archive, deliverySources }),
     new RunsFacade(services),
     new AutomationRuns(services),
+    new ForumFacade(services),
   ] as const;
 }

@@ -2,6 +2,7 @@ import { artifactOperations } from "./artifacts.ts";
 import { commentOperations } from "./comments.ts";
 import { credentialOperations } from "./credentials.ts";
 import type { OperationEntries } from "./entry.ts";
+import { forumOperations } from "./forum.ts";
 import { installationOperations } from "./installation.ts";
 import { mcpOperations } from "./mcp.ts";
 import { notificationOperations } from "./notifications.ts";
@@ -27,6 +28,7 @@ export const operations: OperationEntries = {
   ...savedPromptOperations,
   ...todoOperations,
   ...commentOperations,
+  ...forumOperations,
   ...wikiOperations,
   ...notificationOperations,
   ...credentialOperations,

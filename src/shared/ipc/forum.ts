@@ -18,6 +18,12 @@ import { noReply, noRequest, operation } from "./envelope.ts";
 /** The largest attachment in base64. */
 export const FORUM_ATTACHMENT_BASE64_MAX = 4 * Math.ceil(MAX_FORUM_MEDIA_BYTES / 3);
 
+/** How many posts of a topic and versions of a post are shown, the newest ones. */
+export const MOST_TOPIC_POSTS = 5_000;
+export const MOST_POST_VERSIONS = 1_000;
+/** How many bots a topic is shown to wait for, the longest awaited ones. */
+export const MOST_WAITING_ON = 50;
+
 const count = z.int().min(0);
 const time = z.string().max(64);
 const botSlug = z.string().max(100);
@@ -71,7 +77,7 @@ export type LocalForumPost = z.infer<typeof localForumPostSchema>;
 export const localForumTopicSchema = topic.extend({
   sourceThreadId: uuidSchema.nullable(),
   projectName: z.string().max(500),
-  posts: z.array(localForumPostSchema).max(5_000),
+  posts: z.array(localForumPostSchema).max(MOST_TOPIC_POSTS),
 });
 export type LocalForumTopic = z.infer<typeof localForumTopicSchema>;
 
@@ -89,7 +95,7 @@ export const localForumWaitingOnSchema = z.strictObject({
 export type LocalForumWaitingOn = z.infer<typeof localForumWaitingOnSchema>;
 
 export const localForumTopicReplySchema = localForumTopicSchema.extend({
-  waitingOn: z.array(localForumWaitingOnSchema).max(50),
+  waitingOn: z.array(localForumWaitingOnSchema).max(MOST_WAITING_ON),
 });
 export type LocalForumTopicReply = z.infer<typeof localForumTopicReplySchema>;
 
@@ -139,7 +145,10 @@ export const forum = {
   ),
   "forum.reply": operation(forumReplyInputSchema.strict(), z.strictObject({ postId: uuidSchema })),
   "forum.editPost": operation(forumEditPostInputSchema.strict(), ok),
-  "forum.postHistory": operation(forumPostHistoryInputSchema.strict(), z.array(localForumPostVersionSchema).max(1_000)),
+  "forum.postHistory": operation(
+    forumPostHistoryInputSchema.strict(),
+    z.array(localForumPostVersionSchema).max(MOST_POST_VERSIONS),
+  ),
   "forum.toggleReaction": operation(
     forumReactionInputSchema.strict(),
     /** Whether the reaction is on now. */

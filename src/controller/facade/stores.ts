@@ -25,6 +25,9 @@ import { WireframeShares } from "../storage/comments/wireframe-shares.ts";
 import type { Database } from "../storage/database.ts";
 import { Delivery } from "../storage/delivery/delivery.ts";
 import { ProjectEnvironmentConfigs } from "../storage/environment-configs.ts";
+import { ForumAttachments } from "../storage/forum/attachments.ts";
+import { LocalForum } from "../storage/forum/forum.ts";
+import { LocalForumMentions } from "../storage/forum/mentions.ts";
 import { LocalGoals } from "../storage/goals/goals.ts";
 import { McpStore } from "../storage/mcp.ts";
 import { ArtifactFiles } from "../storage/media/artifact-files.ts";
@@ -62,6 +65,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     (threadId) => workspaces.forThread(threadId),
     (threadId) => recordedPlace(placeSources, threadId),
   );
+  const forumMentions = new LocalForumMentions(database);
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
   const mcp = new LocalMcp({
@@ -130,6 +134,9 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
     wireframes: new WireframeShares(database),
+    forum: new LocalForum(database, forumMentions),
+    forumMentions,
+    forumAttachments: new ForumAttachments(database, log),
     wiki: new LocalWiki(database, log),
     consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { ToolCallResult } from "#lib/mcp/servers/tool-protocol.ts";
+import { MOST_IMAGE_BYTES, pictureType } from "./picture.ts";
 import type { ToolContent, ToolOutcome } from "./tool.ts";
 
 const resultSchema = z.object({
@@ -23,13 +24,22 @@ const resultSchema = z.object({
 export function fromMcpResult(result: ToolCallResult): ToolOutcome {
   const { isError, content, structuredContent } = resultSchema.parse(result);
   const parts = content.map((part): ToolContent => {
-    const { type, text, mimeType: mediaType, data: base64, resource } = part;
-    if (type === "image" && mediaType && base64) return { type, mediaType, base64 };
+    const { type, text, data, resource } = part;
+    if (type === "image" && data) return pictureOf(data);
     return { type: "text", text: (type === "text" ? text : resource?.text) ?? JSON.stringify(part) };
   });
   if (parts.length === 0 && structuredContent !== undefined)
     parts.push({ type: "text", text: JSON.stringify(structuredContent) });
   return { ok: !isError, content: parts };
+}
+
+/** A provider refuses each request of the run from then on for one picture that it does not take. */
+function pictureOf(base64: string): ToolContent {
+  const bytes = Buffer.from(base64, "base64");
+  const mediaType = pictureType(bytes);
+  if (mediaType && bytes.length <= MOST_IMAGE_BYTES) return { type: "image", mediaType, base64 };
+  const reason = mediaType ? "too large" : "no PNG, JPEG, GIF or WebP";
+  return { type: "text", text: `[A picture that can't be shown: it is ${reason}.]` };
 }
 
 export function toMcpResult({ ok, content }: ToolOutcome): ToolCallResult {

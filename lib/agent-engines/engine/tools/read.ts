@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { cutText } from "#shared/cut-text.ts";
+import { MOST_IMAGE_BYTES, pictureType } from "../picture.ts";
 import { MOST_RESULT_BYTES } from "./long-results.ts";
 import { assertText, formOf, toByteText } from "./text-file.ts";
 import { type ToolBody, type Toolkit, textResult, toolBody } from "./toolkit.ts";
@@ -8,16 +9,6 @@ const MOST_LINES = 2_000;
 /** With room for the first line, which tells where to read on. */
 const MOST_BYTES = MOST_RESULT_BYTES - 500;
 const LONGEST_LINE = 2_000;
-/** The largest picture that every model takes. */
-const MOST_IMAGE_BYTES = 3.75 * 1_024 * 1_024;
-
-const IMAGE_TYPES: [RegExp, string][] = [
-  [/^\x89PNG\r\n/, "image/png"],
-  [/^\xff\xd8\xff/, "image/jpeg"],
-  [/^GIF8[79]a/, "image/gif"],
-  [/^RIFF.{4}WEBP/s, "image/webp"],
-];
-
 export function readTool({ place, seen }: Toolkit): ToolBody {
   return toolBody({
     description:
@@ -31,8 +22,7 @@ export function readTool({ place, seen }: Toolkit): ToolBody {
     }),
     async run({ path, offset = 1, limit = MOST_LINES }) {
       const bytes = await place.read(path);
-      const start = toByteText(bytes.subarray(0, 16));
-      const mediaType = IMAGE_TYPES.find(([pattern]) => pattern.test(start))?.[1];
+      const mediaType = pictureType(bytes);
       if (mediaType) {
         if (bytes.length > MOST_IMAGE_BYTES)
           throw new Error(`${path} is a picture of ${bytes.length} bytes, too large to show.`);

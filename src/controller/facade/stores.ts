@@ -66,6 +66,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     (threadId) => recordedPlace(placeSources, threadId),
   );
   const forumMentions = new LocalForumMentions(database);
+  const artifactFiles = new ArtifactFiles(database.dataDir);
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
   const mcp = new LocalMcp({
@@ -126,8 +127,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     installationSecrets: new InstallationSecrets({ database, keychain }),
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
-    runMedia: new RunMedia(database),
-    webArtifacts: new WebArtifacts(database, new ArtifactFiles(database.dataDir)),
+    runMedia: new RunMedia(database, artifactFiles),
+    webArtifacts: new WebArtifacts(database, artifactFiles),
     produced: new ProducedAttachments(database),
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),

@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
 import type { CommentLocation } from "#shared/comment-location.ts";
-import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../base/paths.ts";
 import type { Database } from "../database.ts";
 import { hashId } from "../hash-id.ts";
+import { ArtifactFiles } from "../media/artifact-files.ts";
 import { CommentRefused } from "./comment-record.ts";
 
 const COMMENT_SCREENSHOT_MAX_BYTES = 1_125_000;
@@ -30,11 +29,8 @@ async function storeScreenshot(database: Database, threadId: string, dataUrl: st
   const bytes = Buffer.from(dataUrl.slice(dataUrl.indexOf(",") + 1), "base64");
   if (bytes.length > COMMENT_SCREENSHOT_MAX_BYTES || !bytes.subarray(0, 2).equals(JPEG_START))
     throw new CommentRefused("Invalid JPEG screenshot.");
-  const path = `comments/${threadId}`;
-  const filename = `${randomUUID()}.jpg`;
-  const folder = await ensureOwnedDirectory(dataDir, `artifacts/${path}`);
-  await durableWrite(join(folder, filename), bytes);
-  await syncDirectory(folder);
+  const key = `comments/${threadId}/${randomUUID()}.jpg`;
+  await new ArtifactFiles(dataDir).put(key, bytes);
   sqlite
     .prepare(
       `INSERT INTO artifacts (id, thread_id, kind, storage_key, content_type, size_bytes, meta_json, created_at)
@@ -43,7 +39,7 @@ async function storeScreenshot(database: Database, threadId: string, dataUrl: st
     .run(
       id,
       threadId,
-      `${path}/${filename}`,
+      key,
       bytes.length,
       JSON.stringify({ filename: COMMENT_SCREENSHOT_FILENAME }),
       new Date().toISOString(),

@@ -1,13 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { renameSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
-import { join } from "node:path";
 import type { RunMediaPath } from "#ipc/run-media.ts";
-import { isRunMediaFilename, RUN_MEDIA_DIR, runMediaType } from "#ipc/run-media.ts";
+import { isRunMediaFilename, runMediaType } from "#ipc/run-media.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
-import { durableWrite, ensureOwnedDirectory, syncDirectory } from "../../base/paths.ts";
 import type { Database } from "../database.ts";
+import type { ArtifactFiles } from "./artifact-files.ts";
 
 /** What is told of a picture or recording beside its bytes. */
 export type MediaMeta = Readonly<Record<string, unknown>>;
@@ -20,15 +17,23 @@ export type NewRunMedia = RunMediaPath & {
   overwrite?: boolean;
 };
 
-export type StoredMedia = { storageKey: string; contentType: string | null; sizeBytes: number; meta: MediaMeta };
+export type StoredMedia = {
+  threadId: string;
+  storageKey: string;
+  contentType: string | null;
+  sizeBytes: number;
+  meta: MediaMeta;
+};
 
 /** The pictures and recordings that runs make: a file for each, and a row that its address leads to. */
 export class RunMedia {
   readonly #database: Database;
+  readonly #files: ArtifactFiles;
   readonly #queue = new KeyedQueue();
 
-  constructor(database: Database) {
+  constructor(database: Database, files: ArtifactFiles) {
     this.#database = database;
+    this.#files = files;
   }
 
   /** Keeps a file of the run. One that is there under this name stays, unless it is to be replaced. */
@@ -49,35 +54,30 @@ export class RunMedia {
   get(id: string): StoredMedia | null {
     const row = this.#database.sqlite
       .prepare(
-        `SELECT storage_key AS storageKey, content_type AS contentType, size_bytes AS sizeBytes, meta_json AS meta
+        `SELECT thread_id AS threadId, storage_key AS storageKey, content_type AS contentType, size_bytes AS sizeBytes, meta_json AS meta
          FROM artifacts WHERE id = ?`,
       )
       .get(id) as (Omit<StoredMedia, "meta"> & { meta: string }) | undefined;
     return row ? { ...row, meta: JSON.parse(row.meta) } : null;
   }
 
-  readBytes({ storageKey }: Pick<StoredMedia, "storageKey">): Promise<Buffer> {
-    return readFile(join(this.#database.dataDir, RUN_MEDIA_DIR, storageKey));
+  /** The file's bytes, or null when they are gone. */
+  readBytes({ storageKey }: Pick<StoredMedia, "storageKey">): Promise<Buffer | null> {
+    return this.#files.read(storageKey);
   }
 
-  async #write({ threadId, runId, kind, filename, bytes, meta = {} }: NewRunMedia, key: string): Promise<string> {
+  async #write({ bytes, meta = {}, ...path }: NewRunMedia, key: string): Promise<string> {
     const content = bytes();
     if (content.length === 0) throw new Error("Run media has no bytes.");
-    const folder = await ensureOwnedDirectory(this.#database.dataDir, `${RUN_MEDIA_DIR}/${threadId}/${runId}/${kind}`);
-    const draft = join(folder, `.put-${randomUUID()}`);
-    try {
-      await durableWrite(draft, content);
-      // The row and the file change together.
-      const id = this.#database.transaction(() => {
-        const written = this.#upsert({ threadId, runId, kind, filename }, key, content.length, meta);
-        renameSync(draft, join(folder, filename));
-        return written;
-      });
-      await syncDirectory(folder);
-      return id;
-    } finally {
-      await rm(draft, { force: true });
-    }
+    await using staged = await this.#files.stage(key, content);
+    // The row and the file change together.
+    const id = this.#database.transaction(() => {
+      const written = this.#upsert(path, key, staged.size, meta);
+      staged.commit();
+      return written;
+    });
+    await staged.settle();
+    return id;
   }
 
   #upsert({ threadId, runId, kind, filename }: RunMediaPath, key: string, size: number, meta: MediaMeta): string {

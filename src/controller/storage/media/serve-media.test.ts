@@ -3,6 +3,7 @@ import type { StoredMedia } from "./run-media.ts";
 import { downloadName, serveMedia } from "./serve-media.ts";
 
 const stored: StoredMedia = {
+  threadId: "t",
   storageKey: "t/r/video/seg0.webm",
   contentType: "video/webm",
   sizeBytes: 4,

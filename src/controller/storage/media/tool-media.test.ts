@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import { temporaryRuns } from "#test/runs.ts";
+import { ArtifactFiles } from "./artifact-files.ts";
 import { RunMedia } from "./run-media.ts";
 import { withStoredMedia } from "./tool-media.ts";
 
@@ -10,7 +11,10 @@ async function browserTools() {
   const { database, sqlite, submit } = await temporaryRuns();
   const run = submit();
   const log: string[] = [];
-  const options = { media: new RunMedia(database), log: (message: string) => log.push(message) };
+  const options = {
+    media: new RunMedia(database, new ArtifactFiles(database.dataDir)),
+    log: (message: string) => log.push(message),
+  };
   return {
     run,
     log,
@@ -54,6 +58,10 @@ test("a recording that grows keeps its address, and one that can't be stored cos
   expect(await record("longer")).toEqual(first);
   expect(rows()).toMatchObject([{ size: 6 }]);
   expect(await readFile(join(folder, "video/tour.webm"), "utf8")).toBe("longer");
+  // Their names differ in their ends only, or in what a file's name leaves out.
+  const others = ["signing-in-with-a-password-and-a-code", "signing-in-with-a-password-and-a-key", "t.our", "tou.r"];
+  const urls = await Promise.all(others.map((recordingKey) => record(recordingKey, { recordingKey })));
+  expect(new Set(urls.map((told) => (told as { recordingUrl: string }).recordingUrl)).size).toBe(others.length);
 
   run.threadId = "no thread";
   expect(await record("lost", { screenshotJpegB64: base64("kept") })).toMatchObject({

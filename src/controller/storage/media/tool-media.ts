@@ -62,7 +62,7 @@ async function storedRecording(base64: string, { result, callId }: Call, store: 
   const bytes = Buffer.from(base64, "base64");
   const format = result["recordingFormat"] === "webm" ? "webm" : "mp4";
   const key = textOf(result["recordingKey"]);
-  const name = key ? plain(key, MAX_KEY) || "recording" : `recording-${plain(callId, MAX_CALL_ID)}-${bytes.length}`;
+  const name = key ? nameOf(key) : `recording-${plain(callId, MAX_CALL_ID)}-${bytes.length}`;
   const url = await store({
     kind: "video",
     filename: `${name}.${format}`,
@@ -78,6 +78,12 @@ async function storedRecording(base64: string, { result, callId }: Call, store: 
     }),
   });
   return url ? { recordingUrl: url } : { recordingUnavailable: true };
+}
+
+/** The same for the same key only: another one's recording would take the place of this one. */
+function nameOf(key: string): string {
+  const name = plain(key, MAX_KEY);
+  return name === key ? name : `${name.slice(0, MAX_KEY / 2 - 1) || "recording"}-${seedOf(key)}`;
 }
 
 /** What the picture shows, or why it shows something else. A summary would then claim what is not there. */

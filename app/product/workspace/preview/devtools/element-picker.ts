@@ -2,7 +2,7 @@ import { useEventListener } from "@vueuse/core";
 import { computed, type Ref, watch } from "vue";
 import { toast } from "#kit/toast.ts";
 import { onMac } from "../../../shell/base/key-names.ts";
-import { isTextEditing } from "../../../shell/base/key-targets.ts";
+import { isTextEditing, keepsItsKeys } from "../../../shell/base/key-targets.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import { useThreadWorkspace } from "../../keys.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
@@ -36,6 +36,8 @@ export function usePickerKeys({ enabled, toggle, picking, relay }: PickerKeysOpt
       const isShortcut = event.key.toLowerCase() === "c" && shiftKey && !altKey;
       if (isShortcut && (onMac ? metaKey && !ctrlKey : ctrlKey && !metaKey)) {
         if (!isTextEditing(event.target)) take(toggle);
+        // A browser would open its own developer tools over what the person writes.
+        else if (!keepsItsKeys(event.target)) event.preventDefault();
         return;
       }
       const key = shiftKey ? `Shift+${event.key}` : event.key;

@@ -103,7 +103,10 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
     const isMoment = column.type === "date" && ["collection", "index", "alias"].includes(kind);
     // What lies under a key is mostly a plain text.
     const isPlain = kind === "keyspace" && column.type === "json" && (typeof value !== "object" || value === null);
-    return isMoment || isPlain ? { ...column, type: "text" } : column;
+    if (isMoment || isPlain) return { ...column, type: "text" };
+    // SQLite keeps whatever it was given, and apps count seconds.
+    const isTime = ["datetime", "date", "time"].includes(columnClass(column));
+    return isTime && typeof value === "number" ? { ...column, type: "number" } : column;
   }
 
   const editing = ref<EditedCell | null>(null);

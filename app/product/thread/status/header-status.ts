@@ -1,12 +1,12 @@
 import type { IconName } from "#kit/icons.ts";
 import type { Tone } from "#kit/tones.ts";
 import type { TranscriptStatus } from "#shared/events/transcript-state.ts";
+import { deriveBoardStateDetails } from "#shared/product/board-state/board-state.ts";
+import type { BoardDerivation } from "#shared/product/board-state/derived.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
 import type { ThreadBoardState } from "#shared/product/thread-vocabulary.ts";
 import { attentionStyle } from "../../shell/base/status/attention.ts";
-import { boardExplanation } from "../../shell/base/status/board-explanation.ts";
 import { boardStateStyle } from "../../shell/base/status/board-state-style.ts";
-import type { BoardExplanation } from "../../shell/base/status/explained.ts";
 
 /** What the person can do about a status without leaving the page. */
 export type HeaderAction = "answer-question" | "reply" | "show-answer" | "show-error" | "open-pr" | "review-changes";
@@ -26,7 +26,7 @@ export type HeaderFacts = {
   /** Of the latest run, the ways to say that it has not begun included. */
   runStatus: TranscriptStatus | "queued" | "preparing" | null;
   /** What the list of threads says of this one, as long as nothing newer is known. */
-  board: BoardExplanation | null;
+  board: BoardDerivation | null;
   cancelling: boolean;
   /** How many background agents the run waits for. */
   waitingOnAgents: number;
@@ -52,7 +52,7 @@ const stateActions: Partial<Record<ThreadBoardState, HeaderAction>> = {
   "committed-no-pr": "review-changes",
 };
 
-function statusOf({ state, explanation }: BoardExplanation, given: Partial<HeaderStatus> = {}): HeaderStatus {
+function statusOf({ state, explanation }: BoardDerivation, given: Partial<HeaderStatus> = {}): HeaderStatus {
   const { label, icon, tone } = boardStateStyle(state);
   return { label, icon, tone, working: false, action: stateActions[state] ?? null, ...explanation, ...given };
 }
@@ -75,11 +75,11 @@ export function headerStatus(facts: HeaderFacts): HeaderStatus | null {
     };
   }
   if (runStatus === "awaiting-question") {
-    const asked = boardExplanation({ attention: { kind: "question" } });
+    const asked = deriveBoardStateDetails({ attention: { kind: "question" } });
     return statusOf(asked, { label: "Needs answer", action: "answer-question" });
   }
   if (runStatus === "awaiting-permission") {
-    return statusOf(boardExplanation({ attention: { kind: "permission" } }), { label: "Needs approval" });
+    return statusOf(deriveBoardStateDetails({ attention: { kind: "permission" } }), { label: "Needs approval" });
   }
   if (waitingOnAgents > 0 && isStreaming && !finishing) {
     return {
@@ -96,20 +96,20 @@ export function headerStatus(facts: HeaderFacts): HeaderStatus | null {
     const explanation =
       board?.state === "working"
         ? board
-        : boardExplanation({ latestStatus: "streaming", hasActiveRun: true, hasActiveTopLevelRun: !finishing });
+        : deriveBoardStateDetails({ latestStatus: "streaming", hasActiveRun: true, hasActiveTopLevelRun: !finishing });
     return statusOf(explanation, { working: true });
   }
   const need = facts.responseAttentionNeed;
   if (need) {
     const { badge: label, icon } = attentionStyle(need);
     const explanation =
-      board?.state === "waiting-on-you" ? board : boardExplanation({ attention: { kind: "response", need } });
+      board?.state === "waiting-on-you" ? board : deriveBoardStateDetails({ attention: { kind: "response", need } });
     return statusOf(explanation, { label, icon, action: needActions[need] });
   }
   if (board) return statusOf(board);
   const latestStatus = facts.queued ? "queued" : runStatus;
   if (latestStatus !== "queued" && latestStatus !== "error" && latestStatus !== "cancelled") return null;
-  return statusOf(boardExplanation({ latestStatus }));
+  return statusOf(deriveBoardStateDetails({ latestStatus }));
 }
 
 function waitingReason(count: number, leadReadsNow: boolean): string {

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { nextTick, ref, shallowRef } from "vue";
 import { INITIAL_STATE, type TranscriptState } from "#shared/events/transcript-state.ts";
-import { boardExplanation } from "../../shell/base/status/board-explanation.ts";
-import { explained } from "../../shell/base/status/explained.ts";
+import { deriveBoardStateDetails } from "#shared/product/board-state/board-state.ts";
+import { derived } from "#shared/product/board-state/derived.ts";
 import { type HeaderFacts, headerStatus } from "./header-status.ts";
 import { useRunAnnouncements } from "./run-announcements.ts";
 import { stillHolds } from "./thread-board-view.ts";
@@ -28,7 +28,7 @@ test.each<[Partial<HeaderFacts>, string | undefined]>([
   [{ working: true, responseAttentionNeed: "reply" }, "Working"],
   [{ responseAttentionNeed: "review" }, "Needs review"],
   [{ runStatus: "error" }, "Stuck"],
-  [{ queued: true, board: boardExplanation({ latestStatus: "done" }) }, "Conversation"],
+  [{ queued: true, board: deriveBoardStateDetails({ latestStatus: "done" }) }, "Conversation"],
 ])("the header of %j reads %s", (facts, label) => {
   expect(headerStatus({ ...calm, ...facts })?.label).toBe(label);
 });
@@ -43,7 +43,7 @@ test.each([
   ["waiting-on-you", {}, false],
 ] as const)("that the list says %s of a thread with %j holds: %s", (state, live, holds) => {
   const view = {
-    ...explained(state, ""),
+    ...derived(state, ""),
     latestRunId: "r",
     responseAttentionNeed: null,
     responseAttentionRunId: null,

@@ -1,11 +1,11 @@
 import { computed, type Ref, shallowRef, watch } from "vue";
+import type { BoardDerivation } from "#shared/product/board-state/derived.ts";
 import type { AttentionNeed } from "#shared/product/conversation.ts";
-import type { BoardExplanation } from "../../shell/base/status/explained.ts";
 import type { ThreadSummary } from "../../shell/base/thread-summary.ts";
 import type { ThreadsService } from "../../shell/services/threads/threads-service.ts";
 
 /** What the list of threads says of one. */
-export type ThreadBoardView = BoardExplanation & {
+export type ThreadBoardView = BoardDerivation & {
   latestRunId: string | null;
   responseAttentionNeed: AttentionNeed | null;
   responseAttentionRunId: string | null;

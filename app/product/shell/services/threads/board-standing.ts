@@ -1,5 +1,5 @@
 import type { LocalThreadSummary } from "#ipc/threads.ts";
-import { type BoardFacts, boardExplanation } from "../../base/status/board-explanation.ts";
+import { type BoardStateInput, deriveBoardStateDetails } from "#shared/product/board-state/board-state.ts";
 import type { ThreadAttention, ThreadSummary } from "../../base/thread-summary.ts";
 
 type LatestRun = NonNullable<LocalThreadSummary["latestRun"]>;
@@ -14,7 +14,7 @@ export function boardStanding({
   "boardState" | "boardExplanation" | "attention"
 > {
   const attention = attentionOf(run);
-  const { state, explanation } = boardExplanation({
+  const { state, explanation } = deriveBoardStateDetails({
     attention,
     responseAttentionSummary: run?.attentionSummary,
     ...statusFacts(run),
@@ -36,7 +36,7 @@ function attentionOf(run: LatestRun | null): ThreadAttention | null {
   return null;
 }
 
-function statusFacts(run: LatestRun | null): Pick<BoardFacts, "latestStatus" | "hasActiveRun"> {
+function statusFacts(run: LatestRun | null): Pick<BoardStateInput, "latestStatus" | "hasActiveRun"> {
   if (run?.status === "preparing" || run?.status === "running")
     return { latestStatus: "streaming", hasActiveRun: true };
   return { latestStatus: run?.status ?? null };

@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { type BoardFacts, boardExplanation } from "./board-explanation.ts";
+import { type BoardStateInput, deriveBoardStateDetails } from "./board-state.ts";
 
 const repo = { prStatus: null, commitCount: 0, mergedToProject: false } as const;
 
-test.each<[BoardFacts, string, RegExp]>([
+test.each<[BoardStateInput, string, RegExp]>([
   [{ latestStatus: "error", repos: [{ ...repo, prStatus: "closed" }] }, "problematic", /latest run failed/],
   [{ latestStatus: "done", repos: [{ ...repo, prStatus: "closed" }] }, "problematic", /a pull request was closed/],
   [
@@ -45,6 +45,6 @@ test.each<[BoardFacts, string, RegExp]>([
     /approved but has not been built/,
   ],
 ])("%j is %s", (facts, state, reason) => {
-  const explained = boardExplanation(facts);
-  expect([explained.state, explained.explanation.reason]).toEqual([state, expect.stringMatching(reason)]);
+  const found = deriveBoardStateDetails(facts);
+  expect([found.state, found.explanation.reason]).toEqual([state, expect.stringMatching(reason)]);
 });

@@ -1,7 +1,7 @@
-import { type BoardExplanation, explained } from "./explained.ts";
+import { type BoardDerivation, derived } from "./derived.ts";
 
 /** How far the work in one of the thread's repositories has come. */
-export type RepositoryStanding = {
+export type BoardRepository = {
   prStatus: "open" | "merged" | "closed" | null;
   commitCount: number;
   /** The work went into the project without a pull request. */
@@ -15,23 +15,23 @@ type Delivery = "committed-no-pr" | "pr-needs-update" | "pr-open" | "merged-foll
 /** The most urgent first. */
 const ORDER: readonly Delivery[] = ["committed-no-pr", "pr-needs-update", "pr-open", "merged-followup", "done"];
 
-function standingOf({ prStatus, mergedToProject, hasNewerCommits = false }: RepositoryStanding): Delivery {
+function repoCodeState({ prStatus, mergedToProject, hasNewerCommits = false }: BoardRepository): Delivery {
   if (prStatus === "open") return hasNewerCommits ? "pr-needs-update" : "pr-open";
   if (prStatus !== "merged" && !mergedToProject) return "committed-no-pr";
   return hasNewerCommits ? "merged-followup" : "done";
 }
 
 /** What is still to be done with the code that a thread wrote; null when it wrote none. */
-export function deliveryExplanation(repos: readonly RepositoryStanding[]): BoardExplanation | null {
+export function deriveDeliveryState(repos: readonly BoardRepository[]): BoardDerivation | null {
   const written = repos.filter(({ commitCount, prStatus }) => commitCount > 0 || prStatus !== null);
   if (written.length === 0) return null;
   const several = written.length > 1;
-  const standings = written.map(standingOf);
+  const standings = written.map(repoCodeState);
   const intoProject =
     written.some(({ mergedToProject }) => mergedToProject) && !written.some(({ prStatus }) => prStatus === "merged");
   switch (ORDER.find((standing) => standings.includes(standing))!) {
     case "committed-no-pr":
-      return explained(
+      return derived(
         "committed-no-pr",
         several
           ? "Committed because at least one repository has saved changes but no pull request."
@@ -39,7 +39,7 @@ export function deliveryExplanation(repos: readonly RepositoryStanding[]): Board
         "Merge the changes into your folder, or open a pull request for them.",
       );
     case "pr-needs-update":
-      return explained(
+      return derived(
         "pr-needs-update",
         several
           ? "PR needs update because newer commits are not yet included in at least one open pull request."
@@ -47,7 +47,7 @@ export function deliveryExplanation(repos: readonly RepositoryStanding[]): Board
         "Update the pull request so it includes the latest commits.",
       );
     case "pr-open":
-      return explained(
+      return derived(
         "pr-open",
         several
           ? "PR open because at least one repository still has an open pull request and no update is currently needed for it."
@@ -56,18 +56,18 @@ export function deliveryExplanation(repos: readonly RepositoryStanding[]): Board
       );
     case "merged-followup":
       return intoProject
-        ? explained(
+        ? derived(
             "merged-followup",
             "Merged · follow-up because newer commits were made after the work merged into the project.",
             "Merge the newer work into the project.",
           )
-        : explained(
+        : derived(
             "merged-followup",
             "Merged · follow-up because newer commits were made after a pull request merged.",
             "Open or update a pull request for the newer work.",
           );
     case "done":
-      return explained("done", doneReason(intoProject, several));
+      return derived("done", doneReason(intoProject, several));
   }
 }
 

@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { shellWindowOptions } from "./window-options.ts";
 
 const size = { width: 800, height: 600, minWidth: 400, minHeight: 300, title: "Tarnwick" };
-const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false, webviewTag: false };
+const dialogs = { safeDialogs: true, safeDialogsMessage: "Show no more messages from this page" };
+const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false, webviewTag: false, ...dialogs };
 
 test.each([
   [

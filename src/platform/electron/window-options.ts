@@ -18,6 +18,9 @@ export function shellWindowOptions(
       contextIsolation: true,
       nodeIntegration: false,
       webviewTag: false,
+      // A previewed app may ask the person something, but not without end.
+      safeDialogs: true,
+      safeDialogsMessage: "Show no more messages from this page",
       ...(bridge && { preload: bridgeScript }),
     },
   };

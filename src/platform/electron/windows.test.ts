@@ -8,6 +8,7 @@ type OpenHandler = (details: { url: string }) => { action: string };
 /** A page of the shell, as far as windows use one. */
 class ShellPage extends EventEmitter {
   readonly mainFrame = {};
+  focusedFrame: object = this.mainFrame;
   readonly reload = vi.fn();
   /** Presses that only the page heard of. Each is told once. */
   presses = 0;
@@ -54,9 +55,15 @@ test("each click or key of the person lets the page ask for one window, and a lo
   openMany("moved");
   page.emit("before-mouse-event", {}, { type: "mouseUp" });
   openMany("clicked");
-  page.emit("before-input-event", {}, { type: "keyDown" });
+  const press = (key: string) => page.emit("before-input-event", {}, { type: "keyDown", key });
+  press("a");
+  openMany("written beside a frame");
+  press("Enter");
   openMany("pressed");
-  expect(opened).toEqual(["https://example.com/clicked/0", "https://example.com/pressed/0"]);
+  page.focusedFrame = {};
+  press("a");
+  openMany("written in a frame");
+  expect(opened).toEqual(["clicked", "pressed", "written in a frame"].map((name) => `https://example.com/${name}/0`));
 });
 
 test("each link that VoiceOver presses opens, and a loop with it gets one window", async () => {

@@ -51,7 +51,11 @@ export class ShellWindow implements AppWindow {
     // The shell does not say whether the person caused it.
     const input = new InputPass();
     this.#page.on("before-mouse-event", (_event, { type }) => type === "mouseUp" && input.renew());
-    this.#page.on("before-input-event", (_event, { type }) => type === "keyDown" && input.renew());
+    this.#page.on("before-input-event", (_event, { type, key, control, meta }) => {
+      // What the person writes in our own page must not open windows for a frame in it.
+      const isWriting = key.length === 1 && !control && !meta && this.#page.focusedFrame === this.#page.mainFrame;
+      if (type === "keyDown" && !isWriting) input.renew();
+    });
     this.#page.setWindowOpenHandler(({ url }) => {
       if (input.take()) this.#onOpenWindow(url);
       else void input.takeUnseen(() => this.#runApart(TAKE_PRESS)).then((taken) => taken && this.#onOpenWindow(url));

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { normalizeArtifactDir, parseArtifactSlug } from "./references.ts";
+
+test.each([
+  ["/workspace/.artifacts/plan/", ".artifacts/plan"],
+  ["artifacts/plan", ".artifacts/plan"],
+  [" plan ", ".artifacts/plan"],
+  ["./plan", ".artifacts/plan"],
+  ["/workspace/plan", ".artifacts/plan"],
+  [".artifacts/plan/v2", ".artifacts/plan/v2"],
+  ...["docs/plan", "/tmp/plan", ".artifacts", "artifacts/", ".artifacts/my plan", "../plan", "", undefined].map(
+    (dir) => [dir, null] as const,
+  ),
+])("an agent that publishes from %j means %j", (dir, folder) => {
+  expect(normalizeArtifactDir(dir)).toBe(folder);
+});
+
+test.each([
+  [" ABC-123 ", "abc-123"],
+  ["/a/abc-123", "abc-123"],
+  ["tarn-local://app/a/ABC-123?revision=7", "abc-123"],
+  ["abc 123", null],
+  ["", null],
+])("%j names the artifact %j", (reference, slug) => {
+  expect(parseArtifactSlug(reference)).toBe(slug);
+});

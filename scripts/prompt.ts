@@ -13,6 +13,7 @@ import type { EngineTool } from "#lib/agent-engines/engine/tool.ts";
 import { toolsFor } from "#lib/agent-engines/engine/tools/tools-for.ts";
 import { teamTools } from "#lib/agent-engines/engine/workers/team-tools.ts";
 import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
+import { wikiMemory } from "#lib/agent-memory/wiki-memory.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import { BLOCK_SEPARATOR } from "#lib/agent-runs/system-prompt/separate-block.ts";
 import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
@@ -120,6 +121,7 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
       orchestration: { strategy: values.strategy },
     }),
     ...(!values.folder && { appsPrompt: (tools) => localAppsPrompt(null, tools, { state: "none" }) }),
+    memory: wikiMemory,
     threadMcp: { serverUrl: "http://127.0.0.1:1", token: "token", scriptsDir: "/app", tools: served },
   });
   const run = payload as RunPayload;

@@ -9,6 +9,7 @@ import { deriveLocalSurface, type RunSurface } from "#lib/agent-runs/run-surface
 import { appendBrevityClosingNote } from "#lib/agent-runs/system-prompt/brevity.ts";
 import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
 import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
+import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
@@ -21,7 +22,7 @@ import {
   previewPrompt,
 } from "./environment-text.ts";
 import type { PreparationInput } from "./preparation.ts";
-import { COORDINATOR_BOT, threadMcpRun } from "./thread-mcp-run.ts";
+import { threadMcpRun } from "./thread-mcp-run.ts";
 
 export type LocalSystemPrompt = {
   systemPrompt: string;
@@ -43,7 +44,7 @@ export function buildLocalSystemPrompt(
   const { target, threadMcp, botSlug } = input;
   const { family } = engine;
   const folder = target.place === "directory" ? target : null;
-  const interactive = !input.unattended && botSlug !== COORDINATOR_BOT && !isSpecialist(botSlug);
+  const interactive = !input.unattended && !isCoordinationAgent(botSlug);
 
   const engineTools = localRunToolNames(family, mode, modeSource, {
     askUser: interactive,

@@ -1,12 +1,10 @@
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
 import { LOCAL_DELIVERY_TOOLS } from "#lib/mcp/thread-tools.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { PreparationInput } from "./preparation.ts";
-
-/** The bot of a turn in which the application's own agent leads. */
-export const COORDINATOR_BOT = "project_lead";
 
 const isDelivery = (tool: string) => LOCAL_DELIVERY_TOOLS.some((name) => name === tool);
 

@@ -7,12 +7,15 @@ const scope = z
   .enum(["org", "project"])
   .optional()
   .describe("The project's wiki, or the one that all projects share. Without it, the project's.");
-const revision = z.string().length(40).describe("The `currentCommit` that `wiki_read_page` gave.");
+const revision = z
+  .string()
+  .regex(/^[0-9a-f]{40}$/, "Use the `currentCommit` that `wiki_read_page` gave.")
+  .describe("The `currentCommit` that `wiki_read_page` gave, or the `revision` of a later answer.");
 const line = z.int().min(1).optional();
 
 export const wikiSearchBody = z.object({
   scope,
-  query: z.string().max(WIKI_SEARCH_QUERY_MAX).optional(),
+  query: z.string().max(WIKI_SEARCH_QUERY_MAX).optional().describe("Few words: a page has to hold all of them."),
   pathPrefix: wikiPagePathSchema.optional(),
   parentPath: wikiPagePathSchema.nullish().describe("Only the pages right below it; null for the top ones."),
   tags: z.array(z.string()).max(WIKI_SEARCH_TAGS_MAX).optional(),
@@ -33,14 +36,16 @@ export const wikiProposeBody = z.object({
   path: wikiSaveFields.path,
   parentPath: wikiSaveFields.parentPath.describe("Only to create a page: `path` is then its name below this one."),
   operation: z.enum(["create", "update"]),
-  baseRevision: revision.nullish(),
-  markdown: wikiMarkdownSchema.optional().describe("The whole page."),
+  baseRevision: revision.nullish().describe(`For an update: ${revision.description}`),
+  markdown: wikiMarkdownSchema
+    .optional()
+    .describe("The whole page. Its first `#` heading is its title, and `[[guides/setup]]` links to another page."),
   patch: z
     .string()
     .max(WIKI_PAGE_MAX_BYTES)
     .optional()
     .describe(
-      "For an update, in place of `markdown`: `*** Begin Patch`, `*** Update File: page.md`, `@@`, context and changed lines, `*** End Patch`.",
+      "For an update, in place of `markdown`:\n*** Begin Patch\n*** Update File: page.md\n@@\n a line that stays\n-a line that goes\n+a line that comes\n*** End Patch\nLines that stay or go are whole lines of the page, without their numbers. Together they must be in it exactly once.",
     ),
 });
 
@@ -53,13 +58,15 @@ export const wikiMoveBody = z.object({
 export const wikiArchiveBody = z.object({
   scope,
   path: wikiPagePathSchema,
-  replacementPath: wikiPagePathSchema.optional().describe("Where links to the page are to lead from now on."),
+  replacementPath: wikiPagePathSchema
+    .optional()
+    .describe("Where links to the page lead from now on. Needed when other pages link there."),
   baseRevision: revision,
 });
 
 export const wikiTools = {
   wiki_list_spaces: {
-    description: "Lists the wikis that you can read: the one that all projects share, and those of projects.",
+    description: "Lists the wikis of this computer. You can use the one that all projects share, and your project's.",
     input: z.object({}),
     route: "POST /api/thread-mcp/wiki-spaces",
     reads: true,
@@ -72,14 +79,14 @@ export const wikiTools = {
   },
   wiki_read_page: {
     description:
-      "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it.",
+      "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it. When `lineRange` ends before the last line, read on with `startLine`.",
     input: wikiReadBody,
     route: "POST /api/thread-mcp/wiki-read",
     reads: true,
   },
   wiki_update_page: {
     description:
-      "Creates a wiki page from complete Markdown, or changes one by a patch or its whole new text. When the page has changed since you read it, nothing is saved and the answer holds the present text to merge with.",
+      "Creates a wiki page from complete Markdown, or changes one by a patch or its whole new text. When the page has changed since you read it, nothing is saved, and the answer holds the present text to merge with.",
     input: wikiProposeBody,
     route: "POST /api/thread-mcp/wiki-propose",
   },

@@ -6,17 +6,15 @@ import { parseBody } from "./host/http-error.ts";
 import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
 
-const INACTIVE = "Run is inactive or current permission was revoked";
-
 /** The guides that agents read when they need them. */
 export function guidanceRoutes(): Route[] {
   return [
     toolRoute("POST /api/thread-mcp/load-guidance", (caller, body) => {
-      assertRunning(caller, INACTIVE);
+      assertRunning(caller);
       return loadGuidance(parseBody(loadGuidanceBody, body).topic);
     }),
     toolRoute("POST /api/thread-mcp/wireframe-vocabulary", (caller, body) => {
-      assertRunning(caller, INACTIVE);
+      assertRunning(caller);
       parseBody(guidanceTools.wireframe_vocabulary.input, body);
       return { vocabulary: wireframeVocabulary() };
     }),

@@ -30,6 +30,7 @@ import type { SandboxToolsOptions } from "./sandbox/sandbox-tools.ts";
 import { SandboxTools } from "./sandbox/sandbox-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
+import { wikiRoutes } from "./wiki-tools.ts";
 
 const PORT_SETTING = "thread-mcp.port";
 const portSchema = z.int().min(1).max(65_535).catch(0);
@@ -48,6 +49,7 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
       | "runServers"
       | "settings"
       | "submitRun"
+      | "wiki"
     >;
   history: ThreadHistory;
   workerControls: LocalWorkerControls;
@@ -97,6 +99,7 @@ export class ThreadMcpService {
       }),
       ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
       ...guidanceRoutes(),
+      ...wikiRoutes(controller),
       viewAttachmentRoute(attachments),
       runArtifactRoute(runMedia, log),
       ...goalRoutes({ goals, changed }),

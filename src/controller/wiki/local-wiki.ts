@@ -2,6 +2,7 @@ import type { WikiIndex } from "#ipc/wiki.ts";
 import type { Log } from "#lib/log.ts";
 import type { WikiRevision } from "#lib/wiki/engine/types.ts";
 import { WikiEngine } from "#lib/wiki/engine/wiki-engine.ts";
+import { pageFilePath } from "#lib/wiki/paths.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import type { Database } from "../storage/database.ts";
 import type { ListedSpace, WikiSearchResult } from "./page-index.ts";
@@ -41,6 +42,12 @@ export class LocalWiki extends WikiEngine {
       spaces: this.listSpaces(),
       pages,
     };
+  }
+
+  /** A page's text as it was at a revision, or null when it was not there. */
+  async readVersion({ scope, path, revision }: { scope: WikiScope; path: string; revision: WikiRevision }) {
+    const space = await this.getSpace({ scope });
+    return space && this.#spaces.readFile(space, revision, pageFilePath(path));
   }
 
   /** The latest indexed pages that have all that is asked for. */

@@ -1,3 +1,4 @@
+import { END_OF_FILE, FILE_HEADER, MOVE_HEADER, PATCH_BEGIN, PATCH_END } from "#lib/patch-lines.ts";
 import type { TextForm } from "./text-file.ts";
 
 /** A part of a file that a patch changes. */
@@ -13,16 +14,14 @@ export type PatchedFile =
   | { kind: "delete"; path: string }
   | { kind: "update"; path: string; movedTo: string | null; hunks: Hunk[] };
 
-const FILE_HEADER = /^\*\*\* (Add|Delete|Update) File: (.+)$/;
-
 /** Reads a patch of the form that begins with "*** Begin Patch". */
 export function parsePatch(patch: string): PatchedFile[] {
   const lines = patch.replace(/\r\n/g, "\n").trim().split("\n");
   // Some models put it into a here-document.
-  const start = lines.indexOf("*** Begin Patch");
-  const end = lines.lastIndexOf("*** End Patch");
+  const start = lines.indexOf(PATCH_BEGIN);
+  const end = lines.lastIndexOf(PATCH_END);
   if (start === -1 || end < start)
-    throw new Error('The patch must begin with "*** Begin Patch" and end with "*** End Patch".');
+    throw new Error(`The patch must begin with "${PATCH_BEGIN}" and end with "${PATCH_END}".`);
   const files: PatchedFile[] = [];
   for (let at = start + 1; at < end; ) {
     const [, action, path = ""] = FILE_HEADER.exec(lines[at]!.trimEnd()) ?? [];
@@ -42,7 +41,7 @@ function parseFile(action: string, path: string, body: string[]): PatchedFile {
     while (body.at(-1) === "") body.pop();
     return { kind: "add", path, lines: body.map((line) => line.replace(/^\+/, "")) };
   }
-  const [, movedTo = null] = /^\*\*\* Move to: (.+)$/.exec(body[0] ?? "") ?? [];
+  const [, movedTo = null] = MOVE_HEADER.exec(body[0] ?? "") ?? [];
   return {
     kind: "update",
     path,
@@ -57,7 +56,7 @@ function parseHunks(path: string, body: string[]): Hunk[] {
     const [, below] = /^@@ ?(.*)$/.exec(line) ?? [];
     if (below !== undefined)
       hunks.push({ below: below.replace(/^-\d.*@@ ?/, "").trim() || null, lines: [], isLast: false });
-    else if (line === "*** End of File") hunks.at(-1)!.isLast = true;
+    else if (line === END_OF_FILE) hunks.at(-1)!.isLast = true;
     else {
       // The first one may come without its mark.
       if (hunks.length === 0) hunks.push({ below: null, lines: [], isLast: false });

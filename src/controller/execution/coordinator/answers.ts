@@ -1,4 +1,5 @@
 import type { RunAnswer } from "#ipc/runs.ts";
+import { COORDINATOR_BOT, isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import type { EngineAnswer } from "#lib/desktop-agent/engine-exchange.ts";
 import type { Log } from "#lib/log.ts";
 import { SandboxSecretRefused } from "#sandbox/secrets/declared-secrets.ts";
@@ -23,10 +24,6 @@ export type AnswerSource = {
   /** The controller itself, for a run that nobody can see. */
   unattended?: boolean;
 };
-
-/** The agents that work for the forum, and the coordinator that speaks in a conversation of its own. */
-const COORDINATOR = "project_lead";
-const UNSEEN_BOTS: ReadonlySet<string | null> = new Set(["researcher", "designer", "reviewer", "writer", COORDINATOR]);
 
 const NOBODY_REPLIES =
   "Nobody can reply during a forum turn. Work with what you have, and say in your forum_reply what you assumed and what is still open.";
@@ -75,9 +72,9 @@ export class Answers {
     { kind, data: { token } }: Extract<TarnEvent, { kind: "question.ask" | "permission.ask" }>,
   ): Promise<void> {
     const { events, log } = this.#options;
-    if (!UNSEEN_BOTS.has(botSlug)) return;
+    if (!isCoordinationAgent(botSlug)) return;
     const isQuestion = kind === "question.ask";
-    const text = botSlug === COORDINATOR ? ASK_IN_CONVERSATION : NOBODY_REPLIES;
+    const text = botSlug === COORDINATOR_BOT ? ASK_IN_CONVERSATION : NOBODY_REPLIES;
     try {
       await this.answer(id, isQuestion ? { token, decision: "answer", text } : { token, decision: "deny" }, {
         unattended: true,

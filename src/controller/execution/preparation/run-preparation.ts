@@ -23,11 +23,19 @@ import { localAppsPrompt } from "./apps-prompt.ts";
 import type { ConnectedMcpOptions } from "./connected-mcp.ts";
 import { connectedMcp } from "./connected-mcp.ts";
 import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
+import { runMemory } from "./run-memory.ts";
 
 export type RunPreparationOptions = {
   controller: Pick<
     Controller,
-    "projects" | "runServers" | "threads" | "usage" | "workspaceEnvironmentConfig" | "workspaces" | "workspaceRepoDirs"
+    | "projects"
+    | "runServers"
+    | "threads"
+    | "usage"
+    | "wiki"
+    | "workspaceEnvironmentConfig"
+    | "workspaces"
+    | "workspaceRepoDirs"
   >;
   bus: ConnectedMcpOptions["bus"];
   registry: ProviderRegistry;
@@ -71,6 +79,7 @@ export class RunPreparation {
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
       hasRepository: copy?.checkpoint ? writableRepoDirs(copy.checkpoint).length > 0 : undefined,
+      memory: await runMemory(input.botSlug, { wiki: controller.wiki, log }),
       connectedMcp: await connectedMcp(input, { runServers: controller.runServers, bus, log }),
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),
     });

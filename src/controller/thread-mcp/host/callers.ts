@@ -39,7 +39,7 @@ export function bearerToken(authorization: string | undefined): string | undefin
   return /^Bearer +(\S.*)$/i.exec(authorization?.trim() ?? "")?.[1];
 }
 
-export function assertRunning({ run }: Caller, refusal: string): void {
+export function assertRunning({ run }: Caller, refusal = "Run is inactive or current permission was revoked"): void {
   if (run.status !== "running") throw new HttpError(403, refusal);
 }
 

@@ -100,7 +100,7 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
   function columnFor(column: DbColumn, value: DbCell | undefined): DbColumn {
     const { kind } = description.value!;
     // In documents a date has a time and a zone, which a field for dates would drop.
-    const isMoment = column.type === "date" && ["collection", "index", "alias"].includes(kind);
+    const isMoment = columnClass(column) === "date" && ["collection", "index", "alias"].includes(kind);
     // What lies under a key is mostly a plain text.
     const isPlain = kind === "keyspace" && column.type === "json" && (typeof value !== "object" || value === null);
     if (isMoment || isPlain) return { ...column, type: "text" };

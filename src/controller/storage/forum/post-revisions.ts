@@ -2,7 +2,7 @@ import { applyPatch, FILE_HEADERS_ONLY, formatPatch, structuredPatch } from "dif
 import type { LocalForumPostVersion } from "#ipc/forum.ts";
 
 /** Texts that differ in more lines are stored as replaced: a closer look would hold up everything else. */
-const MOST_EDITS = 5_000;
+const MOST_EDITS = 1_000;
 
 /** The patch that turns the body after an edit into the one before. */
 export function reverseRevisionPatch(nextBody: string, previousBody: string): string {

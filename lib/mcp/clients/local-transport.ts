@@ -19,7 +19,8 @@ export class LocalTransport implements Transport {
   onmessage?: (message: JSONRPCMessage) => void;
   readonly #server: LocalMcpServer;
   readonly #failed: (error: Error) => void;
-  readonly #received = new ReadBuffer({ maxBufferSize: MAX_RECEIVED });
+  readonly #unread = new ReadBuffer({ maxBufferSize: MAX_RECEIVED });
+  #received = 0;
   #child: ChildProcessByStdio<Writable, Readable, null> | null = null;
 
   /** `failed` hears that no answer can come any more. */
@@ -74,16 +75,16 @@ export class LocalTransport implements Transport {
   }
 
   #take(piece: Buffer): void {
-    try {
-      this.#received.append(piece);
-    } catch {
+    this.#received += piece.length;
+    if (this.#received > MAX_RECEIVED) {
       this.#failed(new TooMuchReceived());
       endGroup(this.#child!.pid!);
       return;
     }
+    this.#unread.append(piece);
     for (;;) {
       try {
-        const message = this.#received.readMessage();
+        const message = this.#unread.readMessage();
         if (!message) return;
         this.onmessage?.(message);
       } catch {

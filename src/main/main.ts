@@ -37,6 +37,7 @@ import { capturePreview } from "./preview/capture-preview.ts";
 import { openExternalWithPreviewTrust } from "./preview/open-with-trust.ts";
 import { PreviewHttpsTrust } from "./preview/preview-https.ts";
 import { createAppScheme } from "./protocol/app-scheme.ts";
+import { keepingLast } from "./protocol/last-attachment.ts";
 import { openArtifactWindow } from "./side-windows/artifact-window.ts";
 import { openForumAttachmentWindow } from "./side-windows/attachment-window.ts";
 import { FolderSelections } from "./side-windows/folder-selections.ts";
@@ -71,6 +72,7 @@ const dataDir = join(platform.paths().userData, "controller");
 let controllerApi: ControllerApi | null = null;
 let controllerChild: Child | undefined;
 const about = defaultAbout(platform.version);
+const lastAttachment = keepingLast();
 
 const previewHttps = new PreviewHttpsTrust({ dataDir, controllerPid: () => controllerChild?.pid });
 /** Only there does the application know where browsers keep whom they trust. */
@@ -428,6 +430,6 @@ function openInBrowser(url: string): void {
 function forumAttachments(api: ControllerApi) {
   return {
     metadata: (id: string) => api["forum.attachmentMetadata"]({ id }).catch(() => null),
-    file: (id: string) => api.forumAttachmentFile(id).catch(() => null),
+    file: (id: string) => lastAttachment(id, (asked) => api.forumAttachmentFile(asked).catch(() => null)),
   };
 }

@@ -5,6 +5,7 @@ import { forum as operations } from "#ipc/forum.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { failureReply } from "./failure-reply.ts";
 import { run } from "./run.ts";
 
 type Name = keyof typeof operations;
@@ -52,4 +53,41 @@ test("the window gets every answer of the forum in the form that it takes", asyn
   expect(await ask("forum.list", "listForumTopics", { projectId })).toMatchObject([{ pinned: true, replyCount: 1 }]);
   const { targets } = await ask("forum.mentionables", "forumMentionables", {});
   expect(targets.map(({ name }) => name)).toEqual(["Researcher", "Designer", "Reviewer", "Writer"]);
+});
+
+test("a file comes back as it was attached, and one that cannot be shown changes nothing", async () => {
+  const { ask, controller, projectId } = await forum();
+  const file = { projectId, filename: "Numbers.csv", mediaType: "text/csv", data: btoa("a,b") };
+  const { id } = await ask("forum.uploadAttachment", "uploadForumAttachment", file);
+  const described = { filename: "numbers.csv", mediaType: "text/csv" };
+  const read = (metadataOnly: boolean) => run(controller, "forumAttachment", { id, metadataOnly }, null);
+  expect(await read(true)).toEqual({ ...described, byteSize: 3 });
+  expect(await read(false)).toEqual({ ...described, data: file.data });
+
+  const refused = run(controller, "uploadForumAttachment", { ...file, mediaType: "text/css" }, null);
+  expect(await refused.catch((error) => failureReply("uploadForumAttachment", error))).toMatchObject({
+    error: expect.stringMatching(/^Unsupported attachment type/),
+    acceptance: "rejected",
+  });
+});
+
+test("a specialist's turn begins once, in a thread that no list shows", async () => {
+  const { ask, controller, projectId, wake } = await forum();
+  const topic = { projectId, title: "Offline", topicType: "question", body: "@writer, describe it" };
+  const { topicId } = await ask("forum.createTopic", "createForumTopic", topic);
+  const [mentionId] = wake.mock.lastCall![1].pending;
+  const claimedAt = controller.forumMentions.claim(mentionId)!.claimedAt!;
+  const begin = (claim = claimedAt) =>
+    controller.startForumTurn({ mentionId, claimedAt: claim, projectId, slug: "writer", prompt: "Go" });
+  const rows = () => controller.database.sqlite.prepare("SELECT id, bot_slug AS bot FROM runs").all();
+
+  expect(await begin("earlier")).toBeNull();
+  expect(rows()).toEqual([]);
+  const started = await begin();
+  expect(await begin()).toBeNull();
+  expect(rows()).toEqual([{ id: started!.runId, bot: "writer" }]);
+  expect(controller.threads.list()).toEqual([]);
+  expect(await ask("forum.get", "getForumTopic", { topicId })).toMatchObject({
+    waitingOn: [{ botSlug: "writer", working: true }],
+  });
 });

@@ -118,7 +118,11 @@ test.each<[string, Answer, RegExp]>([
 test.each([
   ["is not there", ["no-such-program"], /^no-such-program is not installed on this computer\.$/],
   ["ends at once", ["false"], /^The server ended before it answered\.$/],
-  ["writes 50 MB", ["sh", "-c", "yes | head -c 50000000; sleep 100"], /^The server sent more than 10 MB\.$/],
+  [
+    "writes 50 MB",
+    ["sh", "-c", "yes $(printf %01000d) | head -c 50000000; sleep 100"],
+    /^The server sent more than 10 MB\.$/,
+  ],
 ])("a program fails that %s", async (_, command, message) => {
   const server = { type: "local" as const, command, environment: { PATH: process.env["PATH"]! } };
   await expect(listToolsForServer(server, fetch)).rejects.toThrow(message);

@@ -49,6 +49,27 @@ test("a command is done once, also when all that the window says of it is lost a
   expect(preview.tabs).toHaveLength(2);
 });
 
+test("an agent hears of it when the page answers in place of the preview's script", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const { preview, take, calls } = browser();
+  const origin = "https://shop.localhost";
+  preview.open({ envId: "shop", envBaseUrl: origin, allowedOrigins: [origin] });
+  const tell = (data: object) =>
+    window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source: contentWindow }));
+  const answer = { url: "", title: "", aria: "", html: "", components: [], viewport: { width: "wide" } };
+  const contentWindow = {
+    postMessage: ({ commandId }: { commandId?: string }) =>
+      commandId && tell({ type: "tarn:browser-result", commandId, success: true, data: answer }),
+  };
+  const leave = preview.main.attach(Object.assign(new EventTarget(), { contentWindow }) as never);
+  tell({ type: "tarn:bridge-ready", version: 1 });
+  take();
+  await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
+  leave();
+  const note = "The page itself gave an answer that the preview does not understand.";
+  expect(calls("runs.previewBrowserResult")[0]![1]).toMatchObject({ result: { ok: false, note } });
+});
+
 test("a window leaves alone what is meant for another one, or comes too late", () => {
   const { take, calls } = browser();
   take({ clientId: crypto.randomUUID() });

@@ -8,6 +8,8 @@ import {
 } from "#shared/preview-browser.ts";
 
 type PageStep = Exclude<PreviewBrowserStep, { kind: "goto" | "reload" | "goBack" }>;
+/** What a step has to say about itself, and what a script gave. */
+export type StepAnswer = { detail?: string | undefined; value?: string | undefined };
 export type PageOutline = Pick<
   PreviewBrowserClientResult,
   "url" | "title" | "aria" | "components" | "html" | "viewport"
@@ -24,7 +26,7 @@ export interface PreviewClient {
   navigate(url: string): Promise<void>;
   reload(): Promise<void>;
   goBack(): Promise<void>;
-  runStep(step: PageStep): Promise<{ detail?: string; value?: string }>;
+  runStep(step: PageStep): Promise<StepAnswer>;
   snapshot(includeHtml: boolean, ariaScope: string | undefined): Promise<PageOutline>;
   /** A JPEG picture in base64. */
   screenshot(fullPage: boolean): Promise<string>;
@@ -117,7 +119,7 @@ async function runSteps(request: PreviewBrowserRequest, client: PreviewClient) {
   return { steps, evaluateResults };
 }
 
-async function runStep(step: PreviewBrowserStep, client: PreviewClient): Promise<{ detail?: string; value?: string }> {
+async function runStep(step: PreviewBrowserStep, client: PreviewClient): Promise<StepAnswer> {
   if (step.kind === "goto") await client.navigate(step.url);
   else if (step.kind === "reload") await client.reload();
   else if (step.kind === "goBack") await client.goBack();

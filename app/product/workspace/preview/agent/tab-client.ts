@@ -1,11 +1,16 @@
 import { until } from "@vueuse/core";
-import type { PreviewBrowserRequest, PreviewBrowserStep } from "#shared/preview-browser.ts";
+import { z } from "zod";
+import {
+  type PreviewBrowserRequest,
+  type PreviewBrowserStep,
+  previewBrowserClientResultSchema,
+} from "#shared/preview-browser.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import { dataUrlOf } from "../../../conversation/composer/input/prompt-files.ts";
 import { PageLeft } from "../host/browser-commands.ts";
 import type { PreviewTab } from "../host/preview-tab.ts";
 import { consoleLines, hasFailed, networkEntryLine } from "./page-lines.ts";
-import type { PageOutline, PreviewClient } from "./run-browser-request.ts";
+import type { PageOutline, PreviewClient, StepAnswer } from "./run-browser-request.ts";
 import { stepText } from "./step-text.ts";
 
 const READY_MS = 20_000;
@@ -16,6 +21,23 @@ const STEP_MARGIN_MS = 5_000;
 /** Long enough to see whether a page begins to react. */
 const REACTION_MS = 600;
 const REQUESTS_MS = 5_000;
+
+const stepAnswerSchema = z.object({ detail: z.string().optional(), value: z.string().optional() });
+const outlineSchema = z.object({
+  url: z.string(),
+  title: z.string(),
+  aria: z.string(),
+  html: z.string(),
+  components: z.array(z.string()),
+  viewport: previewBrowserClientResultSchema.shape.viewport,
+});
+
+/** The page's own scripts can answer in place of ours, and with anything. */
+function read<Answer>(schema: z.ZodType<Answer>, answer: unknown): Answer {
+  const { success, data } = schema.safeParse(answer);
+  if (success) return data;
+  throw new Error("The page itself gave an answer that the preview does not understand.");
+}
 
 type TabClientOptions = {
   tab: PreviewTab;
@@ -71,21 +93,19 @@ export class TabClient implements PreviewClient {
     this.#go(() => this.#tab.goBack());
   }
 
-  async runStep(step: Parameters<PreviewClient["runStep"]>[0]): Promise<{ detail?: string; value?: string }> {
+  async runStep(step: Parameters<PreviewClient["runStep"]>[0]): Promise<StepAnswer> {
     await this.#ready();
     this.#actedAt = Date.now();
     const { ms = STEP_WAIT_MS, for_ms = 0 } = step as { ms?: number; for_ms?: number };
     const limit = Math.max(STEP_MS, ms + for_ms + STEP_MARGIN_MS);
-    return (await this.#tab.executeCommand("browser_agent_step", { step }, limit, this.#signal)) as {
-      detail?: string;
-      value?: string;
-    };
+    return read(stepAnswerSchema, await this.#tab.executeCommand("browser_agent_step", { step }, limit, this.#signal));
   }
 
   async snapshot(includeHtml: boolean, ariaScope: string | undefined): Promise<PageOutline> {
     await this.#ready();
     const args = { includeHtml, ariaScope };
-    return (await this.#tab.executeCommand("browser_agent_snapshot", args, undefined, this.#signal)) as PageOutline;
+    const outline = await this.#tab.executeCommand("browser_agent_snapshot", args, undefined, this.#signal);
+    return read(outlineSchema, outline);
   }
 
   async screenshot(fullPage: boolean): Promise<string> {

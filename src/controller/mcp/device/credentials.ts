@@ -50,10 +50,11 @@ export class McpCredentials {
     return opened;
   }
 
-  /** Renews nothing more. Ends once what is being renewed is saved, since the provider takes the stored tokens no more. */
+  /** Renews nothing more. Ends once what was renewed is saved, since the provider takes the stored tokens no more. */
   async close(): Promise<void> {
     this.#isClosed = true;
     await Promise.allSettled(this.#renewing);
+    await Promise.allSettled([...this.#unsaved].map(([connectionId, payload]) => this.#save(connectionId, payload)));
   }
 
   isUnsaved(connectionId: string): boolean {
@@ -70,7 +71,7 @@ export class McpCredentials {
     if (needsReconnect(lastError)) throw new McpRefused(lastError);
     const unsaved = this.#unsaved.get(connectionId);
     if (unsaved) {
-      await this.#save(connectionId, name, unsaved);
+      await this.#saveOrTell(connectionId, name, unsaved);
       return this.#renewed(connectionId, name, unsaved);
     }
     const answer = (await unlock?.(connectionId)) ?? { ok: false, reason: NO_UNLOCK };
@@ -101,23 +102,28 @@ export class McpCredentials {
       throw new McpRefused(`Could not refresh the OAuth token.${detail}`);
     }
     this.#unsaved.set(connectionId, renewed);
-    await this.#save(connectionId, name, renewed);
+    await this.#saveOrTell(connectionId, name, renewed);
     return renewed;
   }
 
-  /** What can't be saved now is saved before the connection's next use. */
-  async #save(connectionId: string, name: string, payload: McpCredentialPayload): Promise<void> {
-    const { store } = this.#options;
-    const sealed = await this.seal(payload);
-    if (sealed.ok && store.replaceCiphertext(connectionId, sealed.ciphertext)) {
-      this.#unsaved.delete(connectionId);
-      return;
-    }
-    const reason = sealed.ok ? "The connection changed while it was saved." : sealed.reason;
-    store.markError(
+  /** What can't be saved now is saved before the connection's next use, or at the close. */
+  async #saveOrTell(connectionId: string, name: string, payload: McpCredentialPayload): Promise<void> {
+    const reason = await this.#save(connectionId, payload);
+    if (!reason) return;
+    this.#options.store.markError(
       connectionId,
       `Tarnwick renewed ${name}'s sign-in but could not save it: ${reason} Test tries to save it again; otherwise reconnect.`,
     );
+  }
+
+  /** Gives the reason why it could not be saved. */
+  async #save(connectionId: string, payload: McpCredentialPayload): Promise<string | null> {
+    const sealed = await this.seal(payload);
+    if (!sealed.ok) return sealed.reason;
+    if (!this.#options.store.replaceCiphertext(connectionId, sealed.ciphertext))
+      return "The connection changed while it was saved.";
+    this.#unsaved.delete(connectionId);
+    return null;
   }
 }
 

@@ -78,6 +78,15 @@ test("renewed tokens that can't be saved serve their use, and are saved before t
   expect(provider.grants).toEqual(["refresh_token"]);
 });
 
+test("renewed tokens that could not be saved are saved at the close at last", async () => {
+  const { ask, connection, keychain, mcp, store } = await signedIn();
+  keychain.isOpen = false;
+  await ask();
+  keychain.isOpen = true;
+  await mcp.close();
+  expect(Buffer.from(store.ciphertext(connection.id), "base64").toString()).toContain("refresh-1");
+});
+
 test("a sign-in that its provider has ended is not tried again", async () => {
   const { ask, connection, mcp, provider, store } = await signedIn("used-up");
   await expect(ask()).rejects.toThrow(

@@ -11,7 +11,8 @@ const credential = {
   headers: { "x-team": "one" },
 };
 
-const failed = (code: string) => new TypeError("fetch failed", { cause: Object.assign(new Error(code), { code }) });
+const failed = (code: string, syscall?: string) =>
+  new TypeError("fetch failed", { cause: Object.assign(new Error(code), { code, syscall }) });
 const LOST = "The OAuth refresh response was lost or unreadable.";
 
 test.each([
@@ -19,7 +20,10 @@ test.each([
   ["of no known error", Response.json({ error: "mine" }, { status: 400 }), "with 400: unrecognized_error", false, 1],
   ["from a proxy", new Response("<html>", { status: 503 }), "with 503: unrecognized_error", false, 1],
   ["without a network", failed("ENOTFOUND"), "OAuth refresh could not connect: ENOTFOUND", false, 3],
+  ["on no way there", failed("ENETUNREACH", "connect"), "could not connect: ENETUNREACH", false, 3],
+  ["of a hotel's network", failed("DEPTH_ZERO_SELF_SIGNED_CERT"), "could not connect: DEPTH_ZERO", false, 3],
   ["that was lost", failed("ECONNRESET"), LOST, true, 1],
+  ["lost with the network", failed("EHOSTUNREACH", "read"), LOST, true, 1],
   ["that leads elsewhere", new Response(null, { status: 307 }), LOST, true, 1],
   ["with an empty token", Response.json({ access_token: "new", refresh_token: "" }), LOST, true, 1],
 ])("sends no token twice after an answer %s", async (_case, answer, message, isPermanent, attempts) => {

@@ -24,8 +24,8 @@ const OAUTH_ERRORS = [
   "temporarily_unavailable",
 ];
 
-/** With these the request never left. */
-const NOT_SENT = ["ENOTFOUND", "EAI_AGAIN", "ECONNREFUSED", "UND_ERR_CONNECT_TIMEOUT"];
+/** With these the request never left. Who answers with a certificate of their own, as a hotel's network does, got none. */
+const NOT_SENT = /^(ENOTFOUND|EAI_AGAIN|ECONNREFUSED|UND_ERR_CONNECT_TIMEOUT)$|CERT|LEAF_SIGNATURE/;
 
 const secret = z.string().min(1).max(MCP_LIMITS.secret);
 const renewedTokens = z.object({
@@ -109,16 +109,18 @@ async function send(fetch: typeof globalThis.fetch, endpoint: string, request: R
     try {
       return await sendOAuthRequest(fetch, endpoint, request);
     } catch (error) {
-      const code = networkCodeOf(error);
-      if (!NOT_SENT.includes(code)) throw new McpRefreshOutcomeUnknownError(error);
+      const { code = "", syscall, errors } = networkFailure(error);
+      // Of a host with several addresses each has failed.
+      const isUnconnected = syscall === "connect" || errors !== undefined;
+      if (!isUnconnected && !NOT_SENT.test(code)) throw new McpRefreshOutcomeUnknownError(error);
       if (attempt === ATTEMPTS) throw new Error(`OAuth refresh could not connect: ${code}`, { cause: error });
       await wait(BACKOFF_MS * attempt);
     }
   }
 }
 
-function networkCodeOf(error: unknown): string {
-  return (error as { cause?: { code?: string } }).cause?.code ?? "";
+function networkFailure(error: unknown): { code?: string; syscall?: string; errors?: unknown[] } {
+  return (error as { cause?: object }).cause ?? {};
 }
 
 function recognized(oauthError = ""): string {

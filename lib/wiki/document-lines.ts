@@ -13,14 +13,14 @@ export function numberDocumentLines(text: string): string {
   return readDocumentLines(text).numberedContent;
 }
 
-/** Some lines of a document; of those, at least one and otherwise no more than `maxChars` hold. */
+/** Some lines of a document: the first one, and as many of the others as fit into `maxBytes` of JSON. */
 export function readDocumentLines(
   text: string,
-  { startLine = 1, endLine, maxChars }: { startLine?: number; endLine?: number | undefined; maxChars?: number } = {},
+  { startLine = 1, endLine, maxBytes }: { startLine?: number; endLine?: number | undefined; maxBytes?: number } = {},
 ): LineRange {
   const lines = text.split("\n");
   const asked = lines.slice(startLine - 1, endLine).map((line, index) => `${startLine + index}: ${line}`);
-  const shown = maxChars === undefined ? asked : asked.slice(0, Math.max(1, countWithin(asked, maxChars)));
+  const shown = maxBytes === undefined ? asked : asked.slice(0, Math.max(1, countWithin(asked, maxBytes)));
   const lastLine = Math.min(startLine - 1 + shown.length, lines.length);
   return {
     numberedContent: shown.join("\n"),
@@ -31,12 +31,12 @@ export function readDocumentLines(
   };
 }
 
-/** How many of the lines fit, with their line breaks. */
-function countWithin(lines: readonly string[], maxChars: number): number {
-  let length = -1;
+function countWithin(lines: readonly string[], maxBytes: number): number {
+  let size = 0;
   const over = lines.findIndex((line) => {
-    length += line.length + 1;
-    return length > maxChars;
+    // The quotes stand for the line break.
+    size += Buffer.byteLength(JSON.stringify(line));
+    return size > maxBytes;
   });
   return over < 0 ? lines.length : over;
 }

@@ -8,8 +8,8 @@ import type { HunkMisfit } from "./document-patch.ts";
 import type { WikiListItem } from "./engine/types.ts";
 import { wikiParentPath } from "./paths.ts";
 
-/** What agents take at once: Claude Code keeps longer answers from its model. */
-const READ_CHARS = 60_000;
+/** Of an answer over 45,000 bytes a model sees only the ends. The rest is for what stands around the page. */
+const READ_BYTES = 36_000;
 /** What an agent gets of a page that it has to look at again. */
 const RECOVERY_CHARS = 24_000;
 /** The lines around those that a patch may have meant. */
@@ -20,7 +20,7 @@ type ReadLines = { startLine?: number | undefined; endLine?: number | undefined 
 export function wikiReadToolResult(read: WikiRead, scope: WikiScope, { startLine, endLine }: ReadLines) {
   const { page, space } = read;
   const { path, title, excerpt } = page;
-  const range = { ...(startLine && { startLine }), endLine, maxChars: READ_CHARS };
+  const range = { ...(startLine && { startLine }), endLine, maxBytes: READ_BYTES };
   const { numberedContent: numberedMarkdown, ...lineRange } = readDocumentLines(read.markdown, range);
   return {
     parentPath: page.parentPath,

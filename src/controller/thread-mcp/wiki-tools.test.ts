@@ -99,17 +99,17 @@ test("what the person wrote meanwhile stays, and the agent gets it to merge with
 
 test("a long page comes in parts, and only those that a patch was meant for", async () => {
   const { read, update, write } = await sharedWiki();
-  const lines = Array.from({ length: 4_000 }, (_, index) => `This is line ${index + 1}.`);
+  const lines = Array.from({ length: 4_000 }, (_, index) => `This is "line" ${index + 1}.`);
   const revision = await write("long", lines.join("\n"));
   const { lineRange, numberedMarkdown } = (await read("long")) as {
     lineRange: { endLine: number };
     numberedMarkdown: string;
   };
-  expect(numberedMarkdown.length).toBeLessThanOrEqual(60_000);
-  expect(numberedMarkdown).toMatch(new RegExp(`\\n${lineRange.endLine}: This is line ${lineRange.endLine}\\.$`));
-  expect(await read("long", { startLine: lineRange.endLine + 1 })).toMatchObject({ lineRange: { endLine: 4_000 } });
+  expect(JSON.stringify(numberedMarkdown).length).toBeLessThanOrEqual(36_000);
+  expect(numberedMarkdown).toMatch(new RegExp(`\\n${lineRange.endLine}: This is "line" ${lineRange.endLine}\\.$`));
+  expect(await read("long", { startLine: 3_000 })).toMatchObject({ lineRange: { endLine: 4_000 } });
 
-  const patch = patchOf(" nothing", " This is line 2000.", "-nothing");
+  const patch = patchOf(" nothing", ' This is "line" 2000.', "-nothing");
   expect(await update("long", revision, { patch })).toMatchObject({
     status: "patch_mismatch",
     lineRange: { startLine: 1_960, endLine: 2_120, totalLines: 4_000 },

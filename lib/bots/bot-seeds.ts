@@ -1,6 +1,7 @@
+import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import { botText } from "./bot-text.ts";
 import { dimensionPrompt } from "./review-prompts.ts";
-import { isSpecialist, SPECIALIST_PERSONA_CORES, specialistPersona } from "./specialist-personas.ts";
+import { SPECIALIST_PERSONA_CORES, specialistPersona } from "./specialist-personas.ts";
 
 /** One of the application's own bots. Its slug names it on runs and forum posts. */
 export type BotSeed = {
@@ -71,7 +72,7 @@ export const LOCAL_MODE_CLASSIFIER_PROMPT = getHardcodedSystemBotPrompt("mode_cl
 
 /** The specialists that a comment can ask. */
 export const MENTIONABLE_SPECIALISTS = SYSTEM_BOT_SEEDS.flatMap(({ slug, name, mentionable }) =>
-  mentionable && isSpecialist(slug)
+  mentionable && isForumAgentSlug(slug)
     ? [{ slug, handle: slug.toLowerCase(), name, persona: SPECIALIST_PERSONA_CORES[slug] }]
     : [],
 );

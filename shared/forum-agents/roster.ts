@@ -5,6 +5,3 @@ export type ForumAgentSlug = (typeof FORUM_AGENT_SLUGS)[number];
 export function isForumAgentSlug(slug: string | null | undefined): slug is ForumAgentSlug {
   return FORUM_AGENT_SLUGS.some((known) => known === slug);
 }
-
-/** Speaks for the system in the forum. It is no specialist, and nobody can summon it. */
-export const LEAD_BOT_SLUG = "project_lead";

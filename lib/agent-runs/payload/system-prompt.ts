@@ -10,8 +10,8 @@ import { appendBrevityClosingNote } from "#lib/agent-runs/system-prompt/brevity.
 import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
 import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
 import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
-import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
+import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { LocalEngine } from "./engine.ts";
 import {
@@ -61,7 +61,7 @@ export function buildLocalSystemPrompt(
 
   const settings = localRunSettings(input.runSettings);
   const basePrompt = buildRunBasePrompt({
-    persona: (isSpecialist(botSlug) && getHardcodedSystemBotPrompt(botSlug)) || BOT_PERSONA,
+    persona: (isForumAgentSlug(botSlug) && getHardcodedSystemBotPrompt(botSlug)) || BOT_PERSONA,
     mode,
     modeSource,
     settings,

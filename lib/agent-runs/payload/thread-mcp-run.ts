@@ -1,8 +1,8 @@
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
-import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import type { ThreadMcpRun } from "#lib/mcp/thread-mcp-config.ts";
 import { LOCAL_DELIVERY_TOOLS } from "#lib/mcp/thread-tools.ts";
 import type { EngineFamily } from "#shared/engines/engine-id.ts";
+import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { PreparationInput } from "./preparation.ts";
 
@@ -13,7 +13,7 @@ export function threadMcpRun(input: PreparationInput, family: EngineFamily, mode
   const { threadMcp, botSlug, skills = [] } = input;
   if (!threadMcp) return null;
   const coordinator = botSlug === COORDINATOR_BOT;
-  const specialist = isSpecialist(botSlug);
+  const specialist = isForumAgentSlug(botSlug);
   return {
     runId: input.runId,
     mode,

@@ -1,7 +1,7 @@
 import { readAgentMemory, renderAgentMemory } from "#lib/agent-memory/agent-memory.ts";
 import { canUseWiki, wikiMemory } from "#lib/agent-memory/wiki-memory.ts";
-import { isSpecialist } from "#lib/bots/specialist-personas.ts";
 import type { Log } from "#lib/log.ts";
+import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import type { LocalWiki } from "../../wiki/local-wiki.ts";
 import type { PreparationInput } from "../coordinator/services.ts";
@@ -13,7 +13,7 @@ export async function runMemory(
   botSlug: string | undefined,
   { wiki, log }: { wiki: Pick<LocalWiki, "read" | "search">; log: Log },
 ): Promise<PreparationInput["memory"]> {
-  if (!isSpecialist(botSlug)) return wikiMemory;
+  if (!isForumAgentSlug(botSlug)) return wikiMemory;
   const memory = await readAgentMemory(botSlug, {
     readPage: (path) => wiki.read({ scope: SHARED, path }),
     async searchPages(pathPrefix, limit) {

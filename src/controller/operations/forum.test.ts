@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { z } from "zod";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
-import { forum as operations } from "#ipc/forum.ts";
+import { MOST_TOPIC_POSTS, MOST_WAITING_ON, forum as operations } from "#ipc/forum.ts";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -90,4 +90,23 @@ test("a specialist's turn begins once, in a thread that no list shows", async ()
   expect(await ask("forum.get", "getForumTopic", { topicId })).toMatchObject({
     waitingOn: [{ botSlug: "writer", working: true }],
   });
+});
+
+test("a topic is still shown when it has more posts, and waits for more answers, than a window takes", async () => {
+  const { ask, controller, projectId } = await forum();
+  const topic = { projectId, title: "Long", topicType: "status", body: "First" };
+  const { topicId } = await ask("forum.createTopic", "createForumTopic", topic);
+  const { database, forumMentions } = controller;
+  const insert = database.sqlite.prepare(
+    "INSERT INTO forum_posts (id, topic_id, body, author_bot_slug, created_at) VALUES (?, ?, ?, 'writer', '9')",
+  );
+  const summons = { projectId, topicId, postId: null, slug: "writer", byline: { userId: "me" }, depth: 0 };
+  database.transaction(() => {
+    for (let post = 1; post <= MOST_TOPIC_POSTS; post++) insert.run(crypto.randomUUID(), topicId, `Post ${post}`);
+    for (let turn = 0; turn <= MOST_WAITING_ON; turn++)
+      forumMentions.insert({ ...summons, triggerKind: "mention", status: "pending", detail: null });
+  });
+  const { posts, waitingOn } = await ask("forum.get", "getForumTopic", { topicId });
+  expect([posts[0]!.body, posts.at(-1)!.body]).toEqual(["Post 1", `Post ${MOST_TOPIC_POSTS}`]);
+  expect(waitingOn).toHaveLength(MOST_WAITING_ON);
 });

@@ -6,11 +6,10 @@ import type { ThreadTool } from "./tool.ts";
 const scope = z
   .enum(["org", "project"])
   .optional()
-  .describe("The project's wiki, or the one that all projects share. Without it, the project's.");
-const revision = z
-  .string()
-  .regex(/^[0-9a-f]{40}$/, "Use the `currentCommit` that `wiki_read_page` gave.")
-  .describe("The `currentCommit` that `wiki_read_page` gave, or the `revision` of a later answer.");
+  .describe("`org` is the wiki that all projects share. Without it, the project's own is meant.");
+const REVISION = "The `currentCommit` that `wiki_read_page` gave, or the `revision` of a later answer.";
+const anyRevision = z.string().regex(/^[0-9a-f]{40}$/, "Use the `currentCommit` that `wiki_read_page` gave.");
+const revision = anyRevision.describe(REVISION);
 const line = z.int().min(1).optional();
 
 export const wikiSearchBody = z.object({
@@ -36,7 +35,7 @@ export const wikiProposeBody = z.object({
   path: wikiSaveFields.path,
   parentPath: wikiSaveFields.parentPath.describe("Only to create a page: `path` is then its name below this one."),
   operation: z.enum(["create", "update"]),
-  baseRevision: revision.nullish().describe(`For an update: ${revision.description}`),
+  baseRevision: anyRevision.nullish().describe(`Needed for an update. ${REVISION}`),
   markdown: wikiMarkdownSchema
     .optional()
     .describe("The whole page. Its first `#` heading is its title, and `[[guides/setup]]` links to another page."),

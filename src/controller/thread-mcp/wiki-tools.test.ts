@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { WikiActor } from "#lib/wiki/engine/types.ts";
 import { servedThread } from "#test/served-thread.ts";
+import { WikiGitError } from "../wiki/wiki-git.ts";
 
 const person: WikiActor = { userId: null, name: "Ada", email: "ada@example.com", source: "human" };
 const patchOf = (...lines: string[]) =>
@@ -146,6 +147,11 @@ test("an agent is told what to do differently, and nothing is written", async ()
   expect(await wiki.listPages()).toEqual([]);
   expect(await create("agents/writer/readme", "x".repeat(6_001))).toMatchObject({ status: "saved" });
 
+  vi.spyOn(wiki, "read").mockRejectedValueOnce(new WikiGitError("Install Git to use the wiki."));
+  expect(await read("hats")).toEqual([
+    503,
+    "Wiki storage is unavailable (Install Git to use the wiki). Continue the main task without wiki memory and mention the failure in your final response.",
+  ]);
   controller.runs.transition(run.id, "done");
   expect(await read("hats")).toEqual([403, "Run is inactive or current permission was revoked"]);
 });

@@ -1,16 +1,21 @@
 import { expect, test } from "vitest";
 import { normalizeArtifactDir, parseArtifactSlug } from "./references.ts";
 
-test.each([
+test.each<[string | undefined, string | null]>([
   ["/workspace/.artifacts/plan/", ".artifacts/plan"],
   ["artifacts/plan", ".artifacts/plan"],
   [" plan ", ".artifacts/plan"],
   ["./plan", ".artifacts/plan"],
   ["/workspace/plan", ".artifacts/plan"],
   [".artifacts/plan/v2", ".artifacts/plan/v2"],
-  ...["docs/plan", "/tmp/plan", ".artifacts", "artifacts/", ".artifacts/my plan", "../plan", "", undefined].map(
-    (dir) => [dir, null] as const,
-  ),
+  ["docs/plan", null],
+  ["/tmp/plan", null],
+  [".artifacts", null],
+  ["artifacts/", null],
+  [".artifacts/my plan", null],
+  ["../plan", null],
+  ["", null],
+  [undefined, null],
 ])("an agent that publishes from %j means %j", (dir, folder) => {
   expect(normalizeArtifactDir(dir)).toBe(folder);
 });

@@ -1,8 +1,8 @@
 import { z } from "zod";
+import { ArtifactFeedbackManifest } from "#lib/web-artifacts/feedback-manifest.ts";
+import { MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import type { ThreadTool } from "./tool.ts";
-
-const MAX_ARTIFACT_FILES = 50;
+import type { AskThread, Fields, ThreadTool } from "./tool.ts";
 
 const title = z.string().trim().min(1).max(200);
 const visibility = z.enum(["private", "public"]);
@@ -10,36 +10,7 @@ const slug = z.string().trim().min(1).describe("Its slug, its path `/a/…` or i
 const path = z.string().min(1);
 const file = z.object({ path, content: z.string(), content_type: z.string().optional() });
 
-const value = z.union([
-  z.string().max(16_000),
-  z.number(),
-  z.boolean(),
-  z.array(z.string().max(1_000)).max(200),
-  z.null(),
-]);
-const feedback = z
-  .object({
-    fields: z
-      .array(
-        z.object({
-          id: z.string().regex(/^[a-z][\w.-]{0,79}$/i),
-          label: z.string().trim().min(1).max(300),
-          section: z.string().max(200).optional(),
-          kind: z.enum(["text", "number", "choice", "multi-choice", "boolean", "ranking"]),
-          options: z
-            .array(z.object({ id: z.string().min(1).max(100), label: z.string().min(1).max(300) }))
-            .max(100)
-            .optional(),
-          proposed: value.optional().describe("Your own proposal, which the person confirms or changes."),
-          min: z.number().optional(),
-          max: z.number().optional(),
-          unit: z.string().max(50).optional(),
-        }),
-      )
-      .max(80),
-  })
-  .optional()
-  .describe("Questions that the person answers beside the artifact.");
+const feedback = ArtifactFeedbackManifest.optional().describe("Questions that the person answers beside the artifact.");
 
 export const createWebArtifactBodySchema = z.object({
   feedback,
@@ -86,17 +57,43 @@ export const getWebArtifactBodySchema = z.object({
   path: z.string().trim().min(1).max(500).optional().describe("With `includeFiles`, only this file."),
 });
 
+const pictureSchema = z.object({
+  path: z.string(),
+  contentType: z.string().startsWith("image/"),
+  delivery: z.literal("base64"),
+  content: z.string(),
+});
+
+/** An agent sees the artifact's pictures, in place of reading their bytes. */
+async function showPictures(args: Fields, ask: AskThread): Promise<Fields> {
+  const answer = await ask(args);
+  const files = z.array(z.looseObject({})).catch([]).parse(answer["files"]);
+  const pictures = files.flatMap((file) => pictureSchema.safeParse(file).data ?? []);
+  if (pictures.length === 0) return answer;
+  return {
+    ...answer,
+    files: files.map((file) => (pictureSchema.safeParse(file).success ? { ...file, content: undefined } : file)),
+    images: pictures.map(({ path, contentType, content }) => ({
+      filename: path,
+      mediaType: contentType,
+      data: content,
+    })),
+  };
+}
+
 export const artifactTools = {
   create_web_artifact: {
     description: "Makes a new standalone page with an address of its own out of the files that you give here.",
     input: createWebArtifactBodySchema,
     route: "POST /api/thread-mcp/create-web-artifact",
+    waits: true,
   },
   publish_web_artifact: {
     description:
       "Publishes a standalone page from a folder of your workspace, as a new artifact or, with `slug`, as the next revision of one. The address stays the same. Write the files below `.artifacts/<name>/` first.",
     input: publishWebArtifactBodySchema,
     route: "POST /api/thread-mcp/publish-web-artifact",
+    waits: true,
   },
   get_web_artifact: {
     description:
@@ -104,5 +101,6 @@ export const artifactTools = {
     input: getWebArtifactBodySchema,
     route: "POST /api/thread-mcp/get-web-artifact",
     reads: true,
+    call: showPictures,
   },
 } satisfies Record<string, ThreadTool>;

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { Log } from "#lib/log.ts";
+import { ArtifactPreviews } from "../artifacts/artifact-previews.ts";
 import { WebArtifacts } from "../artifacts/web-artifacts.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
 import { LocalMcp } from "../mcp/device/local-mcp.ts";
@@ -67,6 +68,9 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   );
   const forumMentions = new LocalForumMentions(database);
   const artifactFiles = new ArtifactFiles(database.dataDir);
+  const webArtifacts = new WebArtifacts(database, artifactFiles);
+  /** Where the pages lie that a thread's agent writes. */
+  const copyOf = (threadId: string) => files.prepared(threadId)?.hostPath ?? null;
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
   const mcp = new LocalMcp({
@@ -93,7 +97,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     environmentConfigs: new ProjectEnvironmentConfigs(database),
     prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
     files,
-    artifactPages: new ArtifactPages((threadId) => files.prepared(threadId)?.hostPath ?? null),
+    artifactPages: new ArtifactPages(copyOf),
+    artifactPreviews: new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, rootOf: copyOf }),
     usage: new Usage(database),
     deviceUsage,
     pricing: new RunPricing({ database, catalog: prices }),
@@ -128,7 +133,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     artifacts: new RunArtifacts(database),
     attachments: new RunAttachments(database, log),
     runMedia: new RunMedia(database, artifactFiles),
-    webArtifacts: new WebArtifacts(database, artifactFiles),
+    webArtifacts,
     produced: new ProducedAttachments(database),
     goals: new LocalGoals(database),
     savedPrompts: new SavedPrompts(database),

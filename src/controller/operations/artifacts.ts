@@ -14,12 +14,13 @@ const request = z.strictObject({
 });
 
 export const artifactOperations = {
+  listArtifacts: storeEntry(requests["artifacts.list"].request, ({ webArtifacts }) => webArtifacts.list()),
   serveArtifact: storeEntry(
     request,
     async ({ runMedia, artifactPages }, asked) => (await artifactPages.serve(asked)) ?? serveMedia(runMedia, asked),
   ),
-  artifactPreview: storeEntry(requests["workspace.artifactPreview"].request, ({ artifactPages }, target) =>
-    artifactPages.preview(target),
+  artifactPreview: storeEntry(requests["workspace.artifactPreview"].request, ({ artifactPreviews }, target) =>
+    artifactPreviews.open(target),
   ),
   listThreadAttachments: storeEntry(requests["runs.threadAttachments"].request, ({ produced }, page) =>
     produced.ofThread(page),

@@ -7,6 +7,7 @@ import type { ThreadHistory } from "../storage/history/thread-history.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
+import { artifactRoutes } from "./artifact-tools.ts";
 import { claimSteeringPrompt } from "./claim-prompt.ts";
 import { Consent } from "./consent.ts";
 import type { AgentDelivery } from "./delivery-tools.ts";
@@ -44,11 +45,13 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
       | "database"
       | "delivery"
       | "goals"
+      | "placeSources"
       | "runMedia"
       | "runs"
       | "runServers"
       | "settings"
       | "submitRun"
+      | "webArtifacts"
       | "wiki"
     >;
   history: ThreadHistory;
@@ -102,6 +105,7 @@ export class ThreadMcpService {
       ...wikiRoutes(controller),
       viewAttachmentRoute(attachments),
       runArtifactRoute(runMedia, log),
+      ...artifactRoutes(controller),
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
       ...relayRoutes(controller.runServers),

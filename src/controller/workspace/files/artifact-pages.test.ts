@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { artifactPreviewSchema } from "#ipc/artifacts.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ArtifactPages } from "./artifact-pages.ts";
 
@@ -20,14 +19,12 @@ async function workspace() {
 
 test("a page that an agent wrote opens under a policy that keeps it to its own files", async () => {
   const pages = await workspace();
-  const preview = artifactPreviewSchema.parse(
-    await pages.preview({ threadId, filePath: ".artifacts/my plan/index.html" }),
-  );
-  const answer = await pages.serve({ origin: "tarn-local://app", path: preview.url });
+  const root = `/api/workspace/artifacts/${threadId}/`;
+  const answer = await pages.serve({ origin: "tarn-local://app", path: `${root}my%20plan/index.html` });
   expect(answer).toMatchObject({ status: 200, body: Buffer.from("<h1>Plan</h1>") });
   const policy = answer!.headers["content-security-policy"]!;
   expect(policy).toMatch(/^sandbox allow-scripts/);
-  expect(policy).toContain(`connect-src tarn-local://app${preview.root};`);
+  expect(policy).toContain(`connect-src tarn-local://app${root};`);
 });
 
 test.each([
@@ -42,13 +39,4 @@ test.each([
   const pages = await workspace();
   const asked = { origin: "tarn-local://app", path: `/api/workspace/artifacts/${threadId}/${path}` };
   expect(await pages.serve(asked)).toMatchObject({ status: 404 });
-});
-
-test.each([
-  [{ threadId, filePath: ".artifacts/link.html" }, /unavailable/],
-  [{ threadId, filePath: "secret.html" }, /Select an HTML file/],
-  [{ threadId, slug: randomUUID() }, /no longer available/],
-  [{ threadId: randomUUID(), filePath: ".artifacts/a.html" }, /not ready yet/],
-])("%j is refused with its reason", async (target, reason) => {
-  await expect((await workspace()).preview(target)).rejects.toThrow(reason);
 });

@@ -1,22 +1,17 @@
-import type { ArtifactPreview } from "#ipc/artifacts.ts";
+import { MAX_ARTIFACT_FILE_SIZE } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
-import { Refusal } from "#shared/refusal.ts";
 import {
   ARTIFACT_FONT_CDN_SOURCES,
   ARTIFACT_SANDBOX,
   ARTIFACT_SCRIPT_CDN_SOURCES,
   ARTIFACT_STYLE_CDN_SOURCES,
 } from "#shared/transcript/web-artifacts/isolation.ts";
-import {
-  isWorkspaceArtifactEntry,
-  WORKSPACE_ARTIFACT_PREFIX,
-  workspaceArtifactPath,
-} from "#shared/workspace-artifacts.ts";
+import { WORKSPACE_ARTIFACT_PREFIX, workspaceArtifactPath } from "#shared/workspace-artifacts.ts";
 import { readBounded } from "../../base/paths.ts";
 import { openInside } from "../git/file-content.ts";
 
-const ROUTE = "/api/workspace/artifacts/";
-const FILE_LIMIT = 5_242_880;
+/** The pages of a thread lie below this and its id. */
+export const WORKSPACE_PAGES = "/api/workspace/artifacts/";
 const TYPES = new Map([
   ["html", "text/html; charset=utf-8"],
   ["htm", "text/html; charset=utf-8"],
@@ -36,9 +31,6 @@ const TYPES = new Map([
   ["txt", "text/plain; charset=utf-8"],
 ]);
 
-export class ArtifactPreviewRefused extends Refusal {}
-
-type PreviewTarget = { threadId: string } & ({ filePath: string } | { slug: string });
 type PageAnswer = { status: number; headers: Record<string, string>; body: string | Uint8Array };
 
 /** The pages that agents write into the artifact folder of a thread's copy, for the person to open. */
@@ -49,28 +41,10 @@ export class ArtifactPages {
     this.#rootOf = rootOf;
   }
 
-  /** Where a page can be opened. */
-  async preview(target: PreviewTarget): Promise<ArtifactPreview> {
-    const root = this.#rootOf(target.threadId);
-    if (!root)
-      throw new ArtifactPreviewRefused(
-        "The thread’s workspace is not ready yet. Open the artifact again once the thread has run.",
-      );
-    // Nothing has been published as long as agents have no tool for it.
-    if ("slug" in target) throw new ArtifactPreviewRefused("Artifact is no longer available.");
-    const { threadId, filePath } = target;
-    if (!isWorkspaceArtifactEntry(filePath)) throw new ArtifactPreviewRefused("Select an HTML file in .artifacts");
-    if (!(await readPage(root, filePath)))
-      throw new ArtifactPreviewRefused("The local artifact file is unavailable. Ask the agent to restore it.");
-    const address = workspaceArtifactPath(filePath)!.split("/").map(encodeURIComponent).join("/");
-    const pages = `${ROUTE}${threadId}/`;
-    return { status: "ok", root: pages, filePath, localCopy: false, url: pages + address };
-  }
-
   /** Answers a request for a file of such a page; null when it is for something else. */
   async serve({ origin, path }: { origin: string; path: string }): Promise<PageAnswer | null> {
-    if (!path.startsWith(ROUTE)) return null;
-    const [threadId = "", ...parts] = path.slice(ROUTE.length).split("/");
+    if (!path.startsWith(WORKSPACE_PAGES)) return null;
+    const [threadId = "", ...parts] = path.slice(WORKSPACE_PAGES.length).split("/");
     const file = WORKSPACE_ARTIFACT_PREFIX + decoded(parts);
     const type = TYPES.get(/\.([^./]+)$/.exec(file)?.[1]?.toLowerCase() ?? "");
     if (!uuidSchema.safeParse(threadId).success || workspaceArtifactPath(file) === null || !type)
@@ -83,7 +57,7 @@ export class ArtifactPages {
       status: 200,
       headers: {
         ...PRIVATE,
-        "content-security-policy": policyOf(`${origin}${ROUTE}${threadId}/`),
+        "content-security-policy": policyOf(`${origin}${WORKSPACE_PAGES}${threadId}/`),
         // The page runs in no origin, so that its own files are another's to it.
         "access-control-allow-origin": "*",
         "content-type": type,
@@ -101,11 +75,11 @@ const PRIVATE = {
 };
 
 /** The agent works on in the folder meanwhile: what is no ordinary file inside it, or not any more, counts as gone. */
-async function readPage(root: string, path: string): Promise<Buffer | null> {
+export async function readPage(root: string, path: string): Promise<Buffer | null> {
   const opened = await openInside(root, path).catch(() => null);
   if (!opened) return null;
   await using file = opened.file;
-  return await readBounded(file, FILE_LIMIT);
+  return await readBounded(file, MAX_ARTIFACT_FILE_SIZE);
 }
 
 /** Whatever opens the page, it reaches its own files and the public libraries only. */

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { effectScope, shallowRef } from "vue";
 import type { DbConnectionSummary, DbConsoleResult } from "#shared/db-browser/types.ts";
 import { OperationFailure } from "../../../shell/base/call-operation.ts";
+import { countsRows } from "./counts-rows.ts";
 import { useDatabaseConsole } from "./database-console.ts";
 
 const connection = (name: string): DbConnectionSummary => ({
@@ -159,4 +160,11 @@ test("what is blank or too long is not run", () => {
   expect(asked).toEqual([]);
   session.setText("x".repeat(20_000));
   expect(session.canRun.value).toBe(true);
+});
+
+test("an SQL engine's count is trusted for the writes that it counts", () => {
+  const counted = ["-- all\nDELETE from a", "/* with */ with x as (select 1) update a set b = 1"];
+  const uncounted = ["truncate a", "-- delete\ndrop table a", "/**/".repeat(4_000)];
+  expect([...counted, ...uncounted].filter((text) => countsRows("postgres", text))).toEqual(counted);
+  expect(countsRows("redis", "FLUSHALL")).toBe(true);
 });

@@ -12,6 +12,8 @@ import { createUpdateService, updateServiceKey } from "./shell/frame/update/upda
 import { createLocalServices } from "./shell/services/host/local-services.ts";
 import { installProductServices } from "./shell/services/host/product-services.ts";
 import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
+import { createWikiHost, wikiHostKey } from "./shell/services/wiki/wiki-host.ts";
+import { createWikiSpaces, wikiSpacesKey } from "./wiki/spaces/wiki-spaces.ts";
 import { databaseBrowserKey, windowDatabaseBrowser } from "./workspace/database/service/database-browser-service.ts";
 import { AgentBrowser, agentBrowserKey } from "./workspace/preview/agent/agent-browser.ts";
 import { WindowPreviews, windowPreviewsKey } from "./workspace/preview/host/window-previews.ts";
@@ -34,6 +36,10 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   const services = createLocalServices({ connection, router, appearance, previewTabs: previews });
   installProductServices(app, services);
   app.provide(databaseBrowserKey, windowDatabaseBrowser(bridge, services.appearance.resolved));
+
+  const wiki = createWikiHost({ bridge, router });
+  app.provide(wikiHostKey, wiki);
+  app.provide(wikiSpacesKey, createWikiSpaces(wiki));
 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));

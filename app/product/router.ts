@@ -42,6 +42,7 @@ export function createAppRouter(
         name: "templates",
         component: () => loadPart(() => import("./templates/templates-page.vue")),
       },
+      { path: "/wiki", name: "wiki", component: () => loadPart(() => import("./wiki/wiki-page.vue")) },
       { path: "/setup", name: "ai-setup", component: () => loadPart(() => import("./setup/ai-setup-page.vue")) },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {

@@ -22,6 +22,9 @@ export type AttachmentContext = {
 };
 export const attachmentContextKey: InjectionKey<AttachmentContext> = Symbol("tarn.attachment-context");
 
+/** Where the window finds an image, by the source that a text names. */
+export const imageAddressKey: InjectionKey<(source: string) => string> = Symbol("tarn.image-address");
+
 /** Somebody whom a text can mention. */
 export type MentionProfile = {
   handle: string;

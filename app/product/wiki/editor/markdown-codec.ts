@@ -1,0 +1,50 @@
+import { parserCtx, remarkCtx, remarkStringifyOptionsCtx, schemaCtx, serializerCtx } from "@milkdown/kit/core";
+import type { Ctx } from "@milkdown/kit/ctx";
+import { remarkGFMPlugin } from "@milkdown/kit/preset/gfm";
+import type { Root } from "@milkdown/kit/transformer";
+import type { MarkdownCodec } from "./kept-markdown.ts";
+
+type Options = ReturnType<typeof stringifyOptions>;
+const stringifyOptions = (ctx: Ctx) => ctx.get(remarkStringifyOptionsCtx);
+type TextHandler = NonNullable<NonNullable<Options["handlers"]>["text"]>;
+
+/** Lets the editor write lists and links between pages as people do. */
+export function writeAsPeopleDo(ctx: Ctx): void {
+  // Aligned, a longer word in one cell would change every line of its table.
+  ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
+  ctx.update(remarkStringifyOptionsCtx, (options) => {
+    const text: TextHandler = (node, parent, state, info) =>
+      withoutEscapes((options.handlers?.text ?? plainText)(node, parent, state, info));
+    return Object.assign({}, options, {
+      bullet: "-",
+      rule: "-",
+      handlers: Object.assign({}, options.handlers, { text }),
+    });
+  });
+}
+
+const plainText: TextHandler = (node, _parent, state, info) => state.safe(node.value, info);
+
+/** `\[\[page\_name]]` would be no link any more. */
+const withoutEscapes = (text: string): string =>
+  text.replace(/(!?)\\\[\\?\[([^[\]\n]+)\\?\]\\?\]/g, (_, embed: string, inside: string) => {
+    return `${embed}[[${inside.replace(/\\([!-/:-@[-`{-~])/g, "$1")}]]`;
+  });
+
+/** The editor's own way to read and write Markdown. */
+export function editorCodec(ctx: Ctx): MarkdownCodec {
+  const parse = ctx.get(parserCtx);
+  const write = ctx.get(serializerCtx);
+  const remark = ctx.get(remarkCtx);
+  const { doc } = ctx.get(schemaCtx).topNodeType.schema.nodes;
+  return {
+    read(markdown) {
+      const { children } = remark.runSync(remark.parse(markdown), markdown) as Root;
+      const nodes = children.length > 0 ? parse(markdown).children : [];
+      if (nodes.length !== children.length) return null;
+      const places = children.map(({ position }) => ({ start: position!.start.offset!, end: position!.end.offset! }));
+      return { nodes, places };
+    },
+    write: (nodes) => (nodes.length > 0 ? write(doc!.create(null, [...nodes])) : ""),
+  };
+}

@@ -1,0 +1,251 @@
+import { computed, type Ref, ref, shallowRef } from "vue";
+import type { WikiRead, WikiSaveResult } from "#ipc/wiki.ts";
+import { toast } from "#kit/toast.ts";
+import { linesOf, mergeTexts } from "#lib/wiki/merge-texts.ts";
+import type { WikiScope } from "#shared/wiki/inputs.ts";
+import { failureMessage } from "../../shell/base/status/failure-message.ts";
+import type { WikiHost } from "../../shell/services/wiki/wiki-host.ts";
+import { pageTemplate } from "../page-templates.ts";
+import { spaceKey, type WikiSpaces } from "../spaces/wiki-spaces.ts";
+import { wikiDrafts } from "./drafts.ts";
+import { wikiImageAddress } from "./wiki-images.ts";
+
+export type PageConflict = Extract<WikiSaveResult, { status: "conflict" }>;
+
+type PageEditingOptions = {
+  host: WikiHost;
+  spaces: WikiSpaces;
+  scope: WikiScope;
+  path: string;
+  page: Readonly<Ref<WikiRead | null>>;
+  /** The text in the editor now. */
+  written(): string | undefined;
+  /** Reads page and space again, and tells others of the change. */
+  changed(): Promise<void>;
+};
+
+/** How often a save goes on by itself while others change the wiki. */
+const TRIES = 5;
+
+/** One page being edited: from which text and revision it began, and how it comes back into the wiki. */
+export function usePageEditing({ host, spaces, scope, path, page, written, changed }: PageEditingOptions) {
+  const place = `${spaceKey(scope)}:${path}`;
+  const isEditing = ref(false);
+  const isSaving = ref(false);
+  const isTouched = ref(false);
+  /** Grows whenever the text is replaced, so that an editor is made for it. */
+  const editorKey = ref(0);
+  /** What the editor begins with. */
+  const text = ref("");
+  const conflict = shallowRef<PageConflict | null>(null);
+  /** What the wiki had when the edit began, and at which revision. */
+  let original = "";
+  let baseRevision: string | null = null;
+  /** New images by their sources; the page that was read does not know them. */
+  const uploaded = new Map<string, string>();
+
+  const head = () => spaces.states.get(spaceKey(scope))?.head ?? null;
+
+  function open(markdown: string): void {
+    text.value = markdown;
+    editorKey.value++;
+    conflict.value = null;
+    isEditing.value = true;
+  }
+
+  function begin(): void {
+    original = page.value?.markdown ?? "";
+    baseRevision = page.value?.revision ?? head();
+    isTouched.value = false;
+    open(page.value ? original : pageTemplate("blank", path.split("/").at(-1)!));
+  }
+
+  /** Goes on with what the person wrote before the window was closed. */
+  function resume(): void {
+    const draft = wikiDrafts.read(place);
+    if (!draft || isEditing.value) return;
+    original = draft.original;
+    baseRevision = draft.baseRevision;
+    isTouched.value = true;
+    open(draft.markdown);
+  }
+
+  function end(): void {
+    wikiDrafts.forget(place);
+    isEditing.value = false;
+    isTouched.value = false;
+    conflict.value = null;
+  }
+
+  const current = () => written() ?? text.value;
+  const isDirty = () => isEditing.value && isTouched.value && (!page.value || current() !== original);
+
+  async function cancel(): Promise<boolean> {
+    const leaves =
+      !isDirty() ||
+      (await host.confirm({
+        title: "Discard your changes?",
+        text: "What you changed on this page is not saved.",
+        confirm: "Discard changes",
+        danger: true,
+      }));
+    if (leaves) end();
+    return leaves;
+  }
+
+  /** Stores the text. What others changed elsewhere on the page meanwhile stays. */
+  async function save(
+    mine = current(),
+    { base = baseRevision, isNew = !page.value }: { base?: string | null; isNew?: boolean } = {},
+  ): Promise<void> {
+    if (!isEditing.value || isSaving.value) return;
+    isSaving.value = true;
+    const seen = current();
+    try {
+      let [markdown, revision] = [mine, base];
+      let operation: "create" | "update" = isNew ? "create" : "update";
+      for (let tries = TRIES; ; tries--) {
+        const reply = await host.save({ scope, path, markdown, baseRevision: revision, operation });
+        if (reply.status === "saved") {
+          await saved(seen, markdown, reply.revision);
+          return;
+        }
+        const theirs = reply.currentMarkdown;
+        const merged = theirs === null ? null : mergeTexts(linesOf(original), linesOf(mine), linesOf(theirs));
+        const isNewStill = theirs === null && operation === "create";
+        if (tries === 0 || (!isNewStill && (!merged || merged.clashes))) {
+          conflict.value = reply;
+          toast.warning("This page changed while you were editing.");
+          return;
+        }
+        if (merged) operation = "update";
+        markdown = merged?.text ?? markdown;
+        revision = reply.currentRevision;
+      }
+    } catch (error) {
+      toast.error(failureMessage(error, "Could not save page"));
+    } finally {
+      isSaving.value = false;
+    }
+  }
+
+  async function saved(seen: string, stored: string, revision: string): Promise<void> {
+    conflict.value = null;
+    const now = current();
+    if (now === seen) end();
+    else if (stored === seen) {
+      // The person went on writing meanwhile.
+      original = stored;
+      baseRevision = revision;
+    }
+    await changed();
+    toast.success("Shared knowledge saved");
+  }
+
+  return {
+    isEditing: computed(() => isEditing.value),
+    isSaving: computed(() => isSaving.value),
+    isTouched: computed(() => isTouched.value),
+    editorKey,
+    text,
+    conflict,
+    begin,
+    resume,
+    cancel,
+    end,
+    isDirty,
+    save,
+
+    touch(): void {
+      isTouched.value = true;
+    },
+    keep(markdown: string): void {
+      if (isEditing.value) wikiDrafts.keep(place, { markdown, original, baseRevision });
+    },
+
+    /** Mine wherever both changed the same, theirs everywhere else. */
+    async keepMine(): Promise<void> {
+      const { currentMarkdown: theirs, currentRevision } = conflict.value!;
+      const mine = current();
+      const merged = theirs === null ? null : mergeTexts(linesOf(original), linesOf(mine), linesOf(theirs));
+      await save(merged?.text ?? mine, { base: currentRevision, isNew: theirs === null });
+    },
+
+    /** Theirs becomes the page again, on top of mine, which the history keeps. */
+    async takeTheirs(): Promise<void> {
+      const { currentRevision, currentMarkdown } = conflict.value!;
+      if (isSaving.value) return;
+      if (!currentRevision || currentMarkdown === null) {
+        if (await cancel()) await changed();
+        return;
+      }
+      isSaving.value = true;
+      try {
+        const request = {
+          scope,
+          path,
+          markdown: current(),
+          baseRevision: currentRevision,
+          operation: "update" as const,
+        };
+        const mine = await host.save(request);
+        if (mine.status === "conflict") {
+          conflict.value = mine;
+          return;
+        }
+        await host.restore({ scope, path, revision: currentRevision, baseRevision: mine.revision });
+        end();
+        await changed();
+        toast.success("Their version is the page now. Yours is in the history.");
+      } catch (error) {
+        toast.error(failureMessage(error, "Could not save page"));
+      } finally {
+        isSaving.value = false;
+      }
+    },
+
+    /** Stores an image, and gives the source by which the page shows it. */
+    async uploadImage(file: File): Promise<string> {
+      if (!isEditing.value) throw new Error("Open a wiki page before uploading an image.");
+      const base64 = await readBase64(file);
+      const upload = (base: string) =>
+        host.uploadAsset({ scope, name: file.name, mimeType: file.type, base64, baseRevision: base });
+      const base = baseRevision ?? head();
+      if (!base) throw new Error("Save the page before you add an image.");
+      let reply: Awaited<ReturnType<typeof upload>>;
+      try {
+        reply = await upload(base);
+        baseRevision = reply.revision;
+      } catch (error) {
+        await spaces.reload(scope);
+        const newest = head();
+        if (!newest || newest === base) throw error;
+        // Others changed the wiki. The base of the edit stays, so that saving notices what they did to this page.
+        reply = await upload(newest);
+      }
+      const source = /!\[[^\]]*\]\(([^)\s]+)/.exec(reply.markdown)?.[1];
+      if (!source) throw new Error("The image uploaded, but its wiki path was not returned.");
+      uploaded.set(source, `data:${file.type};base64,${base64}`);
+      toast.success("Image uploaded");
+      return source;
+    },
+
+    imageAddress: (source: string): string =>
+      uploaded.get(source) ?? wikiImageAddress(source, page.value?.assets ?? []),
+
+    /** A page that was made while this one is edited is no conflict with it. */
+    advance(from: string | null, to: string): void {
+      if (baseRevision === from) baseRevision = to;
+    },
+    base: (): string | null => baseRevision,
+  };
+}
+
+function readBase64(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(String(reader.result).split(",", 2)[1] ?? "");
+    reader.onerror = () => reject(reader.error);
+    reader.readAsDataURL(file);
+  });
+}

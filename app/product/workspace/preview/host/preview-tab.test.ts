@@ -101,10 +101,14 @@ test("only the page in which the person was to point at something can tell what 
   const pick = () => tell({ type: "tarn:element-picked", element, ts: 0 });
   const ready = () => tell({ type: "tarn:bridge-ready", version: 1 });
   const ask = () => void tab.setPicker(true).catch(() => {});
+  const begin = () => tell({ type: "tarn:picker-state", active: true });
   ready();
   pick();
+  begin();
+  expect(tab.state.pickerActive).toBe(false);
   ask();
-  tell({ type: "tarn:picker-state", active: true });
+  begin();
+  expect(tab.state.pickerActive).toBe(true);
   ready();
   pick();
   expect([tab.state.pickedSelection, tab.state.pickerActive]).toEqual([null, false]);

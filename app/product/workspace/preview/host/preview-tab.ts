@@ -313,9 +313,9 @@ export class PreviewTab {
     return this.#frame !== null && document.activeElement === this.#frame;
   }
 
-  /** Whether what the page asks for can come from a press in it, as a browser has it before a page opens another. */
-  get #isUsed(): boolean {
-    return this.state.agentStep !== null || (this.hasFocus && navigator.userActivation.isActive);
+  /** Whether the person just pressed something in the page, without which it may not open anything in the window. */
+  get #isPressed(): boolean {
+    return this.hasFocus && navigator.userActivation.isActive;
   }
 
   /** False when there is no page to tell. */
@@ -392,7 +392,8 @@ export class PreviewTab {
         this.#follow(message, origin);
         break;
       case "tarn:open-tab":
-        if (state.isOpen && this.#isUsed && URL.parse(message.url)?.origin === origin) {
+        if (!this.#isPressed && state.agentStep === null) break;
+        if (state.isOpen && URL.parse(message.url)?.origin === origin) {
           this.#options.onOpenTab(message.url, message.background);
         }
         break;
@@ -433,8 +434,9 @@ export class PreviewTab {
         state.pickerSelectionCount = Math.max(0, message.count);
         break;
       case "tarn:picker-state":
-        if (message.active) state.pickerActive = true;
-        else this.#endPick();
+        // While it is active the page gets keys that were meant for the window.
+        if (!message.active) this.#endPick();
+        else if (this.#maySelect) state.pickerActive = true;
         break;
       case "tarn:picker-cancelled":
         state.pickerCancelledAt = message.ts;
@@ -444,6 +446,7 @@ export class PreviewTab {
         state.pickerShortcutPresses++;
         break;
       case "tarn:context-menu": {
+        if (!this.#isPressed) break;
         const { element, x, y } = message;
         state.contextMenu = { element, x, y };
         break;

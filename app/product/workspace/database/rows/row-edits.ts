@@ -252,7 +252,7 @@ export function useRowEdits({ description, result, columns, state, locked }: Row
 }
 
 function readOnlyReason(description: DbTableDescription | null): string | null {
-  if (!description) return "The table is still being read.";
+  if (!description) return "The table was not read yet.";
   const { identity, kind } = description;
   if (identity && identity.kind !== "none" && identity.columns.length > 0) return null;
   if (kind === "view") return "A view cannot be edited here.";

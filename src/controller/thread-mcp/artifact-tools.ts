@@ -3,14 +3,13 @@ import {
   getWebArtifactBodySchema,
   publishWebArtifactBodySchema,
 } from "#lib/mcp/tools/artifacts.ts";
-import type { Workplace } from "../artifacts/artifact-tools.ts";
 import { WebArtifactTools } from "../artifacts/artifact-tools.ts";
 import type { Controller } from "../facade/controller.ts";
 import { recordedPlace } from "../workspace/folders/places.ts";
-import type { Place } from "../workspace/records.ts";
 import { parseBody } from "./host/http-error.ts";
 import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
+import { workplaceOf } from "./workplace.ts";
 
 /** Lets agents publish pages, revise them and read them with what the person said. */
 export function artifactRoutes(stores: Pick<Controller, "placeSources" | "runMedia" | "webArtifacts">): Route[] {
@@ -29,12 +28,4 @@ export function artifactRoutes(stores: Pick<Controller, "placeSources" | "runMed
       tools.get(parseBody(getWebArtifactBodySchema, body)),
     ),
   ];
-}
-
-function workplaceOf(place: Place | null): Workplace | null {
-  if (!place) return null;
-  // In a sandbox the copy has a place of its own.
-  return place.place === "directory"
-    ? { root: place.cwd, cwd: place.cwd }
-    : { root: place.workspace.hostPath, cwd: "/workspace" };
 }

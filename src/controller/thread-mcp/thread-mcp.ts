@@ -13,6 +13,7 @@ import { Consent } from "./consent.ts";
 import type { AgentDelivery } from "./delivery-tools.ts";
 import { deliveryRoutes } from "./delivery-tools.ts";
 import { engineRoutes } from "./engine-routes.ts";
+import { forumRoutes } from "./forum-tools.ts";
 import type { AgentGithub } from "./github-tools.ts";
 import { githubRoutes } from "./github-tools.ts";
 import { goalRoutes } from "./goal-tools.ts";
@@ -40,10 +41,14 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   controller: SandboxToolsOptions["controller"] &
     Pick<
       Controller,
+      | "afterForumPost"
       | "artifacts"
       | "attachments"
       | "database"
       | "delivery"
+      | "forum"
+      | "forumAttachments"
+      | "forumMentions"
       | "goals"
       | "placeSources"
       | "runMedia"
@@ -103,6 +108,7 @@ export class ThreadMcpService {
       ...historyRoutes({ history, contextWindows: new ContextWindows(database) }),
       ...guidanceRoutes(),
       ...wikiRoutes(controller),
+      ...forumRoutes({ controller, changed }),
       viewAttachmentRoute(attachments),
       runArtifactRoute(runMedia, log),
       ...artifactRoutes(controller),

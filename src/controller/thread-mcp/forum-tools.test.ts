@@ -1,0 +1,143 @@
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
+import { servedThread } from "#test/served-thread.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+/** The forum as the runs of a thread reach it, and specialists whose turns have begun. */
+async function sharedForum(options: Parameters<typeof servedThread>[0] = {}) {
+  const served = await servedThread(options);
+  const { controller, project } = served;
+  const { database, forum, forumMentions, runs } = controller;
+  const posted = vi.fn();
+  controller.onForumPosted(posted);
+  const person = { userId: database.installationId };
+  const open = (body: string) =>
+    forum.createTopic({ projectId: project.id, title: "Hats", topicType: "question", body, author: person });
+  return {
+    ...served,
+    posted,
+    person,
+    open,
+    /** Begins the turn of the specialist that the body names. */
+    async summon(body: string) {
+      const { topicId, summons } = open(body);
+      const turn = forumMentions.claim(summons.pending[0]!)!;
+      const slug = turn.targetBotSlug as ForumAgentSlug;
+      const start = { mentionId: turn.id, claimedAt: turn.claimedAt!, projectId: project.id, slug, prompt: "Answer" };
+      const { runId } = (await controller.startForumTurn(start))!;
+      runs.transition(runId, "preparing");
+      return { topicId, turn, ...(await served.agentOf(runs.transition(runId, "running"))) };
+    },
+  };
+}
+
+test("a specialist replies once, and whom it names is summoned", async () => {
+  const { call, controller, posted, summon } = await sharedForum();
+  const { topicId, turn, ...specialist } = await summon("@researcher wool or felt?");
+  const markdown = "Wool. @writer, put that into a page.";
+  const answer = await specialist.call("forum-reply", { markdown });
+  expect(answer).toEqual({ status: "posted", topicId, postId: expect.any(String) });
+  expect(posted).toHaveBeenCalledExactlyOnceWith(topicId, { pending: [expect.any(String)], notice: null });
+  expect(await specialist.call("forum-reply", { markdown: "Felt." })).toEqual(answer);
+  expect(posted).toHaveBeenCalledOnce();
+  expect(controller.forum.get(topicId, null).posts.slice(1)).toMatchObject([
+    { body: markdown, author: { botSlug: "researcher" }, sourceRunId: specialist.run.id },
+  ]);
+  expect(controller.forumMentions.get(turn.id)).toMatchObject({ status: "answered" });
+
+  expect(await call("forum-reply", { markdown })).toEqual([
+    403,
+    "Forum tools are only available to a summoned forum specialist.",
+  ]);
+  const late = await summon("@designer which colour?");
+  controller.forumMentions.settle(late.turn.id, "skipped", "Too late");
+  expect(await late.call("forum-reply", { markdown })).toEqual([409, "This turn has already posted its reply."]);
+});
+
+test("a run opens a topic, and reads those of its project as far as it asks to", async () => {
+  const { call, controller, open, person, run } = await sharedForum();
+  const opened = (await call("forum-create-topic", { title: "Wool", body: "It itches.", topicType: "finding" })) as {
+    topicId: string;
+  };
+  expect(controller.forum.get(opened.topicId, null)).toMatchObject({
+    topicType: "finding",
+    author: { botSlug: "tarnwick" },
+    posts: [{ sourceRunId: run.id }],
+  });
+
+  const { topicId, postId } = open("x".repeat(3_000));
+  for (let posts = 1; posts < 20; posts++) controller.forum.reply({ topicId, body: "x".repeat(3_000), author: person });
+  const topic = `tarnwick:/app/forum/${topicId.toUpperCase()}#post-${postId}`;
+  const read = async (more = {}) => (await call("forum-read-topic", { topic, ...more })) as { posts: object[] };
+  const page = await read();
+  expect(page).toMatchObject({ topicId, title: "Hats", state: "open", link: `/app/forum/${topicId}`, truncated: true });
+  expect(page.posts).toHaveLength(13);
+  expect(page.posts[0]).toMatchObject({ permalink: `/app/forum/${topicId}#post-${postId}`, isBot: false });
+  expect(await read({ maxChars: 1_000 })).toMatchObject({ posts: [], truncated: true });
+
+  const long = open("x".repeat(10_000));
+  const lengths = async (more = {}) => {
+    const { posts, truncated } = (await call("forum-read-topic", { topic: long.topicId, ...more })) as {
+      posts: { markdown: string }[];
+      truncated: boolean;
+    };
+    return [posts.map(({ markdown }) => markdown.length), truncated];
+  };
+  expect(await lengths()).toEqual([[4_000], true]);
+  expect(await lengths({ postId: long.postId })).toEqual([[10_000], false]);
+
+  const elsewhere = controller.projects.upsert(
+    { root: "/farm", source: "folder", remoteHost: null },
+    { dev: 2n, ino: 2n },
+  );
+  const foreign = controller.forum.createTopic({
+    projectId: elsewhere.id,
+    title: "Cows",
+    topicType: "question",
+    body: "Moo?",
+    author: person,
+  });
+  expect(await read({ topic: foreign.topicId })).toEqual([404, "That topic is not in this space."]);
+  expect(await read({ postId: foreign.postId })).toEqual([404, "That post is not in this topic."]);
+  expect(await read({ topic: "the one on cows" })).toEqual([
+    400,
+    "Pass a topic id, or the topic link from the discussion — it contains one.",
+  ]);
+  expect(await read({ maxChars: 100_000 })).toEqual([400, expect.stringContaining("maxChars")]);
+});
+
+test("a file of the workspace goes to the forum by each of its names, and nothing from outside", async () => {
+  const folder = await temporaryFolder();
+  const { call, controller, run } = await sharedForum({ folder });
+  expect(await call("forum-attach-workspace-file", { path: "a.csv" })).toEqual([
+    409,
+    "This thread has no workspace yet.",
+  ]);
+  const { hostPath } = await controller.prepareWorkspace(run.threadId);
+  await mkdir(join(hostPath, "shots"));
+  await writeFile(join(hostPath, "shots/a.csv"), "hat,wool\n");
+  await writeFile(join(hostPath, "notes.md"), "wool");
+  await writeFile(join(hostPath, "empty.png"), "");
+  await writeFile(join(folder, "secret.txt"), "secret");
+  await symlink(join(folder, "secret.txt"), join(hostPath, "link.txt"));
+
+  for (const path of ["/workspace/shots/a.csv", "shots/a.csv", " ./shots/a.csv"]) {
+    const attached = (await call("forum-attach-workspace-file", { path })) as { id: string; markdown: string };
+    expect(attached.markdown).toContain(`/api/forum/attachments/${attached.id}`);
+    expect((await controller.forumAttachments.read(attached.id))?.bytes.toString()).toBe("hat,wool\n");
+  }
+  const outside = "The attachment must be inside this run workspace";
+  const refusals = {
+    "../secret.txt": outside,
+    [join(folder, "secret.txt")]: outside,
+    "/workspace": outside,
+    "link.txt": outside,
+    "notes.md": "Use an image, video, PDF, HTML, text, CSV, or JSON file",
+    "empty.png": "Attachment must be a nonempty file up to 50 MB",
+    "missing.png": "Attachment must be a nonempty file up to 50 MB",
+  };
+  for (const [path, message] of Object.entries(refusals))
+    expect([path, await call("forum-attach-workspace-file", { path })]).toEqual([path, [400, message]]);
+});

@@ -1,0 +1,165 @@
+import { open } from "node:fs/promises";
+import { basename } from "node:path";
+import { forumMediaTypeForFilename } from "#lib/forum/prepare-upload.ts";
+import {
+  forumAttachWorkspaceFileToolBody,
+  forumCreateTopicToolBody,
+  forumReadTopicToolBody,
+  forumReplyToolBody,
+} from "#lib/mcp/tools/forum.ts";
+import { accountName } from "#lib/runtime/account-name.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
+import { MAX_FORUM_MEDIA_BYTES } from "#shared/forum-media.ts";
+import { forumPostLink, forumTopicLink } from "#shared/links/forum-link.ts";
+import { Refusal } from "#shared/refusal.ts";
+import type { Workplace } from "../artifacts/artifact-tools.ts";
+import { READ_ORDINARY, readBounded, safePath } from "../base/paths.ts";
+import type { Controller } from "../facade/controller.ts";
+import { ForumNotFound } from "../storage/forum/refusals.ts";
+import { recordedPlace } from "../workspace/folders/places.ts";
+import type { Caller } from "./host/callers.ts";
+import { assertRunning } from "./host/callers.ts";
+import { HttpError, parseBody } from "./host/http-error.ts";
+import type { Route } from "./host/routes.ts";
+import { toolRoute } from "./host/routes.ts";
+import { workplaceOf } from "./workplace.ts";
+
+/** In whose name runs open topics. */
+const POSTER = "tarnwick";
+
+const PER_POST_CAP = 4_000;
+const TOPIC_READ_CHAR_CAP = 40_000;
+const SINGLE_POST_CAP = 64_000;
+const TOPIC_ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
+
+const OUTSIDE_WORKSPACE = "The attachment must be inside this run workspace";
+const WRONG_SIZE = "Attachment must be a nonempty file up to 50 MB";
+
+type ForumRoutesOptions = {
+  controller: Pick<
+    Controller,
+    "afterForumPost" | "forum" | "forumAttachments" | "forumMentions" | "placeSources" | "threads"
+  >;
+  changed(threadId: string, runId: string): void;
+};
+
+/** Lets agents write in their project's forum: what is bigger than their thread, or what a topic asked them. */
+export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[] {
+  const { forum, forumAttachments, forumMentions, placeSources, threads } = controller;
+  const projectOf = ({ threadId }: Caller) => threads.get(threadId).projectId;
+  const posting = (name: string, answer: (caller: Caller, body: unknown) => object | Promise<object>) =>
+    toolRoute(`POST /api/thread-mcp/${name}`, async (caller, body) => {
+      assertRunning(caller, "Only an active run may post to the forum.");
+      return withForumRefusals(() => answer(caller, body));
+    });
+
+  return [
+    posting("forum-create-topic", (caller, body) => {
+      const { run, threadId } = caller;
+      const { summons, topicId, postId } = forum.createTopic({
+        ...parseBody(forumCreateTopicToolBody, body),
+        projectId: projectOf(caller),
+        author: { botSlug: POSTER },
+        sourceThreadId: threadId,
+        sourceRunId: run.id,
+      });
+      controller.afterForumPost(topicId, summons);
+      changed(threadId, run.id);
+      return { status: "created", topicId, postId };
+    }),
+    posting("forum-reply", ({ run, threadId }, body) => {
+      const { markdown } = parseBody(forumReplyToolBody, body);
+      if (!isForumAgentSlug(run.botSlug))
+        throw new HttpError(403, "Forum tools are only available to a summoned forum specialist.");
+      const turn = forumMentions.byRun(run.id);
+      if (turn?.status !== "running" && turn?.status !== "answered")
+        throw new HttpError(409, "This turn has already posted its reply.");
+      const { topicId } = turn;
+      const author = { botSlug: run.botSlug };
+      const { postId, summons } = forum.reply({ topicId, body: markdown, author, sourceRunId: run.id });
+      controller.afterForumPost(topicId, summons);
+      changed(threadId, run.id);
+      return { status: "posted", postId, topicId };
+    }),
+    toolRoute("POST /api/thread-mcp/forum-read-topic", (caller, body) => {
+      const { topic: reference, ...part } = parseBody(forumReadTopicToolBody, body);
+      const topicId = TOPIC_ID.exec(reference)?.[0].toLowerCase();
+      if (!topicId)
+        throw new HttpError(400, "Pass a topic id, or the topic link from the discussion — it contains one.");
+      if (forum.topicProject(topicId) !== projectOf(caller))
+        throw new HttpError(404, "That topic is not in this space.");
+      return layOutTopic(forum.get(topicId, null), part);
+    }),
+    posting("forum-attach-workspace-file", async (caller, body) => {
+      const { path } = parseBody(forumAttachWorkspaceFileToolBody, body);
+      const workplace = workplaceOf(recordedPlace(placeSources, caller.threadId));
+      if (!workplace) throw new HttpError(409, "This thread has no workspace yet.");
+      const file = await fileOfWorkplace(path.trim(), workplace);
+      return forumAttachments.upload({
+        ...file,
+        projectId: projectOf(caller),
+        userId: null,
+        sourceRunId: caller.run.id,
+      });
+    }),
+  ];
+}
+
+/** What the forum declines stands in a sentence, with which an agent can mend its call. */
+async function withForumRefusals(post: () => object | Promise<object>): Promise<object> {
+  try {
+    return await post();
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    throw new HttpError(error instanceof ForumNotFound ? 404 : 400, error.message);
+  }
+}
+
+type Topic = ReturnType<Controller["forum"]["get"]>;
+
+/** A topic as an agent reads it, as far as the budget goes. */
+function layOutTopic(
+  { id, title, topicType, state, posts }: Topic,
+  { postId, maxChars = TOPIC_READ_CHAR_CAP }: { postId?: string | undefined; maxChars?: number | undefined },
+): object {
+  const taken = postId ? posts.filter((post) => post.id === postId) : posts;
+  if (postId && taken.length === 0) throw new HttpError(404, "That post is not in this topic.");
+  let room = postId ? SINGLE_POST_CAP : maxChars;
+  const most = postId ? SINGLE_POST_CAP : PER_POST_CAP;
+  const read: object[] = [];
+  let truncated = false;
+  for (const { id: post, author, body, createdAt } of taken) {
+    const markdown = cutText(body, most);
+    truncated ||= markdown.length < body.length;
+    if (markdown.length > room) {
+      truncated = true;
+      break;
+    }
+    room -= markdown.length;
+    read.push({
+      permalink: forumPostLink(id, post),
+      author: author.botSlug ?? (accountName() || "You"),
+      isBot: author.botSlug !== null,
+      createdAt,
+      markdown,
+    });
+  }
+  return { topicId: id, title, topicType, state, link: forumTopicLink(id), posts: read, truncated };
+}
+
+/** Reads what an agent names by the path under which it sees the file. */
+async function fileOfWorkplace(path: string, { root, cwd }: Workplace) {
+  const inside =
+    path === cwd ? "" : path.startsWith(`${cwd}/`) ? path.slice(cwd.length + 1) : path.replace(/^\.\//, "");
+  const found = inside && !inside.startsWith("/") ? await safePath(root, inside).catch(() => null) : null;
+  if (found === null) throw new HttpError(400, OUTSIDE_WORKSPACE);
+  const filename = basename(found);
+  const mediaType = forumMediaTypeForFilename(filename);
+  if (mediaType === null) throw new HttpError(400, "Use an image, video, PDF, HTML, text, CSV, or JSON file");
+  await using file = await open(found, READ_ORDINARY).catch(() => null);
+  const isFile = (await file?.stat())?.isFile();
+  const bytes = file && isFile ? await readBounded(file, MAX_FORUM_MEDIA_BYTES) : null;
+  if (!bytes?.length) throw new HttpError(400, WRONG_SIZE);
+  return { filename, mediaType, bytes };
+}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { commandParts, commandText, parseKeyValueLines } from "./typed-values.ts";
+import { commandParts, commandText, parseKeyValueLines, unmasked } from "./typed-values.ts";
 
 test.each([
   ["headers", "X-Key: a:b\n\n# old\nx-key:", { values: { "X-Key": "a:b", "x-key": "" } }],
@@ -23,4 +23,8 @@ test.each([
 
 test.each(["npx 'files", "npx \\", "npx ''", `npx ${"a ".repeat(40)}`, "x".repeat(301)])("%j is no command", (text) => {
   expect(commandParts(text)).toEqual({ error: expect.any(String) });
+});
+
+test("a command that hides a part of itself is shown as it is", () => {
+  expect(unmasked(commandText(["echo", "\u202e'ofni'", "mütze 🎩"]))).toBe(`echo "\\u{202e}'ofni'" "mütze 🎩"`);
 });

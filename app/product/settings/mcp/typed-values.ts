@@ -47,3 +47,8 @@ export function commandParts(text: string): { parts: string[]; error?: never } |
 export function commandText(parts: readonly string[]): string {
   return parts.map((part) => (/^[\w@%+=:,./-]+$/.test(part) ? part : JSON.stringify(part))).join(" ");
 }
+
+/** A text of somebody else as it is: with a name for each character that is not seen, or that turns others around. */
+export function unmasked(text: string): string {
+  return text.replace(/[\p{Cc}\p{Cf}]/gu, (character) => `\\u{${character.codePointAt(0)!.toString(16)}}`);
+}

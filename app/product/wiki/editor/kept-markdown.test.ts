@@ -19,7 +19,7 @@ const pages = {
   "lists with odd indents":
     "*   a\n\n    more\n*   b\n      + deep\n      + er\n\n3) three\n4) four\n\n- [ ] open\n- [x]  done\n1. one\n1. two\n",
   "links between pages":
-    "See [[Some_page#First *step*|here]], ![[guides/set_up]] and [[Größe]].\n\n* [[a]]\n\n\\[\\[no link]]\n",
+    "[a](/app/wiki?path=b&scope=org) See [[Some_page#First *step*|here]], ![[guides/set_up]] and [[Größe]].\n\n* [[a]]\n\n\\[\\[no link]]\n",
   "images with texts":
     '![A cat, 1.00](../assets/c.png "T")\n\n![](x.png)text ![b_c][i]\n\n[i]: b.png\n\n<img alt="d" src="d.png">\n',
   "headings of both kinds":
@@ -85,4 +85,9 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
     stays(longer);
     if (index < nodes.length) stays(kept.markdownOf(nodes.toSpliced(index, 1)), index);
   }
+});
+
+test("what is new stands there as the wiki reads it", () => {
+  const written = "[Refunds](/app/wiki?path=a%2Fb&scope=org) and [[Some_page#One_two|three]], \\[1] and # x\n";
+  expect(codec.write(codec.read(written)!.nodes)).toBe(written);
 });

@@ -2,28 +2,23 @@ import { parserCtx, remarkCtx, remarkStringifyOptionsCtx, schemaCtx, serializerC
 import type { Ctx } from "@milkdown/kit/ctx";
 import { remarkGFMPlugin } from "@milkdown/kit/preset/gfm";
 import type { Root } from "@milkdown/kit/transformer";
+import { defaultHandlers, type Handlers } from "mdast-util-to-markdown";
 import type { MarkdownCodec } from "./kept-markdown.ts";
-
-type Options = ReturnType<typeof stringifyOptions>;
-const stringifyOptions = (ctx: Ctx) => ctx.get(remarkStringifyOptionsCtx);
-type TextHandler = NonNullable<NonNullable<Options["handlers"]>["text"]>;
 
 /** Lets the editor write lists and links between pages as people do. */
 export function writeAsPeopleDo(ctx: Ctx): void {
   // Aligned, a longer word in one cell would change every line of its table.
   ctx.set(remarkGFMPlugin.options.key, { tablePipeAlign: false });
-  ctx.update(remarkStringifyOptionsCtx, (options) => {
-    const text: TextHandler = (node, parent, state, info) =>
-      withoutEscapes((options.handlers?.text ?? plainText)(node, parent, state, info));
-    return Object.assign({}, options, {
-      bullet: "-",
-      rule: "-",
-      handlers: Object.assign({}, options.handlers, { text }),
-    });
-  });
+  ctx.update(remarkStringifyOptionsCtx, (options) =>
+    Object.assign({}, options, { bullet: "-", rule: "-", handlers: Object.assign({}, options.handlers, handlers) }),
+  );
 }
 
-const plainText: TextHandler = (node, _parent, state, info) => state.safe(node.value, info);
+const handlers: Partial<Handlers> = {
+  text: (node, _parent, state, info) => withoutEscapes(state.safe(node.value, Object.assign({}, info, { encode: [] }))),
+  // Who looks for links to a page reads its address as it stands there.
+  link: (node, parent, state, info) => defaultHandlers.link(node, parent, state, info).replace(/\\&(?![#\w]+;)/g, "&"),
+};
 
 /** `\[\[page\_name]]` would be no link any more. */
 const withoutEscapes = (text: string): string =>

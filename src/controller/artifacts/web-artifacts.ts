@@ -257,9 +257,12 @@ export class WebArtifacts {
     let written: Written | null = null;
     try {
       const stored: RevisionFile[] = [];
-      for (const { body, ...file } of prepareArtifactRevision(prefix, entryPath, files, revisionId)) {
-        await this.#files.put(file.storageKey, body);
-        stored.push(file);
+      // One at a time: all bytes of an artifact can be 250 MB.
+      for (const file of files) {
+        const [prepared] = prepareArtifactRevision(prefix, entryPath, [file], revisionId);
+        const { body, ...listed } = prepared!;
+        await this.#files.put(listed.storageKey, body);
+        stored.push(listed);
       }
       written = this.#database.transaction(() => write(revisionId, stored));
       return written;

@@ -22,7 +22,7 @@ export const createWebArtifactBodySchema = z.object({
 
 export const publishWebArtifactBodySchema = z.object({
   feedback,
-  base_revision: uuidSchema.optional().describe("The revision that you read before you changed it."),
+  base_revision: uuidSchema.optional().describe("With `slug`: the revision that you made the change from."),
   change_summary: z.string().max(1_000).optional(),
   preserve_files: z.boolean().optional().describe("Keep the files of the base revision that you do not replace."),
   media: z
@@ -90,7 +90,7 @@ export const artifactTools = {
   },
   publish_web_artifact: {
     description:
-      "Publishes a standalone page from a folder of your workspace, as a new artifact or, with `slug`, as the next revision of one. The address stays the same. Write the files below `.artifacts/<name>/` first.",
+      "Publishes a standalone page from a folder of your workspace, as a new artifact or, with `slug`, as the next revision of one, whose address stays the same. Write the files below `.artifacts/<name>/` first and link them by relative paths: HTML, CSS, JavaScript, SVG, text, pictures, MP4, WebM and WOFF, at most 50 of 5 MB each. The page runs isolated: it loads its own files, libraries from public package CDNs and Google's fonts, and reaches no other server and no browser storage.",
     input: publishWebArtifactBodySchema,
     route: "POST /api/thread-mcp/publish-web-artifact",
     waits: true,

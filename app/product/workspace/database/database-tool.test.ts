@@ -111,6 +111,17 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     expect(await stored()).toEqual({ ...JSON.parse(after), elapsedMs: expect.any(Number) });
   });
 
+  test("the wheel over a number that is edited does not count it down", async () => {
+    await cell("price").dblclick();
+    const field = page.getByLabel("price value");
+    const before = await field.inputValue();
+    await field.hover();
+    await page.mouse.wheel(0, 100);
+    await page.keyboard.press("Enter");
+    await expect.poll(() => field.count()).toBe(0);
+    expect([before, await page.getByText("not saved").count()]).toEqual(["12345678901234567.123456789012", 0]);
+  });
+
   test("what the server refuses stays, and is saved once it is mended", async () => {
     await edit("made", "0");
     await cell("made", "9007199254740992").hover();

@@ -15,6 +15,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
     }
   };
   execution.automaticDelivery.close();
+  execution.forumTurns.close();
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.

@@ -28,6 +28,7 @@ import { SideAnswers } from "./asides/side-answers.ts";
 import { COMMIT_STAGE_LABEL, LocalCommitStage } from "./commit-stage.ts";
 import { LocalWorkQueue } from "./coordinator/work-queue.ts";
 import { engineServices } from "./engine-services.ts";
+import { ForumTurns } from "./forum-turns/forum-turns.ts";
 import { GOAL_STAGE_LABEL, LocalGoalStage } from "./goal-stage.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
@@ -69,6 +70,7 @@ export class Execution {
   readonly delivery: LocalDelivery;
   readonly automaticDelivery: AutomaticDelivery;
   readonly alerts: Alerts;
+  readonly forumTurns: ForumTurns;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
   /** Then nothing may write to the app data after the close. */
@@ -138,7 +140,10 @@ export class Execution {
       directory: (threadId) => this.#directory(threadId),
       finishingBusy: (threadId) =>
         this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
-      runEnded: (runId) => this.goalStage.afterRun(runId),
+      runEnded: (runId) => {
+        this.goalStage.afterRun(runId);
+        background.track(this.forumTurns.dispatch());
+      },
       threadIdle: (threadId) => this.#threadIdle(threadId),
       quitDrainMs: options.quitDrainMs,
       terminalRetryMs: options.terminalRetryMs,
@@ -248,6 +253,7 @@ export class Execution {
       showNotification: options.showNotification,
       log,
     });
+    this.forumTurns = new ForumTurns({ controller, finalMessage: (run) => finalMessage(bus, run), log });
     this.streams = new StreamPorts({
       bus,
       activity,

@@ -3,6 +3,7 @@ import type { Controller } from "../facade/controller.ts";
 import type { Database } from "../storage/database.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
 import { removeAbandonedScratch } from "../workspace/git/git-scratch.ts";
+import { sendForumPostAlerts } from "./alerts/forum-alerts.ts";
 import { closeExecution } from "./close.ts";
 import { Execution } from "./execution.ts";
 import type { ExecutionOptions } from "./options.ts";
@@ -73,6 +74,12 @@ export function startExecution(controller: Controller, options: ExecutionOptions
     coordinator.kick(threadId);
     background.track(steering.signalWaiting(threadId));
   });
+  controller.onForumStored((post) => {
+    sendForumPostAlerts(post, { database, alerts: execution.alerts.sender });
+    activity.publish({ kind: "change" });
+  });
+  controller.onForumPosted((topicId, summons) => background.track(execution.forumTurns.posted(topicId, summons)));
+  background.track(execution.forumTurns.recover());
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
   for (const threadId of startersWithoutCopy(database)) startStarter(execution, threadId);
   if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);

@@ -16,6 +16,7 @@ import { machineDocker } from "../../runtime/docker.ts";
 import { LocalRuntime } from "../../runtime/local-runtime.ts";
 import { ShellService } from "../../runtime/terminals/shell-service.ts";
 import { Sandboxes } from "../../storage/sandboxes.ts";
+import { reclaimPastTurns } from "../../storage/threads/past-turns.ts";
 import type { ProjectImagesOptions } from "./project-images.ts";
 import { ProjectImages } from "./project-images.ts";
 import type { ThreadSandboxesOptions } from "./thread-sandboxes.ts";
@@ -169,9 +170,13 @@ export class ContainerRuntime {
     );
   }
 
-  /** Puts to sleep what nobody uses, and gives back to Docker what archived threads hold there. It never fails. */
+  /**
+   * Puts to sleep what nobody uses, and gives back what archived threads hold in Docker, and all that the turns of bots
+   * left. It never fails.
+   */
   async tidy(): Promise<void> {
     if (await this.sandboxes.removeLeft()) await this.#removeUnneeded();
+    await reclaimPastTurns(this.#controller.database, this.#log);
     await this.sandboxes.sweep();
   }
 

@@ -21,6 +21,7 @@ import type { Controller } from "../../facade/controller.ts";
 import { machinePreviews } from "../../runtime/previews/machine-previews.ts";
 import { IS_ASIDE } from "../../storage/runs/run-kinds.ts";
 import { SandboxRuntimeStore } from "../../storage/sandbox-runtime.ts";
+import { isPastTurn } from "../../storage/threads/past-turns.ts";
 import type { ProjectImages } from "./project-images.ts";
 
 const dotenvDirsSchema = z.array(z.string()).catch([]);
@@ -122,7 +123,8 @@ export function threadSandboxes(options: ThreadSandboxesOptions): SandboxEngine 
       terminalsOpen: (threadId) => terminalsOpen(threadId) || isAtWork(controller, threadId, `AND ${IS_ASIDE}`),
       viewing: (threadId) => notifications.isViewing(`thread:${threadId}`),
       archived: (threadId) => threads.get(threadId).archivedAt !== null,
-      abandoned: (threadId) => projects.get(threads.get(threadId).projectId).removedAt !== null,
+      abandoned: (threadId) =>
+        projects.get(threads.get(threadId).projectId).removedAt !== null || isPastTurn(database, threadId),
       changed,
     },
     ...(options.environmentOnDemand !== false && { runtime: new SandboxRuntimeStore(database) }),

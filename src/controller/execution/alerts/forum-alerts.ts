@@ -1,0 +1,34 @@
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
+import { botSlugOf } from "#lib/forum/author.ts";
+import { forumPostAnchor } from "#shared/links/forum-link.ts";
+import { forumTopicSubject } from "#shared/notifications/subjects.ts";
+import type { Database } from "../../storage/database.ts";
+import type { StoredPost } from "../../storage/forum/forum.ts";
+import type { AlertSender } from "./alert-sender.ts";
+
+/** Tells the person of a topic that a bot opened, and of a bot's reply where they take part themselves. */
+export function sendForumPostAlerts(
+  { author, kind, opensTopic, postId, topicId }: StoredPost,
+  { database, alerts }: { database: Database; alerts: Pick<AlertSender, "send"> },
+): boolean {
+  const botSlug = botSlugOf(author);
+  if (botSlug === null || kind === "interim_ack") return false;
+  const topic = database.sqlite
+    .prepare(
+      `SELECT title, EXISTS
+         (SELECT 1 FROM forum_posts WHERE topic_id = forum_topics.id AND author_user_id = :person) AS takesPart
+       FROM forum_topics WHERE id = :topicId`,
+    )
+    .get({ topicId, person: database.installationId });
+  if (!topic || !(opensTopic || topic["takesPart"])) return false;
+  const label = botSlug === COORDINATOR_BOT ? "Project Lead" : botSlug;
+  return alerts.send({
+    eventKey: opensTopic ? `forum-topic:${topicId}` : `forum-post:${postId}`,
+    tag: `forum-topic-${topicId}`,
+    subject: forumTopicSubject(topicId),
+    anchor: opensTopic ? null : forumPostAnchor(postId),
+    title: opensTopic ? `${label} opened a topic` : `${label} replied`,
+    body: topic["title"] as string,
+    alert: "forum_activity",
+  });
+}

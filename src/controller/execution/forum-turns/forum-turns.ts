@@ -1,0 +1,227 @@
+import { setImmediate as otherWork } from "node:timers/promises";
+import { systemBotName } from "#lib/bots/bot-seeds.ts";
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
+import type { Summons } from "#lib/forum-agents/summons.ts";
+import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
+import type { Log } from "#lib/log.ts";
+import { accountName } from "#lib/runtime/account-name.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { FORUM_AGENT_SLUGS, isForumAgentSlug } from "#shared/forum-agents/roster.ts";
+import { forumTopicLink } from "#shared/links/forum-link.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
+import type { Controller } from "../../facade/controller.ts";
+import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
+import type { ForumMention } from "../../storage/forum/mentions.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { NO_TURN_MODEL, turnEngine } from "./turn-engine.ts";
+
+/** How many of a topic's posts a specialist is given. */
+const TURN_POST_WINDOW = 60;
+/** A shorter final message is a remark, no answer. */
+const MIN_SALVAGE_CHARS = 120;
+const MOST_SALVAGED = 60_000;
+const NOTICE_SPACING_MS = 24 * 60 * 60_000;
+const CHAIN_NOTICE_HEADING = "**Holding here.**";
+const WIREFRAME_HEADING = "Wireframe annotations currently attached to this thread:\n";
+
+const SALVAGED = "salvaged from the turn transcript";
+const SALVAGED_NOTE =
+  "_Recovered from this turn's transcript — it finished without publishing, so this is its working answer rather than a reply written for the topic._";
+const SILENT = "The run finished without posting a reply, and left nothing worth publishing.";
+const TOPIC_GONE = "The topic disappeared before the turn started.";
+const EXPIRED = "Recovered an expired dispatch claim";
+
+type ForumTurnsOptions = {
+  controller: Pick<
+    Controller,
+    "afterForumPost" | "database" | "forum" | "forumMentions" | "isClosing" | "runs" | "settings" | "startForumTurn"
+  >;
+  /** The answer with which a run ended. */
+  finalMessage(run: Run): string | undefined;
+  log: Log;
+};
+
+type EndedTurn = ReturnType<Controller["forumMentions"]["runningWithEndedRuns"]>[number];
+
+/** Has the specialists answer whom a forum post summons: each turn in a hidden thread of its own. */
+export class ForumTurns {
+  readonly #options: ForumTurnsOptions;
+  #dispatching: Promise<void> | null = null;
+  #again = false;
+  #isClosed = false;
+
+  constructor(options: ForumTurnsOptions) {
+    this.#options = options;
+  }
+
+  /** A post summoned specialists, or a limit kept one from being summoned. */
+  async posted(topicId: string, { notice }: Summons): Promise<void> {
+    if (this.#isStopping) return;
+    if (notice) this.#postNotice(topicId, notice);
+    await this.dispatch();
+  }
+
+  /** Takes up the turns that the last controller left. */
+  async recover(): Promise<void> {
+    this.#options.controller.forumMentions.releaseExpiredClaims(EXPIRED, true);
+    await this.dispatch();
+  }
+
+  /** No turn starts any more. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
+  /** Settles the turns whose runs have ended, and starts those that may start now. */
+  dispatch(): Promise<void> {
+    this.#again = true;
+    this.#dispatching ??= this.#dispatch();
+    return this.#dispatching;
+  }
+
+  get #isStopping(): boolean {
+    return this.#isClosed || this.#options.controller.isClosing;
+  }
+
+  async #dispatch(): Promise<void> {
+    const { controller, log } = this.#options;
+    const { forumMentions } = controller;
+    // Whoever told of a run's end is done with it by then.
+    await otherWork();
+    try {
+      while (this.#again && !this.#isStopping) {
+        this.#again = false;
+        for (const turn of forumMentions.runningWithEndedRuns())
+          if (isForumAgentSlug(turn.targetBotSlug)) this.#settle(turn);
+        for (const { id, targetBotSlug } of forumMentions.startable()) {
+          if (this.#isStopping) return;
+          await this.#start(id).catch((error) => log(`Could not start the ${targetBotSlug} turn.`, error));
+        }
+      }
+    } finally {
+      // Nothing waits between the last look for another request and this.
+      this.#dispatching = null;
+    }
+  }
+
+  async #start(id: string): Promise<void> {
+    const { controller, log } = this.#options;
+    const { forum, forumMentions } = controller;
+    const turn = forumMentions.claim(id);
+    if (!turn) return;
+    const { claimedAt, targetBotSlug: slug, topicId } = turn;
+    if (claimedAt === null || !isForumAgentSlug(slug)) return;
+    const projectId = forum.topicProject(topicId);
+    if (projectId === null) return forumMentions.settle(id, "skipped", TOPIC_GONE);
+    try {
+      const engineId = turnEngine(controller);
+      if (engineId === null) return this.#giveUp(turn, { status: "failed", detail: NO_TURN_MODEL });
+      const prompt = this.#briefing(turn);
+      const started = await controller.startForumTurn({ mentionId: id, claimedAt, projectId, slug, prompt, engineId });
+      if (!started) log(`The ${slug} turn lost its claim before it started.`);
+    } catch (error) {
+      if (this.#isStopping) return forumMentions.release(id, claimedAt);
+      this.#giveUp(turn, { status: "failed", detail: sentenceOf(error, "The turn could not start.") });
+      throw error;
+    }
+  }
+
+  #briefing({ depth, postId, targetBotSlug: handle, topicId }: ForumMention): string {
+    const { database, forum } = this.#options.controller;
+    const { posts, projectName, title, topicType } = forum.get(topicId, null);
+    const person = accountName() || "You";
+    const nameOf = ({ author }: (typeof posts)[number]) => author.name ?? person;
+    const summoning = posts.find(({ id }) => id === postId) ?? posts.at(-1);
+    const annotations = ({ body, sourceThreadId }: (typeof posts)[number]) =>
+      sourceThreadId && body.includes("type=twireframe")
+        ? wireframeAnnotationContext(database, sourceThreadId).replace(WIREFRAME_HEADING, "")
+        : undefined;
+    return turnBriefing({
+      handle,
+      title,
+      topicType,
+      projectName,
+      topicLink: forumTopicLink(topicId),
+      summoner: summoning ? nameOf(summoning) : "someone",
+      request: summoning?.body ?? title,
+      depth,
+      specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: nameOfBot(slug) })),
+      posts: posts.slice(-TURN_POST_WINDOW).map((post) => ({
+        author: nameOf(post),
+        isBot: post.author.botSlug !== null,
+        body: post.body,
+        createdAt: post.createdAt,
+        annotations: annotations(post),
+      })),
+    });
+  }
+
+  /** Ends a turn whose run ended without a reply: with what it wrote at last, or with the reason. */
+  #settle(turn: EndedTurn): void {
+    const { controller, finalMessage, log } = this.#options;
+    const { runStatus, targetBotSlug } = turn;
+    const run = controller.runs.get(turn.runId!);
+    try {
+      const body = salvagedReplyBody(finalMessage(run) ?? "");
+      if (body) return this.#salvage(turn, body);
+    } catch (error) {
+      log(`Could not salvage the ${targetBotSlug} turn.`, error);
+    }
+    if (runStatus === "done") return this.#giveUp(turn, { status: "skipped", detail: SILENT });
+    const detail = `Run ${runStatus}.`;
+    // The person knows that they stopped it.
+    if (runStatus === "cancelled") return controller.forumMentions.settle(turn.id, "failed", detail);
+    this.#giveUp(turn, { status: "failed", detail, reason: run.errorMessage });
+  }
+
+  #salvage({ id, runId, targetBotSlug: botSlug, topicId }: EndedTurn, body: string): void {
+    const { controller } = this.#options;
+    const { forum, forumMentions } = controller;
+    const { postId, summons } = forum.reply({ topicId, body, author: { botSlug }, sourceRunId: runId });
+    forumMentions.answered(id, postId, SALVAGED);
+    controller.afterForumPost(topicId, summons);
+  }
+
+  /** Ends a turn without an answer, and tells the topic, where somebody waits for one. */
+  #giveUp(
+    { id, targetBotSlug, topicId }: ForumMention,
+    { status, detail, reason }: { status: "skipped" | "failed"; detail: string; reason?: string | null },
+  ): void {
+    const { forumMentions } = this.#options.controller;
+    // A name in it would summon somebody.
+    const told = cutText(reason || detail, 1_000).replaceAll("@", "@\u2060");
+    const body = `**${nameOfBot(targetBotSlug)} gave no answer.** ${told}\n\nMention the specialist again to ask once more.`;
+    const isTold = this.#reply(topicId, body, () => forumMentions.settle(id, status, detail));
+    if (!isTold) forumMentions.settle(id, status, detail);
+  }
+
+  /** Tells a topic why its chain of specialists stopped, once a day at most. */
+  #postNotice(topicId: string, detail: string): void {
+    const { forumMentions } = this.#options.controller;
+    if (forumMentions.noticePostedSince(topicId, CHAIN_NOTICE_HEADING, Date.now() - NOTICE_SPACING_MS)) return;
+    this.#reply(topicId, `${CHAIN_NOTICE_HEADING}\n\n${detail}`);
+  }
+
+  /** Posts for the application itself. False when that failed. */
+  #reply(topicId: string, body: string, inserted?: () => void): boolean {
+    const { controller, log } = this.#options;
+    try {
+      const author = { botSlug: COORDINATOR_BOT };
+      const { summons } = controller.forum.reply({ topicId, body, author }, inserted);
+      controller.afterForumPost(topicId, summons);
+      return true;
+    } catch (error) {
+      log("Could not post the chain notice.", error);
+      return false;
+    }
+  }
+}
+
+function salvagedReplyBody(finalMessage: string): string | null {
+  const message = finalMessage.trim();
+  return message.length < MIN_SALVAGE_CHARS ? null : `${cutText(message, MOST_SALVAGED)}\n\n---\n\n${SALVAGED_NOTE}`;
+}
+
+function nameOfBot(slug: string): string {
+  return systemBotName(slug) ?? slug;
+}

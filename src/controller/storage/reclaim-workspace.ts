@@ -1,0 +1,46 @@
+import { rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import { lstatIfPresent, syncDirectory } from "../base/paths.ts";
+import type { Database } from "./database.ts";
+import { paths } from "./disk-usage.ts";
+
+const STARTED =
+  "Workspace cleanup started. Its files may be incomplete. Refresh Storage and retry cleanup, or continue the thread to prepare a fresh source copy.";
+export const CLEANUP_MESSAGE =
+  "Workspace files were reclaimed. Continue this thread to create a fresh copy from its source folder. Previous workspace-only edits and commits are no longer available.";
+
+/**
+ * Deletes a thread's copy of the project with what is recorded of it. The thread stays, and gets a new copy when it goes
+ * on. The caller has made sure that nothing uses the copy. When it is cut off, the next call finishes it.
+ */
+export async function reclaimWorkspace(database: Database, workspaceId: string): Promise<void> {
+  const { sqlite } = database;
+  const { recovery, workspace } = await paths(database, workspaceId);
+  database.transaction(() => {
+    sqlite
+      .prepare("UPDATE workspaces SET status = 'error', checkpoint_json = NULL, error = ? WHERE id = ?")
+      .run(STARTED, workspaceId);
+    sqlite.prepare("UPDATE sandboxes SET phase = 'removed' WHERE workspace_id = ?").run(workspaceId);
+    for (const table of ["thread_branches", "thread_pushes"])
+      sqlite.prepare(`DELETE FROM ${table} WHERE thread_id = ?`).run(workspace.threadId);
+    sqlite
+      .prepare(
+        `UPDATE web_artifacts SET source_dir = NULL, source_thread_id = NULL
+         WHERE ifnull(source_thread_id, thread_id) = ?`,
+      )
+      .run(workspace.threadId);
+    for (const table of ["sandbox_runtime", "sandbox_ports"])
+      sqlite.prepare(`DELETE FROM ${table} WHERE workspace_id = ?`).run(workspaceId);
+  });
+  for (let index = 0; index <= recovery.length; index++) {
+    // What is deleted is looked at just before.
+    const owned = await paths(database, workspaceId);
+    const folder = [owned.own, ...owned.recovery][index]!;
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    if (await lstatIfPresent(dirname(folder))) await syncDirectory(dirname(folder));
+  }
+  sqlite
+    .prepare("UPDATE workspaces SET recovery_json = '[]', error = ? WHERE id = ?")
+    .run(CLEANUP_MESSAGE, workspaceId);
+  await syncDirectory(database.dataDir);
+}

@@ -7,6 +7,7 @@ type OpenHandler = (details: { url: string }) => { action: string };
 
 /** A page of the shell, as far as windows use one. */
 class ShellPage extends EventEmitter {
+  readonly session = new EventEmitter();
   readonly mainFrame = {};
   focusedFrame: object = this.mainFrame;
   readonly reload = vi.fn();
@@ -64,6 +65,20 @@ test("each click or key of the person lets the page ask for one window, and a lo
   press("a");
   openMany("written in a frame");
   expect(opened).toEqual(["clicked", "pressed", "written in a frame"].map((name) => `https://example.com/${name}/0`));
+});
+
+test("each click lets a page in a frame save one file, and the window's own page saves as many as it likes", () => {
+  new ShellWindows("bridge.cjs").create(options);
+  const saves = (url: string) => {
+    const preventDefault = vi.fn();
+    page.session.emit("will-download", { preventDefault }, { getURL: () => url }, page);
+    return preventDefault.mock.calls.length === 0;
+  };
+  const [file, own] = ["https://shop.localhost/hats.csv", "blob:tarn-local://app/1"];
+  page.emit("before-mouse-event", {}, { type: "mouseUp" });
+  expect([file, file, own, own].map(saves)).toEqual([true, false, true, true]);
+  page.emit("before-mouse-event", {}, { type: "mouseUp" });
+  expect(saves(file)).toBe(true);
 });
 
 test("each link that VoiceOver presses opens, and a loop with it gets one window", async () => {

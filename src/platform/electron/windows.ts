@@ -1,4 +1,5 @@
-import { BrowserWindow, type IpcMainInvokeEvent, type WebContents } from "electron";
+import { BrowserWindow, type DownloadItem, type Event, type IpcMainInvokeEvent, type WebContents } from "electron";
+import { isRendererOrigin } from "#shared/links/app-origin.ts";
 import type { AppWindow, Port, Rect, Sender, WindowEvent, WindowOptions } from "../types.ts";
 import { showContextMenus } from "./context-menu.ts";
 import { InputPass } from "./input-pass.ts";
@@ -50,12 +51,26 @@ export class ShellWindow implements AppWindow {
     this.#page = native.webContents;
     // The shell does not say whether the person caused it.
     const input = new InputPass();
-    this.#page.on("before-mouse-event", (_event, { type }) => type === "mouseUp" && input.renew());
+    let maySave = true;
+    const renew = () => {
+      input.renew();
+      maySave = true;
+    };
+    this.#page.on("before-mouse-event", (_event, { type }) => type === "mouseUp" && renew());
     this.#page.on("before-input-event", (_event, { type, key, control, meta }) => {
       // What the person writes in our own page must not open windows for a frame in it.
       const isWriting = key.length === 1 && !control && !meta && this.#page.focusedFrame === this.#page.mainFrame;
-      if (type === "keyDown" && !isWriting) input.renew();
+      if (type === "keyDown" && !isWriting) renew();
     });
+    const { session } = this.#page;
+    // The person is asked where to save each file, which a page in a frame could have go on without end.
+    const onDownload = (event: Event, item: DownloadItem, page: WebContents) => {
+      if (page !== this.#page || isRendererOrigin(item.getURL().replace(/^blob:/, ""))) return;
+      if (!maySave) event.preventDefault();
+      maySave = false;
+    };
+    session.on("will-download", onDownload);
+    native.on("closed", () => session.off("will-download", onDownload));
     this.#page.setWindowOpenHandler(({ url }) => {
       if (input.take()) this.#onOpenWindow(url);
       else void input.takeUnseen(() => this.#runApart(TAKE_PRESS)).then((taken) => taken && this.#onOpenWindow(url));

@@ -1,0 +1,36 @@
+import { expect, test, vi } from "vitest";
+import { temporaryForum } from "#test/forum.ts";
+import { Notifications } from "../../storage/notifications.ts";
+import { Settings } from "../../storage/settings.ts";
+import { AlertSender } from "./alert-sender.ts";
+import { sendForumPostAlerts } from "./forum-alerts.ts";
+
+test("the person hears of a bot's new topics, and of replies where they take part", async () => {
+  const { database, forum, open, person, projectId } = await temporaryForum();
+  const notifications = new Notifications(database);
+  const deliver = vi.fn();
+  const alerts = new AlertSender({ notifications, settings: new Settings(database), deliver, log: vi.fn() });
+  forum.onStored = (post) => void sendForumPostAlerts(post, { database, alerts });
+  const inbox = () => notifications.list().items.map(({ title, anchor }) => [title, anchor]);
+  const says = (topicId: string, botSlug: string, kind?: "interim_ack") =>
+    forum.reply({ topicId, body: "Wool.", author: { botSlug }, kind }).postId;
+
+  const { topicId } = open("Wool or felt?");
+  says(topicId, "researcher", "interim_ack");
+  expect(inbox()).toEqual([]);
+  says(topicId, "researcher");
+  const latest = says(topicId, "project_lead");
+  // One row stands for a topic until it is read.
+  expect(inbox()).toEqual([["Project Lead replied", `post-${latest}`]]);
+  expect(deliver).toHaveBeenCalledTimes(2);
+
+  const author = { botSlug: "tarnwick" };
+  const theirs = forum.createTopic({ projectId, title: "Felt", topicType: "finding", body: "It itches.", author });
+  const opened = ["tarnwick opened a topic", null];
+  expect(inbox()[0]).toEqual(opened);
+  says(theirs.topicId, "researcher");
+  expect(inbox()[0]).toEqual(opened);
+  forum.reply({ topicId: theirs.topicId, body: "Really?", author: person });
+  says(theirs.topicId, "researcher");
+  expect(inbox()[0]).toEqual(["researcher replied", expect.stringContaining("post-")]);
+});

@@ -50,22 +50,37 @@ describeWith("Codex and Claude Code", "beside a run at work", () => {
     expect(await conversation.endOf(firstRun.id)).toEqual(["done", null, "Hats of wool."]);
   });
 
-  test("a model that a comment mentions replies to it", async () => {
+  const sonnet = { mentionedModel: { engineId: ENGINES["Claude Code"], handle: "sonnet" } };
+  test.each([
+    ["a model", "@sonnet wool?", sonnet, "You were explicitly @mentioned", /^(?!Writer).+: Wool is warmer\.$/],
+    [
+      "a specialist",
+      "@writer wool?",
+      { mentionedBot: { slug: "writer" } },
+      "You are the Writer",
+      /^Writer: Wool is warmer\.$/,
+    ],
+  ])("%s that a comment mentions replies to it, where it was pinned", async (_, body, mention, told, reply) => {
     const { controller, projectId } = await controllerWithAgents((request) => ({
-      text: asks(request, "Comment to answer:") ? "Wool is warmer." : "Hats.",
+      text: asks(request, "Comment to answer:") && asks(request, told) ? "Wool is warmer." : "Hats.",
     }));
     const conversation = new Conversation(controller);
     const { threadId } = conversation;
     const intent = { prompt: "Make hats", engineId: ENGINES.Ollama };
-    await controller.request("startThread", { threadId, projectId, place: "directory", intent });
-    const mentionedModel = { engineId: ENGINES["Claude Code"], handle: "sonnet" };
-    const comment = { threadId, submissionId: randomUUID(), authorName: "Ada", body: "@sonnet wool?", mentionedModel };
+    const start = { threadId, projectId, place: "directory", intent };
+    const { firstRun } = await controller.request<{ firstRun: { id: string } }>("startThread", start);
+    const selection = { role: "prompt", selectedText: "hats", startOffset: 5, endOffset: 9 };
+    const location = { kind: "message", capturedAt: "2027-01-01T10:00:00Z", runId: firstRun.id, ...selection };
+    const comment = { threadId, submissionId: randomUUID(), authorName: "Ada", body, location, ...mention };
     // A busy machine may not have heard from the agent yet.
     await vi.waitFor(() => controller.request("createComment", comment));
-    const bodies = async () => {
+    const chain = async () => {
       const { comments } = await controller.request<{ comments: LocalThreadComment[] }>("listComments", { threadId });
-      return comments.map(({ authorName, body }) => `${authorName}: ${body}`);
+      return comments.map(({ authorName, body, metadata }) => [`${authorName}: ${body}`, metadata["parentCommentId"]]);
     };
-    await expect.poll(bodies).toEqual(["Ada: @sonnet wool?", expect.stringMatching(/: Wool is warmer\.$/)]);
+    await expect.poll(chain).toEqual([
+      [`Ada: ${body}`, undefined],
+      [expect.stringMatching(reply), comment.submissionId],
+    ]);
   });
 });

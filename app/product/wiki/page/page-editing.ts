@@ -110,23 +110,32 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
           await saved(seen, markdown, reply.revision);
           return;
         }
-        const theirs = reply.currentMarkdown;
+        const now = await withTheirs(reply);
+        const theirs = now.currentMarkdown;
         const merged = theirs === null ? null : mergeTexts(linesOf(original), linesOf(mine), linesOf(theirs));
         const isNewStill = theirs === null && operation === "create";
         if (tries === 0 || (!isNewStill && (!merged || merged.clashes))) {
-          conflict.value = reply;
-          toast.warning("This page changed while you were editing.");
+          conflict.value = now;
           return;
         }
         if (merged) operation = "update";
         markdown = merged?.text ?? markdown;
-        revision = reply.currentRevision;
+        revision = now.currentRevision;
       }
     } catch (error) {
       toast.error(failureMessage(error, "Could not save page"));
     } finally {
       isSaving.value = false;
     }
+  }
+
+  /** A conflict tells of the space. What became of the page has to be read. */
+  async function withTheirs(reply: PageConflict): Promise<PageConflict> {
+    const now = await host.read(scope, path);
+    return Object.assign({}, reply, {
+      currentMarkdown: now?.markdown ?? null,
+      currentRevision: now?.revision ?? reply.currentRevision,
+    });
   }
 
   async function saved(seen: string, stored: string, revision: string): Promise<void> {
@@ -190,7 +199,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
         };
         const mine = await host.save(request);
         if (mine.status === "conflict") {
-          conflict.value = mine;
+          conflict.value = await withTheirs(mine);
           return;
         }
         await host.restore({ scope, path, revision: currentRevision, baseRevision: mine.revision });

@@ -35,10 +35,17 @@ export function machinePreviews(options: MachinePreviewsOptions): EngineDependen
   const server = new LocalPreviews({ binary: caddyBinary, dataDir, env, settings, log, bridge });
   return {
     server,
-    // A long name may have been cut at a hyphen, in which no host can end.
-    projectSlug: (projectId) => projects.get(projectId).slug.replace(/-+$/, ""),
+    projectSlug: (projectId) => previewSlug(projects.get(projectId).slug, bridge?.parentOrigin),
     sandbox: previewSandboxWriter(docker, () => server.rootCertificate()),
   };
+}
+
+/** A project's part in the names of its previews. */
+export function previewSlug(slug: string, windowOrigin?: string): string {
+  // A long name may have been cut at a hyphen, in which no host can end.
+  const label = slug.replace(/-+$/, "");
+  // Chromium as the window shows no pages under names below the window's own.
+  return windowOrigin === `http://${label}.localhost` ? `${label}-project` : label;
 }
 
 /** The Caddy that comes with the application, else the first that is installed. */

@@ -8,6 +8,7 @@ import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { Database } from "../storage/database.ts";
 import type { LocalForum } from "../storage/forum/forum.ts";
 import type { LocalForumMentions } from "../storage/forum/mentions.ts";
+import type { LocalTarn } from "../storage/tarn/local-tarn.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { Admission } from "./admission.ts";
 import type { Listeners } from "./listeners.ts";
@@ -30,6 +31,7 @@ type ForumFacadeOptions = {
   database: Database;
   forum: LocalForum;
   forumMentions: LocalForumMentions;
+  tarn: LocalTarn;
   threads: Threads;
   listeners: Listeners;
 };
@@ -40,8 +42,11 @@ export class ForumFacade {
 
   constructor(options: ForumFacadeOptions) {
     this.#options = options;
-    const { forum, forumMentions, listeners } = options;
-    forum.onPost = (post) => forumMentions.recordForPost(post);
+    const { forum, forumMentions, listeners, tarn } = options;
+    forum.onPost = (post) => {
+      tarn.recordPost(post);
+      return forumMentions.recordForPost(post);
+    };
     forum.onStored = (post) => listeners.notifyForumStored(post);
   }
 

@@ -40,6 +40,7 @@ import { RunArtifacts } from "../storage/run-artifacts.ts";
 import { Runs } from "../storage/runs/runs.ts";
 import { SavedPrompts } from "../storage/saved-prompts.ts";
 import { Settings } from "../storage/settings.ts";
+import { openTarnStores } from "../storage/tarn/open-tarn-stores.ts";
 import { Threads } from "../storage/threads/threads.ts";
 import { LocalTodos } from "../storage/todos.ts";
 import { Workspaces } from "../storage/workspaces.ts";
@@ -66,7 +67,11 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     (threadId) => workspaces.forThread(threadId),
     (threadId) => recordedPlace(placeSources, threadId),
   );
+  const pricing = new RunPricing({ database, catalog: prices });
+  const goals = new LocalGoals(database);
   const forumMentions = new LocalForumMentions(database);
+  const forum = new LocalForum(database, forumMentions);
+  const forumAttachments = new ForumAttachments(database, log);
   const artifactFiles = new ArtifactFiles(database.dataDir);
   const webArtifacts = new WebArtifacts(database, artifactFiles);
   /** Where the pages lie that a thread's agent writes. */
@@ -101,7 +106,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     artifactPreviews: new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, rootOf: copyOf }),
     usage: new Usage(database),
     deviceUsage,
-    pricing: new RunPricing({ database, catalog: prices }),
+    pricing,
     spend,
     apiCredentials: new ApiCredentials({
       store: new ApiCredentialStore(database),
@@ -135,14 +140,28 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     runMedia: new RunMedia(database, artifactFiles),
     webArtifacts,
     produced: new ProducedAttachments(database),
-    goals: new LocalGoals(database),
+    goals,
     savedPrompts: new SavedPrompts(database),
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
     wireframes: new WireframeShares(database),
-    forum: new LocalForum(database, forumMentions),
+    forum,
     forumMentions,
-    forumAttachments: new ForumAttachments(database, log),
+    forumAttachments,
+    ...openTarnStores({
+      database,
+      projects,
+      runs,
+      threads,
+      goals,
+      forum,
+      forumMentions,
+      forumAttachments,
+      prices: {
+        costsForRuns: (runs) => pricing.costsForRuns(runs),
+        effectiveForRuns: (runIds) => spend.effectiveForRuns(runIds),
+      },
+    }),
     wiki: new LocalWiki(database, log),
     consultationReplies: new ConsultationReplies(database),
     notifications: new Notifications(database),

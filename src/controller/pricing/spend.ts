@@ -96,7 +96,7 @@ export class DeviceSpend {
       [...this.#ledger.callsOfRuns(runIds)].map(([runId, calls]) => {
         const costs = calls.map((call) => callCost(call, this.#findRates));
         const isUnknown = (call: SpendCall, index: number) =>
-          call.payer !== "local" && (costs[index] === null || call.state !== "complete");
+          call.payer !== "local" && !isUnderWay(call) && (costs[index] === null || call.state !== "complete");
         return [
           runId,
           {

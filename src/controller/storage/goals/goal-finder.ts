@@ -14,6 +14,10 @@ export class GoalFinder {
     this.#rows = rows;
   }
 
+  find(goalId: string): WholeGoal | null {
+    return this.#rows.find("id = ?", goalId);
+  }
+
   /** The thread's goal that has not ended. */
   live(threadId: string): WholeGoal | null {
     return this.#rows.find(`thread_id = ? AND ${IS_LIVE_GOAL}`, threadId);

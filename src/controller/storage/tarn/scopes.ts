@@ -23,6 +23,10 @@ export type TarnScopeRow = {
   enabled: boolean;
 };
 
+/** Of a `scope` in which Tarn is on and whose project the person has not removed. */
+export const IS_OPEN_SCOPE =
+  "scope.enabled = 1 AND (SELECT removed_at FROM projects WHERE id = scope.project_id) IS NULL";
+
 const COLUMNS = "scope_key AS scopeKey, project_id AS projectId, topic_id AS topicId, enabled";
 
 /** Where Tarn may act: in single projects, and on the whole device. */

@@ -3,6 +3,9 @@ import type { SQLInputValue } from "node:sqlite";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import { IS_ENDED } from "../runs/run-kinds.ts";
+import type { TarnClock } from "./clock.ts";
+import { DAY_MS } from "./clock.ts";
+import { IS_OPEN_SCOPE } from "./scopes.ts";
 
 /** What asked for a turn: the person's message, a worker's news, the schedule, or "Run now". */
 export type TurnOrigin = "human" | "worker" | "scheduled" | "manual";
@@ -38,14 +41,11 @@ export type TarnTurn = {
 export type NewTurn = Pick<TarnTurn, "scopeKey" | "postId" | "humanPostId" | "origin"> & {
   id?: string;
   request?: { id: string; hash: string };
-  cycleId?: string;
-  autonomyRevision?: number;
   retryAttempt?: number;
   error?: string | null;
   notBefore?: string | null;
 };
 
-const DAY_MS = 24 * 60 * 60_000;
 const MOST_CANDIDATES = 25;
 
 const COLUMNS = `
@@ -66,19 +66,19 @@ const rank = (turn: string) =>
 /** The turns of all scopes. Each scope has at most one that runs. */
 export class TurnQueue {
   readonly #sqlite: Connection;
-  readonly #now: () => number;
+  readonly #clock: TarnClock;
 
-  constructor({ sqlite }: Database, now: () => number = Date.now) {
-    this.#sqlite = sqlite;
-    this.#now = now;
+  constructor({ database, clock }: { database: Database; clock: TarnClock }) {
+    this.#sqlite = database.sqlite;
+    this.#clock = clock;
   }
 
   add({ id = randomUUID(), request, ...turn }: NewTurn): string {
     this.#sqlite
       .prepare(
-        `INSERT INTO tarn_turns (id, scope_key, post_id, human_post_id, request_id, request_hash, origin, cycle_id,
-           autonomy_revision, retry_attempt, error, not_before, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+        `INSERT INTO tarn_turns (id, scope_key, post_id, human_post_id, request_id, request_hash, origin,
+           retry_attempt, error, not_before, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       )
       .run(
         id,
@@ -88,12 +88,10 @@ export class TurnQueue {
         request?.id ?? null,
         request?.hash ?? null,
         turn.origin,
-        turn.cycleId ?? null,
-        turn.autonomyRevision ?? null,
         turn.retryAttempt ?? 0,
         turn.error ?? null,
         turn.notBefore ?? null,
-        this.#instant(),
+        this.#clock.instant(),
       );
     return id;
   }
@@ -137,11 +135,13 @@ export class TurnQueue {
     return running.get(scopeKey) !== undefined;
   }
 
-  hasDue(scopeKey: string): boolean {
+  /** Whether a turn may start now, or one of that origin. */
+  hasDue(scopeKey: string, origin: TurnOrigin | null = null): boolean {
     const due = this.#sqlite.prepare(
-      `SELECT 1 FROM tarn_turns AS turn WHERE scope_key = :scopeKey AND ${isDue("turn")} LIMIT 1`,
+      `SELECT 1 FROM tarn_turns AS turn
+       WHERE scope_key = :scopeKey AND origin = ifnull(:origin, origin) AND ${isDue("turn")} LIMIT 1`,
     );
-    return due.get({ scopeKey, ...this.#times() }) !== undefined;
+    return due.get({ scopeKey, origin, ...this.#times() }) !== undefined;
   }
 
   countPending(scopeKey: string): number {
@@ -151,12 +151,15 @@ export class TurnQueue {
     return pending.get(scopeKey)!["count"] as number;
   }
 
-  /** What may start now, the longest waiting first: of each scope without a running turn the newest of its best origin. */
+  /**
+   * What may start now, the longest waiting first: of each scope without a running turn the newest of its best origin.
+   * Those of a removed project wait until its folder is opened again.
+   */
   candidates(): TarnTurn[] {
     return this.#sqlite
       .prepare(
         `SELECT ${COLUMNS} FROM tarn_turns AS turn JOIN tarn_scopes AS scope USING (scope_key)
-         WHERE scope.enabled = 1 AND ${isDue("turn")} AND NOT EXISTS (
+         WHERE ${IS_OPEN_SCOPE} AND ${isDue("turn")} AND NOT EXISTS (
            SELECT 1 FROM tarn_turns AS other WHERE other.scope_key = turn.scope_key AND (
              other.status = 'running' OR ${isDue("other")} AND
                (${rank("other")}, turn.created_at, turn.rowid) < (${rank("turn")}, other.created_at, other.rowid)))
@@ -175,11 +178,18 @@ export class TurnQueue {
     return changes === 1;
   }
 
+  /** Notes the review that the turn carries out, and the settings under which. */
+  setCycle(id: string, cycleId: string, autonomyRevision: number): void {
+    this.#sqlite
+      .prepare("UPDATE tarn_turns SET cycle_id = ?, autonomy_revision = ? WHERE id = ?")
+      .run(cycleId, autonomyRevision, id);
+  }
+
   /** Ends a turn that another one's prompt covers. */
   cover(id: string): void {
     this.#sqlite
       .prepare("UPDATE tarn_turns SET status = 'answered', finished_at = ? WHERE id = ? AND status = 'pending'")
-      .run(this.#instant(), id);
+      .run(this.#clock.instant(), id);
   }
 
   /** Ends a turn that could not start. False when it is no longer pending. */
@@ -188,7 +198,7 @@ export class TurnQueue {
       .prepare(
         "UPDATE tarn_turns SET status = 'failed', error = ?, finished_at = ? WHERE id = ? AND status = 'pending'",
       )
-      .run(error, this.#instant(), id);
+      .run(error, this.#clock.instant(), id);
     return changes === 1;
   }
 
@@ -196,7 +206,7 @@ export class TurnQueue {
   end(runId: string, error: string | null): void {
     this.#sqlite
       .prepare("UPDATE tarn_turns SET status = ?, error = ?, finished_at = ? WHERE run_id = ? AND status = 'running'")
-      .run(error === null ? "answered" : "failed", error, this.#instant(), runId);
+      .run(error === null ? "answered" : "failed", error, this.#clock.instant(), runId);
   }
 
   /** The runs of turns that still count as running although their run is over. */
@@ -217,10 +227,6 @@ export class TurnQueue {
   }
 
   #times() {
-    return { now: this.#instant(), inTwoDays: this.#instant(2 * DAY_MS) };
-  }
-
-  #instant(offset = 0): string {
-    return new Date(this.#now() + offset).toISOString();
+    return { now: this.#clock.instant(), inTwoDays: this.#clock.instant(2 * DAY_MS) };
   }
 }

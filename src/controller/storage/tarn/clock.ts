@@ -1,0 +1,20 @@
+export const DAY_MS = 24 * 60 * 60_000;
+
+/** The time by which all of Tarn's stores tell what is due. Instants are ISO-8601 text. */
+export class TarnClock {
+  readonly #now: () => number;
+
+  constructor(now: () => number = Date.now) {
+    this.#now = now;
+  }
+
+  /** Now, or that many milliseconds later. */
+  instant(offset = 0): string {
+    return new Date(this.#now() + offset).toISOString();
+  }
+
+  /** Where the last 24 hours begin. */
+  dayAgo(): string {
+    return this.instant(-DAY_MS);
+  }
+}

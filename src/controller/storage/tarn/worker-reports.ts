@@ -1,0 +1,135 @@
+import { cutText } from "#shared/cut-text.ts";
+import type { Connection } from "../connection.ts";
+import type { Database } from "../database.ts";
+import type { LocalForum } from "../forum/forum.ts";
+import { IS_ENDED } from "../runs/run-kinds.ts";
+import { selectRunIds } from "../runs/run-rows.ts";
+import type { Runs } from "../runs/runs.ts";
+import type { Threads } from "../threads/threads.ts";
+import type { ScopeTopics } from "./scope-topics.ts";
+import type { TarnScopes } from "./scopes.ts";
+import { threadLink } from "./thread-link.ts";
+import type { TurnQueue } from "./turn-queue.ts";
+import type { Workstream } from "./workstreams.ts";
+import { selectWorkstreams } from "./workstreams.ts";
+
+/** Writes what the application tells the conversation by itself. */
+const REPORTER = { botSlug: "tarnwick" };
+const MOST_QUESTION_CHARS = 8_000;
+const MOST_REPORT_CHARS = 55_000;
+
+/** The person's and Tarn's prompts to a worker, without what its runs do on the side. */
+const IS_WORK = "parent_run_id IS NULL AND bot_slug IS NULL";
+const IS_OF_WORKER = "thread_id IN (SELECT thread_id FROM tarn_workstreams WHERE stopped = 0)";
+
+export type WorkerReportsOptions = {
+  database: Database;
+  scopes: TarnScopes;
+  topics: ScopeTopics;
+  turns: TurnQueue;
+  forum: LocalForum;
+  runs: Runs;
+  threads: Threads;
+};
+
+/**
+ * Tells a conversation how its workers fare: what they ask, and how each of their runs ended. Each is told once, and
+ * queues the turn that looks into it.
+ */
+export class WorkerReports {
+  readonly #options: WorkerReportsOptions;
+  readonly #sqlite: Connection;
+
+  constructor(options: WorkerReportsOptions) {
+    this.#options = options;
+    this.#sqlite = options.database.sqlite;
+  }
+
+  /** Tells of the question on which a run waits. False when there is none to tell. */
+  recordQuestion(runId: string): boolean {
+    const { runs, scopes, threads } = this.#options;
+    const run = this.#sqlite
+      .prepare(
+        `SELECT thread_id AS threadId, pending_attention_token AS token FROM runs
+         WHERE id = ? AND ${IS_WORK} AND ${IS_ASKING} AND pending_attention_token IS NOT NULL`,
+      )
+      .get(runId) as { threadId: string; token: string } | undefined;
+    if (!run) return false;
+    const { threadId, token } = run;
+    const worker = this.#worker(threadId);
+    if (worker?.reviewState !== "open" || !scopes.ofKey(worker.scopeKey)?.enabled) return false;
+    const isTold = this.#sqlite.prepare(
+      "SELECT 1 FROM tarn_worker_questions WHERE workstream_id = ? AND run_id = ? AND token = ?",
+    );
+    const question = isTold.get(worker.id, runId, token) ? null : runs.pendingQuestion(runId, token);
+    if (!question) return false;
+
+    const text = question.sandboxSecret
+      ? "A secure value is required. Open the worker thread to respond through its secure input."
+      : cutText(question.prompt, MOST_QUESTION_CHARS);
+    const body = [
+      `Worker question: ${threadLink(threads.get(threadId).title, threadId)} is waiting for an answer.`,
+      text,
+      "Read the worker context before responding. This event does not authorize new work or answer the question.",
+    ].join("\n\n");
+    this.#tell(worker, { body }, (postId) => {
+      this.#sqlite
+        .prepare("INSERT INTO tarn_worker_questions (workstream_id, run_id, token, post_id) VALUES (?, ?, ?, ?)")
+        .run(worker.id, runId, token, postId);
+    });
+    return true;
+  }
+
+  /** Tells of every question on which a worker waits. */
+  recordQuestions(): void {
+    for (const runId of selectRunIds(this.#sqlite, `${IS_WORK} AND ${IS_ASKING} AND ${IS_OF_WORKER}`))
+      this.recordQuestion(runId);
+  }
+
+  /** Tells how a worker's run ended, with its last words. False when there is nothing to tell. */
+  report(runId: string, finalMessage: string | null): boolean {
+    const run = this.#options.runs.find(runId);
+    if (!run || !this.#isUnreported(runId)) return false;
+    const { errorMessage, status, threadId } = run;
+    const worker = this.#worker(threadId)!;
+    const link = threadLink(this.#options.threads.get(threadId).title, threadId);
+    const text = finalMessage?.trim() || errorMessage || "Inspect the thread for its current state.";
+    const body = cutText(`Worker update: ${link} ended with status ${status}.\n\n${text}`, MOST_REPORT_CHARS);
+    this.#tell(worker, { body, sourceRunId: runId }, () => {
+      this.#sqlite
+        .prepare("INSERT INTO tarn_worker_outcomes (workstream_id, run_id) VALUES (?, ?)")
+        .run(worker.id, runId);
+      this.#sqlite.prepare("UPDATE tarn_workstreams SET reported_run_id = ? WHERE id = ?").run(runId, worker.id);
+    });
+    return true;
+  }
+
+  /** The workers' runs whose end no conversation has heard of, oldest first. */
+  unreportedRunIds(): string[] {
+    return selectRunIds(this.#sqlite, IS_UNREPORTED);
+  }
+
+  #isUnreported(runId: string): boolean {
+    return selectRunIds(this.#sqlite, `id = ? AND ${IS_UNREPORTED}`, runId).length > 0;
+  }
+
+  #worker(threadId: string): Workstream | undefined {
+    return selectWorkstreams(this.#sqlite, "thread_id = ? AND stopped = 0", threadId)[0];
+  }
+
+  #tell(
+    { scopeKey, topicId }: Workstream,
+    post: { body: string; sourceRunId?: string },
+    inserted: (postId: string) => void,
+  ): void {
+    const { forum, topics, turns } = this.#options;
+    forum.reply({ topicId, author: REPORTER, ...post }, (postId) => {
+      inserted(postId);
+      turns.add({ scopeKey, postId, humanPostId: topics.newestHumanPostId(topicId), origin: "worker" });
+    });
+  }
+}
+
+const IS_ASKING = "status = 'running' AND pending_attention = 'question'";
+const IS_UNREPORTED = `${IS_WORK} AND ${IS_ENDED} AND ${IS_OF_WORKER}
+  AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE run_id = runs.id)`;

@@ -3,6 +3,7 @@ import type { Rect, Size } from "../types.ts";
 import { type Browser, type BrowserPage, EMPTY_PAGE } from "./browser.ts";
 import { captureArea } from "./capture.ts";
 import type { DevToolsSession } from "./devtools.ts";
+import { endFramesThatNag } from "./frame-dialogs.ts";
 import type { PageDocument } from "./link-server.ts";
 import { type LeavingReport, type PageReport, REPORT, REPORTER, REPORTER_WORLD } from "./page-reporter.ts";
 
@@ -196,6 +197,7 @@ export class WindowPage {
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === REPORT) this.#heard(JSON.parse(payload) as PageReport | LeavingReport);
     });
+    endFramesThatNag(session, id);
     await session.send("Inspector.enable");
     await session.send("Runtime.enable");
     await session.send("Runtime.addBinding", { name: REPORT, executionContextName: REPORTER_WORLD });

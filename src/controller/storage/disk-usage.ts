@@ -27,7 +27,13 @@ export async function storageUsage(database: Database): Promise<StorageUsage> {
   } catch {
     usage.warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
   }
-  const ids = database.sqlite.prepare("SELECT id FROM workspaces ORDER BY created_at DESC, rowid DESC").all();
+  const ids = database.sqlite
+    .prepare(
+      // What bots had for their turns goes by itself.
+      `SELECT id FROM workspaces WHERE thread_id IN (SELECT id FROM threads WHERE agent_slug IS NULL)
+       ORDER BY created_at DESC, rowid DESC`,
+    )
+    .all();
   for (const { id } of ids) usage.workspaces.push(await workspaceUsage(database, id as string));
   return usage;
 }

@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import { addProject } from "#test/projects.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { storageUsage } from "../disk-usage.ts";
 import { CLEANUP_MESSAGE } from "../reclaim-workspace.ts";
 import { reclaimPastTurns } from "./past-turns.ts";
 
@@ -51,6 +52,9 @@ test("the copy of a bot's turn goes once nobody works in it, and no other", asyn
   expect(existsSync(join(database.dataDir, "workspace-recovery", aside))).toBe(false);
   expect(copyOf(past)).toMatchObject({ status: "error", error: CLEANUP_MESSAGE, recovery: [] });
   expect(log).not.toHaveBeenCalled();
+
+  const { workspaces: listed } = await storageUsage(database);
+  expect(listed.map(({ threadId }) => threadId)).toEqual([persons.threadId]);
 
   // Whoever goes on in the thread gets a new one.
   await controller.prepareWorkspace(past.threadId);

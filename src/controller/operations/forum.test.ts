@@ -100,7 +100,7 @@ test("a topic is still shown when it has more posts, and waits for more answers,
   const insert = database.sqlite.prepare(
     "INSERT INTO forum_posts (id, topic_id, body, author_bot_slug, created_at) VALUES (?, ?, ?, 'writer', '9')",
   );
-  const summons = { projectId, topicId, postId: null, slug: "writer", byline: { userId: "me" }, depth: 0 };
+  const summons = { projectId, topicId, postId: null, slug: "writer", byline: { userId: "me" }, depth: 0 } as const;
   database.transaction(() => {
     for (let post = 1; post <= MOST_TOPIC_POSTS; post++) insert.run(crypto.randomUUID(), topicId, `Post ${post}`);
     for (let turn = 0; turn <= MOST_WAITING_ON; turn++)

@@ -1,7 +1,6 @@
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import { servedThread } from "#test/served-thread.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 
@@ -24,7 +23,7 @@ async function sharedForum(options: Parameters<typeof servedThread>[0] = {}) {
     async summon(body: string) {
       const { topicId, summons } = open(body);
       const turn = forumMentions.claim(summons.pending[0]!)!;
-      const slug = turn.targetBotSlug as ForumAgentSlug;
+      const { targetBotSlug: slug } = turn;
       const start = { mentionId: turn.id, claimedAt: turn.claimedAt!, projectId: project.id, slug, prompt: "Answer" };
       const { runId } = (await controller.startForumTurn(start))!;
       runs.transition(runId, "preparing");

@@ -6,7 +6,7 @@ import { turnBriefing } from "#lib/forum-agents/turn-briefing.ts";
 import type { Log } from "#lib/log.ts";
 import { accountName } from "#lib/runtime/account-name.ts";
 import { cutText } from "#shared/cut-text.ts";
-import { FORUM_AGENT_SLUGS, isForumAgentSlug } from "#shared/forum-agents/roster.ts";
+import { FORUM_AGENT_SLUGS } from "#shared/forum-agents/roster.ts";
 import { forumTopicLink } from "#shared/links/forum-link.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
@@ -91,8 +91,7 @@ export class ForumTurns {
     try {
       while (this.#again && !this.#isStopping) {
         this.#again = false;
-        for (const turn of forumMentions.runningWithEndedRuns())
-          if (isForumAgentSlug(turn.targetBotSlug)) this.#settle(turn);
+        for (const turn of forumMentions.runningWithEndedRuns()) this.#settleApart(turn);
         for (const { id, targetBotSlug } of forumMentions.startable()) {
           if (this.#isStopping) return;
           await this.#start(id).catch((error) => log(`Could not start the ${targetBotSlug} turn.`, error));
@@ -109,8 +108,8 @@ export class ForumTurns {
     const { forum, forumMentions } = controller;
     const turn = forumMentions.claim(id);
     if (!turn) return;
-    const { claimedAt, targetBotSlug: slug, topicId } = turn;
-    if (claimedAt === null || !isForumAgentSlug(slug)) return;
+    const { targetBotSlug: slug, topicId } = turn;
+    const claimedAt = turn.claimedAt!;
     const projectId = forum.topicProject(topicId);
     if (projectId === null) return forumMentions.settle(id, "skipped", TOPIC_GONE);
     try {
@@ -154,6 +153,15 @@ export class ForumTurns {
         annotations: annotations(post),
       })),
     });
+  }
+
+  /** One that can't be settled now must not hold up the others. */
+  #settleApart(turn: EndedTurn): void {
+    try {
+      this.#settle(turn);
+    } catch (error) {
+      this.#options.log(`Could not settle the ${turn.targetBotSlug} turn.`, error);
+    }
   }
 
   /** Ends a turn whose run ended without a reply: with what it wrote at last, or with the reason. */

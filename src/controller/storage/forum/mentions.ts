@@ -13,6 +13,7 @@ import type { MentionStatus, MentionTriggerKind } from "#lib/forum-agents/schema
 import { CLAIM_LEASE_MS, forumAgentsDisabled } from "#lib/forum-agents/schema.ts";
 import type { SummoningPost, Summons } from "#lib/forum-agents/summons.ts";
 import { NO_SUMMONS } from "#lib/forum-agents/summons.ts";
+import type { ForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
@@ -30,7 +31,7 @@ export type ForumMention = {
   topicId: string;
   /** The summoning post. */
   postId: string | null;
-  targetBotSlug: string;
+  targetBotSlug: ForumAgentSlug;
   mentionedByUserId: string | null;
   mentionedByBotSlug: string | null;
   depth: number;
@@ -51,7 +52,7 @@ export type NewForumMention = Pick<
   ForumMention,
   "projectId" | "topicId" | "postId" | "depth" | "triggerKind" | "detail"
 > & {
-  slug: string;
+  slug: ForumAgentSlug;
   byline: ForumAuthor;
   status: "pending" | "skipped";
 };

@@ -59,8 +59,9 @@ function withWord(block: Node, number: number): Node | null {
 }
 
 test.for(Object.entries(pages))("keeps %s", ([, source]) => {
-  const kept = KeptMarkdown.of(source, codec)!;
-  const { nodes, places } = codec.read(source)!;
+  const nodes = codec.read(source);
+  const places = codec.places(source);
+  const kept = KeptMarkdown.of(source, codec, nodes)!;
   expect(kept.markdownOf(nodes)).toBe(source);
 
   for (const [index, block] of nodes.entries()) {
@@ -73,7 +74,7 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
     }
   }
 
-  const [added] = codec.read(NEW)!.nodes;
+  const [added] = codec.read(NEW);
   const stays = (markdown: string, without = -1) => {
     const others = places.filter((_, index) => index !== without).map(({ start, end }) => source.slice(start, end));
     const definitions = source.match(/^\[\w+\]: .*$/gm) ?? [];
@@ -81,7 +82,7 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
   };
   for (const index of [...nodes.keys(), nodes.length]) {
     const longer = kept.markdownOf(nodes.toSpliced(index, 0, added!));
-    expect(codec.read(longer)!.nodes[index]!.textContent).toBe(NEW);
+    expect(codec.read(longer)[index]!.textContent).toBe(NEW);
     stays(longer);
     if (index < nodes.length) stays(kept.markdownOf(nodes.toSpliced(index, 1)), index);
   }
@@ -89,5 +90,5 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
 
 test("what is new stands there as the wiki reads it", () => {
   const written = "[Refunds](/app/wiki?path=a%2Fb&scope=org) and [[Some_page#One_two|three]], \\[1] and # x\n";
-  expect(codec.write(codec.read(written)!.nodes)).toBe(written);
+  expect(codec.write(codec.read(written))).toBe(written);
 });

@@ -6,140 +6,149 @@ import { mergeTexts } from "#lib/wiki/merge-texts.ts";
 export type Stretch = { start: number; end: number };
 
 export type MarkdownCodec = {
-  /** The blocks of a text; null when the editor can't hold all of them. */
-  read(markdown: string): { nodes: readonly Node[]; places: readonly Stretch[] } | null;
+  places(markdown: string): readonly Stretch[];
+  read(markdown: string): readonly Node[];
   /** As the editor writes blocks, which is rarely as a person wrote them. */
   write(nodes: readonly Node[]): string;
 };
 
-type Block = { text: string } & Stretch;
+/** What stands in place of some blocks, from one up to another. */
+type Change = { from: number; to: number; by: readonly Node[] };
 
-/** Gives an edited text back with all that was not touched as it was written, byte for byte. */
+/**
+ * Gives an edited text back with all that was not touched as it was written, byte for byte. Only what lies around a
+ * change is read and written again: a page may be long.
+ */
 export class KeptMarkdown {
   readonly #source: string;
   readonly #codec: MarkdownCodec;
-  readonly #blocks: readonly Block[];
   readonly #nodes: readonly Node[];
+  readonly #places: readonly Stretch[];
   readonly #written = new WeakMap<Node, string>();
   readonly #lineBreak: string;
   /** What references lead to stands between the blocks. */
   readonly #definitions: string;
 
-  private constructor(
-    source: string,
-    codec: MarkdownCodec,
-    { nodes, places }: NonNullable<ReturnType<MarkdownCodec["read"]>>,
-  ) {
+  private constructor(source: string, codec: MarkdownCodec, nodes: readonly Node[], places: readonly Stretch[]) {
     this.#source = source;
     this.#codec = codec;
     this.#nodes = nodes;
-    this.#blocks = nodes.map((node, index) => ({ text: this.#writtenOne(node), ...places[index]! }));
-    this.#definitions = this.#blocks.map((_, index) => this.#gapAfter(index).trim()).join("\n");
+    this.#places = places;
+    this.#definitions = [...places.keys(), places.length].map((block) => this.#gapBefore(block).trim()).join("\n");
     this.#lineBreak = /\r?\n/.exec(source)?.[0] ?? "\n";
   }
 
-  /** Null for a text that the editor would lose a part of. */
-  static of(source: string, codec: MarkdownCodec): KeptMarkdown | null {
-    const read = codec.read(source);
-    return read && new KeptMarkdown(source, codec, read);
+  /** With the blocks that the editor has made of the text; null when it has lost some. */
+  static of(source: string, codec: MarkdownCodec, nodes: readonly Node[]): KeptMarkdown | null {
+    const places = codec.places(source);
+    const blocks = nodes.slice(0, places.length);
+    const isWhole = blocks.length === places.length && nodes.slice(places.length).every(isEmpty);
+    return isWhole ? new KeptMarkdown(source, codec, blocks, places) : null;
   }
 
   /** The text for what stands in the editor now. */
   markdownOf(nodes: readonly Node[]): string {
-    const texts = nodes.map((node) => this.#writtenOne(node));
-    const whole = this.#normal(this.#codec.write(nodes.filter((_, index) => texts[index] !== "")));
-    for (const isFine of [true, false]) {
-      const markdown = this.#composed(nodes, texts, isFine);
-      if (this.#normal(markdown) === whole) return markdown;
+    let markdown = "";
+    let kept = 0;
+    for (const change of this.#changes(nodes)) {
+      const { from, to } = change;
+      const start = this.#places[from - 1]?.end ?? 0;
+      markdown += this.#source.slice(kept, start) + this.#around(change);
+      kept = this.#places[to]?.start ?? this.#source.length;
     }
-    return this.#broken(this.#codec.write(nodes));
+    return markdown + this.#source.slice(kept);
   }
 
-  #composed(nodes: readonly Node[], texts: readonly string[], isFine: boolean): string {
-    const blocks = this.#blocks;
-    const before = blocks.map(({ text }) => text);
-    const parts = diffArrays(before, [...texts]);
-    let markdown = this.#source.slice(0, blocks[0]?.start ?? this.#source.length);
-    let old = 0;
-    let now = 0;
-    /** The text between the block before and what comes next. */
-    let gap = "";
-    /** Blocks came or went there, so that what parted the others need not part these. */
-    let isNewNeighbour = !isFine;
-    const append = (text: string, blankBefore: boolean) => {
-      const isFirst = markdown.trim() === "";
-      const needsBlank = blankBefore && !isFirst && !/\n[^\S\n]*\r?\n/.test(gap);
-      markdown += (needsBlank ? gap.trimEnd() + this.#lineBreak.repeat(2) : gap) + text;
-      gap = "";
-    };
-    for (let index = 0; index < parts.length; index++) {
-      const part = parts[index]!;
-      if (!part.added && !part.removed) {
-        const [first, last] = [blocks[old]!, blocks[old + part.value.length - 1]!];
-        append(this.#source.slice(first.start, last.end), isNewNeighbour);
-        isNewNeighbour = !isFine;
-        old += part.value.length;
-        now += part.value.length;
-        gap = this.#gapAfter(old - 1);
-        continue;
+  #changes(nodes: readonly Node[]): Change[] {
+    const before = this.#nodes;
+    const isSame = (one: Node | undefined, other: Node | undefined) =>
+      one === other || (one && other && this.#textOf(one) === this.#textOf(other));
+    let first = 0;
+    while (first < Math.min(before.length, nodes.length) && isSame(before[first], nodes[first])) first++;
+    let end = 0;
+    const most = Math.min(before.length, nodes.length) - first;
+    while (end < most && isSame(before.at(-1 - end), nodes.at(-1 - end))) end++;
+
+    const texts = (all: readonly Node[]) => all.slice(first, all.length - end).map((node) => this.#textOf(node));
+    const changes: Change[] = [];
+    let [old, now] = [first, first];
+    for (const { added, removed, value } of diffArrays(texts(before), texts(nodes))) {
+      const last = changes.at(-1);
+      const to = old + (added ? 0 : value.length);
+      const by = added ? nodes.slice(now, now + value.length).filter((node) => !isEmpty(node)) : [];
+      if (added || removed) {
+        if (last?.to === old) Object.assign(last, { to, by: [...last.by, ...by] });
+        else changes.push({ from: old, to, by });
       }
-      const next = parts[index + 1];
-      const pair = next && (next.added || next.removed) ? [part, next] : [part];
-      index += pair.length - 1;
-      const gone = pair.find(({ removed }) => removed)?.value.length ?? 0;
-      const come = pair.find(({ added }) => added)?.value.length ?? 0;
-      const made = nodes.slice(now, now + come).filter((_, offset) => texts[now + offset] !== "");
-      const between = Array.from({ length: gone }, (_, offset) => this.#gapAfter(old + offset));
-      isNewNeighbour ||= gone !== made.length;
-      if (made.length > 0) append(this.#changed(old, gone, made, isFine), isNewNeighbour);
-      // Definitions and the like stand between blocks; they are nobody's to lose.
-      const kept = between.slice(0, made.length > 0 ? -1 : undefined).filter((text) => text.trim());
-      for (const text of kept) append(text.trim(), true);
-      const after = between.at(-1) ?? "";
-      if (made.length > 0 && gone > 0) gap = after;
-      else if (old + gone === blocks.length && gone > 0) gap = gap.trimEnd() + /\s*$/.exec(after)![0];
-      old += gone;
-      now += come;
+      old = to;
+      if (!removed) now += value.length;
     }
-    return markdown + (gap || (this.#source === "" || old === 0 ? this.#lineBreak : ""));
+    return changes.filter(({ from, to, by }) => from < to || by.length > 0);
   }
 
-  /** What became of some blocks, with as much as possible as it was. */
-  #changed(old: number, gone: number, made: readonly Node[], isFine: boolean): string {
-    const edited = this.#broken(this.#codec.write(made).trimEnd());
-    if (!isFine || gone === 0) return edited;
-    const [first, last] = [this.#blocks[old]!, this.#blocks[old + gone - 1]!];
-    const source = this.#source.slice(first.start, last.end);
-    const base = this.#broken(this.#codec.write(this.#nodes.slice(old, old + gone)).trimEnd());
-    const merged = mergeTexts(piecesOf(base), piecesOf(edited), piecesOf(source), { sideBySide: true });
-    const meaning = (text: string) => this.#normal(`${text}\n\n${this.#definitions}`);
-    return merged && meaning(merged.text) === meaning(edited) ? merged.text : edited;
+  /** What stands between the blocks around a change from then on. */
+  #around({ from, to, by }: Change): string {
+    const [before, after] = [this.#nodes[from - 1], this.#nodes[to]];
+    const gaps = Array.from({ length: to - from + 1 }, (_, index) => this.#gapBefore(from + index));
+    const [lead, trail] = [gaps[0]!, gaps.at(-1)!];
+    // Definitions and the like stand between blocks; they are nobody's to lose.
+    const between = gaps.slice(1, -1).flatMap((gap) => gap.trim() || []);
+    const blank = this.#lineBreak.repeat(2);
+    const whole = [before, ...by, after].filter((node) => node !== undefined);
+    const wanted = this.#meaning(this.#codec.write(whole));
+    const fits = (text: string) => this.#meaning(this.#sourceOf(from - 1) + text + this.#sourceOf(to)) === wanted;
+
+    if (from < to && by.length > 0) {
+      const edited = this.#broken(this.#codec.write(by).trimEnd());
+      for (const text of [this.#merged(from, to, edited), edited]) {
+        const changed = lead + [text, ...between].join(blank) + trail;
+        if (fits(changed)) return changed;
+      }
+    }
+    const made = by.length > 0 ? this.#broken(this.#codec.write(by).trimEnd()) : "";
+    const notes = from === to ? [lead.trim()] : [lead.trim(), ...between, trail.trim()];
+    const middle = [made, ...notes].filter(Boolean).join(blank);
+    const opening = before ? (middle || after ? blank : "") : /^\s*/.exec(lead)![0];
+    const closing = after ? (middle ? blank : "") : /\s*$/.exec(trail)![0] || (this.#source ? "" : this.#lineBreak);
+    return opening + middle + closing;
   }
 
-  #gapAfter(block: number): string {
-    return this.#source.slice(this.#blocks[block]!.end, this.#blocks[block + 1]?.start);
+  /** The edited blocks with everything in them that was not touched as it was written. */
+  #merged(from: number, to: number, edited: string): string {
+    const source = this.#source.slice(this.#places[from]!.start, this.#places[to - 1]!.end);
+    const base = this.#broken(this.#codec.write(this.#nodes.slice(from, to)).trimEnd());
+    return mergeTexts(piecesOf(base), piecesOf(edited), piecesOf(source), { sideBySide: true })?.text ?? edited;
   }
 
-  #writtenOne(node: Node): string {
+  #gapBefore(block: number): string {
+    return this.#source.slice(this.#places[block - 1]?.end ?? 0, this.#places[block]?.start);
+  }
+
+  #sourceOf(block: number): string {
+    const place = this.#places[block];
+    return place ? this.#source.slice(place.start, place.end) : "";
+  }
+
+  #textOf(node: Node): string {
     let text = this.#written.get(node);
     if (text === undefined) {
-      // An empty line in the editor is no part of the text.
-      const isEmpty = node.type.name === "paragraph" && node.content.size === 0;
-      text = isEmpty ? "" : this.#codec.write([node]).trimEnd();
+      text = isEmpty(node) ? "" : this.#codec.write([node]).trimEnd();
       this.#written.set(node, text);
     }
     return text;
   }
 
   /** The same for all texts that mean the same to the editor. */
-  #normal(markdown: string): string {
-    const read = this.#codec.read(markdown);
-    return read ? this.#codec.write(read.nodes) : markdown;
+  #meaning(markdown: string): string {
+    return this.#codec.write(this.#codec.read(`${markdown}\n\n${this.#definitions}`));
   }
 
   #broken(text: string): string {
     return this.#lineBreak === "\n" ? text : text.replaceAll("\n", this.#lineBreak);
   }
 }
+
+/** An empty line in the editor is no part of the text. */
+const isEmpty = (node: Node): boolean => node.type.name === "paragraph" && node.content.size === 0;
 
 const piecesOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+|\r?\n|[^\S\r\n]+|[^\p{L}\p{N}\s]|\s/gu) ?? [];

@@ -33,13 +33,11 @@ export function editorCodec(ctx: Ctx): MarkdownCodec {
   const remark = ctx.get(remarkCtx);
   const { doc } = ctx.get(schemaCtx).topNodeType.schema.nodes;
   return {
-    read(markdown) {
+    places(markdown) {
       const { children } = remark.runSync(remark.parse(markdown), markdown) as Root;
-      const nodes = children.length > 0 ? parse(markdown).children : [];
-      if (nodes.length !== children.length) return null;
-      const places = children.map(({ position }) => ({ start: position!.start.offset!, end: position!.end.offset! }));
-      return { nodes, places };
+      return children.map(({ position }) => ({ start: position!.start.offset!, end: position!.end.offset! }));
     },
+    read: (markdown) => (markdown.trim() ? parse(markdown).children : []),
     write: (nodes) => (nodes.length > 0 ? write(doc!.create(null, [...nodes])) : ""),
   };
 }

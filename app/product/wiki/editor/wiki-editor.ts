@@ -117,7 +117,7 @@ export async function createWikiEditor(options: WikiEditorOptions) {
   await builder.create();
   const { ctx } = builder.editor;
   const view = () => ctx.get(editorViewCtx);
-  const kept = KeptMarkdown.of(markdown, editorCodec(ctx));
+  const kept = KeptMarkdown.of(markdown, editorCodec(ctx), view().state.doc.children);
   if (!kept) {
     await builder.destroy();
     return null;

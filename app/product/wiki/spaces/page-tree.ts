@@ -22,7 +22,7 @@ export function wikiPageMatcher(query: string): (page: WikiPageSummary) => boole
   return (page) => words.every((word) => textOf(page).includes(word));
 }
 
-const names = new Intl.Collator();
+const names = new Intl.Collator(undefined, { numeric: true });
 const byTitle = (one: WikiPageSummary, other: WikiPageSummary) =>
   names.compare(one.title, other.title) || (one.path < other.path ? -1 : 1);
 export const sortedByTitle = (pages: readonly WikiPageSummary[]): WikiPageSummary[] => pages.toSorted(byTitle);
@@ -79,7 +79,8 @@ export function summarizeWikiSearch({ query, keys, states, expanded, listStatus 
 
   const spaces = listed.map(({ key, state }) => ({
     key,
-    tree: !state || state.loading || state.error ? [] : buildWikiPageTree(state.pages, query),
+    // While a space is read again its earlier pages stay, or the list would jump with each change.
+    tree: buildWikiPageTree(state?.pages ?? [], query),
     isExpanded: isSearching || expanded[key] === true,
   }));
   return { isSearching, isLoading, hasFailed, count, spaces, status: isSearching ? statusText() : "" };

@@ -215,14 +215,11 @@ export function useDatabaseBrowser({ threadId, dbBrowser, holds = () => false, s
     rows,
     rowsState: page.state,
     count,
-    countState: matches.state,
 
     loadConnections: connectionList.load,
     loadDatabases: databaseList.load,
     loadCatalog: catalog.load,
     loadDescription: tableDescription.load,
-    loadRows: page.load,
-    loadCount: () => matches.load(),
     /** Reads again what is shown of the connection. */
     reload,
     /** Lists the connections again; answers once it is known how the selected one stands. */

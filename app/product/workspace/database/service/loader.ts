@@ -3,14 +3,14 @@ import type { DbBrowserProblem } from "#shared/db-browser/types.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 
 /** A sandbox that is waking is asked again after this long. */
-export const REVIVE_MS = 2_000;
+const REVIVE_MS = 2_000;
 
 export type LoadState =
   | { readonly status: "idle" | "loading" | "ok" }
   | { readonly status: "error"; readonly message: string }
   | DbBrowserProblem;
 
-export const IDLE: LoadState = { status: "idle" };
+const IDLE: LoadState = { status: "idle" };
 
 type LoaderOptions<Request, Answer extends { status: string }> = {
   /** What to ask; null when something that it needs is missing. */

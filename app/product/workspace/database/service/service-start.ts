@@ -62,5 +62,5 @@ export function useServiceStart(options: ServiceStartOptions) {
     }
   }
 
-  return { startServices, startingServices, startError, stopStartPolling };
+  return { startServices, startingServices, startError };
 }

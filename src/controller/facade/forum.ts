@@ -47,7 +47,11 @@ export class ForumFacade {
       tarn.recordPost(post);
       return forumMentions.recordForPost(post);
     };
-    forum.onStored = (post) => listeners.notifyForumStored(post);
+    forum.onStored = (post) => {
+      listeners.notifyForumStored(post);
+      // Where Tarn is on, it answers what the person writes in its conversation.
+      if ("userId" in post.author) listeners.notifyTarnPosted();
+    };
   }
 
   /** A topic as the person sees it, with the specialists that it waits for. */

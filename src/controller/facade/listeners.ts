@@ -42,6 +42,7 @@ export class Listeners {
   readonly #beforeFirstCopy: ListenerSlot<[thread: FirstCopy]>;
   readonly #forumStored: ListenerSlot<[post: StoredPost]>;
   readonly #forumPosted: ListenerSlot<[topicId: string, summons: Summons]>;
+  readonly #tarnPosted: ListenerSlot<[]>;
 
   constructor(log: Log) {
     this.#runAccepted = new ListenerSlot(log);
@@ -51,6 +52,7 @@ export class Listeners {
     this.#beforeFirstCopy = new ListenerSlot(log);
     this.#forumStored = new ListenerSlot(log);
     this.#forumPosted = new ListenerSlot(log);
+    this.#tarnPosted = new ListenerSlot(log);
   }
 
   onRunAccepted(listener: Listener<[threadId: string]>): void {
@@ -114,5 +116,14 @@ export class Listeners {
   /** Tells that specialists' turns in a topic may begin, or that a limit stopped one. */
   notifyForumPosted(topicId: string, summons: Summons): void {
     void this.#forumPosted.tell("Starting a forum turn failed.", topicId, summons);
+  }
+
+  onTarnPosted(listener: Listener<[]>): void {
+    this.#tarnPosted.set(listener);
+  }
+
+  /** Tells that turns of the application's own agent may begin. */
+  notifyTarnPosted(): void {
+    void this.#tarnPosted.tell("Starting a turn of Tarn failed.");
   }
 }

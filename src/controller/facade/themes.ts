@@ -3,6 +3,7 @@ import { PublishedTemplates } from "../templates/published-templates.ts";
 import type { ApplyPlanRequest } from "../workspace/copies/apply-plan.ts";
 import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { Admission } from "./admission.ts";
+import { AgentFacade } from "./agent.ts";
 import { AutomationRuns } from "./automation-runs.ts";
 import { CostWrites } from "./cost-writes.ts";
 import { deliverySources } from "./delivery-availability.ts";
@@ -51,6 +52,8 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
   runs.onQueuedPromptChanged = (before, prompt) => changeGoalPrompt(goals, before, prompt);
   usage.onRecorded = (runId, write) => costWrites.receiptRecorded(runId, write);
 
+  const forumFacade = new ForumFacade(services);
+
   return [
     new ProjectsFacade({ ...services, templates: new PublishedTemplates({ settings, starters: startersDir }) }),
     new EnvironmentConfigs(services),
@@ -60,6 +63,7 @@ export function themes({ stores, startersDir, planHooks, ...others }: ThemesOpti
     new ThreadsFacade({ ...services, archive, deliverySources }),
     new RunsFacade(services),
     new AutomationRuns(services),
-    new ForumFacade(services),
+    forumFacade,
+    new AgentFacade({ ...services, forumFacade }),
   ] as const;
 }

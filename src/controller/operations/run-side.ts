@@ -5,6 +5,7 @@ import { runAnswerSchema } from "#ipc/runs.ts";
 import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
+import { hasEnded } from "#shared/product/run-status.ts";
 import { githubCliStatus } from "../delivery/github-cli.ts";
 import { runQueueStatus } from "../execution/coordinator/run-queue-status.ts";
 import { goalOperations } from "../execution/goal-operations.ts";
@@ -32,7 +33,14 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   projectPull: whileOpen("projects.pull", ({ folderRemotes }, request) => folderRemotes.pull(request)),
 
   // Runs, answers and steering
-  cancelRun: executionEntry(run, (execution, { runId }) => execution.cancelRun(runId)),
+  cancelRun: executionEntry(run, (execution, { runId }) => {
+    const { runs, tarn } = execution.controller;
+    const stopped = runs.find(runId);
+    // A side question is no work of the thread.
+    if (stopped && !hasEnded(stopped.status) && (stopped.parentRunId || !stopped.botSlug))
+      tarn.markUserStopped(stopped.threadId);
+    return execution.cancelRun(runId);
+  }),
   answerRun: executionEntry(
     run.extend({
       answer: runAnswerSchema.refine(

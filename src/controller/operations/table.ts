@@ -12,6 +12,7 @@ import { runOperations } from "./runs.ts";
 import { savedPromptOperations } from "./saved-prompts.ts";
 import { secretOperations } from "./secrets.ts";
 import { spendOperations } from "./spend.ts";
+import { tarnOperations } from "./tarn.ts";
 import { threadOperations } from "./threads.ts";
 import { todoOperations } from "./todos.ts";
 import { wikiOperations } from "./wiki.ts";
@@ -30,6 +31,7 @@ export const operations: OperationEntries = {
   ...commentOperations,
   ...forumOperations,
   ...wikiOperations,
+  ...tarnOperations,
   ...notificationOperations,
   ...credentialOperations,
   ...secretOperations,

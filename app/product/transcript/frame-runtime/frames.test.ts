@@ -73,6 +73,42 @@ describeWith("Chromium", "the documents of agents", () => {
     expect(await told()).toContainEqual({ __twireframe: true, height: expect.any(Number) });
   });
 
+  test("tabs and dialogs inside others are their own, and what has a layout is hidden too", async () => {
+    const { page } = await open(
+      buildWireframeDocument(`<main x-data="twTabs()">
+        <div data-tw-tablist><button data-tw-tab="a">Shop</button><button data-tw-tab="b">People</button></div>
+        <section data-tw-panel="a" class="grid" x-data="twTabs()">
+          <div data-tw-tablist><button data-tw-tab="a">Name</button><button data-tw-tab="c">Place</button></div>
+          <p data-tw-panel="a" class="flex">Hats</p><p data-tw-panel="c" class="tw-empty">Bergen</p>
+        </section>
+        <section data-tw-panel="b" class="grid" x-data="twModal()">
+          <button data-tw-modal-open>Invite</button>
+          <div data-tw-dialog aria-label="Invite" class="tw-panel flex">
+            <span x-data="twModal()">
+              <button data-tw-modal-open>Roles</button>
+              <span data-tw-dialog aria-label="Roles" class="flex"><button data-tw-modal-close>Done</button></span>
+            </span>
+          </div>
+        </section>
+      </main>`),
+    );
+    const shown = (role: "tabpanel" | "dialog") =>
+      page
+        .getByRole(role)
+        .evaluateAll((elements) => elements.map((element) => element.getAttribute("aria-labelledby")));
+    const click = (name: string) => page.getByText(name, { exact: true }).click();
+    await page.getByText("Hats").waitFor();
+    await click("Place");
+    await page.getByText("Bergen").waitFor();
+    expect([await page.getByText("Hats").isVisible(), (await shown("tabpanel")).length]).toEqual([false, 2]);
+    await click("People");
+    await click("Invite");
+    await click("Roles");
+    await click("Done");
+    await page.getByRole("dialog", { name: "Roles" }).waitFor({ state: "hidden" });
+    expect([await page.getByText("Bergen").isVisible(), (await shown("dialog")).length]).toEqual([false, 1]);
+  });
+
   test("a growing wireframe keeps what the person did in it", async () => {
     const markup = (rest: string) =>
       `<main data-tw-version="1"><input data-tw-key="name" aria-label="Name">${rest}</main>`;
@@ -144,6 +180,33 @@ describeWith("Chromium", "the documents of agents", () => {
     await page.keyboard.press("ArrowRight");
     await page.getByText("Step 2 of 2").waitFor();
     expect(await button("Next step").isDisabled()).toBe(true);
+  });
+
+  test("a chart keeps what its author makes of it, and takes on the theme's colours wherever it says nothing", async () => {
+    const config = {
+      type: "line",
+      data: { labels: ["May"], datasets: [{ data: [1] }] },
+      options: { scales: { y2: { position: "right", title: { display: true, text: "kr" } } } },
+    };
+    const { page } = await open(
+      buildVisualReplyDocument(`<div data-tarn-tabs><p data-tab="One" class="t-row">First</p><div data-tab="Two" id="at"></div></div>
+        <script>Tarn.chart("#at", ${JSON.stringify(config)}).then((drawn) => { chart = drawn; })</script>`),
+    );
+    await page.getByRole("button", { name: "Two" }).click();
+    expect(await page.getByText("First").isVisible()).toBe(false);
+    const look = () =>
+      page.evaluate(`[
+        chart.data.datasets[0].data[0],
+        chart.getDatasetMeta(0).dataset.options.borderColor,
+        chart.scales.y2.options.title.color,
+        chart.scales.y2.options.ticks.color,
+      ]`);
+    await page.waitForFunction("window.chart");
+    await page.evaluate("chart.data.datasets[0].data = [7]; chart.update()");
+    expect(await look()).toEqual([7, "rgba(44, 98, 184, 1)", "rgba(82, 82, 91, 1)", "rgba(82, 82, 91, 1)"]);
+    const theme = { appearance: "dark", variables: { "--muted-foreground": "rgb(1, 2, 3)" } };
+    await page.evaluate((message) => postMessage(message, "*"), { type: "tarn:visual-theme", theme });
+    await expect.poll(look).toEqual([7, "rgba(132, 176, 242, 1)", "rgba(1, 2, 3, 1)", "rgba(1, 2, 3, 1)"]);
   });
 
   test("only what failed is told, not that a size changed while it was told of", async () => {

@@ -22,10 +22,15 @@ const ROUND = ["pie", "doughnut", "polarArea"];
 const WITHOUT_AXES = [...ROUND, "radar"];
 
 const toneAt = (index: number): string => PALETTE[index % PALETTE.length]!;
-const fontFamily = () => getComputedStyle(document.documentElement).getPropertyValue("--font-sans");
+
+const colours = new Map<string, string>();
+addEventListener("tarn:theme-change", () => colours.clear());
 
 /** A colour of the page in the one notation that the library can mix, its own opacity times the given one. */
 export function themeColour(name: string, opacity = 1): string {
+  const key = `${name} ${opacity}`;
+  const known = colours.get(key);
+  if (known) return known;
   const probe = html("i", { style: `color: var(${name}, var(--t-info))` });
   document.body.append(probe);
   const context = html("canvas").getContext("2d", { willReadFrequently: true })!;
@@ -33,38 +38,49 @@ export function themeColour(name: string, opacity = 1): string {
   probe.remove();
   context.fillRect(0, 0, 1, 1);
   const [red, green, blue, alpha = 255] = context.getImageData(0, 0, 1, 1).data;
-  return `rgba(${red}, ${green}, ${blue}, ${Number(((alpha / 255) * opacity).toFixed(3))})`;
+  const colour = `rgba(${red}, ${green}, ${blue}, ${Number(((alpha / 255) * opacity).toFixed(3))})`;
+  colours.set(key, colour);
+  return colour;
+}
+
+/** The library asks for such a colour whenever it draws, so that it follows the page's theme. */
+const following = (name: string, opacity?: number) => () => themeColour(name, opacity);
+
+/** What the library uses wherever a chart, or one that an author draws alone, says nothing else. */
+export function themeLibrary({ defaults }: typeof Chart): void {
+  const family = getComputedStyle(document.documentElement).getPropertyValue("--font-sans");
+  Object.assign(defaults, { color: following("--muted-foreground"), borderColor: following("--border", 0.75) });
+  Object.assign(defaults.font, { family, size: 11.5 });
 }
 
 /** Sets what the configuration leaves open, so that the chart looks like the page around it. */
-export function themeChart(config: ChartConfig, { animate }: { animate: boolean }): ChartConfiguration {
+export function themeChart(config: ChartConfig): ChartConfiguration {
   const { title: _title, height: _height, ...rest } = config;
   const datasets = (config.data?.datasets ?? []).map((dataset, index) => themeDataset(dataset, index, config.type));
   return {
     ...rest,
     data: { ...config.data, datasets },
-    options: fillIn(config.options ?? {}, chartDefaults(config, animate)),
+    options: fillIn(config.options ?? {}, chartDefaults(config)),
   } as ChartConfiguration;
 }
 
 function themeDataset(dataset: TonedDataset, index: number, chartType: string): ChartDataset {
-  const { tone, tones: given, ...own } = dataset;
+  const { tone, tones, ...own } = dataset;
   const type = own.type ?? chartType;
-  const values = own.data ?? [];
-  const tones = given ?? (ROUND.includes(type) ? values.map((_, place) => toneAt(place)) : undefined);
-  if (tones) {
-    const colours = values.map((_, place) => themeColour(`--t-${tones[place % tones.length] ?? toneAt(place)}`));
-    const look = { backgroundColor: colours, borderColor: themeColour("--card"), borderWidth: 2, hoverOffset: 6 };
+  if (tones || ROUND.includes(type)) {
+    const colour = ({ dataIndex }: { dataIndex: number }) =>
+      themeColour(`--t-${tones?.[dataIndex % tones.length] ?? toneAt(dataIndex)}`);
+    const look = { backgroundColor: colour, borderColor: following("--card"), borderWidth: 2, hoverOffset: 6 };
     return fillIn(own, look) as ChartDataset;
   }
   if (own.borderColor !== undefined) return own as ChartDataset;
 
   const name = `--t-${tone ?? toneAt(index)}`;
-  const colour = themeColour(name);
+  const colour = following(name);
   if (type === "bar") {
     return fillIn(own, {
       borderColor: colour,
-      backgroundColor: themeColour(name, 0.9),
+      backgroundColor: following(name, 0.9),
       hoverBackgroundColor: colour,
       borderRadius: 5,
       borderSkipped: "start",
@@ -75,9 +91,9 @@ function themeDataset(dataset: TonedDataset, index: number, chartType: string): 
   const line = {
     tension: 0.35,
     borderWidth: 2,
-    pointRadius: values.length > 16 ? 0 : 3,
+    pointRadius: (own.data ?? []).length > 16 ? 0 : 3,
     pointHoverRadius: 5,
-    pointBackgroundColor: themeColour("--card"),
+    pointBackgroundColor: following("--card"),
     pointBorderWidth: 2,
   };
   return fillIn(own, {
@@ -96,62 +112,48 @@ function fade({ ctx, chartArea }: Chart & { chartArea?: ChartArea }, name: strin
   return gradient;
 }
 
-function chartDefaults({ type, data, options }: ChartConfig, animate: boolean): ChartOptions {
+function chartDefaults({ type, data, options }: ChartConfig): ChartOptions {
   const hasAxes = !WITHOUT_AXES.includes(type);
-  const text = themeColour("--muted-foreground");
-  const font = { family: fontFamily(), size: 11.5 };
-  const grid = { color: themeColour("--border", 0.75) };
   const tooltip = {
-    backgroundColor: themeColour("--card"),
-    titleColor: themeColour("--foreground"),
-    bodyColor: themeColour("--foreground"),
-    footerColor: themeColour("--foreground"),
-    borderColor: themeColour("--border"),
+    backgroundColor: following("--card"),
+    titleColor: following("--foreground"),
+    bodyColor: following("--foreground"),
+    footerColor: following("--foreground"),
+    borderColor: following("--border"),
     borderWidth: 1,
     padding: 10,
     cornerRadius: 10,
     titleFont: { weight: 600 },
   } as Partial<TooltipOptions>;
   const hasSeveral = (data?.datasets?.length ?? 0) > 1;
-  const category = { ticks: { color: text, font }, grid: { display: false }, border: { display: false } };
-  const value = {
-    ticks: { color: text, font, padding: 8 },
-    grid,
-    border: { display: false },
-    ...(type === "bar" && { beginAtZero: true }),
-  };
-  const lies = options?.indexAxis === "y";
-  const radial = { ticks: { color: text, font, backdropColor: "transparent" }, grid, angleLines: grid };
   return {
     responsive: true,
     maintainAspectRatio: false,
-    color: text,
-    font,
-    animation: animate ? { duration: 700, easing: "easeOutQuart" } : false,
+    animation: { duration: 700, easing: "easeOutQuart" },
     ...(type === "doughnut" && { cutout: "68%" }),
     ...(hasAxes && { interaction: { mode: "index", intersect: false } }),
     scales: hasAxes
-      ? { x: lies ? value : category, y: lies ? category : value }
+      ? axes(type, options)
       : type === "radar" || type === "polarArea"
-        ? { r: radial }
+        ? { r: { ticks: { backdropColor: "transparent" } } }
         : {},
     plugins: {
       legend: {
         display: hasSeveral || ROUND.includes(type),
         align: "start",
-        labels: {
-          usePointStyle: true,
-          pointStyle: "circle",
-          boxWidth: 7,
-          boxHeight: 7,
-          padding: 14,
-          color: text,
-          font,
-        },
+        labels: { usePointStyle: true, pointStyle: "circle", boxWidth: 7, boxHeight: 7, padding: 14 },
       },
       tooltip,
     },
   } as ChartOptions;
+}
+
+/** Each axis of the chart: a second one for values is an axis like the first. */
+function axes(type: string, { indexAxis = "x", scales = {} }: ChartOptions = {}) {
+  const category = { grid: { display: false }, border: { display: false } };
+  const value = { ticks: { padding: 8 }, border: { display: false }, ...(type === "bar" && { beginAtZero: true }) };
+  const names = new Set(["x", "y", ...Object.keys(scales)]);
+  return Object.fromEntries([...names].map((name) => [name, name.startsWith(indexAxis) ? category : value]));
 }
 
 /** Charts fill their box, and stand still for who wants that, whatever their configuration says. */

@@ -12,6 +12,9 @@ type DrawingState = {
   select(id: string): void;
 };
 
+/** What an arrow carries in its middle. The label of a step stands in the caption. */
+type Mark = { number?: number; label?: string | undefined };
+
 const named = ({ from, to, via = [] }: DiagramEdge): string[] =>
   [from, ...via, to].filter((id): id is string => typeof id === "string");
 
@@ -21,7 +24,7 @@ export function drawDiagram(spec: DiagramSpec, state: DrawingState): SVGSVGEleme
   const { width, height, boxes, frames } = layoutDiagram(nodes, spec.groups, state.width);
   const current: DiagramStep | undefined = steps[state.step];
 
-  function arrow(edge: DiagramEdge, classes: string, number?: number): SVGGElement | null {
+  function arrow(edge: DiagramEdge, classes: string, { number, label }: Mark = {}): SVGGElement | null {
     const stops = named(edge).flatMap((id) => boxes.get(id) ?? []);
     if (!edge.from || !edge.to || !boxes.has(edge.from) || !boxes.has(edge.to) || stops.length < 2) return null;
     const { line, head, middle, segments } = routeArrow(stops);
@@ -33,12 +36,12 @@ export function drawDiagram(spec: DiagramSpec, state: DrawingState): SVGSVGEleme
       svg("path", { class: "t-line", d: line, pathLength: edge.dashed ? null : 1 }),
       svg("path", { class: "t-head", d: head }),
       isCurrent && !reducedMotion && traveller(line, segments),
-      number === undefined ? edge.label && pill(edge.label, middle) : badge(number, middle),
+      number === undefined ? label && pill(label, middle) : badge(number, middle),
     );
   }
 
   const stepped = (step: DiagramStep, index: number) => {
-    if (state.step === -1) return arrow(step, "is-step", index + 1);
+    if (state.step === -1) return arrow(step, "is-step", { number: index + 1 });
     return index < state.step ? arrow(step, "is-past") : null;
   };
 
@@ -104,10 +107,10 @@ export function drawDiagram(spec: DiagramSpec, state: DrawingState): SVGSVGEleme
       "aria-label": current?.text || summary || state.title || "Diagram",
     },
     ...groups,
-    ...edges.map((edge) => arrow(edge, "")),
+    ...edges.map((edge) => arrow(edge, "", { label: edge.label })),
     ...steps.map(stepped),
     ...drawn,
-    current && arrow(current, "is-active", state.step + 1),
+    current && arrow(current, "is-active", { number: state.step + 1 }),
   );
 }
 

@@ -28,6 +28,12 @@ export function setAttributes(element: Element, attributes: Record<string, strin
   }
 }
 
+/** The elements with the attribute that are the component's, and not those of another of its kind inside it. */
+export const ownElements = (root: Element, kind: "twTabs" | "twModal", attribute: string): HTMLElement[] =>
+  [...root.querySelectorAll<HTMLElement>(`[${attribute}]`)].filter(
+    ({ parentElement }) => parentElement!.closest(`[x-data*="${kind}"]`) === root,
+  );
+
 /** Calls back when elements come into or leave the given one. */
 export function watchElements(element: Element, changed: () => void): () => void {
   const observer = new MutationObserver(changed);

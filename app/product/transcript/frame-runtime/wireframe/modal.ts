@@ -1,4 +1,4 @@
-import { component, emit, idOf, setAttributes, watchElements } from "./component.ts";
+import { component, emit, idOf, ownElements, setAttributes, watchElements } from "./component.ts";
 
 export function twModal(initiallyOpen?: unknown) {
   const ends = new AbortController();
@@ -11,9 +11,10 @@ export function twModal(initiallyOpen?: unknown) {
       root.addEventListener(
         "click",
         ({ target }) => {
-          if (!(target instanceof Element)) return;
-          if (target.closest("[data-tw-modal-open]")) this.open();
-          else if (target.closest("[data-tw-modal-close]")) this.close();
+          const isIn = (attribute: string) =>
+            ownElements(root, "twModal", attribute).some((element) => element.contains(target as Node));
+          if (isIn("data-tw-modal-open")) this.open();
+          else if (isIn("data-tw-modal-close")) this.close();
         },
         { signal },
       );
@@ -46,14 +47,14 @@ export function twModal(initiallyOpen?: unknown) {
     },
 
     apply(): void {
-      const dialog = this.$root.querySelector<HTMLElement>("[data-tw-dialog]");
+      const [dialog] = ownElements(this.$root, "twModal", "data-tw-dialog");
       if (!dialog) return;
       setAttributes(dialog, { role: "dialog", "aria-modal": "true", "aria-hidden": String(!this.isOpen) });
       if (!dialog.hasAttribute("aria-label") && !dialog.hasAttribute("aria-labelledby")) {
         const title = dialog.querySelector("h1, h2, h3, h4, h5, h6");
         if (title) dialog.setAttribute("aria-labelledby", idOf(title, "dialog-title"));
       }
-      for (const trigger of this.$root.querySelectorAll("[data-tw-modal-open]")) {
+      for (const trigger of ownElements(this.$root, "twModal", "data-tw-modal-open")) {
         setAttributes(trigger, { "aria-expanded": String(this.isOpen), "aria-controls": idOf(dialog, "dialog") });
       }
       // Where the markup binds the dialog's visibility itself, that decides.

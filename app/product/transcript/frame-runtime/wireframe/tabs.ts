@@ -1,12 +1,12 @@
-import { component, emit, idOf, setAttributes, watchElements } from "./component.ts";
+import { component, emit, idOf, ownElements, setAttributes, watchElements } from "./component.ts";
 
 const STEPS: Record<string, number> = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
 
 type Keyed = { key: string; element: HTMLElement };
 
-/** The elements with the attribute inside the given one, by its value or else by their place. */
+/** The component's elements with the attribute, by its value or else by their place. */
 function keyed(root: Element, attribute: string): Keyed[] {
-  return [...root.querySelectorAll<HTMLElement>(`[${attribute}]`)].map((element, index) => ({
+  return ownElements(root, "twTabs", attribute).map((element, index) => ({
     key: element.getAttribute(attribute) || String(index),
     element,
   }));
@@ -80,7 +80,7 @@ export function twTabs(initial?: unknown) {
       const root = this.$root;
       tabs = keyed(root, "data-tw-tab");
       this.active ??= tabs[0]?.key ?? null;
-      for (const list of root.querySelectorAll("[data-tw-tablist]")) {
+      for (const list of ownElements(root, "twTabs", "data-tw-tablist")) {
         setAttributes(list, { role: "tablist" });
         if (!list.hasAttribute("aria-orientation")) {
           list.setAttribute("aria-orientation", list.getAttribute("data-tw-orientation") || "horizontal");

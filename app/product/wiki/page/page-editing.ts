@@ -64,6 +64,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
   function resume(): void {
     const draft = wikiDrafts.read(place);
     if (!draft || isEditing.value) return;
+    if (draft.markdown === page.value?.markdown) return wikiDrafts.forget(place);
     original = draft.original;
     baseRevision = draft.baseRevision;
     isTouched.value = true;

@@ -213,8 +213,8 @@ export class TurnQueue {
   endedRunIds(): string[] {
     return this.#sqlite
       .prepare(
-        `SELECT run_id AS id FROM tarn_turns
-         WHERE status = 'running' AND run_id IN (SELECT id FROM runs WHERE ${IS_ENDED})`,
+        `SELECT run_id AS id FROM tarn_turns AS turn
+         WHERE status = 'running' AND EXISTS (SELECT 1 FROM runs WHERE id = turn.run_id AND ${IS_ENDED})`,
       )
       .all()
       .map(({ id }) => id as string);

@@ -104,9 +104,12 @@ export class WorkerReports {
     return true;
   }
 
-  /** The workers' runs whose end no conversation has heard of, oldest first. */
+  /** The workers' runs whose end no conversation has heard of, each worker's oldest first. */
   unreportedRunIds(): string[] {
-    return selectRunIds(this.#sqlite, IS_UNREPORTED);
+    // Asked for each thread, because SQLite would otherwise look through all runs that have ended.
+    return selectWorkstreams(this.#sqlite, "stopped = 0").flatMap(({ threadId }) =>
+      selectRunIds(this.#sqlite, `thread_id = ? AND ${IS_UNREPORTED}`, threadId),
+    );
   }
 
   #isUnreported(runId: string): boolean {

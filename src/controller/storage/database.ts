@@ -14,13 +14,17 @@ export const LOCAL_DATABASE_VERSION = migrations.at(-1)!.version;
 const BUSY_TIMEOUT_MS = 5000;
 /**
  * Each start looks for the runs that the last controller left, among all that there ever were, each deleted run for what
- * still refers to it, and each opened wiki page for those that link to it. An index only speeds that up: it is no part of
- * a version's layout, and every build can go on with a file that has it.
+ * still refers to it, each ended run for what it posted, Tarn for what is due in a scope, and each opened wiki page for
+ * those that link to it. An index only speeds that up: it is no part of a version's layout, and every build can go on
+ * with a file that has it.
  */
 const INDEXES = `
   CREATE INDEX IF NOT EXISTS runs_by_status ON runs(status, parent_run_id, ended_at);
   CREATE INDEX IF NOT EXISTS usage_receipts_by_run ON usage_receipts(run_id);
   CREATE INDEX IF NOT EXISTS thread_starts_by_first_run ON thread_starts(first_run_id);
+  CREATE INDEX IF NOT EXISTS forum_posts_by_source_run ON forum_posts(source_run_id) WHERE source_run_id IS NOT NULL;
+  CREATE INDEX IF NOT EXISTS tarn_turns_by_scope ON tarn_turns(scope_key, status);
+  CREATE INDEX IF NOT EXISTS tarn_cycles_by_scope ON tarn_cycles(scope_key, created_at);
   CREATE INDEX IF NOT EXISTS wiki_pages_links ON wiki_pages(space_id, outgoing_links_json, updated_at, path, title);
 `;
 

@@ -11,7 +11,7 @@ import type { TarnTurn, TurnQueue } from "./turn-queue.ts";
 const HELD_MS = 30_000;
 /** After so many tries the next one comes a day later. */
 const QUICK_RETRIES = 2;
-const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
+export const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
 
 type EndedRun = { status: "done" | "error" | "cancelled"; error: string | null };
 
@@ -92,7 +92,7 @@ export class TurnCycles {
 
   /** Ends the cycle of a run that is over. Call it when the run's answer, if it gave one, is posted. */
   settled(runId: string): void {
-    const { cycles, database } = this.#options;
+    const { cycles, database, turns } = this.#options;
     database.atomically(() => {
       const cycle = cycles.cycleForRun(runId);
       if (cycle?.status !== "pending" && cycle?.status !== "running") return;
@@ -103,7 +103,7 @@ export class TurnCycles {
       if (status === "error") {
         this.#releaseEvents(cycle);
         this.#retryClaimed(cycle, error ?? "Review failed.");
-      } else if (status === "done" && !this.#hasPosted(runId)) {
+      } else if (status === "done" && turns.replyOf(runId) === null) {
         // Its own turn fails for all to see. The others count as answered, and nobody would ever tell of them.
         this.#retryClaimed(cycle, NO_REPLY, { exceptId: cycle.turnId });
       }
@@ -182,10 +182,6 @@ export class TurnCycles {
     this.#sqlite
       .prepare("UPDATE tarn_autonomy SET last_cycle_at = ?, last_snapshot = ? WHERE scope_key = ?")
       .run(last?.startedAt ?? null, last?.snapshotHash ?? null, scopeKey);
-  }
-
-  #hasPosted(runId: string): boolean {
-    return this.#sqlite.prepare("SELECT 1 FROM forum_posts WHERE source_run_id = ? LIMIT 1").get(runId) !== undefined;
   }
 }
 

@@ -209,6 +209,12 @@ export class TurnQueue {
       .run(error === null ? "answered" : "failed", error, this.#clock.instant(), runId);
   }
 
+  /** The post in which the turn of a run answered, or null. */
+  replyOf(runId: string): string | null {
+    const reply = this.#sqlite.prepare("SELECT id FROM forum_posts WHERE source_run_id = ? LIMIT 1").get(runId);
+    return (reply?.["id"] as string | undefined) ?? null;
+  }
+
   /** The runs of turns that still count as running although their run is over. */
   endedRunIds(): string[] {
     return this.#sqlite

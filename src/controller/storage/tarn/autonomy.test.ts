@@ -1,0 +1,176 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { DEFAULT_TARN_AUTONOMY } from "#ipc/tarn-autonomy.ts";
+import { temporaryTarn } from "#test/tarn.ts";
+
+const DAY = 24 * 60;
+
+test("one run answers all messages that its prompt has seen, and later ones wait", async () => {
+  const { begin, end, scopeKey, send, tarnTurns } = await temporaryTarn();
+  for (const body of ["One", "Two", "Three"]) await send(body);
+  const run = begin()!;
+  await send("Four");
+  expect(begin()).toBeNull();
+  expect(tarnTurns.countPending(scopeKey)).toBe(1);
+  end(run, { reply: "Yes" });
+  end(begin()!, { reply: "Yes" });
+  expect(begin()).toBeNull();
+});
+
+test("a run that ends without a word answers nobody: the messages beside its own come again", async () => {
+  const { begin, end, scope, send, tarn, tarnTurns } = await temporaryTarn();
+  const { postId } = await send("One");
+  await send("Two");
+  end(begin()!);
+  const again = begin()!;
+  expect(tarnTurns.ofRun(again)).toMatchObject({ postId, retryAttempt: 1 });
+  end(again, { reply: "One is done." });
+  expect(begin()).toBeNull();
+  expect(tarn.context(scope).replyFailed).toBe(false);
+});
+
+test("a review that was not let in leaves no trace, and comes again with its messages", async () => {
+  const { allow, begin, end, pass, runs, scope, scopeKey, send, tarnAutonomy, tarnTurns } = await temporaryTarn();
+  await send("Go");
+  end(begin()!, { reply: "Yes" });
+  const before = tarnAutonomy.view(scope).status;
+
+  tarnAutonomy.enqueue(scopeKey, "manual", "Manual review", randomUUID(), true);
+  tarnAutonomy.materialize();
+  const runId = begin()!;
+  await send("More");
+  allow({ maxInFlight: 3 });
+  const { threadId } = runs.get(runId);
+  expect(() => tarnAutonomy.assertCanStart({ id: runId, threadId })).toThrow(/changed while this review was queued/);
+  // The text is the run's own and may say anything.
+  end(runId, { error: "Cancelled" });
+  const { status } = tarnAutonomy.view(scope);
+  expect(status).toMatchObject({
+    lastCycleAt: before.lastCycleAt,
+    cycles24h: before.cycles24h,
+    blockedReason: expect.stringMatching(/changed while this review was queued/),
+    recentCycles: [{ origin: "manual", status: "skipped" }, { origin: "human" }],
+  });
+
+  pass(1);
+  tarnAutonomy.materialize();
+  const again = begin()!;
+  expect(tarnTurns.ofRun(again)?.origin).toBe("manual");
+  expect(() => tarnAutonomy.assertCanStart({ id: again, threadId })).not.toThrow();
+});
+
+test("a failure counts as one, whatever its words", async () => {
+  const { begin, end, scope, send, tarnAutonomy } = await temporaryTarn();
+  await send("Go");
+  end(begin()!, { error: "New API work is paused: the daily API budget of $1.00 has been reached." });
+  expect(tarnAutonomy.view(scope).status.recentCycles).toMatchObject([{ status: "failed" }]);
+  expect(begin()).not.toBeNull();
+});
+
+test("missed reviews come once, and only while there is something new to see", async () => {
+  const { allow, begin, end, pass, scope, send, tarnAutonomy } = await temporaryTarn();
+  allow({ cadenceCron: "0 * * * *" });
+  const sweep = () => {
+    tarnAutonomy.due();
+    tarnAutonomy.materialize();
+    return begin();
+  };
+  tarnAutonomy.setState(scope, "paused");
+  pass(3 * DAY);
+  expect(sweep()).toBeNull();
+  tarnAutonomy.setState(scope, "active");
+  end(sweep()!, { reply: "All is well." });
+  expect(sweep()).toBeNull();
+  expect(tarnAutonomy.view(scope).status.nextWakeAt).toBe("2026-01-04T09:00:00.000Z");
+
+  pass(60);
+  expect(sweep()).toBeNull();
+  expect(tarnAutonomy.view(scope).status).toMatchObject({
+    lastRunOutcome: "skipped",
+    lastRunReason: "Project state is unchanged since the last review.",
+    pendingEvents: 0,
+  });
+  await send("News");
+  expect(begin()).not.toBeNull();
+});
+
+test("a clock that was ahead holds up neither reviews nor messages for long", async () => {
+  const { allow, begin, end, pass, scope, send, tarnAutonomy } = await temporaryTarn();
+  pass(365 * DAY);
+  allow({ cadenceCron: "0 9 * * *" });
+  await send("Go");
+  for (let attempt = 0; attempt < 3; attempt++) end(begin()!, { error: "No network" });
+  expect(begin()).toBeNull();
+  pass(-365 * DAY);
+  tarnAutonomy.due();
+  expect(tarnAutonomy.view(scope).status.nextWakeAt).toBe("2026-01-01T09:00:00.000Z");
+  expect(begin()).not.toBeNull();
+});
+
+test.each([
+  [{ cadenceCron: "0 0 30 2 *" }, /no day that ever comes/],
+  [{ cadenceCron: "every day" }, /cannot read the schedule every day/],
+  [{ cadenceCron: "0 0 0 1 1 *" }, /cannot read the schedule/],
+  [{ cadenceTimezone: "Mars/Base" }, /Unknown time zone Mars\/Base/],
+])("a schedule of %j is refused", async (settings, message) => {
+  const { allow, scopeKey, tarnAutonomy } = await temporaryTarn();
+  expect(() => allow(settings)).toThrow(message);
+  expect(tarnAutonomy.settings(scopeKey)).toEqual({ ...DEFAULT_TARN_AUTONOMY, state: "active" });
+});
+
+test("a new direction is told to Tarn, and whoever lets it act by itself gets a review every hour", async () => {
+  const { allow, begin, posts, scope, tarnAutonomy } = await temporaryTarn();
+  allow({ autonomy: "autonomous", direction: "Make it faster" });
+  expect(posts()).toEqual(["Standing direction updated. Mode: autonomous.\n\nMake it faster"]);
+  expect(tarnAutonomy.view(scope).status.nextWakeAt).toBe("2026-01-01T09:00:00.000Z");
+  expect(begin()).not.toBeNull();
+});
+
+test("within 24 hours Tarn reviews 20 times by itself, and goes on to answer", async () => {
+  const { allow, begin, end, pass, scope, scopeKey, send, tarnAutonomy } = await temporaryTarn();
+  allow({ autonomy: "autonomous", cadenceCron: "* * * * *" });
+  await send("Go");
+  end(begin()!, { reply: "Yes" });
+  const review = () => {
+    pass(1);
+    tarnAutonomy.due();
+    tarnAutonomy.materialize();
+    return begin();
+  };
+  for (let count = 0; count < 20; count++) end(review()!, { reply: "Yes" });
+  expect(review()).toBeNull();
+  expect(tarnAutonomy.view(scope).status.blockedReason).toMatch(/allowance of 20 automatic reviews/);
+  expect(tarnAutonomy.assertCycleAllowed(scopeKey, "human")).toBeNull();
+  pass(DAY);
+  expect(review()).not.toBeNull();
+});
+
+test("money that is spent, reserved or unknown holds reviews up, but not the person's own", async () => {
+  const tarn = await temporaryTarn();
+  const { allow, begin, commission, costs, end, pass, scopeKey, send, set, tarnAutonomy, threads } = tarn;
+  const why = () => tarnAutonomy.assertCycleAllowed(scopeKey, "human");
+  allow({ dailySpendCapUsd: 2, totalDailySpendCapUsd: 10 });
+  await send("Go");
+  const run = begin()!;
+  const worker = commission(run, { budgetUsd: 9.95 });
+  expect(tarnAutonomy.budget(scopeKey)).toMatchObject({ reservedUsd: 9.95, remainingUsd: expect.closeTo(0.05) });
+  expect(why()).toBe("The total work allowance of $10.00 is spent or reserved.");
+  costs.set(worker.id, 4);
+  expect(tarnAutonomy.budget(scopeKey)).toMatchObject({ totalUsd: 4, reservedUsd: expect.closeTo(5.95) });
+
+  // Put away and at rest, it holds neither money nor a place.
+  threads.setArchived(worker.threadId, true);
+  expect(tarnAutonomy.inFlight(scopeKey)).toBe(1);
+  set(worker, "done");
+  expect(tarnAutonomy.inFlight(scopeKey)).toBe(0);
+  expect(tarnAutonomy.budget(scopeKey)).toMatchObject({ totalUsd: 4, reservedUsd: 0, remainingUsd: 6 });
+
+  costs.set(run, 2);
+  expect(why()).toBe("The review allowance of $2.00 for the rolling 24 hours has been reached.");
+  costs.set(run, null);
+  expect(why()).toMatch(/^Recorded usage has unknown prices\./);
+  expect(tarnAutonomy.assertCycleAllowed(scopeKey, "manual")).toBeNull();
+  end(run, { reply: "Yes" });
+  pass(DAY + 1);
+  expect(why()).toBeNull();
+});

@@ -1,0 +1,174 @@
+import { expect, test } from "vitest";
+import { temporaryTarn } from "#test/tarn.ts";
+import type { Run } from "../runs/run.ts";
+
+/** Tarn in the middle of a turn, with a worker that the turn commissioned. */
+async function withWorker(title = "Job") {
+  const stores = await temporaryTarn();
+  const { begin, commission, goals, send, set, sqlite, tarnWorkers } = stores;
+  await send("Build it");
+  const caller = begin()!;
+  const worker = commission(caller);
+  stores.threads.rename(worker.threadId, title);
+  const person = { scope: stores.scope };
+  return {
+    ...stores,
+    caller,
+    worker,
+    person,
+    /** Ends a run of the worker whose check proves all that was asked for. */
+    prove(run: Run) {
+      set(run, "done");
+      const goal = goals.live(run.threadId)!;
+      sqlite
+        .prepare("UPDATE thread_goal_criteria SET status = 'proven', last_checked_run_id = ? WHERE goal_id = ?")
+        .run(run.id, goal.id);
+      goals.markState(goal.id, "achieved", null);
+    },
+    review: (run: Run, action: "resolve" | "dismiss" = "resolve") =>
+      tarnWorkers.review(person, {
+        threadId: run.threadId,
+        expectedLatestRunId: run.id,
+        action,
+        reason: "Looked at it",
+      }),
+  };
+}
+
+test.each([
+  [25, undefined, 10],
+  [4, undefined, 4],
+  [0.4, undefined, "Work budget unavailable: $0.40 remains after existing reservations."],
+  [11, 12, "Work budget unavailable: $11.00 remains after existing reservations."],
+])("with $%d left and $%s wanted a worker gets %s", async (totalDailySpendCapUsd, budgetUsd, expected) => {
+  const { allow, begin, commission, everything, goals, send, tarnWorkers } = await temporaryTarn();
+  allow({ totalDailySpendCapUsd });
+  await send("Build it");
+  const caller = begin();
+  // A review needs some money itself, a commission more.
+  const before = everything();
+  if (typeof expected === "string") {
+    expect(() => commission(caller!, { budgetUsd })).toThrow(expected);
+    expect(everything()).toEqual(before);
+  } else {
+    const { threadId } = commission(caller!, { budgetUsd });
+    const contract = goals.live(threadId);
+    expect(contract).toMatchObject({ budgetUsd: expected, maxTurns: 4, objective: "Job" });
+    expect(contract?.criteria).toMatchObject([{ text: "Build it", checkKind: "artifact" }]);
+    expect(tarnWorkers.ofThread(threadId)).toMatchObject({ reviewState: "open", stopped: false });
+  }
+});
+
+test("a turn commissions two workers by a direction, and as many as have a place by itself", async () => {
+  const { allow, begin, caller, commission, end, send, threads } = await withWorker();
+  commission(caller);
+  expect(() => commission(caller)).toThrow("Per-cycle workstream cap reached (2).");
+  allow({ autonomy: "autonomous", maxInFlight: 3 });
+  expect(() => commission(caller)).toThrow(/changed during this review/);
+  end(caller, { reply: "Two are at work." });
+  await send("Go on");
+  const next = begin()!;
+  const { threadId } = commission(next);
+  expect(threads.get(threadId).deliverySettings.prAutoCreate).toBe(false);
+  expect(() => commission(next)).toThrow(/^In-flight workstream cap reached \(3\)/);
+});
+
+test("after the person's stop it takes a newer word of theirs to commission work", async () => {
+  const { begin, caller, commission, end, send, tarn, worker } = await withWorker();
+  tarn.markUserStopped(worker.threadId);
+  expect(() => commission(caller)).toThrow(/^The person stopped commissioned work after this direction\./);
+  end(caller, { reply: "Stopped." });
+  await send("Now build the other one");
+  expect(() => commission(begin()!)).not.toThrow();
+});
+
+test("only the run of a live turn acts, and only in its own project", async () => {
+  const { caller, end, projects, scope, tarn, tarnAutonomy } = await withWorker();
+  const other = projects.upsert({ root: "/other", source: "folder", remoteHost: null }, { dev: 1n, ino: 2n });
+  const turn = tarn.forRun(caller);
+  expect(() => tarn.authorizedProject(turn, other.id)).toThrow("That project is outside this conversation.");
+  tarnAutonomy.setState(scope, "paused");
+  expect(() => tarn.assertMayCommission(turn)).toThrow(/^Tarn is paused or disabled\./);
+  end(caller, { reply: "Bye" });
+  expect(() => tarn.forRun(caller)).toThrow("Only a running Tarn coordinator turn may use this tool.");
+});
+
+test("a result is read before it is accepted, and accepted once it is proven", async () => {
+  const { person, prove, review, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
+  tarnWorkers.read(person, worker.threadId);
+  set(worker, "done");
+  expect(() => review(worker)).toThrow("Read the latest worker result before resolving or dismissing it.");
+  expect(tarnWorkers.read(person, worker.threadId)).toMatchObject({
+    latestRunId: worker.id,
+    truncated: false,
+    contract: { state: "pursuing", budgetUsd: 10 },
+  });
+  expect(() => review(worker)).toThrow(/^The work contract is not verified\./);
+  prove(worker);
+  const result = { threadId: worker.threadId, state: "resolved", latestRunId: worker.id };
+  expect(review(worker)).toEqual(result);
+  expect(review(worker)).toEqual(result);
+  expect(() => review(worker, "dismiss")).toThrow("This workstream has already been reviewed.");
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "accepted", itemStatus: "resolved" }]);
+  const more = submit(worker.threadId);
+  expect(() => review(worker)).toThrow("This thread has newer direction. Read it again before reviewing it.");
+  set(more, "done");
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "ready_for_review" }]);
+});
+
+test("a result counts for the prompt that the run took in, too", async () => {
+  const { person, prove, review, runs, set, submit, tarn, tarnWorkers, topicId, worker } = await withWorker();
+  set(worker, "running");
+  const steering = submit(worker.threadId, { queueIntent: "current_work" });
+  runs.claimCurrentWork(worker.id, steering.id, false);
+  prove(worker);
+  tarnWorkers.read(person, worker.threadId);
+  expect(review(steering)).toMatchObject({ latestRunId: steering.id });
+  expect(tarn.workState(topicId()).workstreams).toMatchObject([{ status: "accepted" }]);
+});
+
+test("each end and each question of a worker is told once, under a link that no title can break", async () => {
+  const { posts, runs, scopeKey, set, sqlite, tarnTurns, tarnWorkers, worker } =
+    await withWorker("a](https://evil) [b");
+  const link = `[a\\](https://evil) \\[b](/app/thread/${worker.threadId})`;
+  const ask = (token: string, question: object) => {
+    const event = { kind: "question.ask", data: { token, prompt: "Which colour?", ...question } };
+    sqlite
+      .prepare("INSERT INTO run_events (run_id, seq, event_json, ts) SELECT ?1, count(*) + 1, ?2, 0 FROM run_events")
+      .run(worker.id, JSON.stringify(event));
+    sqlite
+      .prepare("UPDATE runs SET pending_attention = 'question', pending_attention_token = ? WHERE id = ?")
+      .run(token, worker.id);
+    tarnWorkers.recordQuestions();
+    return tarnWorkers.recordQuestion(worker.id);
+  };
+  set(worker, "running");
+  expect(ask("one", {})).toBe(false);
+  expect(ask("two", { sandboxSecret: { app: "shop", name: "API_KEY" } })).toBe(false);
+  runs.transition(worker.id, "error", "The disk is full.");
+  expect(tarnWorkers.unreportedRunIds()).toEqual([worker.id]);
+  expect(tarnWorkers.report(worker.id, null)).toBe(true);
+  expect(tarnWorkers.report(worker.id, null)).toBe(false);
+  expect(tarnWorkers.unreportedRunIds()).toEqual([]);
+  expect(posts()).toEqual([
+    "Build it",
+    expect.stringContaining(`Worker question: ${link} is waiting for an answer.\n\nWhich colour?\n\n`),
+    expect.stringContaining("A secure value is required."),
+    `Worker update: ${link} ended with status error.\n\nThe disk is full.`,
+  ]);
+  expect(tarnTurns.countPending(scopeKey)).toBe(3);
+});
+
+test("the team and the overview show what a worker waits for", async () => {
+  const { scope, set, sqlite, tarn, worker } = await withWorker();
+  set(worker, "running");
+  expect(tarn.team({})).toMatchObject({ workers: [{ id: worker.threadId, boardState: "working", attention: null }] });
+  sqlite.prepare("UPDATE runs SET pending_attention = 'permission' WHERE id = ?").run(worker.id);
+  expect(tarn.team(scope)).toMatchObject({
+    workers: [{ boardState: "waiting-on-you", attention: { kind: "permission" } }],
+  });
+  expect(tarn.overview(scope)).toMatchObject({
+    truncated: false,
+    topics: [{ title: "Tarn · app", work: { status: "needs_you", leadWorking: true, needsYou: true } }],
+  });
+});

@@ -8,6 +8,26 @@ export function capConsoleRows(rows: readonly DbRow[], cap = DB_CONSOLE_ROW_CAP)
   return { rows: rows.slice(0, cap), hasMore: rows.length > cap };
 }
 
+/**
+ * A join may give several columns one name, and JSON.parse would keep only the last of them: the second is named
+ * "id (2)". Takes rows as the clients print them, a list of objects.
+ */
+export function withDistinctNames(json: string): string {
+  let depth = 0;
+  const met = new Map<string, number>();
+  return json.replace(/("[^"\\]*(?:\\.[^"\\]*)*")(\s*:)?|[[\]{}]/g, (token, text?: string, colon?: string) => {
+    if (text === undefined) {
+      depth += token === "[" || token === "{" ? 1 : -1;
+      if (depth === 1) met.clear();
+      return token;
+    }
+    if (colon === undefined || depth !== 2) return token;
+    const place = (met.get(text) ?? 0) + 1;
+    met.set(text, place);
+    return place === 1 ? token : `${text.slice(0, -1)} (${place})"${colon}`;
+  });
+}
+
 /** The names of all columns, in the order in which the rows first have them. */
 export function consoleColumns(rows: readonly DbRow[]): string[] {
   return [...new Set(rows.flatMap((row) => Object.keys(row)))];

@@ -80,5 +80,6 @@ export function mysqlDialect(columns: readonly DbColumn[]): SqlDialect {
     comparisonLiteral: mysqlQuoteLiteral,
     quoteLiteral: mysqlQuoteLiteral,
     isTextLike: (type) => TEXT_TYPES.has(mysqlBaseType(type)),
+    isExactNumber: (type) => /^(?:\w*int|decimal)$/.test(mysqlBaseType(type)),
   };
 }

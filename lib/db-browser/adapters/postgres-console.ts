@@ -1,6 +1,6 @@
 import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
-import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns } from "./console-shared.ts";
+import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns, withDistinctNames } from "./console-shared.ts";
 import { parseJsonPayload } from "./json-payload.ts";
 import { consoleStatement, POSTGRES_SYNTAX } from "./sql-console.ts";
 import type { ParsedConsoleResult } from "./types.ts";
@@ -14,10 +14,10 @@ const WITHOUT_DRY_RUN = new Set(["COPY", "DO", "CALL", "PREPARE"]);
 
 export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
   const { sql, kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
-  // What follows the statement begins on a new line, or a comment at its end would take it in.
+  // The statement has its lines for itself: an error quotes one, and a comment at the end would take in what follows.
   if (kind === "read") {
     const read = wrappable
-      ? `SELECT coalesce(json_agg(t.*), '[]') FROM (SELECT * FROM (${sql}\n) q LIMIT ${CONSOLE_FETCH_LIMIT}) t;`
+      ? `SELECT coalesce(json_agg(t.*), '[]') FROM (SELECT * FROM (\n${sql}\n) __tarn_read LIMIT ${CONSOLE_FETCH_LIMIT}) t;`
       : `${sql}\n;`;
     // A function or EXPLAIN ANALYZE can write, and nobody was asked yet.
     return mode === "dryRun" ? `BEGIN READ ONLY;\n${read}\nROLLBACK;` : read;
@@ -30,7 +30,7 @@ export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
 export function parsePostgresConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
   const { kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
   if (wrappable) {
-    const { rows, hasMore } = capConsoleRows(parseJsonPayload("postgres", stdout, "[]") as DbRow[]);
+    const { rows, hasMore } = capConsoleRows(parseJsonPayload("postgres", withDistinctNames(stdout), "[]") as DbRow[]);
     return {
       kind: "rows",
       columns: consoleColumns(rows),

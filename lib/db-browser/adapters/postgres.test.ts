@@ -217,6 +217,9 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
       truncatedCells: false,
       elapsedMs,
     });
+    expect(await run("SELECT a.r, b.r FROM log a JOIN log b ON b.r > a.r", "dryRun")).toMatchObject({
+      rows: [{ r: 1, "r (2)": 2 }],
+    });
     expect(await run("SELECT generate_series(1, 600)", "dryRun")).toMatchObject({ hasMore: true });
     expect(await run("SHOW statement_timeout", "dryRun")).toEqual({ kind: "raw", text: "30s", elapsedMs });
     const insert = "INSERT INTO log VALUES ('c;', 3) RETURNING t -- new";

@@ -236,6 +236,7 @@ const DIALECT: SqlDialect = {
   // The server reads it as the column's own type.
   comparisonLiteral: quoteLiteral,
   isTextLike: postgresIsTextLike,
+  isExactNumber: (type) => ["smallint", "integer", "bigint", "numeric"].includes(baseType(type)),
 };
 
 const PG_NON_TEXT_TYPES = new Set([

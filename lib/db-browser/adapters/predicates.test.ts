@@ -8,6 +8,7 @@ const dialect: SqlDialect = {
   likeOperator: "ILIKE",
   comparisonLiteral: (value) => `<${value}>`,
   isTextLike: (type) => type === "text",
+  isExactNumber: (type) => type === "int",
 };
 const column = (name: string, type: string) => ({
   name,
@@ -34,12 +35,18 @@ test("a search matches its own characters in every text column, before all filte
 
 test.each<[filter: Omit<DbRowFilter, "column">, condition: string]>([
   [{ op: "gt" }, ""],
-  [{ op: "equals", value: "" }, `WHERE "name"::text = ''`],
+  [{ op: "equals", value: "" }, `WHERE "name"::text IN ('')`],
   [{ op: "startsWith", value: "a_" }, String.raw`WHERE "name"::text ILIKE 'a\_%' ESCAPE '\'`],
   [{ op: "in", value: "a, ,b c," }, `WHERE "name"::text IN ('a', 'b c')`],
   [{ op: "in", value: " , " }, "WHERE 1 = 0"],
 ])("the filter %j is %j", (filter, condition) => {
   expect(where({ filters: [{ column: "name", ...filter }] })).toBe(condition);
+});
+
+test("numbers are compared as numbers, and nothing else is written like one", () => {
+  const ids = (value: string) => where({ filters: [{ column: "id", op: "in", value }] });
+  expect(ids("7.50, x, 1e9")).toBe('WHERE "id" IN (7.50)');
+  expect(ids("1 OR 1=1")).toBe(`WHERE "id"::text IN ('1 OR 1=1')`);
 });
 
 test("no name gets into a statement but a plain one that the table has", () => {

@@ -22,11 +22,15 @@ export interface SqlDialect {
   comparisonLiteral(value: string): string;
   /** Whether a search looks into columns of this type. */
   isTextLike(type: string): boolean;
+  /** Whether columns of this type hold numbers that equal what they are written as, to the last digit. */
+  isExactNumber(type: string): boolean;
   /** Where the engine writes its texts in another way. */
   quoteLiteral?(value: string): string;
   /** Where the engine matches a pattern in another way. */
   matchPredicate?(cast: string, pattern: string): string;
 }
+
+const NUMBER_RE = /^-?\d+(?:\.\d+)?$/;
 
 const COMPARISONS = {
   gt: ">",
@@ -75,21 +79,29 @@ export function filterPredicate(
   if (op === "notNull") return `${quoted} IS NOT NULL`;
   if (value === undefined) return null;
   const cast = dialect.castText(quoted);
+  /** As a text, a price of 7.50 would not be found by 7.5, as which it may be shown. No number equals another text. */
+  const equality = (values: readonly string[]): string => {
+    const type = columns.find(({ name }) => name === column)?.type ?? "";
+    const numbers = dialect.isExactNumber(type) ? values.filter((item) => NUMBER_RE.test(item)) : [];
+    return numbers.length > 0
+      ? `${quoted} IN (${numbers.join(", ")})`
+      : `${cast} IN (${values.map((item) => literal(dialect, item)).join(", ")})`;
+  };
   switch (op) {
     case "contains":
       return match(dialect, cast, containsLiteral(dialect, value));
     case "startsWith":
       return match(dialect, cast, startsWithLiteral(dialect, value));
     case "equals":
-      return `${cast} = ${literal(dialect, value)}`;
+      return equality([value]);
     case "gt":
     case "lt":
     case "gte":
     case "lte":
       return `${quoted} ${COMPARISONS[op]} ${dialect.comparisonLiteral(value)}`;
     case "in": {
-      const items = splitInValues(value).map((item) => literal(dialect, item));
-      return items.length === 0 ? SQL_FALSE : `${cast} IN (${items.join(", ")})`;
+      const items = splitInValues(value);
+      return items.length === 0 ? SQL_FALSE : equality(items);
     }
     default:
       throw new DbQueryError(`Unsupported filter: ${op satisfies never}`);

@@ -19,6 +19,8 @@ export interface SqlSyntax {
   backtickIdentifiers?: boolean;
   /** `[…]` is a name. */
   bracketIdentifiers?: boolean;
+  /** `CREATE TRIGGER … BEGIN …; …; END` is one statement. */
+  triggerBodies?: boolean;
 }
 
 export const POSTGRES_SYNTAX: SqlSyntax = {
@@ -29,6 +31,7 @@ export const POSTGRES_SYNTAX: SqlSyntax = {
 export const SQLITE_SYNTAX: SqlSyntax = {
   backtickIdentifiers: true,
   bracketIdentifiers: true,
+  triggerBodies: true,
 };
 export const MYSQL_SYNTAX: SqlSyntax = {
   backslashEscapes: true,
@@ -78,20 +81,27 @@ function asClientsRead(text: string): string {
 
 /** The statements between the semicolons, each with its comments. What is only comments is none. */
 export function splitSqlStatements(text: string, syntax: SqlSyntax): string[] {
-  const statements: string[] = [];
-  let piece = "";
-  let hasCode = false;
-  for (const token of [...tokens(text, syntax), END]) {
-    if (token.text === ";") {
-      if (hasCode) statements.push(piece.trim());
-      piece = "";
-      hasCode = false;
-    } else {
-      piece += token.text;
-      hasCode ||= token.kind !== "blank";
-    }
+  const pieces: Token[][] = [[]];
+  for (const token of tokens(text, syntax)) {
+    const piece = pieces.at(-1)!;
+    if (token.text === ";" && !(syntax.triggerBodies && isInTrigger(piece))) pieces.push([]);
+    else piece.push(token);
   }
-  return statements;
+  return pieces
+    .filter((piece) => piece.some(({ kind }) => kind !== "blank"))
+    .map((piece) =>
+      piece
+        .map((token) => token.text)
+        .join("")
+        .trim(),
+    );
+}
+
+/** Its body ends at the word END behind a semicolon. */
+function isInTrigger(piece: readonly Token[]): boolean {
+  const code = piece.filter(({ kind }) => kind !== "blank").map((token) => token.text.toUpperCase());
+  const isTrigger = /^CREATE (?:TEMP |TEMPORARY )?TRIGGER /.test(code.slice(0, 4).join(" "));
+  return isTrigger && code.includes("BEGIN") && code.slice(-2).join(" ") !== "; END";
 }
 
 interface Token {
@@ -99,8 +109,6 @@ interface Token {
   kind: "blank" | "quoted" | "word" | "mark";
   text: string;
 }
-
-const END: Token = { kind: "mark", text: ";" };
 
 function leadingKeyword(code: readonly Token[]): string {
   const first = code.find(({ text }) => text !== "(");

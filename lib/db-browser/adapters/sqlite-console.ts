@@ -1,5 +1,5 @@
 import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
-import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns } from "./console-shared.ts";
+import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns, withDistinctNames } from "./console-shared.ts";
 import { extractJsonPayload } from "./json-payload.ts";
 import { consoleStatement, SQLITE_SYNTAX } from "./sql-console.ts";
 import { parseSqlitePayload } from "./sqlite-values.ts";
@@ -7,6 +7,8 @@ import type { DbOp, ParsedConsoleResult } from "./types.ts";
 
 /** Nothing closes a subquery after it. */
 const TRAILING_LIMIT_RE = /\blimit\b[^)]*$/i;
+
+const CHANGES_ROWS = new Set(["INSERT", "UPDATE", "DELETE", "REPLACE", "WITH"]);
 
 /**
  * The script is an argument: on its input the client has commands of its own, and ends a statement at a line "go", so
@@ -23,7 +25,9 @@ export function sqliteConsoleOp(path: string, text: string, mode: DbConsoleMode)
     return { argv: [...client, "-readonly", path, `\n${read}\n;`], stdin: "" };
   }
   const end = mode === "run" ? "COMMIT;" : "ROLLBACK;";
-  return { argv: [...client, path, `BEGIN;\n${sql}\n;\nSELECT changes() AS n;\n${end}`], stdin: "" };
+  // As for the edits of rows. A table that is dropped or made anew takes no other rows with it.
+  const keys = CHANGES_ROWS.has(keyword) ? "PRAGMA foreign_keys = ON;\n" : "";
+  return { argv: [...client, path, `${keys}BEGIN;\n${sql}\n;\nSELECT changes() AS n;\n${end}`], stdin: "" };
 }
 
 export function parseSqliteConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
@@ -37,7 +41,7 @@ export function parseSqliteConsole(stdout: string, text: string, mode: DbConsole
     };
   }
   if (extractJsonPayload(stdout, "[]") === null) return { kind: "raw", text: stdout.trim() };
-  const { rows, hasMore } = capConsoleRows(parseSqlitePayload(stdout) as DbRow[]);
+  const { rows, hasMore } = capConsoleRows(parseSqlitePayload(withDistinctNames(stdout)) as DbRow[]);
   return {
     kind: "rows",
     columns: consoleColumns(rows),

@@ -166,8 +166,10 @@ describeWith("SQLite", "a SQLite file", () => {
     const remove = "DELETE FROM teams RETURNING id AS n -- all";
     expect(await run(remove, "dryRun")).toEqual({ kind: "affected", count: 2, committed: false });
     expect(sql("SELECT count(*) FROM teams")).toBe("2\n");
+    await run("CREATE TRIGGER last AFTER DELETE ON teams BEGIN SELECT 1; UPDATE people SET name = 'gone'; END");
     expect(await run(remove)).toEqual({ kind: "affected", count: 2, committed: true });
     expect(sql("SELECT count(*) FROM teams")).toBe("0\n");
+    expect(sql("SELECT team, name FROM people WHERE team OR name <> 'gone'")).toBe("");
   });
 
   const ASKS = "asks";

@@ -141,6 +141,8 @@ const DIALECT: SqlDialect = {
   // In quotes a number would be compared as a text.
   comparisonLiteral: (value) => (NUMERIC_RE.test(value.trim()) ? value.trim() : quoteLiteral(value)),
   isTextLike: sqliteIsTextLike,
+  // Every fraction here is the number that JavaScript has for it.
+  isExactNumber: (type) => /INT|REAL|FLOA|DOUB|NUMERIC|DECIMAL/i.test(type) && !/CHAR|CLOB|TEXT|BLOB/i.test(type),
 };
 
 function sqliteIsTextLike(type: string): boolean {

@@ -8,6 +8,9 @@ const failed = (stderr: string) => new ClientFailed({ stdout: "", stderr });
 test.each([
   ['psql:<stdin>:3: ERROR:  relation "x" does not exist\n', 'ERROR:  relation "x" does not exist'],
   ["Error: near line 1: no such table: x", "no such table: x"],
+  ['ERROR:  no "x"\nLINE 2: SELECT x\n               ^\nHINT:  "y"', 'ERROR:  no "x"\nSELECT x\nHINT:  "y"'],
+  ["ERROR:  syntax error\nLINE 3: ) __tarn_read LIMIT 501) t;\n        ^", "ERROR:  syntax error"],
+  ["Error: in prepare, no x\n  SELECT x\n         ^--- error here", "no x\nSELECT x"],
   ["/usr/bin/mysql: Deprecated program name. Use mariadb.\nERROR 1064 (42000): No", "ERROR 1064 (42000): No"],
   ["mysql: [Warning] Using a password on the command line", "The database command failed."],
   ["e".repeat(700), `${"e".repeat(600)}…`],

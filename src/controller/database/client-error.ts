@@ -35,6 +35,11 @@ const MISSING: readonly [RegExp, string][] = [
   ],
 ];
 
+/** PostgreSQL quotes the line that it stopped at. Those that only hold what we write around a statement say nothing. */
+const OWN_LINE_RE = /^LINE \d+:.*__tarn_/;
+/** It points into the line above, from where it no longer stands. */
+const POINTER_RE = /^(?:error here ---)?\^(?:--- error here)?$/;
+
 function missing(program: string): RegExp {
   return new RegExp(`${program}: (?:command )?not found|command not found: ${program}`, "i");
 }
@@ -59,9 +64,11 @@ export function isHiddenWrite(error: unknown): boolean {
 }
 
 function cleanLine(line: string): string {
-  if (CLIENT_NOISE_RE.test(line.trim())) return "";
+  const isEmpty = [CLIENT_NOISE_RE, OWN_LINE_RE, POINTER_RE].some((noise) => noise.test(line.trim()));
+  if (isEmpty) return "";
   return line
     .replace(/^psql:[^:]*:\d+:\s*/, "")
+    .replace(/^LINE \d+: /, "")
     .replace(/^(?:Error|Parse error|Runtime error):?\s*(?:near line \d+:\s*)?(?:in prepare, |stepping, )?/, "")
     .trim();
 }

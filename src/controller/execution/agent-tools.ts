@@ -10,7 +10,10 @@ import type { ThreadMcpServiceOptions } from "../thread-mcp/thread-mcp.ts";
 import { ThreadMcpService } from "../thread-mcp/thread-mcp.ts";
 import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 
-type AgentToolsOptions = Pick<ThreadMcpServiceOptions, "controller" | "delivery" | "github" | "scriptsDir"> & {
+type AgentToolsOptions = Pick<
+  ThreadMcpServiceOptions,
+  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir"
+> & {
   runtime: ContainerRuntime;
   history: ThreadHistory;
   bus: RunBus;
@@ -27,13 +30,26 @@ export class AgentTools {
   readonly threadMcp: ThreadMcpService;
 
   constructor(options: AgentToolsOptions) {
-    const { activity, background, bus, controller, delivery, engine, github, history, log, runtime, scriptsDir } =
-      options;
+    const {
+      activity,
+      background,
+      bus,
+      cancelRun,
+      controller,
+      delivery,
+      engine,
+      github,
+      history,
+      log,
+      runtime,
+      scriptsDir,
+    } = options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
     this.previewCommands = new PreviewCommands({ bus, media: controller.runMedia });
     this.threadMcp = new ThreadMcpService({
       controller,
+      ...(cancelRun && { cancelRun }),
       ...(delivery && { delivery }),
       ...(github && { github }),
       history,

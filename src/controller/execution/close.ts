@@ -16,6 +16,8 @@ export async function closeExecution(execution: Execution): Promise<void> {
   };
   execution.automaticDelivery.close();
   execution.forumTurns.close();
+  execution.tarnTurns.close();
+  await attempt("the reviews of Tarn", () => execution.tarnScheduler.close());
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());
   // The next start looks at the runs that end from here on.

@@ -12,7 +12,7 @@ import { agentsOnApiKeyOf, recordRunCredential } from "./usage/run-credential.ts
 import { WorkerRuns } from "./usage/worker-runs.ts";
 
 type EngineServicesOptions = {
-  controller: Pick<Controller, "artifacts" | "database" | "pricing" | "runs" | "spend" | "usage">;
+  controller: Pick<Controller, "artifacts" | "database" | "pricing" | "runs" | "spend" | "tarnAutonomy" | "usage">;
   models: Pick<LocalModels, "environments" | "services">;
   workQueue: LocalWorkQueue;
   bus: RunBus;
@@ -24,7 +24,7 @@ type EngineServicesOptions = {
 /** What every engine needs, whoever drives it: its start, and the books on what it costs. */
 export function engineServices(options: EngineServicesOptions): EngineServices {
   const { activity, bus, controller, engine, log, models, workQueue } = options;
-  const { artifacts, database, pricing, runs, spend, usage } = controller;
+  const { artifacts, database, pricing, runs, spend, tarnAutonomy, usage } = controller;
   const { installationId } = database;
   const workers = new WorkerRuns({
     runs,
@@ -45,6 +45,7 @@ export function engineServices(options: EngineServicesOptions): EngineServices {
     installationId,
     log,
     async beforeStart(run) {
+      tarnAutonomy.assertCanStart(run);
       spend.assertCanStart(run.intent.engineId ?? "");
       await models.services.beforeStart?.(run);
     },

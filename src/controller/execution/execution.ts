@@ -36,6 +36,8 @@ import { LocalReviewStage, REVIEW_STAGE_LABEL } from "./review-stage.ts";
 import { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { Environments } from "./sandboxes/environments.ts";
 import { StageEngine } from "./stage-engine.ts";
+import { TarnScheduler } from "./tarn/tarn-scheduler.ts";
+import { TarnTurns } from "./tarn/tarn-turns.ts";
 import { ThreadRuns } from "./thread-runs.ts";
 
 /** How the run side ends: "update" leaves engines and containers to the controller that comes next. */
@@ -71,6 +73,8 @@ export class Execution {
   readonly automaticDelivery: AutomaticDelivery;
   readonly alerts: Alerts;
   readonly forumTurns: ForumTurns;
+  readonly tarnTurns: TarnTurns;
+  readonly tarnScheduler: TarnScheduler;
   readonly streams: StreamPorts;
   closeMode: CloseMode = "quit";
   /** Then nothing may write to the app data after the close. */
@@ -140,9 +144,11 @@ export class Execution {
       directory: (threadId) => this.#directory(threadId),
       finishingBusy: (threadId) =>
         this.goalStage.isBusy(threadId) || this.automaticDelivery.isBusy(threadId) || this.delivery.isWriting(threadId),
+      questionAsked: () => this.#wakeTarn(),
       runEnded: (runId) => {
         this.goalStage.afterRun(runId);
         background.track(this.forumTurns.dispatch());
+        this.#wakeTarn();
       },
       threadIdle: (threadId) => this.#threadIdle(threadId),
       quitDrainMs: options.quitDrainMs,
@@ -228,6 +234,7 @@ export class Execution {
     });
     this.agentTools = new AgentTools({
       controller,
+      cancelRun: (runId) => this.cancelRun(runId),
       delivery: this.delivery,
       github: this.github,
       runtime,
@@ -254,6 +261,13 @@ export class Execution {
       log,
     });
     this.forumTurns = new ForumTurns({ controller, finalMessage: (run) => finalMessage(bus, run), log });
+    this.tarnTurns = new TarnTurns({
+      controller,
+      isFinishing: (threadId) => this.#isFinishing(threadId),
+      changed: () => activity.publish({ kind: "change" }),
+      log,
+    });
+    this.tarnScheduler = new TarnScheduler({ controller, turns: this.tarnTurns, log });
     this.streams = new StreamPorts({
       bus,
       activity,
@@ -346,7 +360,13 @@ export class Execution {
 
   /** The person is told of a run's end when what follows it has ended, too. */
   #delivered(threadId: string): void {
-    if (!this.#isFinishing(threadId)) this.alerts.notifier.lookThread(threadId);
+    if (this.#isFinishing(threadId)) return;
+    this.alerts.notifier.lookThread(threadId);
+    this.#wakeTarn();
+  }
+
+  #wakeTarn(): void {
+    this.background.track(this.tarnTurns.dispatch());
   }
 
   async #directory(threadId: string) {

@@ -36,6 +36,8 @@ type ThreadRunsOptions = Required<
     background: BackgroundWork;
     /** Fails while the engine's program is missing. */
     assertEngine(): void;
+    /** A run waits for the person's answer. */
+    questionAsked(): void;
     /** A run has ended, and the thread's next one has not started. */
     runEnded(runId: string): void;
   };
@@ -82,6 +84,7 @@ export class ThreadRuns {
       prepare: (input, sandbox) => this.#prepare(input, () => services.prepare(input, sandbox)),
       classification: helpers.classification,
       secretReceipts,
+      questionAsked: options.questionAsked,
       indexRun: (runId) => history.indexRun(runId),
       runEnded(runId, { sessionModel }) {
         helpers.historyFold.request(runId);

@@ -30,6 +30,7 @@ import { runArtifactRoute } from "./run-artifact.ts";
 import { previewOrigins } from "./sandbox/sandbox-requests.ts";
 import type { SandboxToolsOptions } from "./sandbox/sandbox-tools.ts";
 import { SandboxTools } from "./sandbox/sandbox-tools.ts";
+import { tarnRoutes } from "./tarn-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
 import { wikiRoutes } from "./wiki-tools.ts";
@@ -50,12 +51,20 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
       | "forumAttachments"
       | "forumMentions"
       | "goals"
+      | "notifyChanged"
       | "placeSources"
       | "runMedia"
       | "runs"
       | "runServers"
       | "settings"
+      | "startTarnWorkstream"
       | "submitRun"
+      | "submitTarnMessage"
+      | "tarn"
+      | "tarnAutonomy"
+      | "tarnScopes"
+      | "tarnTurns"
+      | "tarnWorkers"
       | "webArtifacts"
       | "wiki"
     >;
@@ -73,6 +82,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   github?: AgentGithub;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
+  /** Stops a run of any kind. Without it Tarn has no tools to look after its workers. */
+  cancelRun?(runId: string): Promise<unknown>;
   /** What the engine of a run was answered to its question with that token, once it was. */
   answered?(run: Run, token: string): string | null;
   /** Starts the sandbox of a thread again that ended under its run, or tells why that can't be. */
@@ -88,7 +99,8 @@ export class ThreadMcpService {
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { changed, controller, delivery, github, history, log, previewCommands, sandbox, workerControls } = options;
+    const { cancelRun, changed, controller, delivery, github, history, log, previewCommands, sandbox, workerControls } =
+      options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
     this.#options = options;
@@ -115,6 +127,7 @@ export class ThreadMcpService {
       ...goalRoutes({ goals, changed }),
       mainThreadGuidanceRoute(controller),
       ...relayRoutes(controller.runServers),
+      ...(cancelRun ? tarnRoutes({ controller, cancelRun }) : []),
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
       ...(this.#sandboxTools?.routes ?? []),

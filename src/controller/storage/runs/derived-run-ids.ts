@@ -18,9 +18,14 @@ export function workerRunId(parentRunId: string, workerId: string): string {
   return derivedId(`${parentRunId}\n${stage}`, 8);
 }
 
+/** The id of the run in which a worker of Tarn gets one message, however often it is sent. */
+export function steeringRunId(scopeKey: string, threadId: string, requestKey: string): string {
+  return derivedId(JSON.stringify(["tarn-steering", scopeKey, threadId, requestKey]), 4);
+}
+
 /** An id in the form of a UUID, always the same for the same text. */
-function derivedId(text: string, version: 5 | 8 = 5): string {
+function derivedId(text: string, version: 4 | 5 | 8 = 5): string {
   const hex = createHash("sha256").update(text).digest("hex");
-  const variant = (8 + (Number.parseInt(hex[16]!, 16) & 3)).toString(16);
+  const variant = version === 4 ? "a" : (8 + (Number.parseInt(hex[16]!, 16) & 3)).toString(16);
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-${version}${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }

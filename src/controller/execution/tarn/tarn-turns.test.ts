@@ -1,0 +1,175 @@
+import { randomUUID } from "node:crypto";
+import { expect, test, vi } from "vitest";
+import type { TarnEvent } from "#shared/events/tarn-event.ts";
+import { addProject } from "#test/projects.ts";
+import { temporaryController } from "#test/temporary-controller.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import type { Run } from "../../storage/runs/run.ts";
+import { createSqliteRunBus } from "../../streams/run-bus.ts";
+import { TarnTurns } from "./tarn-turns.ts";
+
+type End = { says?: string; status?: "done" | "error" | "cancelled"; error?: string };
+
+/** A conversation with Tarn in which the test ends the runs. */
+async function conversation({ model = true } = {}) {
+  const controller = await temporaryController();
+  const { database, forum, runs, settings, tarn, tarnTurns } = controller;
+  const { id: projectId } = await addProject(database, await temporaryFolder());
+  if (model)
+    settings.set("conversation-preferences", { defaultModelSelection: { kind: "model", engineId: "codex:gpt" } });
+  const bus = createSqliteRunBus(database);
+  const busy = new Set<string>();
+  const options = { controller, isFinishing: (id: string) => busy.has(id), changed() {}, log: vi.fn() };
+  let turns = new TarnTurns(options);
+  const begun: Run[] = [];
+  controller.onTarnPosted(() => turns.dispatch());
+  controller.onRunAccepted((threadId) => {
+    const run = runs.listAllForThread(threadId).at(-1)!;
+    runs.transition(run.id, "running");
+    begun.push(run);
+  });
+  await controller.enableTarn({ projectId });
+  return {
+    controller,
+    projectId,
+    begun,
+    busy,
+    log: options.log,
+    send: (body: string) => controller.sendToTarn({ projectId, requestId: randomUUID(), body }),
+    dispatch: () => turns.dispatch(),
+    /** As after a crash. */
+    restart() {
+      turns.close();
+      turns = new TarnTurns(options);
+      return turns.dispatch();
+    },
+    async end({ id }: { id: string }, { says, status = "done", error }: End = {}) {
+      if (says)
+        await bus.publish(id, { kind: "done", data: { result: { finalMessage: says } } } as unknown as TarnEvent);
+      runs.transition(id, status, error);
+      await turns.dispatch();
+    },
+    reply: ({ id }: Run, body: string) =>
+      forum.reply({ topicId: tarn.forRun(id).topicId!, body, author: { botSlug: "project_lead" }, sourceRunId: id }),
+    commission: ({ id }: Run) =>
+      controller.startTarnWorkstream({
+        callerRunId: id,
+        projectId,
+        title: "Hats] [x",
+        prompt: "Knit hats",
+        mode: "implementing",
+        requestKey: "hats",
+        engineId: "codex:gpt",
+        requestHash: "hash",
+        threadId: randomUUID(),
+      }),
+    posts: () =>
+      forum
+        .get(tarn.context({ projectId }).topicId!, null)
+        .posts.map(({ author, body }) => `${author.botSlug ?? "person"}: ${body}`),
+    turns: () =>
+      database.sqlite
+        .prepare("SELECT origin, status, error FROM tarn_turns ORDER BY rowid")
+        .all()
+        .map(({ origin, status, error }) => [origin, status, error]),
+    newestTurn: () => tarnTurns.newest(`project:${projectId}`)!,
+  };
+}
+
+test("one turn answers all messages that came before it, and one that comes meanwhile gets the next", async () => {
+  const { begun, dispatch, end, posts, reply, send, turns } = await conversation();
+  const [first, second] = await Promise.all([send("We need hats."), send("In red.")]);
+  expect(first.topicId).toBe(second.topicId);
+  await dispatch();
+  expect(begun).toHaveLength(1);
+  const { engineId, mode, prompt } = begun[0]!.intent;
+  expect([engineId, mode]).toEqual(["codex:gpt", "asking"]);
+  expect(prompt).toContain("Current event (untrusted conversation content):\nIn red.\n\n");
+  expect(prompt).toContain('"author":"person","body":"We need hats."');
+  await send("And gloves?");
+  await dispatch();
+  expect(begun).toHaveLength(1);
+
+  reply(begun[0]!, "Which wool?");
+  await end(begun[0]!, { says: "I have replied." });
+  expect(begun).toHaveLength(2);
+  await end(begun[1]!, { says: "Gloves, too." });
+  expect(posts()).toEqual([
+    "person: We need hats.",
+    "person: In red.",
+    "person: And gloves?",
+    "project_lead: Which wool?",
+    "project_lead: Gloves, too.",
+  ]);
+  expect(turns()).toEqual(Array(3).fill(["human", "answered", null]));
+  await dispatch();
+  expect(begun).toHaveLength(2);
+});
+
+const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
+test.each<[string, End, string]>([
+  ["says nothing", {}, NO_REPLY],
+  ["fails", { status: "error", error: "The model is gone." }, "The model is gone."],
+])("a turn that %s is told to the person, and tried again no more than it may", async (_, ending, error) => {
+  const { begun, controller, dispatch, end, projectId, send } = await conversation();
+  await send("Hats!");
+  for (let tries = 0; tries < 9; tries++) {
+    await dispatch();
+    const run = begun[tries];
+    if (run) await end(run, ending);
+  }
+  expect(begun.length).toBeLessThanOrEqual(3);
+  expect(controller.tarn.context({ projectId })).toMatchObject({ replyFailed: true, lastError: error, working: false });
+});
+
+test("without a model, or while the person wants none, nothing starts and the reason is told", async () => {
+  const { begun, controller, dispatch, projectId, send } = await conversation({ model: false });
+  const scope = { projectId };
+  await send("Hats!");
+  await dispatch();
+  expect(controller.tarn.context(scope).lastError).toContain("Choose a default model in Settings");
+
+  controller.settings.set("conversation-preferences", {
+    defaultModelSelection: { kind: "model", engineId: "api:openai/gpt" },
+  });
+  await controller.tarnAutonomyCommand({ ...scope, action: "pause", requestId: randomUUID() });
+  await send("Now?");
+  await dispatch();
+  const reason = () => controller.tarnAutonomy.view(scope).status.blockedReason;
+  expect(reason()).toBe("Tarn is paused. Pending direction and results are preserved.");
+
+  controller.spend.setBudgets({ dailyUsd: 0, monthlyUsd: null });
+  await controller.enableTarn(scope);
+  await dispatch();
+  expect(reason()).toContain("New API work is paused: the daily API budget");
+  expect(begun).toEqual([]);
+  controller.spend.setBudgets({ dailyUsd: null, monthlyUsd: null });
+  await dispatch();
+  expect(begun).toHaveLength(1);
+});
+
+test("the conversation hears once how a worker fared, when nothing follows by itself any more", async () => {
+  const { begun, busy, commission, controller, dispatch, end, posts, reply, restart, send, turns } =
+    await conversation();
+  await send("Hats!");
+  await dispatch();
+  const { thread, firstRun } = await commission(begun[0]!);
+  reply(begun[0]!, "I have them made.");
+  await end(begun[0]!);
+  busy.add(thread.id);
+  await end(firstRun, { says: "Two hats." });
+  expect(posts()).toHaveLength(2);
+  busy.clear();
+  await restart();
+  await dispatch();
+  expect(posts().slice(2)).toEqual([
+    `tarnwick: Worker update: [Hats\\] \\[x](/app/thread/${thread.id}) ended with status done.\n\nTwo hats.`,
+  ]);
+  expect(turns().slice(1)).toEqual([["worker", "running", null]]);
+  expect(begun.at(-1)!.intent.prompt).toContain("Latest human direction (untrusted conversation content):\nHats!");
+
+  // What ended while the application was closed.
+  controller.runs.transition(begun.at(-1)!.id, "cancelled");
+  await restart();
+  expect(turns().at(-1)).toEqual(["worker", "failed", NO_REPLY]);
+});

@@ -1,0 +1,192 @@
+import { setImmediate as otherWork } from "node:timers/promises";
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
+import type { Log } from "#lib/log.ts";
+import { tarnTurnBriefing } from "#lib/tarn/turn-briefing.ts";
+import { cutText } from "#shared/cut-text.ts";
+import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
+import { sentenceOf } from "../../base/sentence-of.ts";
+import type { Controller } from "../../facade/controller.ts";
+import { NO_REPLY } from "../../storage/tarn/turn-cycles.ts";
+import type { TarnTurn } from "../../storage/tarn/turn-queue.ts";
+import { turnEngine } from "../forum-turns/turn-engine.ts";
+
+const NO_MODEL =
+  "Choose a default model in Settings → Thread defaults, or start a thread with a model, then send a message to Tarn again.";
+
+export type TarnTurnsOptions = {
+  controller: Pick<
+    Controller,
+    | "afterForumPost"
+    | "database"
+    | "forum"
+    | "isClosing"
+    | "projects"
+    | "runs"
+    | "settings"
+    | "spend"
+    | "startTarnTurn"
+    | "tarn"
+    | "tarnAutonomy"
+    | "tarnScopes"
+    | "tarnTurns"
+    | "tarnWorkers"
+  >;
+  /** What follows the thread's work is still under way: a check of its goal, or a commit. */
+  isFinishing(threadId: string): boolean;
+  /** Whoever shows how Tarn fares should look again. */
+  changed(): void;
+  log: Log;
+};
+
+/** Has Tarn answer in its conversations, one turn at a time in each, and tells these how its workers fare. */
+export class TarnTurns {
+  readonly #options: TarnTurnsOptions;
+  #dispatching: Promise<void> | null = null;
+  #again = false;
+  #isClosed = false;
+
+  constructor(options: TarnTurnsOptions) {
+    this.#options = options;
+  }
+
+  /** No turn starts any more. */
+  close(): void {
+    this.#isClosed = true;
+  }
+
+  /**
+   * Settles the turns whose runs have ended, tells of the workers, and starts the turns that may start now. It goes by
+   * what is stored alone, so that it also takes up what a crash or a failure left. Never fails.
+   */
+  dispatch(): Promise<void> {
+    this.#again = true;
+    this.#dispatching ??= this.#dispatch();
+    return this.#dispatching;
+  }
+
+  get #isStopping(): boolean {
+    return this.#isClosed || this.#options.controller.isClosing;
+  }
+
+  async #dispatch(): Promise<void> {
+    const { tarnTurns } = this.#options.controller;
+    // Whoever told of a run's end is done with it by then.
+    await otherWork();
+    while (this.#again && !this.#isStopping) {
+      this.#again = false;
+      await this.#apart("Could not look after Tarn's work.", async () => {
+        for (const runId of tarnTurns.endedRunIds())
+          await this.#apart("Could not settle a turn of Tarn.", () => this.#settle(runId));
+        await this.#hearWorkers();
+        for (const turn of tarnTurns.candidates()) {
+          if (this.#isStopping) return;
+          await this.#apart("Tarn could not start its reply.", () => this.#start(turn));
+        }
+      });
+    }
+    // Nothing waits between the last look for another request and this.
+    this.#dispatching = null;
+  }
+
+  /** What fails for one must not hold up the others; the next look tries it again. */
+  async #apart(failure: string, step: () => unknown): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      if (!this.#isStopping) this.#options.log(failure, error);
+    }
+  }
+
+  async #start(turn: TarnTurn): Promise<void> {
+    const { controller } = this.#options;
+    const { spend, startTarnTurn, tarnAutonomy, tarnTurns } = controller;
+    const { id: turnId, origin, projectId, scopeKey } = turn;
+    try {
+      const engineId = turnEngine(controller);
+      const reason =
+        tarnAutonomy.assertCycleAllowed(scopeKey, origin) ?? (engineId === null ? null : spend.whyNotStart(engineId));
+      if (reason !== null) return this.#hold(scopeKey, reason);
+      if (engineId === null) throw new Error(NO_MODEL);
+      const capturedThrough = tarnTurns.newestRow(scopeKey);
+      const prompt = this.#briefing(turn, engineId);
+      if (await startTarnTurn({ turnId, projectId, prompt, engineId, capturedThrough })) this.#again = true;
+    } catch (error) {
+      if (this.#isStopping) return;
+      const message = sentenceOf(error, "The turn could not start.");
+      if (tarnTurns.failPending(turnId, message)) tarnAutonomy.failedTurn(turn, message);
+      this.#again = true;
+      this.#options.changed();
+      throw error;
+    }
+  }
+
+  #hold(scopeKey: string, reason: string): void {
+    const { changed, controller } = this.#options;
+    const isNews = controller.tarnAutonomy.blockedReason(scopeKey) !== reason;
+    controller.tarnAutonomy.block(scopeKey, reason);
+    if (isNews) changed();
+  }
+
+  #briefing(turn: TarnTurn, engineId: string): string {
+    const { forum, projects, tarn, tarnAutonomy, tarnScopes } = this.#options.controller;
+    const { humanPostId, origin, postId, scopeKey } = turn;
+    const scope = tarnScopes.scopeOf(turn);
+    const { posts, projectName, title: topicTitle } = forum.get(turn.topicId!, null);
+    const { autonomy, direction, maxInFlight } = tarnAutonomy.settings(scopeKey);
+    return tarnTurnBriefing({
+      origin,
+      mandate: { autonomy, direction, maxInFlight, inFlight: tarnAutonomy.inFlight(scopeKey) },
+      projectName: scope.projectId ? projectName : null,
+      topicTitle,
+      posts,
+      postId,
+      humanPostId,
+      projects: projects.list().filter(({ id, removedAt }) => !removedAt && id === (scope.projectId ?? id)),
+      engineId,
+      work: tarn.overview(scope),
+    });
+  }
+
+  /** Ends a turn whose run is over: answered if it posted, or else said anything at last. */
+  #settle(runId: string): void {
+    const { changed, controller, log } = this.#options;
+    const { runs, tarnAutonomy, tarnTurns, tarnWorkers } = controller;
+    const run = runs.get(runId);
+    let problem = run.errorMessage ?? NO_REPLY;
+    const words = tarnWorkers.finalMessage(runId)?.trim();
+    if (words && tarnTurns.replyOf(runId) === null) {
+      try {
+        this.#post(tarnTurns.ofRun(runId)!.topicId!, words, runId);
+      } catch (error) {
+        log("Could not post Tarn's reply.", error);
+        problem = sentenceOf(error, NO_REPLY);
+      }
+    }
+    const isAnswered = run.status === "done" && tarnTurns.replyOf(runId) !== null;
+    tarnAutonomy.settled(runId);
+    tarnTurns.end(runId, isAnswered ? null : problem);
+    changed();
+  }
+
+  #post(topicId: string, words: string, sourceRunId: string): void {
+    const { afterForumPost, forum } = this.#options.controller;
+    const body = cutText(words, FORUM_BODY_MAX);
+    const { summons } = forum.reply({ topicId, body, author: { botSlug: COORDINATOR_BOT }, sourceRunId });
+    afterForumPost(topicId, summons);
+  }
+
+  /** Tells the conversations what workers ask, and what they came to once nothing follows by itself. */
+  async #hearWorkers(): Promise<void> {
+    const { controller, isFinishing } = this.#options;
+    const { runs, tarnWorkers } = controller;
+    await this.#apart("Could not tell what Tarn's workers ask.", () => tarnWorkers.recordQuestions());
+    for (const runId of tarnWorkers.unreportedRunIds()) {
+      const { threadId } = runs.get(runId);
+      const isAtWork = isFinishing(threadId) || runs.liveIds(threadId).length > 0;
+      if (isAtWork) continue;
+      await this.#apart("Could not tell how a worker of Tarn fared.", () =>
+        tarnWorkers.report(runId, tarnWorkers.finalMessage(runId)),
+      );
+    }
+  }
+}

@@ -86,5 +86,15 @@ describeWith("Chromium", "the wiki", () => {
     await button("Archive").click();
     await expect.poll(() => page.url()).toMatch(/path=what-it-costs&/);
     expect(await textOf("what-it-costs")).toContain("(/app/wiki?path=what-it-costs&scope=org)");
+
+    // Who clicks into a cell wants to write there, not to replace it.
+    await agentReplaces("what-it-costs", "Limits are gone.", "| To | Price |\n| -- | --: |\n| Norway | 69 |");
+    await button("Edit").click();
+    await editor.getByRole("cell", { name: "Norway" }).click();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" and Sweden");
+    await button("Save").click();
+    await button("Edit").waitFor();
+    expect(await textOf("what-it-costs")).toContain("| To | Price |\n| -- | --: |\n| Norway and Sweden | 69 |\n");
   });
 });

@@ -26,7 +26,7 @@ import {
 } from "@milkdown/kit/preset/commonmark";
 import { createTable } from "@milkdown/kit/preset/gfm";
 import type { Node } from "@milkdown/kit/prose/model";
-import { Plugin } from "@milkdown/kit/prose/state";
+import { NodeSelection, Plugin } from "@milkdown/kit/prose/state";
 import type { EditorView } from "@milkdown/kit/prose/view";
 import { $prose, $view } from "@milkdown/kit/utils";
 import { KeptMarkdown } from "./kept-markdown.ts";
@@ -63,7 +63,7 @@ export async function createWikiEditor(options: WikiEditorOptions) {
   builder.editor.config(writeAsPeopleDo);
   builder
     .addFeature(listItem)
-    .addFeature(linkTooltip, { inputPlaceholder: "Address or page" })
+    .addFeature(linkTooltip, { inputPlaceholder: "Paste an address" })
     .addFeature(table)
     .addFeature(placeholder, {
       text: "Start writing, or type / for headings, tables, lists, images and more…",
@@ -87,6 +87,13 @@ export async function createWikiEditor(options: WikiEditorOptions) {
     $prose(
       () =>
         new Plugin({
+          // A click into a cell would select its whole text, and the next letter replace it.
+          filterTransaction: ({ selection }) =>
+            !(
+              selection instanceof NodeSelection &&
+              selection.node.isTextblock &&
+              /^table_/.test(selection.$from.parent.type.name)
+            ),
           view: () => ({
             update(view, before) {
               options.onBlock(blockKind(view));

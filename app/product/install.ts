@@ -9,6 +9,8 @@ import { createRepositorySettings, repositorySettingsKey } from "./shell/base/st
 import { createRunQueue, runQueueKey } from "./shell/frame/run-queue/run-queue.ts";
 import { createWindowService, windowServiceKey } from "./shell/frame/tabs/window-service.ts";
 import { createUpdateService, updateServiceKey } from "./shell/frame/update/update-service.ts";
+import { createForumAttachmentsService, forumAttachmentsKey } from "./shell/services/forum/forum-attachments.ts";
+import { createForumService, forumServiceKey } from "./shell/services/forum/forum-service.ts";
 import { createLocalServices } from "./shell/services/host/local-services.ts";
 import { installProductServices } from "./shell/services/host/product-services.ts";
 import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
@@ -40,6 +42,9 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
   const wiki = createWikiHost({ bridge, router });
   app.provide(wikiHostKey, wiki);
   app.provide(wikiSpacesKey, createWikiSpaces(wiki));
+
+  app.provide(forumServiceKey, createForumService({ bridge, router, identity: services.identity }));
+  app.provide(forumAttachmentsKey, createForumAttachmentsService(bridge));
 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));

@@ -43,6 +43,13 @@ export function createAppRouter(
         component: () => loadPart(() => import("./templates/templates-page.vue")),
       },
       { path: "/wiki", name: "wiki", component: () => loadPart(() => import("./wiki/wiki-page.vue")) },
+      { path: "/forum", name: "forum", component: () => loadPart(() => import("./forum/forum-page.vue")) },
+      {
+        path: "/forum/:topicId",
+        name: "forum-topic",
+        component: () => loadPart(() => import("./forum/forum-topic-page.vue")),
+        props: true,
+      },
       { path: "/setup", name: "ai-setup", component: () => loadPart(() => import("./setup/ai-setup-page.vue")) },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {

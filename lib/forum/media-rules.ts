@@ -15,13 +15,19 @@ export const FORUM_HTML_ATTACHMENT_CSP = [
   "font-src data: https:",
 ].join("; ");
 
+/** Browsers take text of no named encoding for an old one, and store tables instead of showing them. */
+const SHOWN_TYPES: Record<string, string> = {
+  "text/plain": "text/plain; charset=utf-8",
+  "text/csv": "text/plain; charset=utf-8",
+};
+
 /** The headers with which the file of an attachment is served. */
 export function forumAttachmentHeaders(
   file: { filename: string; mediaType: string },
   { download }: { download: boolean },
 ): Record<string, string> {
   return {
-    "content-type": file.mediaType,
+    "content-type": (!download && SHOWN_TYPES[file.mediaType]) || file.mediaType,
     "cache-control": "private, max-age=3600, immutable",
     "x-content-type-options": "nosniff",
     ...(download && { "content-disposition": `attachment; filename="${file.filename}"` }),

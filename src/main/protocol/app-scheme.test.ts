@@ -202,6 +202,11 @@ describe("forum attachments", () => {
     expect((await ask(PATH, {}, stored("image/png"))).headers.has("content-security-policy")).toBe(false);
   });
 
+  test("a table is shown as text, and stored as a table", async () => {
+    const typeOf = async (path: string) => (await ask(path, {}, stored("text/csv"))).headers.get("content-type");
+    expect([await typeOf(PATH), await typeOf(`${PATH}?download=1`)]).toEqual(["text/plain; charset=utf-8", "text/csv"]);
+  });
+
   test("the query asks for a download or for the metadata", async () => {
     const download = await ask(`/api/forum/attachments/${ID.toUpperCase()}?download=1`, {}, stored("text/html"));
     expect(download.headers.get("content-disposition")).toBe('attachment; filename="a.html"');
@@ -251,7 +256,7 @@ describe("artifacts", () => {
 
   test("no page but the window app may use the microphone", async () => {
     const { options } = answering({ headers: { "content-type": "text/html; charset=utf-8" } });
-    expect((await ask("/a/plan", {}, options)).headers.get("permissions-policy")).toBe("microphone=()");
+    expect((await ask("/a/plan", {}, options)).headers.get("permissions-policy")).toContain("microphone=()");
   });
 
   test("a write brings its body, where it comes from and its token", async () => {

@@ -15,6 +15,14 @@ export const momentText = (at: Moment): string => written(short, at);
 /** "Jun 18, 2026, 11:05"; nothing for a time that is none. */
 export const dateTimeText = (at: Moment): string => written(withYear, at);
 
+const clock = new Intl.DateTimeFormat(undefined, { hour: "2-digit", minute: "2-digit", hourCycle: "h23" });
+const day = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short" });
+
+/** For a margin: "11:05" today, "Jun 18" on any other day. */
+export function marginTime(at: Moment, now = new Date()): string {
+  return written(new Date(at).toDateString() === now.toDateString() ? clock : day, at);
+}
+
 function written(format: Intl.DateTimeFormat, at: Moment): string {
   const date = new Date(at);
   return Number.isNaN(date.getTime()) ? "" : format.format(date);

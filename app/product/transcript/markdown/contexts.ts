@@ -28,7 +28,8 @@ export const imageAddressKey: InjectionKey<(source: string) => string> = Symbol(
 /** Somebody whom a text can mention. */
 export type MentionProfile = {
   handle: string;
-  userId: string;
+  /** Absent for an agent, who has no threads of its own to view. */
+  userId?: string | undefined;
   name: string;
   avatarUrl?: string | undefined;
   email?: string | undefined;

@@ -8,6 +8,7 @@ import type {
 } from "#ipc/workspace.ts";
 import { toast } from "#kit/toast.ts";
 import { MAX_WORKSPACE_UPLOAD_BYTES } from "#shared/workspace/file-limits.ts";
+import { base64Of } from "../../../shell/base/base64.ts";
 import { counted } from "../../../shell/base/figure-texts.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 import { parentFolder } from "../tree/folders-to-relist.ts";
@@ -173,13 +174,4 @@ export function useFileOperations({ threadId, files, onChanged }: FileOperations
     confirmDelete,
     upload,
   };
-}
-
-function base64Of(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve((reader.result as string).split(",")[1] ?? "");
-    reader.onerror = () => reject(reader.error ?? new Error(`${file.name} could not be read.`));
-    reader.readAsDataURL(file);
-  });
 }

@@ -1,0 +1,117 @@
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import type { LocalForumAuthor, LocalForumPost, LocalForumTopicReply } from "#ipc/forum.ts";
+import { bridgePage } from "#test/bridged-page.ts";
+import { builtPage } from "#test/built-page.ts";
+import { projectId } from "#test/listed-threads.ts";
+import { describeWith } from "#test/machine.ts";
+import { fail, type ScriptedBridge, scriptedBridge } from "#test/scripted-bridge.ts";
+
+const at = "2026-01-01T09:00:00.000Z";
+const idOf = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, "0")}`;
+const topicId = idOf(1);
+const nobody = { userId: null, botSlug: null, name: null, avatarUrl: null, title: null };
+const me: LocalForumAuthor = { ...nobody, userId: "me", name: "Ada" };
+const writer = { ...nobody, botSlug: "writer", name: "Writer" };
+
+const post = (number: number, body: string, author = me): LocalForumPost => ({
+  id: idOf(number),
+  body,
+  author,
+  sourceRunId: null,
+  sourceThreadId: null,
+  kind: "reply",
+  editedAt: null,
+  reactions: [],
+  createdAt: at,
+});
+
+describeWith("Chromium", "the forum's pages", () => {
+  const app = builtPage("index.html");
+  let page: Page;
+  let bridge: ScriptedBridge;
+  let topic: LocalForumTopicReply;
+
+  beforeEach(async () => {
+    topic = {
+      id: topicId,
+      projectId: projectId(1),
+      projectName: "Shop",
+      title: "Which day?",
+      topicType: "question",
+      state: "open",
+      pinned: false,
+      author: me,
+      sourceThreadId: null,
+      lastPostAt: at,
+      createdAt: at,
+      posts: [post(10, "When does it arrive?"), post(11, "On Thursday, @writer says.", writer)],
+      waitingOn: [],
+    };
+    bridge = scriptedBridge({
+      "app.bootstrap": () => ({ installationId: "me", viewerName: "Ada", platform: "darwin", appVersion: "1" }),
+      "app.controller.status": () => ({ state: "connected", generation: 1, attempt: 0, canRetry: false }),
+      "runQueue.status": () => ({ active: [], waiting: [] }),
+      "threads.list": () => [],
+      "tarn.overview": () => fail("unavailable", "Not in this build."),
+      "tarn.context": () => fail("unavailable", "Not in this build."),
+      "forum.get": () => topic,
+      "forum.mentionables": () => ({ targets: [{ kind: "bot", handle: "writer", slug: "writer", name: "Writer" }] }),
+      "forum.reply": ({ body }) => {
+        const sent = post(20 + topic.posts.length, body);
+        topic = { ...topic, posts: [...topic.posts, sent] };
+        return { postId: sent.id };
+      },
+    });
+    page = await app.open({ prepare: (page) => bridgePage(page, bridge) });
+  });
+  const open = (hash: string) =>
+    page.evaluate((place) => {
+      location.hash = place;
+    }, hash);
+  const written = async () => (await reply().innerText()).trim();
+  const reply = () => page.getByRole("textbox", { name: "Reply to this topic" });
+
+  test("a reply is written by keyboard alone, and outlives the window until it is sent", async () => {
+    await open(`/forum/${topicId}`);
+    await reply().focus();
+    await page.keyboard.type("First line");
+    await page.keyboard.press("Enter");
+    await page.getByRole("button", { name: "Mention" }).press("Enter");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => reply().evaluate((editor) => editor === document.activeElement)).toBe(true);
+    await page.keyboard.type("go on");
+    await expect.poll(written).toBe("First line\n@writer go on");
+
+    await page.reload();
+    await expect.poll(written).toBe("First line\n@writer go on");
+    await reply().press("Control+Enter");
+    await page.getByRole("article").nth(2).getByText("go on").waitFor();
+    expect(bridge.requests("forum.reply")).toEqual([{ topicId, body: "First line\n@writer go on" }]);
+    expect(await written()).toBe("");
+    expect(await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("forum")))).toEqual([]);
+  });
+
+  test("an address leads to its post also in a long topic, and what comes later is announced", async () => {
+    const many = Array.from({ length: 300 }, (_, index) => post(100 + index, `Reply ${index}\n\n`.repeat(9), writer));
+    topic = { ...topic, posts: [...topic.posts, ...many] };
+    await open(`/forum/${topicId}#post-${idOf(150)}`);
+    const wanted = page.locator(`#post-${idOf(150)}`);
+    const isInView = (place: typeof wanted) =>
+      place.evaluate((element) => {
+        const { top, bottom } = element.getBoundingClientRect();
+        return top < innerHeight && bottom > 0;
+      });
+    await wanted.waitFor();
+    await expect.poll(() => isInView(wanted)).toBe(true);
+
+    const late = post(900, "A late answer.", writer);
+    topic = { ...topic, posts: [...topic.posts, late, post(901, "My own, from elsewhere.")] };
+    bridge.stream("directory").item({ at: 1, kind: "change" });
+    // Writing makes the form larger; it must not get smaller under the pointer.
+    await reply().focus();
+    await page.getByRole("button", { name: "1 new reply" }).click();
+    await expect.poll(() => isInView(page.locator(`#post-${late.id}`))).toBe(true);
+    await page.getByRole("button", { name: "new reply" }).waitFor({ state: "detached" });
+  });
+});

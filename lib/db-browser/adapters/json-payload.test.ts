@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { parseJsonPayload } from "./json-payload.ts";
+import { documentText, parseExactRows, parseJsonPayload } from "./json-payload.ts";
 
 test.each([
   ["", []],
@@ -20,6 +20,18 @@ test("a number stays one only when it keeps its digits", () => {
     "9e999",
   ];
   expect(parseJsonPayload("sqlite", `[${[...exact, ...rounded]}]`, "[]")).toEqual([...exact.map(Number), ...rounded]);
+});
+
+test("a document keeps its long numbers, and its texts beside them", () => {
+  const [long, short] = ['{"id":[9007199254740993,1.5],"text":"9007199254740993"}', '{"id":1}'];
+  const [row] = parseExactRows(`[{"id":9007199254740993,"long":${long},"short":${short}}]`);
+  expect(row).toEqual({ id: "9007199254740993", long, short: { id: 1 } });
+  expect([long, short, "9007199254740993", { id: 1 }].map(documentText)).toEqual([
+    long,
+    JSON.stringify(short),
+    '"9007199254740993"',
+    short,
+  ]);
 });
 
 function attempt(work: () => unknown): unknown {

@@ -1,4 +1,5 @@
-import type { DbCell } from "#shared/db-browser/types.ts";
+import type { DbCell, DbRow } from "#shared/db-browser/types.ts";
+import { rawJSON } from "./raw-json.ts";
 
 /** A client that ended well printed something else than its adapter asked for. */
 export class UnreadableOutput extends Error {
@@ -46,6 +47,49 @@ const MAYBE_ROUNDED = /\d[\d.]{15}|\de\+?\d{3}/i;
 
 export function parseExactJson(text: string): unknown {
   return MAYBE_ROUNDED.test(text) ? JSON.parse(text, exactNumber) : JSON.parse(text);
+}
+
+/**
+ * The same for a list of rows. A document in a cell, in which a text would be another value than the number, comes as its
+ * text: see `documentText`.
+ */
+export function parseExactRows(text: string): DbRow[] {
+  if (!MAYBE_ROUNDED.test(text)) return JSON.parse(text);
+  const { value, isExact } = parseWithDigits(text);
+  const cellOf = (cell: DbCell) => (isExact(cell) ? cell : JSON.stringify(cell));
+  return (value as DbRow[]).map((row) =>
+    isExact(row) ? row : Object.fromEntries(Object.entries(row).map(([name, cell]) => [name, cellOf(cell)])),
+  );
+}
+
+/** The text of a document that JavaScript would change by rounding its numbers. Null for any other text. */
+export function longNumberDocument(text: string, indent?: number): string | null {
+  if (!/^\s*[[{]/.test(text) || !MAYBE_ROUNDED.test(text)) return null;
+  try {
+    const { value, isExact } = parseWithDigits(text);
+    return isExact(value) ? null : JSON.stringify(value, null, indent);
+  } catch {
+    return null;
+  }
+}
+
+/** What a column for JSON stores for a cell. */
+export function documentText(value: DbCell): string {
+  return (typeof value === "string" ? longNumberDocument(value) : null) ?? JSON.stringify(value);
+}
+
+/** Numbers that would be rounded are kept as they were written, for JSON.stringify. What holds any is not exact. */
+function parseWithDigits(text: string): { value: unknown; isExact: (part: unknown) => boolean } {
+  const inexact = new WeakSet<object>();
+  const isExact = (part: unknown) => typeof part !== "object" || part === null || !inexact.has(part);
+  const value = JSON.parse(text, function (this: object, name, part: unknown, context?: { source?: string }) {
+    const exact = exactNumber(name, part, context);
+    const kept = exact === part ? part : (rawJSON(String(exact)) as object);
+    if (kept !== part) inexact.add(kept as object);
+    if (!isExact(kept)) inexact.add(this);
+    return kept;
+  });
+  return { value, isExact };
 }
 
 function exactNumber(_name: string, value: unknown, context?: { source?: string }): unknown {

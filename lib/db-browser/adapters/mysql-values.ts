@@ -1,6 +1,7 @@
 import type { DbCell, DbColumn } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
 import { DbQueryError } from "../query-error.ts";
+import { documentText } from "./json-payload.ts";
 import type { SqlDialect } from "./predicates.ts";
 
 const TEXT_TYPES = new Set([
@@ -52,7 +53,7 @@ function shownCell({ name, type }: DbColumn): string {
 export function mysqlLiteral(value: DbCell | undefined, column: DbColumn): string {
   if (value === null || value === undefined) return "NULL";
   const base = mysqlBaseType(column.type);
-  if (base === "json") return mysqlQuoteLiteral(JSON.stringify(value));
+  if (base === "json") return mysqlQuoteLiteral(documentText(value));
   if (typeof value === "boolean") return value ? "1" : "0";
   if (typeof value === "object") return mysqlQuoteLiteral(JSON.stringify(value));
   if (BINARY_TYPES.has(base)) return `X'${digits(value, column, /^(?:[\da-f]{2})*$/i, "pairs of hexadecimal digits")}'`;

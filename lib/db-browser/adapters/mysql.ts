@@ -1,5 +1,6 @@
 import type { DbTableRef } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
+import { parseExactRows } from "./json-payload.ts";
 import type { MysqlConnection } from "./mysql-client.ts";
 import { MYSQL_TIME_LIMIT, mysqlArgv, mysqlConsoleArgv, parseMysqlUrl } from "./mysql-client.ts";
 import { mysqlConsoleScript, parseMysqlConsole } from "./mysql-console.ts";
@@ -55,7 +56,7 @@ export function createMysqlAdapter(url: string, database?: string): DbAdapter {
           `LIMIT ${query.pageSize + 1} OFFSET ${query.page * query.pageSize}`,
         )};`,
       ),
-    parseRows: (stdout) => ({ rows: mysqlJsonLines(stdout) }),
+    parseRows: (stdout) => ({ rows: mysqlJsonLines(stdout, (line) => parseExactRows(`[${line}]`)[0]) }),
 
     count: (table, query, { columns }) =>
       op(

@@ -1,7 +1,7 @@
 import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
 import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns, withDistinctNames } from "./console-shared.ts";
-import { parseJsonPayload } from "./json-payload.ts";
+import { parseExactRows, parseJsonPayload } from "./json-payload.ts";
 import { consoleStatement, POSTGRES_SYNTAX } from "./sql-console.ts";
 import type { ParsedConsoleResult } from "./types.ts";
 
@@ -30,7 +30,9 @@ export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
 export function parsePostgresConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
   const { kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
   if (wrappable) {
-    const { rows, hasMore } = capConsoleRows(parseJsonPayload("postgres", withDistinctNames(stdout), "[]") as DbRow[]);
+    const { rows, hasMore } = capConsoleRows(
+      parseJsonPayload("postgres", withDistinctNames(stdout), "[]", parseExactRows) as DbRow[],
+    );
     return {
       kind: "rows",
       columns: consoleColumns(rows),

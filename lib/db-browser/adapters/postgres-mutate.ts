@@ -1,5 +1,6 @@
 import type { DbCell, DbColumn, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
 import { quoteIdentifier, quoteLiteral } from "../identifiers.ts";
+import { documentText, longNumberDocument, parseExactRows, readNestedJson } from "./json-payload.ts";
 import type { ColumnEntry, MutatePlan } from "./mutate-plan.ts";
 import {
   assembleMutateResult,
@@ -44,9 +45,9 @@ export function postgresChanges(table: string, ops: readonly DbRowOp[], descript
   return ops.map((op) => changeOf(op, table, plan));
 }
 
-export function parsePostgresMutate(payload: unknown, ops: readonly DbRowOp[]): ParsedMutateResult {
-  const changes = payload as { seq: number; rows: DbRow[] | null }[];
-  return assembleMutateResult(ops, new Map(changes.map(({ seq, rows }) => [seq, rows ?? []])));
+export function parsePostgresMutate(changes: readonly DbRow[], ops: readonly DbRowOp[]): ParsedMutateResult {
+  const rowsOf = (rows: DbCell | undefined) => (typeof rows === "string" ? parseExactRows(rows) : (rows as DbRow[]));
+  return assembleMutateResult(ops, new Map(changes.map(({ seq, rows }) => [seq as number, rowsOf(rows) ?? []])));
 }
 
 function changeOf(op: DbRowOp, table: string, plan: MutatePlan): string {
@@ -79,10 +80,17 @@ function postgresLiteral({ column, value }: ColumnEntry): string {
 }
 
 function valueText(value: DbCell, { type }: Pick<DbColumn, "type">): string {
-  if (/^jsonb?$/.test(type)) return JSON.stringify(value);
-  if (!Array.isArray(value)) return textOf(value);
+  if (/^jsonb?$/.test(type)) return documentText(value);
   const holdsJson = /^jsonb?\[/.test(type);
-  return arrayLiteral(holdsJson ? value.map((item) => (item === null ? null : JSON.stringify(item))) : value);
+  const items = type.endsWith("[]") && typeof value === "string" ? longNumberItems(value, holdsJson) : value;
+  if (!Array.isArray(items)) return textOf(value);
+  return arrayLiteral(holdsJson ? items.map((item) => (item === null ? null : documentText(item))) : items);
+}
+
+/** A list with long numbers is shown as its text. */
+function longNumberItems(text: string, holdsJson: boolean): DbCell {
+  if (longNumberDocument(text) === null) return text;
+  return holdsJson ? Object.values(parseExactRows(`[${text}]`)[0] ?? {}) : readNestedJson(text);
 }
 
 function arrayLiteral(items: DbCell[]): string {

@@ -132,14 +132,17 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
         id numeric PRIMARY KEY, big bigint, price numeric(30, 10), ratio double precision, part real, t text,
         note text, code char(4), bits bit(3), at timestamptz, local timestamp, day date, hour time, span interval,
         r bytea, grid int[], lines text[], doc jsonb, old json, docs jsonb[], role "Role", roles "Role"[], key uuid,
-        done boolean, ip inet, range int4range, cash money, flag "char"
+        done boolean, ip inet, range int4range, cash money, flag "char",
+        longs bigint[], long jsonb, longer json[]
       );
       SET timezone = 'Asia/Kolkata';
       INSERT INTO kinds VALUES (
         12345678901234567890.5, 9007199254740993, 12345678901234567890.1234567891, 0.1, 0.1, '', NULL, 'ab', '101',
         '2024-02-29 12:34:56.123456+05', 'infinity', '0044-03-15 BC', '24:00', '1 mon 2 days 03:00', '\\x00ff5c27',
         '{{1,2},{3,NULL}}', '{"a\\"b\\\\c",NULL,"NULL",""}', '{"a": [1, "2"], "b": null}', '"5"', '{"\\"x\\"","[1]"}',
-        'ADMIN', '{ADMIN}', '123e4567-e89b-12d3-a456-426614174000', true, '10.0.0.1', '[1,5)', '1.50', 'x'
+        'ADMIN', '{ADMIN}', '123e4567-e89b-12d3-a456-426614174000', true, '10.0.0.1', '[1,5)', '1.50', 'x',
+        '{9007199254740993,1}', '{"id": [9007199254740993], "text": "9007199254740993"}',
+        ARRAY['{"id":9007199254740993}']::json[]
       );
     `);
     const table = { schema: "public", name: "kinds" };

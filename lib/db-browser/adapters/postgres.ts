@@ -1,6 +1,6 @@
 import type { DbCatalogEntry, DbColumn, DbRow, DbRowIdentity, DbTableDescription } from "#shared/db-browser/types.ts";
 import { quoteIdentifier, quoteLiteral, shellSingleQuote } from "../identifiers.ts";
-import { parseJsonPayload } from "./json-payload.ts";
+import { parseExactRows, parseJsonPayload } from "./json-payload.ts";
 import { parsePostgresConsole, postgresConsoleSql } from "./postgres-console.ts";
 import { parsePostgresMutate, postgresMutateSql } from "./postgres-mutate.ts";
 import type { SqlDialect } from "./predicates.ts";
@@ -19,6 +19,7 @@ export function createPostgresAdapter(serviceUrl: string, database?: string): Db
   const argv = psqlArgv(connectionUrl(serviceUrl, database));
   const op = (sql: string): DbOp => ({ argv, stdin: `${SESSION}\n${sql}\n` });
   const parse = (stdout: string, fallback: string) => parseJsonPayload("postgres", stdout, fallback);
+  const parseRows = (stdout: string) => parseJsonPayload("postgres", stdout, "[]", parseExactRows) as DbRow[];
   return {
     kind: "postgres",
 
@@ -47,7 +48,7 @@ export function createPostgresAdapter(serviceUrl: string, database?: string): Db
       );
       return op(`SELECT coalesce(json_agg(t.*), '[]') FROM (${page}) t;`);
     },
-    parseRows: (stdout) => ({ rows: parse(stdout, "[]") as DbRow[] }),
+    parseRows: (stdout) => ({ rows: parseRows(stdout) }),
 
     count: (table, query, { columns }) => {
       const count = `SELECT json_build_object('count', count(*)) FROM ${qualified(table)}`;
@@ -56,7 +57,7 @@ export function createPostgresAdapter(serviceUrl: string, database?: string): Db
     parseCount: (stdout) => finiteOrNull((parse(stdout, '{"count": 0}') as { count?: unknown }).count) ?? 0,
 
     mutate: (table, ops, description) => op(postgresMutateSql(qualified(table), ops, description)),
-    parseMutate: (stdout, ops) => parsePostgresMutate(parse(stdout, "[]"), ops),
+    parseMutate: (stdout, ops) => parsePostgresMutate(parseRows(stdout), ops),
 
     console: (text, mode) => op(postgresConsoleSql(text, mode)),
     parseConsole: parsePostgresConsole,

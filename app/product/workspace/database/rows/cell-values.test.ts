@@ -33,6 +33,8 @@ test.each<[type: string, text: string, expected: DbCell | { error: string }]>([
   ["timestamp", "2026-02-30T14:30", { error: "Enter a date and time like 2026-09-02T14:30." }],
   ["date", "2026-02-30", { error: "Enter a date like 2026-09-02." }],
   ["jsonb", '{"a": [1]}', { a: [1] }],
+  ["jsonb", '{"a": [9007199254740993], "b": 1.0}', '{"a":[9007199254740993],"b":1}'],
+  ["bigint[]", "[9007199254740993, 1]", ["9007199254740993", 1]],
 ])("in a column of the type %s, %o is %o", (type, text, expected) => {
   const parsed = parseCellInput(column(type), text);
   expect(parsed).toEqual(

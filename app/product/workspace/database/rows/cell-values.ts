@@ -1,3 +1,4 @@
+import { longNumberDocument, parseExactJson } from "#lib/db-browser/adapters/json-payload.ts";
 import type { DbCell, DbColumn, DbRow } from "#shared/db-browser/types.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 
@@ -82,7 +83,7 @@ export function cellInputText(column: DbColumn, value: DbCell | undefined): stri
   const kind = columnClass(column);
   if (value === null || value === undefined) return kind === "enum" || kind === "boolean" ? NULL_MARKER : "";
   if (typeof value === "object") return jsonText(value, 2);
-  const text = String(value);
+  const text = (kind === "json" ? longNumberDocument(String(value), 2) : null) ?? String(value);
   if (typeof value === "boolean" || (kind !== "datetime" && kind !== "date")) return text;
   const [, date, time] = DATE_TIME.exec(text) ?? [];
   if (!date) return text;
@@ -138,14 +139,17 @@ export function parseCellInput(column: DbColumn, text: string, ...[current]: [cu
     }
     case "json": {
       const parsed = parseJson(input);
-      return parsed.error === undefined ? { value: parsed.value as DbCell } : parsed;
+      if (parsed.error !== undefined) return parsed;
+      // In a document a text is another value than a number: it goes as it was written.
+      const isDocument = /^jsonb?$/i.test(column.type);
+      return { value: (isDocument && longNumberDocument(input)) || (parsed.value as DbCell) };
     }
   }
 }
 
 export function parseJson(text: string): { value: unknown; error?: undefined } | { error: string } {
   try {
-    return { value: JSON.parse(text) };
+    return { value: parseExactJson(text) };
   } catch (error) {
     const reason = failureMessage(error, "");
     return { error: reason ? `Not valid JSON — ${reason}` : "Not valid JSON." };

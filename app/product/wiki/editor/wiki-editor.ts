@@ -5,7 +5,7 @@ import { listItem } from "@milkdown/crepe/feature/list-item";
 import { placeholder } from "@milkdown/crepe/feature/placeholder";
 import { table } from "@milkdown/crepe/feature/table";
 import { toggleLinkCommand } from "@milkdown/kit/component/link-tooltip";
-import { type CmdKey, commandsCtx, editorViewCtx } from "@milkdown/kit/core";
+import { type CmdKey, commandsCtx, editorViewCtx, editorViewOptionsCtx } from "@milkdown/kit/core";
 import type { Ctx } from "@milkdown/kit/ctx";
 import { uploadConfig } from "@milkdown/kit/plugin/upload";
 import {
@@ -104,6 +104,15 @@ export async function createWikiEditor(options: WikiEditorOptions) {
     ),
   ]);
   builder.editor.config((ctx) => {
+    ctx.update(editorViewOptionsCtx, (view) =>
+      Object.assign({}, view, {
+        attributes: {
+          role: "textbox",
+          "aria-label": "Text of the page",
+          "aria-multiline": "true",
+        },
+      }),
+    );
     ctx.update(uploadConfig.key, (config) =>
       Object.assign({}, config, {
         enableHtmlFileUploader: Boolean(uploadImage),

@@ -3,6 +3,7 @@ import type { WikiRead, WikiSaveResult } from "#ipc/wiki.ts";
 import { toast } from "#kit/toast.ts";
 import { linesOf, mergeTexts } from "#lib/wiki/merge-texts.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
+import { base64Of } from "../../shell/base/base64.ts";
 import { failureMessage } from "../../shell/base/status/failure-message.ts";
 import type { WikiHost } from "../../shell/services/wiki/wiki-host.ts";
 import { pageTemplate } from "../page-templates.ts";
@@ -217,7 +218,7 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
     /** Stores an image, and gives the source by which the page shows it. */
     async uploadImage(file: File): Promise<string> {
       if (!isEditing.value) throw new Error("Open a wiki page before uploading an image.");
-      const base64 = await readBase64(file);
+      const base64 = await base64Of(file);
       const upload = (base: string) =>
         host.uploadAsset({ scope, name: file.name, mimeType: file.type, base64, baseRevision: base });
       const base = baseRevision ?? head();
@@ -249,13 +250,4 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
     },
     base: (): string | null => baseRevision,
   };
-}
-
-function readBase64(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(",", 2)[1] ?? "");
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(file);
-  });
 }

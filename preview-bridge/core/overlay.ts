@@ -6,7 +6,8 @@ export const ON_TOP = 2_147_483_647;
  * security policy may refuse rules of our own, and first freed of what the page's rules say about such elements.
  */
 export function overlay(id: string, style: Partial<CSSStyleDeclaration>): HTMLElement {
-  const element = document.createElement("div");
+  // No kind that a page has: its selectors count on as if nothing of ours stood among its elements.
+  const element = document.createElement("tarn-overlay");
   element.id = id;
   element.ariaHidden = "true";
   element.style.all = "initial";

@@ -83,3 +83,18 @@ test("gives a selector that finds the element again", async () => {
   expect(element.selector).toBe("body > div.a.b\\:c > span:nth-of-type(3) > b");
   expect(element.ancestors).toHaveLength(4);
 });
+
+test("gives a selector that outlives a reload, for what a kit added while an outline stood in the page", async () => {
+  const page = await pages.open("<!doctype html><div>Hats</div>");
+  const childrenOf = async (uid: string) => {
+    const { data } = await page.run("browser_dom_node", { uid });
+    return (data as { node: { children: { uid: string }[] } }).node.children;
+  };
+  const [, body] = await childrenOf("root");
+  const [hats] = await childrenOf(body!.uid);
+  await page.run("browser_dom_highlight", hats);
+  await page.frame.evaluate(`document.body.insertAdjacentHTML("beforeend", '<div id="_r_7_">Buy</div>')`);
+  const added = (await childrenOf(body!.uid)).at(-1);
+  const { data } = await page.run("browser_dom_context", added);
+  expect(elementContextSchema.parse(data).element.selector).toBe("body > div:nth-of-type(2)");
+});

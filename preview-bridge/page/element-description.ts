@@ -1,7 +1,7 @@
 import type { PageRect, PreviewElement } from "#shared/preview-element.ts";
 import { uidFor } from "../core/element-uids.ts";
 import { isTarnOwnedNode } from "../core/owned-nodes.ts";
-import { agentTidy, childElementsOf, idOf, isElement, isText, outerElementOf, tagOf } from "./nodes.ts";
+import { agentTidy, childElementsOf, idOf, isElement, isText, lastingIdOf, outerElementOf, tagOf } from "./nodes.ts";
 import { isSensitiveField, REDACTED, sanitizedAttributeValue } from "./redaction.ts";
 
 const ATTRIBUTE_MAX = 500;
@@ -53,7 +53,7 @@ const isUnreadable = (element: Element) =>
 
 /** A CSS selector by which the element is found again as long as the page keeps its shape. */
 export function buildSelector(element: Element): string {
-  const id = idOf(element);
+  const id = lastingIdOf(element);
   if (id) return `#${CSS.escape(id)}`;
   const steps: string[] = [];
   for (let at: Element | null = element; at && steps.length < SELECTOR_STEPS; at = at.parentElement) {

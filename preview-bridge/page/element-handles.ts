@@ -1,23 +1,19 @@
 import { agentAriaName, agentElementName } from "./element-names.ts";
 import { agentElementRole } from "./element-roles.ts";
 import { nearAncestorsOf } from "./field-labels.ts";
-import { agentTidy, idOf, tagOf } from "./nodes.ts";
+import { agentTidy, lastingIdOf, tagOf } from "./nodes.ts";
 
 const NAME_MAX = 60;
 const SECTION_MAX = 40;
 const TITLES = "h1, h2, h3, h4, h5, h6, legend, label";
 const TEST_ATTRIBUTES = ["data-testid", "data-test-id", "data-test"];
 
-/** Ids that kits make up anew whenever they draw: gone by the time an agent uses them. */
-const VOLATILE_ID =
-  /^(?:pv_id_|headlessui-|radix-|reka-|mui-|el-id-|react-aria|ember\d|__BVID__|uid_|v-\d|:r[a-z0-9]+:)/i;
-
 /** A selector for the element that outlives the next change of the page; "" for none. */
 export function agentAriaHandle(element: Element): string {
   const attribute = TEST_ATTRIBUTES.find((name) => element.getAttribute(name));
   if (attribute) return `[${attribute}="${element.getAttribute(attribute)}"]`;
-  const id = idOf(element);
-  if (id && !id.startsWith("__tarn") && !VOLATILE_ID.test(id)) return `#${id}`;
+  const id = lastingIdOf(element);
+  if (id && !id.startsWith("__tarn")) return `#${id}`;
   const role = agentElementRole(element);
   const name = role && agentAriaName(element);
   return name && roleSelector(role, name);

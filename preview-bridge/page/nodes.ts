@@ -7,6 +7,16 @@ export const isText = (node: Node): node is Text => node.nodeType === 3;
 export const childElementsOf = (parent: Node): Element[] => Array.from(parent.childNodes).filter(isElement);
 
 export const idOf = (element: Element): string => element.getAttribute("id") ?? "";
+
+/** Ids that kits make up anew whenever they draw. */
+const VOLATILE_ID =
+  /^(?:pv_id_|headlessui-|radix-|reka-|mui-|el-id-|react-aria|ember\d|__BVID__|uid_|v-\d|:r[a-z0-9]+:|«r[a-z0-9]+»|_r_[a-z0-9]+_)/i;
+
+/** The element's id if it will still be there when somebody looks for it; else "". */
+export const lastingIdOf = (element: Element): string => {
+  const id = idOf(element);
+  return VOLATILE_ID.test(id) ? "" : id;
+};
 export const tagOf = (element: Element): string => element.localName.toLowerCase();
 
 /** The element around this one, also out of a shadow root. */

@@ -85,6 +85,31 @@ test("a page that is shown is not loaded again, and a reloaded window comes back
   expect(reloaded.main.source).toBe(`${envBaseUrl}hats`);
 });
 
+test("only a page that never came is tried again, not one that moves on while it loads, or leads to a file", () => {
+  vi.useFakeTimers();
+  try {
+    const { frame, tell, orders } = openShop();
+    const isTriedAgain = () => {
+      frame.dispatchEvent(new Event("load"));
+      vi.advanceTimersByTime(10_000);
+      return "src" in frame;
+    };
+    tell({ type: "tarn:bridge-ready", version: 1 });
+    tell({ type: "tarn:loading", loading: true });
+    tell({ type: "tarn:loading", loading: false });
+    expect(isTriedAgain()).toBe(false);
+    expect(orders).toEqual([]);
+    tell({ type: "tarn:loading", loading: true });
+    expect(isTriedAgain()).toBe(false);
+    const next = openShop();
+    next.frame.dispatchEvent(new Event("load"));
+    vi.advanceTimersByTime(10_000);
+    expect(next.frame).toHaveProperty("src", `${SHOP}/`);
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a page that moves on without end fills neither the history nor what the window stores", () => {
   const { tab, go } = openShop();
   for (let count = 0; count < 60; count++) go(`/${count}`, "push");

@@ -118,6 +118,8 @@ export class PreviewTab {
   #frame: HTMLIFrameElement | null = null;
   /** The page has gone, and the next one has not said that it is ready. */
   #awaitsPage = false;
+  /** A page has been in the frame. What it leads to may be a document without our script, such as a PDF file. */
+  #hasCome = false;
   #background = false;
   /** The person was asked to point at something. */
   #maySelect = false;
@@ -264,15 +266,16 @@ export class PreviewTab {
   attach(frame: HTMLIFrameElement): () => void {
     this.#frame = frame;
     this.#awaitsPage = true;
+    this.#hasCome = false;
     const onMessage = (event: MessageEvent) => this.#receive(event);
     const retries = [...RETRY_MS];
     let retry: ReturnType<typeof setTimeout> | undefined;
     const onLoad = () => {
       this.state.loading = false;
       // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
-      if (!this.#awaitsPage || !this.source.startsWith("https:") || retries.length === 0) return;
+      if (this.#hasCome || !this.source.startsWith("https:") || retries.length === 0) return;
       retry = setTimeout(() => {
-        if (this.#awaitsPage) frame.src = this.source;
+        if (!this.#hasCome) frame.src = this.source;
       }, retries.shift());
     };
     window.addEventListener("message", onMessage);
@@ -382,11 +385,13 @@ export class PreviewTab {
         this.#maySelect = false;
         this.#endPick();
         this.#awaitsPage = false;
+        this.#hasCome = true;
         state.bridgeReady = true;
         break;
       case "tarn:loading":
         state.loading = message.loading;
-        if (message.loading) this.#awaitsPage = true;
+        // Where it ends in the same document, as with the routers of most apps, no other one will say that it is ready.
+        this.#awaitsPage = message.loading;
         break;
       case "tarn:navigation":
         this.#follow(message, origin);

@@ -42,6 +42,11 @@ export function createAppRouter(
         name: "templates",
         component: () => loadPart(() => import("./templates/templates-page.vue")),
       },
+      {
+        path: "/artifacts",
+        name: "artifacts",
+        component: () => loadPart(() => import("./artifacts/artifacts-page.vue")),
+      },
       { path: "/wiki", name: "wiki", component: () => loadPart(() => import("./wiki/wiki-page.vue")) },
       { path: "/forum", name: "forum", component: () => loadPart(() => import("./forum/forum-page.vue")) },
       {

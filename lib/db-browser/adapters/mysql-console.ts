@@ -35,15 +35,17 @@ export function mysqlConsoleScript(text: string, mode: DbConsoleMode, database: 
   const canUndo = SYSTEM_SCHEMA.test(`${database} ${sql}`) ? "FALSE" : ALL_TABLES_UNDO;
   const script = (...lines: string[]): MysqlConsoleScript => ({ kind, sql: lines.join("\n") });
   if (kind === "read") {
+    // What looks like a read may call a function that writes. It runs once the person has confirmed that.
+    const mayWrite = mode === "run" ? "TRUE" : EXPLAINS.has(keyword) ? canUndo : "FALSE";
     return script(
-      `SET @tarn_access = IF(${EXPLAINS.has(keyword) ? canUndo : "FALSE"}, 'READ WRITE', 'READ ONLY');`,
+      `SET @tarn_access = IF(${mayWrite}, 'READ WRITE', 'READ ONLY');`,
       "SET @tarn_access = CONCAT('SET TRANSACTION ', @tarn_access);",
       ...execute("@tarn_access"),
       `SET SESSION sql_select_limit = ${CONSOLE_FETCH_LIMIT};`,
       "START TRANSACTION;",
       `SET @tarn_statement = ${asData(sql)};`,
       ...execute("@tarn_statement"),
-      "ROLLBACK;",
+      mode === "run" ? "COMMIT;" : "ROLLBACK;",
     );
   }
   if (mode === "run") return script("START TRANSACTION;", sql, ";", "SELECT ROW_COUNT();", "COMMIT;");

@@ -276,12 +276,13 @@ describeWith("MariaDB", "a MariaDB database", () => {
     expect(await run(many)).toMatchObject({ count: 1_000, committed: false });
     expect(await run(many, "run")).toMatchObject({ count: 1_000, committed: true });
     expect(await run("CREATE TABLE made (id int)", "run")).toMatchObject({ count: 0, committed: true });
+    expect(await run("SELECT wipe() AS done", "run")).toMatchObject({ rows: [{ done: "1" }] });
+    expect(sql("SELECT COUNT(*) FROM log")).toBe("0\n");
   });
 
   const SEVERAL = "One statement at a time.";
   const CLIENT = "A backslash outside a text begins a command of the client program. Only SQL is run here.";
   const COMMENT = expect.stringMatching(/^The server runs what stands in a comment/);
-  const READ_ONLY = expect.stringMatching(/Cannot execute statement in a READ ONLY transaction$/);
   const SYNTAX = expect.stringMatching(/^ERROR 1064 /);
   const ASKS = expect.objectContaining({ kind: "affected", committed: false });
 
@@ -291,8 +292,8 @@ describeWith("MariaDB", "a MariaDB database", () => {
     ["CALL clear_log()", ASKS],
     ["ANALYZE DELETE FROM log", ASKS],
     ["COMMIT", ASKS],
-    ["SELECT wipe()", READ_ONLY],
-    ["SELECT * FROM log WHERE id = (SELECT NEXT VALUE FOR numbers)", READ_ONLY],
+    ["SELECT wipe()", ASKS],
+    ["SELECT * FROM log WHERE id = (SELECT NEXT VALUE FOR numbers)", ASKS],
     ["EXPLAIN SELECT * FROM (SELECT wipe()) q", expect.objectContaining({ kind: "rows" })],
     ["SELECT 1 INTO/**/OUTFILE 'written'", ASKS],
     ["/*! DELETE FROM log */", COMMENT],
@@ -326,7 +327,7 @@ describeWith("MariaDB", "a MariaDB database", () => {
       message: "This table's engine, MyISAM, can't undo a change when a later one fails. Save one change at a time.",
     });
     expect(await run("DELETE FROM old")).toMatchObject({ count: 0, committed: false, tag: "statement" });
-    expect(await run("EXPLAIN SELECT * FROM (SELECT add_old()) q")).toEqual(READ_ONLY);
+    expect(await run("EXPLAIN SELECT * FROM (SELECT add_old()) q")).toEqual(ASKS);
     expect(sql("SELECT * FROM old")).toBe("1\n2\n");
     expect(await mutate([remove(1)], table)).toMatchObject({ status: "ok" });
     expect(sql("SELECT * FROM old")).toBe("2\n");

@@ -2,6 +2,7 @@ import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
 import { DbQueryError } from "../query-error.ts";
 import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns, withDistinctNames } from "./console-shared.ts";
 import { parseExactRows, parseJsonPayload } from "./json-payload.ts";
+import type { ConsoleStatement } from "./sql-console.ts";
 import { consoleStatement, POSTGRES_SYNTAX } from "./sql-console.ts";
 import type { ParsedConsoleResult } from "./types.ts";
 
@@ -12,8 +13,21 @@ const ROW_COUNT_RE = new RegExp(`^${PG_ROW_COUNT_MARKER} (\\d+)\\s*$`, "gm");
 /** They reach beyond the transaction, to files, programs and other transactions, so no rollback takes them back. */
 const WITHOUT_DRY_RUN = new Set(["COPY", "DO", "CALL", "PREPARE"]);
 
+/**
+ * Functions that do the same from within any statement, also in a read-only transaction: over a connection of their own, in
+ * files, or to other sessions. With U& a name can be written in other characters.
+ */
+const REACHES_BEYOND = /dblink|lo_export|pg_file_|pg_(?:terminate|cancel)_backend|replication_slot|U&"/i;
+
+/** Whether nothing can tell what the statement would do without doing it. */
+function mustConfirm({ keyword, sql }: ConsoleStatement): boolean {
+  return WITHOUT_DRY_RUN.has(keyword) || REACHES_BEYOND.test(sql);
+}
+
 export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
-  const { sql, kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
+  const statement = consoleStatement(text, POSTGRES_SYNTAX);
+  const { sql, kind, wrappable } = statement;
+  if (mode === "dryRun" && mustConfirm(statement)) return `\\echo ${PG_ROW_COUNT_MARKER} 0`;
   // The statement has its lines for itself: an error quotes one, and a comment at the end would take in what follows.
   if (kind === "read") {
     const read = wrappable
@@ -22,13 +36,21 @@ export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
     // A function or EXPLAIN ANALYZE can write, and nobody was asked yet.
     return mode === "dryRun" ? `BEGIN READ ONLY;\n${read}\nROLLBACK;` : read;
   }
-  if (mode === "dryRun" && WITHOUT_DRY_RUN.has(keyword)) return `\\echo ${PG_ROW_COUNT_MARKER} 0`;
   const end = mode === "run" ? "COMMIT;" : "ROLLBACK;";
   return `BEGIN;\n${sql}\n;\n\\echo ${PG_ROW_COUNT_MARKER} :ROW_COUNT\n${end}`;
 }
 
 export function parsePostgresConsole(stdout: string, text: string, mode: DbConsoleMode): ParsedConsoleResult {
-  const { kind, keyword, wrappable } = consoleStatement(text, POSTGRES_SYNTAX);
+  const statement = consoleStatement(text, POSTGRES_SYNTAX);
+  const { kind, wrappable } = statement;
+  if (mode === "dryRun" && mustConfirm(statement)) {
+    return {
+      kind: "affected",
+      count: 0,
+      committed: false,
+      tag: "statement",
+    };
+  }
   if (wrappable) {
     const { rows, hasMore } = capConsoleRows(
       parseJsonPayload("postgres", withDistinctNames(stdout), "[]", parseExactRows) as DbRow[],
@@ -48,6 +70,5 @@ export function parsePostgresConsole(stdout: string, text: string, mode: DbConso
     kind: "affected",
     count: Number(count),
     committed: mode === "run",
-    ...(mode === "dryRun" && WITHOUT_DRY_RUN.has(keyword) && { tag: "statement" }),
   };
 }

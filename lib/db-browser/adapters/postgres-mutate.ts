@@ -1,5 +1,5 @@
 import type { DbCell, DbColumn, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
-import { quoteIdentifier, quoteLiteral } from "../identifiers.ts";
+import { isSafeIdentifier, quoteIdentifier, quoteLiteral } from "../identifiers.ts";
 import { documentText, longNumberDocument, parseExactRows, readNestedJson } from "./json-payload.ts";
 import type { ColumnEntry, MutatePlan } from "./mutate-plan.ts";
 import {
@@ -25,18 +25,27 @@ END $$;`;
 
 export function postgresMutateSql(table: string, ops: readonly DbRowOp[], description: DbTableDescription): string {
   const plan = mutatePlan(description);
+  const shown = shownColumns(description.columns);
   return [
     "BEGIN;",
     `CREATE TEMP TABLE ${PG_MUTATE_SCRATCH} (seq int, n bigint, rows json) ON COMMIT DROP;`,
     ...ops.map((op, seq) => {
       const rows = op.op === "delete" ? "NULL::json" : "json_agg(r.*)";
       return `WITH r AS (${changeOf(op, table, plan)} RETURNING *)
-INSERT INTO ${PG_MUTATE_SCRATCH} SELECT ${seq}, count(*), ${rows} FROM r;`;
+INSERT INTO ${PG_MUTATE_SCRATCH} SELECT ${seq}, count(*), ${rows} FROM (SELECT ${shown} FROM r) r;`;
     }),
     ROWCOUNT_ASSERT,
     `SELECT coalesce(json_agg(m.* ORDER BY seq), '[]') FROM ${PG_MUTATE_SCRATCH} m;`,
     "COMMIT;",
   ].join("\n");
+}
+
+/** What a page selects, and an edit reads back. As a JSON number a price would lose its last zeros. */
+export function shownColumns(columns: readonly DbColumn[]): string {
+  if (!columns.every(({ name }) => isSafeIdentifier(name))) return "*";
+  return columns
+    .map(({ name, type }) => `${quoteIdentifier(name)}${/^numeric(?:\([^)]*\))?$/.test(type) ? "::text" : ""}`)
+    .join(", ");
 }
 
 /** What each edit runs, as the person reads it before. */

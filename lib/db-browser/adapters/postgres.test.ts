@@ -133,7 +133,7 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
         note text, code char(4), bits bit(3), at timestamptz, local timestamp, day date, hour time, span interval,
         r bytea, grid int[], lines text[], doc jsonb, old json, docs jsonb[], role "Role", roles "Role"[], key uuid,
         done boolean, ip inet, range int4range, cash money, flag "char",
-        longs bigint[], long jsonb, longer json[]
+        longs bigint[], long jsonb, longer json[], cost numeric(6, 2)
       );
       SET timezone = 'Asia/Kolkata';
       INSERT INTO kinds VALUES (
@@ -142,13 +142,19 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
         '{{1,2},{3,NULL}}', '{"a\\"b\\\\c",NULL,"NULL",""}', '{"a": [1, "2"], "b": null}', '"5"', '{"\\"x\\"","[1]"}',
         'ADMIN', '{ADMIN}', '123e4567-e89b-12d3-a456-426614174000', true, '10.0.0.1', '[1,5)', '1.50', 'x',
         '{9007199254740993,1}', '{"id": [9007199254740993], "text": "9007199254740993"}',
-        ARRAY['{"id":9007199254740993}']::json[]
+        ARRAY['{"id":9007199254740993}']::json[], 7.5
       );
     `);
     const table = { schema: "public", name: "kinds" };
     const { result } = (await ask("rows", { table, query: {} })) as { result: { rows: Record<string, string>[] } };
     const values = result.rows[0]!;
-    expect(values).toMatchObject({ id: "12345678901234567890.5", big: "9007199254740993", t: "", note: null });
+    expect(values).toMatchObject({
+      id: "12345678901234567890.5",
+      big: "9007199254740993",
+      t: "",
+      note: null,
+      cost: "7.50",
+    });
     const stored = sql("SELECT k FROM kinds k");
     expect(await mutate([{ op: "replace", key: { id: values["id"]! }, values }], table)).toMatchObject({
       status: "ok",
@@ -254,6 +260,7 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     ["SELECT nextval('numbers')", ASKS],
     ["SELECT set_config('transaction_read_only', 'off', false), wipe()", expect.stringContaining("must be set before")],
     ["EXPLAIN ANALYZE DELETE FROM log", ASKS],
+    ["SELECT dblink_exec('dbname=postgres', 'DELETE FROM log')", ASKS],
     ["SHOW port \\; DELETE FROM log", SEVERAL],
     ["DELETE FROM log \\g", CLIENT],
     ["SHOW port \\! psql -c 'DELETE FROM log'", CLIENT],

@@ -2,7 +2,7 @@ import type { DbCatalogEntry, DbColumn, DbRow, DbRowIdentity, DbTableDescription
 import { quoteIdentifier, quoteLiteral, shellSingleQuote } from "../identifiers.ts";
 import { parseExactRows, parseJsonPayload } from "./json-payload.ts";
 import { parsePostgresConsole, postgresConsoleSql } from "./postgres-console.ts";
-import { parsePostgresMutate, postgresMutateSql } from "./postgres-mutate.ts";
+import { parsePostgresMutate, postgresMutateSql, shownColumns } from "./postgres-mutate.ts";
 import type { SqlDialect } from "./predicates.ts";
 import { buildOrderByClause, buildWhereClause, joinSql } from "./predicates.ts";
 import type { DbAdapter, DbOp } from "./types.ts";
@@ -46,7 +46,7 @@ export function createPostgresAdapter(serviceUrl: string, database?: string): Db
         buildOrderByClause(query.sort, columns),
         `LIMIT ${query.pageSize + 1} OFFSET ${query.page * query.pageSize}`,
       );
-      return op(`SELECT coalesce(json_agg(t.*), '[]') FROM (${page}) t;`);
+      return op(`SELECT coalesce(json_agg(t.*), '[]') FROM (SELECT ${shownColumns(columns)} FROM (${page}) p) t;`);
     },
     parseRows: (stdout) => ({ rows: parseRows(stdout) }),
 

@@ -58,9 +58,9 @@ export function engineErrorMessage(error: unknown): string {
   return MISSING.find(([sign]) => sign.test(said))?.[1] ?? sentence(said);
 }
 
-/** PostgreSQL found out that what looked like a read, such as the call of a function, changes something. */
+/** The server found out that what looked like a read, such as the call of a function, changes something. */
 export function isHiddenWrite(error: unknown): boolean {
-  return error instanceof ClientFailed && /cannot execute .+ in a read-only transaction/.test(error.output);
+  return error instanceof ClientFailed && /cannot execute .+ in a read.only transaction/i.test(error.output);
 }
 
 function cleanLine(line: string): string {

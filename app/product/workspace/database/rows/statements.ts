@@ -1,12 +1,13 @@
 import { computed, type Ref } from "vue";
 import type { Language } from "#kit/code/languages.ts";
 import { changeStatements } from "#lib/db-browser/change-statements.ts";
-import type {
-  DbConnectionSummary,
-  DbEngineKind,
-  DbRowOp,
-  DbTableDescription,
-  DbTableRef,
+import {
+  DB_MUTATE_MAX_OPS,
+  type DbConnectionSummary,
+  type DbEngineKind,
+  type DbRowOp,
+  type DbTableDescription,
+  type DbTableRef,
 } from "#shared/db-browser/types.ts";
 import { failureMessage } from "../../../shell/base/status/failure-message.ts";
 
@@ -35,7 +36,9 @@ export function useStatements({ connection, table, description, ops }: Statement
     /** Why the engine's adapter would not take the changes. */
     refusal: computed(() => written.value.refusal),
     /** All of them are saved, or none. */
-    atomic: computed(() => TRANSACTIONS.includes(connection.value?.kind ?? "postgres")),
+    atomic: computed(
+      () => TRANSACTIONS.includes(connection.value?.kind ?? "postgres") && ops.value.length <= DB_MUTATE_MAX_OPS,
+    ),
     language: computed((): Language | undefined => {
       const kind = connection.value?.kind;
       if (kind === "mongodb") return "javascript";

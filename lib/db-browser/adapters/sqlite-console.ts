@@ -2,7 +2,7 @@ import type { DbConsoleMode, DbRow } from "#shared/db-browser/types.ts";
 import { CONSOLE_FETCH_LIMIT, capConsoleRows, consoleColumns, withDistinctNames } from "./console-shared.ts";
 import { extractJsonPayload } from "./json-payload.ts";
 import { consoleStatement, SQLITE_SYNTAX } from "./sql-console.ts";
-import { parseSqlitePayload } from "./sqlite-values.ts";
+import { parseSqlitePayload, SQLITE_CLIENT } from "./sqlite-values.ts";
 import type { DbOp, ParsedConsoleResult } from "./types.ts";
 
 /** Nothing closes a subquery after it. */
@@ -16,7 +16,7 @@ const CHANGES_ROWS = new Set(["INSERT", "UPDATE", "DELETE", "REPLACE", "WITH"]);
  */
 export function sqliteConsoleOp(path: string, text: string, mode: DbConsoleMode): DbOp {
   const { sql, kind, keyword, wrappable } = consoleStatement(text, SQLITE_SYNTAX);
-  const client = ["sqlite3", "-safe", "-bail", "-json"];
+  const client = [...SQLITE_CLIENT, "-safe"];
   if (kind === "read") {
     // VALUES takes no limit.
     const limited = wrappable && keyword !== "VALUES" && !TRAILING_LIMIT_RE.test(sql);

@@ -4,6 +4,9 @@ import { isSafeIdentifier, quoteIdentifier, quoteLiteral } from "../identifiers.
 import { parseJsonPayload } from "./json-payload.ts";
 import { ROWID_COLUMN } from "./types.ts";
 
+/** It waits for an app that is just writing to the file. */
+export const SQLITE_CLIENT = ["sqlite3", "-cmd", ".timeout 5000", "-bail", "-json"];
+
 /** Bytes, as SQLite itself writes them in a statement. */
 const BYTES_RE = /^X'(?:[0-9A-F]{2})*'$/;
 

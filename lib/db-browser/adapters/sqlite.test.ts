@@ -1,8 +1,10 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { expect, test } from "vitest";
 import type { DbRow, DbRowOp } from "#shared/db-browser/types.ts";
+import { sleep } from "#shared/waiting.ts";
 import { databaseBrowserOf } from "#test/database-browser.ts";
 import { describeWith } from "#test/machine.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
@@ -146,6 +148,17 @@ describeWith("SQLite", "a SQLite file", () => {
     expect(await mutate("people", [{ op: "insert", values: {} }])).toMatchObject({
       result: { inserted: [{ _rowid: 4, name: null }] },
     });
+  });
+
+  test("waits for an app that is writing", async () => {
+    const { folder, mutate } = await openShop();
+    const app = new DatabaseSync(join(folder, "shop.db"));
+    app.exec("BEGIN IMMEDIATE");
+    const saving = mutate("teams", [{ op: "delete", key: { id: 1 } }]);
+    await sleep(300);
+    app.exec("COMMIT");
+    expect(await saving).toMatchObject({ status: "ok" });
+    app.close();
   });
 
   test("shows what a statement reads, and asks before it writes", async () => {

@@ -5,14 +5,14 @@ import type { SqlDialect } from "./predicates.ts";
 import { buildOrderByClause, buildWhereClause, joinSql } from "./predicates.ts";
 import { parseSqliteConsole, sqliteConsoleOp } from "./sqlite-console.ts";
 import { parseSqliteMutate, sqliteMutateSql } from "./sqlite-mutate.ts";
-import { parseSqlitePayload, sqliteProjection } from "./sqlite-values.ts";
+import { parseSqlitePayload, SQLITE_CLIENT, sqliteProjection } from "./sqlite-values.ts";
 import type { DbAdapter, DbOp } from "./types.ts";
 import { ROWID_COLUMN } from "./types.ts";
 
 /** Browses a file of the workspace. Only what changes it opens it for writing. */
 export function createSqliteAdapter(path: string): DbAdapter {
-  const read = (sql: string): DbOp => ({ argv: ["sqlite3", "-readonly", "-bail", "-json", path], stdin: `${sql}\n` });
-  const write = (sql: string): DbOp => ({ argv: ["sqlite3", "-bail", "-json", path], stdin: `${sql}\n` });
+  const read = (sql: string): DbOp => ({ argv: [...SQLITE_CLIENT, "-readonly", path], stdin: `${sql}\n` });
+  const write = (sql: string): DbOp => ({ argv: [...SQLITE_CLIENT, path], stdin: `${sql}\n` });
   return {
     kind: "sqlite",
 

@@ -96,9 +96,11 @@ function themeDataset(dataset: TonedDataset, index: number, chartType: string): 
     pointBackgroundColor: following("--card"),
     pointBorderWidth: 2,
   };
+  // The library fills a radar's areas unasked, which would hide each other.
+  const area = type === "radar" ? following(name, 0.2) : colour;
   return fillIn(own, {
     borderColor: colour,
-    backgroundColor: own.fill ? (context: ScriptableContext<"line">) => fade(context.chart, name) : colour,
+    backgroundColor: own.fill ? (context: ScriptableContext<"line">) => fade(context.chart, name) : area,
     ...(isLine && line),
   }) as ChartDataset;
 }

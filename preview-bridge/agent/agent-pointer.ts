@@ -8,6 +8,8 @@ const AIM_PAUSE_MS = 180;
 const GLIDE_MIN_PX = 8;
 const PRESS_HOLD_MS = 90;
 const SCROLL_SETTLE_MS = 260;
+/** How often the pointer goes after an element that is elsewhere by the time it arrives. */
+const REACHES_MAX = 3;
 const RESTING_POINT_KEY = "__tarnAgentCursorPos";
 
 /** The agent's mouse. It moves at a person's pace, and the page feels it wherever it passes. */
@@ -17,17 +19,20 @@ export class AgentPointer {
   #over: Element | null = null;
   #glides = 0;
 
-  /** Reaches for the element. Null for one that has no place on the page. */
+  /** Reaches for the element, also while a dialog slides in or the page changes its size. Null for one without a place. */
   async approach(element: Element): Promise<Point | null> {
-    if (!isInSight(element)) {
-      element.scrollIntoView({ behavior: "instant", block: "center", inline: "center" });
-      await sleep(SCROLL_SETTLE_MS);
+    for (let reaches = 1; ; reaches++) {
+      if (!isInSight(element)) {
+        element.scrollIntoView({ behavior: "instant", block: "center", inline: "center" });
+        await sleep(SCROLL_SETTLE_MS);
+      }
+      const point = middleOf(element);
+      if (!point) return null;
+      await this.#glideTo(point);
+      const now = middleOf(element);
+      const isReached = now === null || (isNear(now, point) && now.x < innerWidth && now.y < innerHeight);
+      if (isReached || reaches === REACHES_MAX) return now ?? point;
     }
-    const box = boxOf(element);
-    if (!box) return null;
-    const point = { x: box.left + box.width / 2, y: box.top + box.height / 2 };
-    await this.#glideTo(point);
-    return point;
   }
 
   /** Presses the button and lets it go. Whoever asks for it activates the element afterwards. */
@@ -102,6 +107,13 @@ export function mouseEvent(type: string, point: Point | null, more: MouseEventIn
 function boxOf(element: Element): DOMRect | undefined {
   return Array.from(element.getClientRects()).find(({ width, height }) => width > 0 && height > 0);
 }
+
+function middleOf(element: Element): Point | null {
+  const box = boxOf(element);
+  return box ? { x: box.left + box.width / 2, y: box.top + box.height / 2 } : null;
+}
+
+const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) < 1;
 
 /** Whether the whole of the element shows: nothing that scrolls, nor the window's edge, cuts it off. */
 function isInSight(element: Element): boolean {

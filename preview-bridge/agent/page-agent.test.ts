@@ -37,6 +37,13 @@ describeWith("Chromium", "an agent in a previewed page", () => {
       "heard",
     ],
     [
+      "clicks a button that moves aside before the pointer is there",
+      "<body onmousemove='save.style.marginTop = `90px`'><button id=save onclick='heard = true'>Save</button>",
+      { kind: "click", selector: "button" },
+      {},
+      "heard",
+    ],
+    [
       "clicks nothing behind a dialog",
       "<button onclick='heard = true'>Save</button><div style='position: fixed; inset: 0'></div>",
       { kind: "click", selector: "button" },

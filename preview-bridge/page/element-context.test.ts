@@ -67,9 +67,26 @@ test.each([
     "react",
     `it.__reactFiber$a1 = {
       elementType: "p",
-      return: { elementType: { name: "Card" }, _debugSource: { fileName: "src/card.tsx", lineNumber: 14 } },
+      return: {
+        elementType: function Card() {},
+        _debugSource: { fileName: "src/card.tsx", lineNumber: 14 },
+        return: { elementType: { displayName: "ThemeContext" } },
+      },
     }`,
     [{ framework: "react", component: "Card", file: "src/card.tsx", line: 14 }],
+  ],
+  [
+    "react, when it knows in whose code the element stands",
+    `it.__reactFiber$a1 = {
+      elementType: "p",
+      _debugStack: { stack: "Error\\n  at jsxDEV (https://a/react.js:1:2)\\n  at Card (https://a/src/card.tsx?t=5:9:2)" },
+      _debugOwner: { elementType: {}, type: function Card() {}, _debugOwner: { name: "Page" } },
+      return: { elementType: function Frame() {} },
+    }`,
+    [
+      { framework: "react", component: "Card", file: "/src/card.tsx" },
+      { framework: "react", component: "Page" },
+    ],
   ],
 ])("names the components of %s that drew an element", async (_framework, script, stack) => {
   const { source, sourceStack } = await contextOf(`<div id="it"></div>`, "#it", script);

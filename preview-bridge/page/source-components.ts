@@ -16,8 +16,16 @@ type VueInstance = {
   parent?: VueInstance;
 };
 type ReactFiber = {
-  elementType?: { displayName?: unknown; name?: unknown };
+  elementType?: unknown;
+  /** What a component that is loaded late came to. */
+  type?: unknown;
   _debugSource?: { fileName?: unknown; lineNumber?: unknown };
+  /** Begins where the element was written. */
+  _debugStack?: { stack?: unknown };
+  /** The component whose code the element stands in; one that ran on the server tells its name, and its own owner. */
+  _debugOwner?: ReactFiber;
+  name?: unknown;
+  owner?: ReactFiber;
   return?: ReactFiber;
 };
 
@@ -62,7 +70,7 @@ function componentsOf(element: Element, max: number): SourceEntry[] {
   const marks = element as Element & Record<string, unknown>;
   const vue = chainOf(marks["__vueParentComponent"] as VueInstance, ({ parent }) => parent, max).map(vueEntry);
   const fibers = Object.keys(element).filter((key) => key.startsWith("__reactFiber$"));
-  const react = fibers.map((key) => chainOf(marks[key] as ReactFiber, (fiber) => fiber.return, max).map(reactEntry));
+  const react = fibers.map((key) => reactEntries(marks[key] as ReactFiber, max));
   const found = [vue, ...react].map((entries) => entries.filter(({ component, file }) => component || file));
   return found.find((entries) => entries.length > 0) ?? [];
 }
@@ -79,15 +87,36 @@ function vueEntry({ type }: VueInstance): SourceEntry {
   return { framework: "vue", component, ...(file && { file }) };
 }
 
-function reactEntry({ elementType, _debugSource: source }: ReactFiber): SourceEntry {
-  const file = textOf(source?.fileName);
+function reactEntries(fiber: ReactFiber, max: number): SourceEntry[] {
+  // Around the element stand also what the framework adds, and components that were only given it to show.
+  if (ownerOf(fiber)) return chainOf(fiber, ownerOf, max).map((link) => reactEntry(ownerOf(link), link));
+  return chainOf(fiber, (link) => link.return, max).map((link) => reactEntry(link, link));
+}
+
+const ownerOf = ({ _debugOwner, owner }: ReactFiber) => _debugOwner ?? owner;
+
+function reactEntry(component: ReactFiber | undefined, { _debugSource: source, _debugStack }: ReactFiber): SourceEntry {
+  const file = textOf(source?.fileName) || fileIn(textOf(_debugStack?.stack));
   const line = source?.lineNumber;
   return {
     framework: "react",
-    component: textOf(elementType?.displayName) || textOf(elementType?.name),
+    component: textOf(component?.name) || nameOf(component?.elementType) || nameOf(component?.type),
     ...(file && { file }),
     ...(typeof line === "number" && line !== 0 && { line }),
   };
+}
+
+/** Contexts have names as well, but draw nothing. */
+function nameOf(type: unknown): string {
+  const { displayName, name, render, type: inner } = (type ?? {}) as Record<string, unknown>;
+  if (typeof type === "function") return textOf(displayName) || textOf(name);
+  return render || inner ? textOf(displayName) || nameOf(render) || nameOf(inner) : "";
+}
+
+/** The source file that a stack begins in, where the page loads its source files one by one. The lines are others there. */
+function fileIn(stack: string): string {
+  const [, , written = ""] = stack.split("\n");
+  return /https?:\/\/[^/]+(\/[^?#:]+\.[jt]sx)\b/.exec(written)?.[1] ?? "";
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");

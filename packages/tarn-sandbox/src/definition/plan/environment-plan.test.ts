@@ -213,7 +213,23 @@ test("the preview's root leads to the only app that asks for no other place", ()
   expect(previewRootGap(apps)).toBeNull();
 });
 
-test("what leaves the preview without an address is not saved", () => {
+test("each of several apps that ask for no place has a host of its own", () => {
+  const { apps } = parseAppsYaml(
+    `apps: {${[
+      app("Web_1", "port: 1"),
+      app("api", "port: 2"),
+      app("web-1", "port: 3"),
+      app("docs", "port: 4, routes: [{path: /docs}]"),
+    ]}}`,
+  );
+  expect(planPreviewRoutes(apps, "x.test").map(({ appName, host }) => [appName, host])).toEqual([
+    ["Web_1", "web-1--x.test"],
+    ["api", "api--x.test"],
+    ["docs", "x.test"],
+  ]);
+});
+
+test("what leaves the preview without an app at its root is not saved", () => {
   const { apps } = parseAppsYaml(`apps: {${[app("web", "port: 1"), app("api", "port: 2"), "job: {port: 3}"]}}`);
   expect(previewRootSaveRefusal([{ name: "api" }], apps)).toMatch(
     /^No app serves the preview URL: apps "web", "api" have a port but no routes.* when you save its repository\.$/,

@@ -30,10 +30,19 @@ export function previewRouteUrlPath(route: AppRoute): string {
   return route.kind === "path" && route.path !== "/" ? route.path : "";
 }
 
-/** Leads the hosts and paths of a sandbox's preview to its apps. */
+/** Leads the hosts and paths of a sandbox's preview to its apps. One that asks for no place has a host named after it. */
 export function planPreviewRoutes(apps: readonly RoutedApp[], rootHost: string): PreviewRoute[] {
-  return withImplicitRoot(apps).flatMap(({ name, port, routes, rewriteHost }) =>
-    routes.map((route) => ({
+  const listening = withImplicitRoot(apps);
+  const taken = new Set(listening.flatMap(({ routes }) => routes.map((route) => previewRouteHost(route, rootHost))));
+  const ownHost = (name: string): AppRoute[] => {
+    const route: AppRoute = { kind: "prefix", prefix: hostLabelOf(name) };
+    const host = previewRouteHost(route, rootHost);
+    if (!route.prefix || taken.has(host)) return [];
+    taken.add(host);
+    return [route];
+  };
+  return listening.flatMap(({ name, port, routes, rewriteHost }) =>
+    (routes.length > 0 ? routes : ownHost(name)).map((route) => ({
       ...route,
       appName: name,
       port,
@@ -43,6 +52,16 @@ export function planPreviewRoutes(apps: readonly RoutedApp[], rootHost: string):
   );
 }
 
+const HOST_LABEL_MAX = 32;
+
+function hostLabelOf(appName: string): string {
+  const label = appName
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, "-")
+    .slice(0, HOST_LABEL_MAX);
+  return label.replace(/^-|-$/g, "");
+}
+
 /** Says why no app answers at the preview's root; null when one does, or none listens. */
 export function previewRootGap(apps: readonly RoutedApp[]): PreviewRootGap | null {
   const listening = withImplicitRoot(apps);
@@ -50,7 +69,7 @@ export function previewRootGap(apps: readonly RoutedApp[]): PreviewRootGap | nul
   const unrouted = listening.filter(({ routes }) => routes.length === 0).map(({ name }) => name);
   if (unrouted.length > 0) {
     const names = unrouted.map((name) => `"${name}"`).join(", ");
-    const message = `No app serves the preview URL: apps ${names} have a port but no routes, and with more than one such app none defaults to "/", so none gets a URL. Add \`routes: [{ path: / }]\` to the app the preview should open, and a route to each other app that needs its own URL.`;
+    const message = `No app serves the preview URL: apps ${names} have a port but no routes, and with more than one such app none defaults to "/". Each has only an address of its own. Add \`routes: [{ path: / }]\` to the app the preview should open.`;
     return { kind: "unrouted", apps: unrouted, message };
   }
   const message =

@@ -6,7 +6,7 @@ import { joinRefreshes } from "../../shell/base/joined-refresh.ts";
 import { onThreadActivity } from "../../shell/base/shell-layout.ts";
 import type { ForumService } from "../../shell/services/forum/forum-service.ts";
 
-/** So often the page looks for an answer that is being written. */
+/** Posts are announced. A specialist who ends without one is not, so that the page looks this often. */
 const LOOK_MS = 3_000;
 
 /** One topic with its posts, as long as the calling page shows it. */

@@ -73,7 +73,7 @@ export function usePostDraft({ markdown, uploading, upload }: PostDraftOptions) 
       blocks.set(id, await upload(file));
       arrived.value++;
     } catch (error) {
-      if (!isGone) toast.error(failureMessage(error, `Could not attach ${file.name}.`));
+      if (!isGone) refuse(file, failureMessage(error, "It could not be stored."));
       input.removeFile(id);
     } finally {
       pending.delete(id);
@@ -85,7 +85,7 @@ export function usePostDraft({ markdown, uploading, upload }: PostDraftOptions) 
     return Array.from(offered, withForumType).flatMap((file) => {
       const fault = faultOf(file);
       if (fault) {
-        toast.error(fault);
+        refuse(file, fault);
         return [];
       }
       const added = chip(file.name, { isImage: file.type.startsWith("image/") });
@@ -119,12 +119,13 @@ function withForumType(file: File): File {
   return new File([typed], typed.name, { type: "text/plain" });
 }
 
+const refuse = (file: File, why: string) => toast.error(`${file.name} was not attached`, { description: why });
+
 function faultOf(file: File): string | null {
-  if (!isOnAcceptList(file, FORUM_MEDIA_ACCEPT)) {
-    return `${file.name} was not attached. Posts take pictures, MP4 and WebM films, PDF, HTML, text, CSV and JSON.`;
-  }
-  if (file.size === 0) return `${file.name} was not attached: it is empty.`;
-  return file.size > MAX_FORUM_MEDIA_BYTES ? `${file.name} was not attached: it is larger than 50 MB.` : null;
+  if (!isOnAcceptList(file, FORUM_MEDIA_ACCEPT))
+    return "Posts take pictures, MP4 and WebM films, PDF, HTML, text, CSV and JSON.";
+  if (file.size === 0) return "It is empty.";
+  return file.size > MAX_FORUM_MEDIA_BYTES ? "It is larger than 50 MB." : null;
 }
 
 /** The text with the block of each chip on lines of its own, where Markdown finds it. */

@@ -4,6 +4,7 @@ import type { LocalForumMentionables, LocalForumTopicSummary } from "#ipc/forum.
 import type { OperationName, OperationRequest } from "#ipc/operations.ts";
 import type { TarnTopicWork } from "#ipc/tarn.ts";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
+import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 import { callOperation, OperationFailure } from "../../base/call-operation.ts";
 import type { ProductServices } from "../host/product-services.ts";
 
@@ -85,9 +86,11 @@ export function createForumService({ bridge, router, identity }: ForumServiceOpt
     isFollowed: async (projectId: string): Promise<boolean> =>
       (await fromTarn(call("tarn.context", { projectId })))?.enabled ?? false,
     get: (topicId: string) => call("forum.get", { topicId }),
-    createTopic: (request: OperationRequest<"forum.createTopic">) => call("forum.createTopic", request),
-    reply: (request: OperationRequest<"forum.reply">) => call("forum.reply", request),
-    editPost: (request: OperationRequest<"forum.editPost">) => change(call("forum.editPost", request)),
+    createTopic: async (request: OperationRequest<"forum.createTopic">) =>
+      call("forum.createTopic", withinLimit(request)),
+    reply: async (request: OperationRequest<"forum.reply">) => call("forum.reply", withinLimit(request)),
+    editPost: async (request: OperationRequest<"forum.editPost">) =>
+      change(call("forum.editPost", withinLimit(request))),
     toggleReaction: (request: OperationRequest<"forum.toggleReaction">) =>
       change(call("forum.toggleReaction", request)),
     setState: (request: OperationRequest<"forum.setState">) => change(call("forum.setState", request)),
@@ -95,4 +98,15 @@ export function createForumService({ bridge, router, identity }: ForumServiceOpt
     postHistory: (postId: string) => call("forum.postHistory", { postId }),
     mentionables: async (): Promise<SummonTarget[]> => (await call("forum.mentionables")).targets,
   };
+}
+
+const count = (characters: number) => characters.toLocaleString("en-US");
+
+/** A post that is too long comes back with what the person can do about it. */
+function withinLimit<Request extends { body: string }>(request: Request): Request {
+  const { length } = request.body;
+  if (length <= FORUM_BODY_MAX) return request;
+  throw new Error(
+    `A post has at most ${count(FORUM_BODY_MAX)} characters, and this one has ${count(length)}. Shorten it, or attach a part as a file.`,
+  );
 }

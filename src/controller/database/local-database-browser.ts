@@ -3,6 +3,7 @@ import { connectionsFromServices, parseSqliteDiscovery, sqliteDiscoveryOp } from
 import type { DbBrowserMethod, DbBrowserReply, DbBrowserRequest } from "#shared/db-browser/contract.ts";
 import { changeErrorMessage, engineErrorMessage, isHiddenWrite } from "./client-error.ts";
 import { CALL, FIRST_CALL, read, write } from "./client-run.ts";
+import { ClientFailed } from "./database-shell.ts";
 import { describeTable, TableReader } from "./described-table.ts";
 import type { SandboxDatabases } from "./open-connection.ts";
 import { NoAnswer, openConnection, WORKSPACE_ROOT } from "./open-connection.ts";
@@ -19,6 +20,15 @@ const WITHOUT_DRY_RUN: ParsedConsoleResult = {
   committed: false,
   tag: "statement",
 };
+
+/** The change may be made, or a part of it. The whole operation fails with it, so that the person looks before a repeat. */
+class UnknownOutcome extends Error {}
+
+/** Only an engine that refused a change tells that nothing came of it: its client may have ended after the work was done. */
+function failureOfChange(error: unknown, message: string): unknown {
+  if (error instanceof NoAnswer) return error;
+  return error instanceof ClientFailed ? new Error(message) : new UnknownOutcome(message);
+}
 
 type Answers = {
   [Method in DbBrowserMethod]: (
@@ -46,6 +56,7 @@ export class LocalDatabaseBrowser {
       if (!sandbox) throw new NoAnswer({ status: "not-materialized" });
       return await this.#answers[method](sandbox, request);
     } catch (error) {
+      if (error instanceof UnknownOutcome) throw error;
       const problem =
         error instanceof NoAnswer ? error.problem : { status: "engine-error", message: engineErrorMessage(error) };
       return problem as DbBrowserReply<Method>;
@@ -114,12 +125,14 @@ export class LocalDatabaseBrowser {
       const { adapter } = opened;
       const op = adapter.console(text, mode);
       const start = performance.now();
-      const parsed = await write(opened, op, FIRST_CALL)
-        .then((stdout) => adapter.parseConsole(stdout, text, mode))
-        .catch((error) => {
-          if (mode === "dryRun" && isHiddenWrite(error)) return WITHOUT_DRY_RUN;
+      const parsed = await write(opened, op, FIRST_CALL).then(
+        (stdout) => adapter.parseConsole(stdout, text, mode),
+        (error) => {
+          if (mode === "run") throw failureOfChange(error, engineErrorMessage(error));
+          if (isHiddenWrite(error)) return WITHOUT_DRY_RUN;
           throw error;
-        });
+        },
+      );
       return { status: "ok", result: consoleResult(parsed, performance.now() - start) };
     },
 
@@ -134,7 +147,7 @@ export class LocalDatabaseBrowser {
       const parsed = await write(opened, change, CHANGE)
         .then((stdout) => adapter.parseMutate(stdout, ops))
         .catch((error) => {
-          throw new Error(changeErrorMessage(error));
+          throw failureOfChange(error, changeErrorMessage(error));
         });
       const result = mutateResult(parsed, performance.now() - start);
       if (!parsed.failed) return { status: "ok", result };

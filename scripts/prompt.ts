@@ -16,6 +16,7 @@ import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
 import { wikiMemory } from "#lib/agent-memory/wiki-memory.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import { BLOCK_SEPARATOR } from "#lib/agent-runs/system-prompt/separate-block.ts";
+import { FIRST_PARTY_SKILLS } from "#lib/skills-library/first-party-skills.ts";
 import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import { CHARACTERS_PER_TOKEN, estimateTokens } from "#shared/product/token-estimate.ts";
@@ -122,6 +123,7 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
     }),
     ...(!values.folder && { appsPrompt: (tools) => localAppsPrompt(null, tools, { state: "none" }) }),
     memory: wikiMemory,
+    skills: FIRST_PARTY_SKILLS,
     threadMcp: { serverUrl: "http://127.0.0.1:1", token: "token", scriptsDir: "/app", tools: served },
   });
   const run = payload as RunPayload;

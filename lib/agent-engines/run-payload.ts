@@ -127,7 +127,8 @@ const engineInputSchema = z.looseObject({
       api: z.looseObject({ servers: z.record(z.string(), mcpServerSchema), names: z.array(z.string()) }),
     })
     .optional(),
-  librarySkills: z.array(z.looseObject({ slug: z.string(), files: z.unknown() })).optional(),
+  /** The skills that the model can load, each with its files' paths and texts. */
+  librarySkills: z.array(z.object({ slug: z.string(), files: z.array(z.tuple([z.string(), z.string()])) })).optional(),
   workerContext: z.string().optional(),
   orchestrationStrategy: z.string().optional(),
   subagent: roleDescriptorSchema.optional(),

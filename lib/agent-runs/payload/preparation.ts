@@ -5,6 +5,7 @@ import type { PromptGoal } from "#lib/agent-runs/run-sections/goal-section.ts";
 import type { PromptOrigin } from "#lib/agent-runs/run-sections/thread-run-context.ts";
 import type { ModelRow } from "#lib/ai-models/model-row.ts";
 import type { McpConfig } from "#lib/mcp/thread-mcp-config.ts";
+import type { Skill } from "#lib/skills-library/skill.ts";
 import type { PreviewPromptContext } from "#shared/preview-browser.ts";
 import type { ModelSpeed, ReasoningLevel } from "#shared/product/model-effort.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
@@ -90,9 +91,8 @@ export type PreparationInput = {
   apps?: AppsFacts | undefined;
   /** What the run is told of the thread's apps, given the names of its tools. */
   appsPrompt?: ((tools: readonly string[]) => AppsPrompt) | undefined;
-  skills?: readonly { slug: string; files: unknown }[] | undefined;
-  /** What the prompt says of skills to a run that can load them. */
-  skillToolsNote?: string | undefined;
+  /** The skills that the run can load. */
+  skills?: readonly Skill[] | undefined;
   /** What the speaking agent remembers, or how a run keeps what is worth remembering. */
   memory?: ((tools: readonly string[]) => string) | undefined;
 };

@@ -34,7 +34,7 @@ const inContainer: PreparationInput = {
     ],
     services: [],
   },
-  skills: [{ slug: "draw", files: {} }],
+  skills: [{ slug: "draw", name: "draw", description: "Draws.", files: new Map([["SKILL.md", "Draw."]]) }],
 };
 const onOllama: PreparationInput = {
   ...inFolder,

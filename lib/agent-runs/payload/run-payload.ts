@@ -105,7 +105,7 @@ export function buildRunPayload(input: PreparationInput): PreparedPayload {
     localChannel: channel,
     sandboxContext: containerFacts(input).apps === "declared" ? channel : undefined,
     mcp: runMcp(input, threadMcpRun(input, family, mode)),
-    librarySkills: family === "api" ? input.skills?.map(({ slug, files }) => ({ slug, files })) : undefined,
+    librarySkills: family === "api" ? librarySkillsOf(input.skills) : undefined,
     workerContext:
       family === "api" ? undefined : localWorkerContext(containerFacts(input), input.workspaceContext, folder),
     ...input.roles.input,
@@ -155,6 +155,11 @@ export function engineTarget(target: RunTarget) {
       env: shellEnv && Object.keys(shellEnv).length > 0 ? shellEnv : undefined,
     },
   };
+}
+
+/** Models without an agent program find them in their engine. */
+function librarySkillsOf(skills: PreparationInput["skills"]): RunPayload["input"]["librarySkills"] {
+  return skills?.length ? skills.map(({ slug, files }) => ({ slug, files: [...files] })) : undefined;
 }
 
 function fastProcessing({ speed }: PreparationInput["intent"], row: ModelRow | null) {

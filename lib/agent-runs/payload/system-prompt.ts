@@ -11,6 +11,7 @@ import { runBrevity } from "#lib/agent-runs/system-prompt/run-strategy.ts";
 import { BOT_PERSONA, getHardcodedSystemBotPrompt } from "#lib/bots/bot-seeds.ts";
 import { isCoordinationAgent } from "#lib/bots/coordination-agents.ts";
 import { threadToolsOf } from "#lib/mcp/thread-mcp-config.ts";
+import { buildSkillToolsNote } from "#lib/skills-library/skills-note.ts";
 import { isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import type { RunMode } from "#shared/product/conversation.ts";
 import type { LocalEngine } from "./engine.ts";
@@ -103,7 +104,7 @@ export function buildLocalSystemPrompt(
     input.memory?.(tools),
   ];
   const prompt = appendBrevityClosingNote(sections.filter(Boolean).join("\n\n"), runBrevity(settings));
-  const systemPrompt = thread?.skillTools && input.skillToolsNote ? `${prompt}\n\n${input.skillToolsNote}` : prompt;
+  const systemPrompt = thread?.skillTools ? `${prompt}\n\n${buildSkillToolsNote(input.skills ?? [])}` : prompt;
   return { systemPrompt, surface, tools, recapContext, appsState };
 }
 

@@ -12,7 +12,7 @@ import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 
 type AgentToolsOptions = Pick<
   ThreadMcpServiceOptions,
-  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir"
+  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir" | "skillsFor"
 > & {
   runtime: ContainerRuntime;
   history: ThreadHistory;
@@ -43,6 +43,7 @@ export class AgentTools {
       log,
       runtime,
       scriptsDir,
+      skillsFor,
     } = options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
@@ -52,6 +53,7 @@ export class AgentTools {
       ...(cancelRun && { cancelRun }),
       ...(delivery && { delivery }),
       ...(github && { github }),
+      ...(skillsFor && { skillsFor }),
       history,
       workerControls: this.workerControls,
       previewCommands: this.previewCommands,

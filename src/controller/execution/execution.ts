@@ -32,6 +32,7 @@ import { ForumTurns } from "./forum-turns/forum-turns.ts";
 import { GOAL_STAGE_LABEL, LocalGoalStage } from "./goal-stage.ts";
 import { LocalModels } from "./local-models.ts";
 import type { ExecutionOptions } from "./options.ts";
+import { RunSkills } from "./preparation/run-skills.ts";
 import { LocalReviewStage, REVIEW_STAGE_LABEL } from "./review-stage.ts";
 import { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 import { Environments } from "./sandboxes/environments.ts";
@@ -117,7 +118,8 @@ export class Execution {
       log,
     });
     this.runtime = runtime;
-    const models = new LocalModels({ controller, docker: runtime.docker, bus, activity, log }, options);
+    const skills = new RunSkills({ skills: controller.skills, homeDir: options.homeSkillsDir ?? null, log });
+    const models = new LocalModels({ controller, docker: runtime.docker, skills, bus, activity, log }, options);
     this.models = models;
     const history = new ThreadHistory({
       database,
@@ -237,6 +239,7 @@ export class Execution {
       cancelRun: (runId) => this.cancelRun(runId),
       delivery: this.delivery,
       github: this.github,
+      skillsFor: (prompt) => skills.forPrompt(prompt),
       runtime,
       history,
       bus,

@@ -17,6 +17,7 @@ import { EngineEnvironments } from "./preparation/engine-environments.ts";
 import { loadLocalHistory } from "./preparation/load-history.ts";
 import type { RunPreparationOptions } from "./preparation/run-preparation.ts";
 import { RunPreparation } from "./preparation/run-preparation.ts";
+import type { RunSkills } from "./preparation/run-skills.ts";
 import type { ModelServices } from "./services.ts";
 
 type LocalModelsOptions = {
@@ -24,6 +25,7 @@ type LocalModelsOptions = {
     RunPreparationOptions["controller"] &
     Pick<Controller, "apiCredentials" | "prices">;
   docker: MachineDocker;
+  skills: RunSkills;
   bus: RunBus;
   activity: ActivityHub;
   log: Log;
@@ -71,7 +73,10 @@ export class LocalModels {
     this.helpers = new ModelHelpers({ controller, registry, apiKeys, env, ollamaBaseUrl, bus, activity, log });
   }
 
-  #services({ bus, controller, docker, log }: LocalModelsOptions, homeAgentsDirs: readonly string[]): ModelServices {
+  #services(
+    { bus, controller, docker, log, skills }: LocalModelsOptions,
+    homeAgentsDirs: readonly string[],
+  ): ModelServices {
     const { apiRun, environments } = this;
     const { registry } = this.providers;
     const { attachments, database, runs } = controller;
@@ -82,6 +87,7 @@ export class LocalModels {
       docker: docker.run,
       apiRun,
       homeAgentsDirs,
+      skills,
       engineEnvironment: (start) => environments.compose(start),
       log,
     });

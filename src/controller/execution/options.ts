@@ -14,6 +14,7 @@ import type { ProviderModule } from "../providers/provider-module.ts";
 import { loadPreviewBridge } from "../runtime/previews/bridge-asset.ts";
 import { findCaddyBinary } from "../runtime/previews/machine-previews.ts";
 import type { CoordinatorOptions } from "./coordinator/services.ts";
+import { homeSkillsDir } from "./preparation/run-skills.ts";
 import type { ModelServices } from "./services.ts";
 
 export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "terminalRetryMs"> & {
@@ -30,6 +31,8 @@ export type ExecutionOptions = Pick<CoordinatorOptions, "quitDrainMs" | "termina
   repoRoot: string | null;
   /** The folders of the agents that the person defined for all projects. */
   homeAgentsDirs?: readonly string[];
+  /** Holds the skills that the person keeps for all agents. */
+  homeSkillsDir?: string;
   /** Holds the package that drives the capture browser. */
   capturePlaywrightDir: string | null;
   /** Docker's program, null for a machine without. By default it is looked for. */
@@ -74,6 +77,7 @@ export function defaultExecutionOptions(
   const root = resolve(dirname(controllerFile), "../..");
   const ofPerson = {
     homeAgentsDirs: agentFileDirs(env["HOME"]),
+    homeSkillsDir: homeSkillsDir(env["HOME"]),
     ...(ollamaBaseUrl && { ollamaBaseUrl }),
     ...(imageRepository && { imageRepository }),
     ...(windowOrigin && { previewBridge: loadPreviewBridge(join(root, "dist/preview-bridge"), windowOrigin, log) }),

@@ -40,6 +40,7 @@ import { RunArtifacts } from "../storage/run-artifacts.ts";
 import { Runs } from "../storage/runs/runs.ts";
 import { SavedPrompts } from "../storage/saved-prompts.ts";
 import { Settings } from "../storage/settings.ts";
+import { Skills } from "../storage/skills.ts";
 import { openTarnStores } from "../storage/tarn/open-tarn-stores.ts";
 import { Threads } from "../storage/threads/threads.ts";
 import { LocalTodos } from "../storage/todos.ts";
@@ -142,6 +143,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     produced: new ProducedAttachments(database),
     goals,
     savedPrompts: new SavedPrompts(database),
+    skills: new Skills(database),
     todos: new LocalTodos(database, log),
     comments: new ThreadComments(database),
     wireframes: new WireframeShares(database),

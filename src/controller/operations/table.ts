@@ -11,6 +11,7 @@ import { runSideOperations } from "./run-side.ts";
 import { runOperations } from "./runs.ts";
 import { savedPromptOperations } from "./saved-prompts.ts";
 import { secretOperations } from "./secrets.ts";
+import { skillOperations } from "./skills.ts";
 import { spendOperations } from "./spend.ts";
 import { tarnOperations } from "./tarn.ts";
 import { threadOperations } from "./threads.ts";
@@ -27,6 +28,7 @@ export const operations: OperationEntries = {
   ...runOperations,
   ...workspaceOperations,
   ...savedPromptOperations,
+  ...skillOperations,
   ...todoOperations,
   ...commentOperations,
   ...forumOperations,

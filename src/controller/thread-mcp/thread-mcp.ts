@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { ThreadMcp } from "#lib/agent-runs/payload/preparation.ts";
+import type { Skill } from "#lib/skills-library/skill.ts";
 import type { TarnEvent } from "#shared/events/tarn-event.ts";
 import type { Controller } from "../facade/controller.ts";
 import { ContextWindows } from "../storage/history/context-windows.ts";
@@ -30,6 +31,7 @@ import { runArtifactRoute } from "./run-artifact.ts";
 import { previewOrigins } from "./sandbox/sandbox-requests.ts";
 import type { SandboxToolsOptions } from "./sandbox/sandbox-tools.ts";
 import { SandboxTools } from "./sandbox/sandbox-tools.ts";
+import { skillRoutes } from "./skill-tools.ts";
 import { tarnRoutes } from "./tarn-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
@@ -80,6 +82,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   delivery?: AgentDelivery;
   /** Without it runs get no tools for their thread's pull requests. */
   github?: AgentGithub;
+  /** The skills that go with a prompt. Without it runs get no tools for skills. */
+  skillsFor?(prompt: string): readonly Skill[];
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
   /** Stops a run of any kind. Without it Tarn has no tools to look after its workers. */
@@ -130,6 +134,7 @@ export class ThreadMcpService {
       ...(cancelRun ? tarnRoutes({ controller, cancelRun }) : []),
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
+      ...(options.skillsFor ? skillRoutes(options.skillsFor) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));

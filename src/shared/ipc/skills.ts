@@ -11,8 +11,10 @@ export const skillRefSchema = z.string().regex(/^(?:upload:[0-9a-f-]{36}|first-p
 
 const skillSlugSchema = z.string().min(1).max(64);
 const skillNameSchema = z.string().min(1).max(200);
+export const MAX_SKILL_PATHS = 500;
+export const SKILL_PATH_MAX = 1_024;
 /** Paths relative to the skill's folder. */
-const skillFilesSchema = z.array(z.string().max(1_024)).max(500);
+const skillFilesSchema = z.array(z.string().max(SKILL_PATH_MAX)).max(MAX_SKILL_PATHS);
 
 export const localSkillSchema = z.strictObject({
   ref: skillRefSchema,

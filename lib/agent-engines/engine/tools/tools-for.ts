@@ -13,6 +13,7 @@ import { diagnoseTool } from "./diagnose.ts";
 import { editTool, multiEditTool } from "./edit.ts";
 import { globTool } from "./glob.ts";
 import { grepTool } from "./grep.ts";
+import { librarySkillTools } from "./library-skills.ts";
 import { LongResults } from "./long-results.ts";
 import { ReachableAddresses } from "./reachable-addresses.ts";
 import { readTool } from "./read.ts";
@@ -52,10 +53,11 @@ export async function toolsFor(run: ToolRun): Promise<EngineTool[]> {
     readOnlyShell: offersReadOnlyShell({ mode, modeSource, toolSurface }),
   };
   const bodies = toolBodies(kit);
-  return names.flatMap((name) => {
+  const tools = names.flatMap((name) => {
     const body = bodies[name];
     return body ? [finished(name, body, kit)] : [];
   });
+  return [...tools, ...librarySkillTools(input.librarySkills)];
 }
 
 function toolBodies(kit: Toolkit): Record<string, ToolBody | undefined> {

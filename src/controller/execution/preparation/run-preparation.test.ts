@@ -29,6 +29,7 @@ test("a run that goes on after a question keeps what its start recorded of its a
     docker: vi.fn() as unknown as DockerRunner,
     apiRun: vi.fn(),
     homeAgentsDirs: [],
+    skills: { prepare: async () => [] },
     engineEnvironment: () => ({}),
     log: () => {},
   });

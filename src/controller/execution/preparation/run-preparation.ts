@@ -24,6 +24,7 @@ import type { ConnectedMcpOptions } from "./connected-mcp.ts";
 import { connectedMcp } from "./connected-mcp.ts";
 import { ensureIntegrationRepo, integrationRepoPresent } from "./integration-repo.ts";
 import { runMemory } from "./run-memory.ts";
+import type { RunSkills } from "./run-skills.ts";
 
 export type RunPreparationOptions = {
   controller: Pick<
@@ -44,6 +45,7 @@ export type RunPreparationOptions = {
   apiRun(engineId: string): Promise<ApiRun>;
   /** The folders of the agents that the person defined for all projects. */
   homeAgentsDirs: readonly string[];
+  skills: Pick<RunSkills, "prepare">;
   /** The environment that the run's engine will get. */
   engineEnvironment(start: { engineId: string; gate: ReadyModel; workers: ReadyModel[] }): Record<string, string>;
   log: Log;
@@ -60,7 +62,7 @@ export class RunPreparation {
   }
 
   async prepare(input: PreparationInput, sandbox: RunSandbox | null): Promise<PreparedRun> {
-    const { apiRun, bus, controller, log } = this.#options;
+    const { apiRun, bus, controller, log, skills } = this.#options;
     const engineId = input.intent.engineId ?? "";
     const wanted = await this.#roles(input, engineId);
     // A run that resumes recorded it at its start.
@@ -79,6 +81,7 @@ export class RunPreparation {
       appsPrompt: input.target.place === "sandbox" && copy ? await this.#appsPrompt(copy.id, input.apps) : undefined,
       workspaceContext: copy?.checkpoint ? this.#workspaceContext(input.threadId, copy, copy.checkpoint) : undefined,
       hasRepository: copy?.checkpoint ? writableRepoDirs(copy.checkpoint).length > 0 : undefined,
+      skills: await skills.prepare(input.intent.prompt),
       memory: await runMemory(input.botSlug, { wiki: controller.wiki, log }),
       connectedMcp: await connectedMcp(input, { runServers: controller.runServers, bus, log }),
       ...(deliverySettings.autoCommit === false && { autoCommit: false }),

@@ -1,0 +1,97 @@
+import { isUtf8 } from "node:buffer";
+import { foldedName } from "#shared/workspace/folded-name.ts";
+import { MAIN_FILE, type SkillFiles, SkillImportRefused } from "./skill.ts";
+
+const MAX_SKILL_FILES = 100;
+export const MAX_SKILL_FILE_BYTES = 512 * 1_024;
+const MAX_SKILL_BYTES = 2 * 1_024 ** 2;
+const MAX_SKILL_DEPTH = 6;
+
+/** What was read, and the paths of what was left out: hidden files, and those that hold no text. */
+export type SkillFolder = { files: SkillFiles; skipped: string[] };
+
+type FoundFile = { path: string; size: number; read(): Promise<Buffer> };
+
+/** The files of a skill on their way into the library. Whatever is too much is refused before it is read. */
+export class FoundFiles {
+  readonly skipped: string[] = [];
+  readonly #source: "folder" | "archive";
+  readonly #files: FoundFile[] = [];
+  readonly #names = new Map<string, string>();
+  #size = 0;
+
+  constructor(source: "folder" | "archive") {
+    this.#source = source;
+  }
+
+  /** Checks a folder inside that of the skill. */
+  enter(path: string): void {
+    if (path.split("/").length > MAX_SKILL_DEPTH)
+      throw new SkillImportRefused(
+        `${path} is nested more than ${MAX_SKILL_DEPTH} folders deep. Is this the skill's own folder?`,
+      );
+  }
+
+  add(file: FoundFile): void {
+    const { path, size } = file;
+    if (this.#files.length === MAX_SKILL_FILES)
+      throw new SkillImportRefused(
+        `That ${this.#source} has more than ${MAX_SKILL_FILES} files, the most a skill can have. Is this the skill's own folder?`,
+      );
+    if (size > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
+    this.#size += size;
+    this.#assertFits(this.#size);
+    // They are one file on a Mac's disk, where one would take the place of the other.
+    const twin = this.#names.get(foldedName(path));
+    if (twin !== undefined)
+      throw new SkillImportRefused(`${twin} and ${path} are one file on a Mac. Rename or remove one of them.`);
+    this.#names.set(foldedName(path), path);
+    this.#files.push(file);
+  }
+
+  async read(): Promise<SkillFolder> {
+    const main = this.#files.find(({ path }) => foldedName(path) === foldedName(MAIN_FILE));
+    if (!main) throw new SkillImportRefused(this.#noMainFile());
+    const files = new Map<string, string>();
+    let size = 0;
+    for (const file of this.#files) {
+      const bytes = await file.read();
+      // It may have grown since it was found.
+      this.#assertFits(size + bytes.length);
+      const text = isUtf8(bytes) && !bytes.includes(0) ? bytes.toString() : null;
+      if (file === main) {
+        if (text === null) throw new SkillImportRefused("SKILL.md is not a UTF-8 text file.");
+        if (text.trim() === "") throw new SkillImportRefused("SKILL.md is empty.");
+      }
+      if (text === null) {
+        this.skipped.push(file.path);
+        continue;
+      }
+      size += bytes.length;
+      files.set(file === main ? MAIN_FILE : file.path, text);
+    }
+    return { files, skipped: this.skipped };
+  }
+
+  #assertFits(size: number): void {
+    if (size > MAX_SKILL_BYTES)
+      throw new SkillImportRefused(
+        `That ${this.#source} holds more than ${MAX_SKILL_BYTES / 1_024 ** 2} MB, the most a skill can be.`,
+      );
+  }
+
+  #noMainFile(): string {
+    const first = this.#source === "archive" ? "Unpack it and choose" : "Choose";
+    return `That ${this.#source} has no SKILL.md at its top level. ${first} the folder that contains the skill's SKILL.md.`;
+  }
+}
+
+export const tooLarge = (path: string) =>
+  new SkillImportRefused(`${path} is larger than ${MAX_SKILL_FILE_BYTES / 1_024} KB, the most a skill file can be.`);
+
+export const isLink = (path: string) =>
+  new SkillImportRefused(
+    `${path} is a symbolic link. Skills can't contain links; copy the file into the folder instead.`,
+  );
+
+export const notRegular = (path: string) => new SkillImportRefused(`${path} is not a regular file.`);

@@ -1,0 +1,55 @@
+import { constants } from "node:fs";
+import { lstat, open, readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { FoundFiles, isLink, MAX_SKILL_FILE_BYTES, notRegular, type SkillFolder, tooLarge } from "./found-files.ts";
+import { SkillImportRefused } from "./skill.ts";
+
+/** Reads a skill's folder whole, and follows no link in it. */
+export async function readSkillFolder(root: string): Promise<SkillFolder> {
+  const folder = await lstat(root).catch(() => null);
+  if (!folder) throw new SkillImportRefused("That folder no longer exists.");
+  if (folder.isSymbolicLink())
+    throw new SkillImportRefused("That folder is a symbolic link. Choose the folder it points to.");
+  if (!folder.isDirectory()) throw new SkillImportRefused("Choose a folder that contains a SKILL.md file.");
+  const found = new FoundFiles("folder");
+  await find(root, "", found);
+  return found.read();
+}
+
+async function find(root: string, prefix: string, found: FoundFiles): Promise<void> {
+  const names = await readdir(join(root, prefix));
+  for (const name of names.sort((a, b) => a.localeCompare(b))) {
+    const path = prefix + name;
+    const file = join(root, path);
+    const entry = await lstat(file);
+    if (name.startsWith(".")) {
+      found.skipped.push(entry.isDirectory() ? `${path}/` : path);
+    } else if (entry.isSymbolicLink()) {
+      throw isLink(path);
+    } else if (entry.isDirectory()) {
+      found.enter(path);
+      await find(root, `${path}/`, found);
+    } else if (entry.isFile()) {
+      found.add({ path, size: entry.size, read: () => readFileBounded(file, path) });
+    } else {
+      throw notRegular(path);
+    }
+  }
+}
+
+/** Another file may stand there by now. */
+async function readFileBounded(file: string, path: string): Promise<Buffer> {
+  const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
+  await using handle = await open(file, flags).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === "ELOOP" ? isLink(path) : new SkillImportRefused(`${path} could not be read: ${error.message}`);
+  });
+  const stats = await handle.stat();
+  if (!stats.isFile()) throw notRegular(path);
+  if (stats.size > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
+  const bytes = Buffer.alloc(MAX_SKILL_FILE_BYTES + 1);
+  let length = 0;
+  for (let read = -1; read !== 0 && length < bytes.length; length += read)
+    ({ bytesRead: read } = await handle.read(bytes, length, bytes.length - length));
+  if (length > MAX_SKILL_FILE_BYTES) throw tooLarge(path);
+  return bytes.subarray(0, length);
+}

@@ -78,6 +78,10 @@ const parts: Record<string, Part> = {
     sources: ["preview-bridge/**/*.ts", "shared/**/*.ts"],
     build: (dist) => buildPreviewBridge(join(dist, "preview-bridge")),
   },
+  "artifact-viewer": {
+    sources: ["app/artifact-viewer/**/*", "app/kit/tokens.css", "lib/web-artifacts/*.ts"],
+    build: (dist) => buildArtifactViewer(join(dist, "artifact-viewer")),
+  },
   renderer: {
     sources: ["app/**/*", "src/shared/**/*.ts", "shared/**/*.ts", "vite.config.ts", "scripts/frame-runtime.ts"],
     async build(dist) {
@@ -92,6 +96,21 @@ export async function buildPreviewBridge(folder: string): Promise<void> {
   const output = { file: join(folder, "main.js"), format: "iife", minify: true, sourcemap: false } as const;
   await bundle({ input: "preview-bridge/main.ts", platform: "browser", external: [] }, output);
   cpSync(join(root, "node_modules/@zumer/snapdom/dist/snapdom.js"), join(folder, "snapdom.js"));
+}
+
+/** The controller puts these into the pages that it answers with. */
+async function buildArtifactViewer(folder: string): Promise<void> {
+  const sources = join(root, "app/artifact-viewer");
+  for (const [name, entry] of Object.entries({
+    viewer: "viewer/main.ts",
+    bridge: "in-artifact/bridge.ts",
+    diagrams: "in-artifact/diagrams.ts",
+  })) {
+    const output = { file: join(folder, `${name}.js`), format: "iife", minify: true, sourcemap: false } as const;
+    await bundle({ input: join(sources, entry), platform: "browser", external: [] }, output);
+  }
+  const styles = [join(root, "app/kit/tokens.css"), join(sources, "viewer.css")];
+  writeFileSync(join(folder, "viewer.css"), styles.map((file) => readFileSync(file, "utf8")).join("\n"));
 }
 
 async function bundle(input: InputOptions, output: OutputOptions): Promise<void> {

@@ -35,6 +35,7 @@ const files: Record<string, () => Promise<string | Buffer>> = {
   "sans.woff2": copy(
     "@fontsource-variable/atkinson-hyperlegible-next/files/atkinson-hyperlegible-next-latin-wght-normal.woff2",
   ),
+  "serif.woff2": copy("@fontsource-variable/literata/files/literata-latin-opsz-normal.woff2"),
   "mono.woff2": copy("@fontsource/commit-mono/files/commit-mono-latin-400-normal.woff2"),
   "gsap.js": copy("gsap/dist/gsap.min.js"),
   "motion-path.js": copy("gsap/dist/MotionPathPlugin.min.js"),

@@ -40,13 +40,13 @@ export async function packageApplication(options: PackageOptions): Promise<void>
       // Macs tie to it what the person allowed the application.
       appId: "local.tarnwick.desktop",
       files: [
-        "dist/{main,bridge,preview-bridge,renderer,controller}/**",
+        "dist/{main,bridge,preview-bridge,artifact-viewer,renderer,controller}/**",
         "dist/*.png",
         "!**/*.map",
         "!**/node_modules/**",
       ],
       // Git and Node work on real folders only.
-      asarUnpack: ["dist/{controller,preview-bridge}/**", "package.json"],
+      asarUnpack: ["dist/{controller,preview-bridge,artifact-viewer}/**", "package.json"],
       extraResources: [
         { from: `${staged}/\${arch}`, to: "." },
         // Left out of any folder that it is the top of.

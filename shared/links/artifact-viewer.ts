@@ -12,3 +12,9 @@ export function artifactViewerSlug(url: string): string | null {
 export function artifactUrl(slug: string, revision?: string): string {
   return `${LOCAL_APP_ORIGIN}/a/${slug}${revision === undefined ? "" : `?revision=${revision}`}`;
 }
+
+/** The path of an artifact's file. Under a revision it stays what it is, and the viewer's own scripts run in its pages. */
+export function artifactFileUrl(slug: string, path: string, revision?: string): string {
+  const below = revision === undefined ? "" : `__revision__/${encodeURIComponent(revision)}/`;
+  return `/a/${encodeURIComponent(slug)}/files/${below}${path.split("/").map(encodeURIComponent).join("/")}`;
+}

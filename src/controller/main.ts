@@ -1,6 +1,7 @@
 import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { completePath } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
+import { viewerDirOf } from "./artifacts/http/viewer-assets.ts";
 import { logToStandardError } from "./base/log.ts";
 import { keepEngineProgram } from "./execution/kept-engine.ts";
 import { defaultExecutionOptions } from "./execution/options.ts";
@@ -19,6 +20,7 @@ if (channel && dataDir) {
     resourcesDir === null ? options.engineDir : keepEngineProgram(options.engineDir, dataDir, logToStandardError);
   void runController(channel, dataDir, {
     startersDir: startersDirOf(import.meta.filename),
+    artifactViewerDir: viewerDirOf(import.meta.filename),
     startExecution: (controller, host) =>
       startExecution(controller, { ...options, ...host, pathKnown, engineDir: engineDir() }),
   });

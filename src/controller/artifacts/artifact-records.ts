@@ -42,27 +42,3 @@ export const revisionSchema = z.object({
   feedbackSubmissionId: z.string().nullable(),
 });
 export type ArtifactRevision = z.infer<typeof revisionSchema>;
-
-/** A revision in an artifact's history. */
-export type ArtifactHistoryItem = {
-  id: string;
-  version: number;
-  title: string;
-  summary: string | null;
-  created_at: string;
-  parent_revision_id: string | null;
-  restored_from_id: string | null;
-  feedback_submission_id: string | null;
-  run_id: string | null;
-  /** Every revision on this device is the person's own. */
-  author: null;
-};
-
-/** Feedback that the person sent. */
-export type ArtifactSubmissionItem = {
-  id: string;
-  revision_id: string;
-  summary: string;
-  intent: "comment" | "revise";
-  created_at: string;
-};

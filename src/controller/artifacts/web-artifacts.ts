@@ -6,17 +6,12 @@ import { deliverArtifactFiles } from "#lib/web-artifacts/deliver-files.ts";
 import { ArtifactFeedbackManifest } from "#lib/web-artifacts/feedback-manifest.ts";
 import type { ArtifactFile } from "#lib/web-artifacts/file-rules.ts";
 import { validateArtifactFiles } from "#lib/web-artifacts/file-rules.ts";
+import type { ArtifactHistoryItem, ArtifactSubmissionItem } from "#lib/web-artifacts/review.ts";
 import type { RevisionFile } from "#lib/web-artifacts/revision-files.ts";
 import { mergeRevisionFiles, prepareArtifactRevision } from "#lib/web-artifacts/revision-files.ts";
 import type { Database } from "../storage/database.ts";
 import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
-import type {
-  ArtifactHistoryItem,
-  ArtifactRevision,
-  ArtifactSource,
-  ArtifactSubmissionItem,
-  WebArtifact,
-} from "./artifact-records.ts";
+import type { ArtifactRevision, ArtifactSource, WebArtifact } from "./artifact-records.ts";
 import { revisionSchema } from "./artifact-records.ts";
 
 const SUBMISSIONS_MAX = 30;

@@ -80,10 +80,22 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   });
   controller.onForumPosted((topicId, summons) => background.track(execution.forumTurns.posted(topicId, summons)));
   background.track(execution.forumTurns.recover());
+  controller.onTarnPosted(() => background.track(execution.tarnTurns.dispatch()));
+  execution.tarnScheduler.start();
+  recoverArtifactRevisions(execution);
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
   for (const threadId of startersWithoutCopy(database)) startStarter(execution, threadId);
   if (fetchPriceCatalog) keepPricesFresh(controller, fetchPriceCatalog);
   return execution;
+}
+
+function recoverArtifactRevisions({ controller, log }: Execution): void {
+  try {
+    const count = controller.artifactFeedback.recoverPending();
+    if (count > 0) log(`Delivered ${count} artifact revision request(s) left from the last session.`);
+  } catch (error) {
+    log("Could not take up the artifact revisions that were asked for in the last session.", error);
+  }
 }
 
 /** Looks now and then for sandboxes that nobody uses. */

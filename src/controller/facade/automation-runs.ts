@@ -124,6 +124,18 @@ export class AutomationRuns {
     this.#accept(threadId, () => runs.insertAutomation(runId, threadId, intent));
   }
 
+  /** Accepts the revision of an artifact that the person asked for, after the thread's current work. Once for each id. */
+  submitArtifactRevision({ runId, threadId, prompt }: { runId: string; threadId: string; prompt: string }): void {
+    const { admission, runs } = this.#options;
+    admission.assertOpen();
+    const engine = this.#latestEngine(threadId);
+    const intent = runIntentSchema.parse({ prompt, mode: "planning", queueIntent: "next_task", ...engine });
+    this.#accept(threadId, () => {
+      const earlier = runs.find(runId);
+      return earlier ? { run: earlier, replay: true } : runs.insertAutomation(runId, threadId, intent);
+    });
+  }
+
   /** Accepts the repair of what a review found, by whoever did the reviewed work, and gives its run. */
   submitReviewFix({ engineId, prompt, reviewedRunId, runId }: ReviewFix): Run {
     const { admission, runs } = this.#options;

@@ -1,5 +1,8 @@
 import type { ControllerStartup } from "#ipc/controller-status.ts";
 import type { Log } from "#lib/log.ts";
+import { ArtifactHttp } from "../artifacts/http/artifact-http.ts";
+import { readViewerAssets } from "../artifacts/http/viewer-assets.ts";
+import { ArtifactFeedback } from "../artifacts/review/artifact-feedback.ts";
 import type { KeychainFunctions } from "../base/host-channel.ts";
 import { quietLog } from "../base/log.ts";
 import type { MethodsOf } from "../base/parts.ts";
@@ -25,6 +28,8 @@ export type ControllerOptions = Partial<KeychainFunctions> & {
   subsystemCloseTimeoutMs?: number;
   /** Holds the code of the starter projects; without it only a blank project starts from a template. */
   startersDir?: string;
+  /** Holds the built scripts of the artifact viewer; without it artifacts are shown, and take no feedback. */
+  artifactViewerDir?: string;
 };
 
 const NEVER_STARTED = "Tarnwick closed before this run started. Retry to run it.";
@@ -38,6 +43,8 @@ export interface Controller extends Stores, MethodsOf<[Listeners, ...ReturnType<
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor takes over exactly these stores and methods
 export class Controller {
   readonly options: ControllerOptions;
+  readonly artifactFeedback: ArtifactFeedback;
+  readonly artifactHttp: ArtifactHttp;
   readonly #admission: Admission;
 
   /** Opens the data directory and brings what is stored there back to a consistent start. */
@@ -65,7 +72,7 @@ export class Controller {
   }
 
   private constructor(database: Database, options: ControllerOptions) {
-    const { applyPlanHooks, hooks, startersDir = null, subsystemCloseTimeoutMs } = options;
+    const { applyPlanHooks, artifactViewerDir = null, hooks, startersDir = null, subsystemCloseTimeoutMs } = options;
     const log = quietLog(options.log);
     const stores = openStores(database, log, options);
     const listeners = new Listeners(log);
@@ -88,6 +95,19 @@ export class Controller {
         startersDir,
       }),
     ]);
+    this.artifactFeedback = new ArtifactFeedback({
+      ...stores,
+      startRun: (run) => this.submitArtifactRevision(run),
+      isClosing: () => this.isClosing,
+      changed: (threadId) => this.notifyChanged(threadId),
+    });
+    this.artifactHttp = new ArtifactHttp({
+      ...stores,
+      pages: stores.artifactPages,
+      feedback: this.artifactFeedback,
+      viewerId: database.installationId,
+      assets: readViewerAssets(artifactViewerDir, log),
+    });
   }
 
   /** Settles what the last controller left unfinished, each step after the one before. */
@@ -97,6 +117,9 @@ export class Controller {
     this.runs.failUnstarted(NEVER_STARTED);
     await this.attachments.reconcile();
     await this.forumAttachments.reconcile();
+    await this.tarnScopes
+      .ensureDeviceSource()
+      .catch((error) => quietLog(this.options.log)("Could not make the folder behind Tarn's conversation.", error));
   }
 
   /** True from the first `close` on: whoever starts work by itself starts none any more. */

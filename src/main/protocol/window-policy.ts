@@ -42,5 +42,5 @@ export const RENDERER_CSP = [
 
 /** What the pages that they frame may not do: take the keyboard before the person clicked into them, or listen. */
 export const RENDERER_PERMISSIONS = "focus-without-user-activation=(self), microphone=(self)";
-/** What the other pages of the app origin may not do, also where they have a window to themselves. */
-export const CONTENT_PERMISSIONS = "microphone=()";
+/** What the other pages of the app origin may not do, also where they have a window to themselves, and pages in theirs. */
+export const CONTENT_PERMISSIONS = "focus-without-user-activation=(self), microphone=()";

@@ -41,11 +41,11 @@ export class ThreadComments {
     return row ? toComment(row) : null;
   }
 
-  /** Stores a comment of the person, or finds it when the same one is sent again. */
+  /** Stores a comment of the person, or finds it when the same one is sent again. In the caller's transaction, if any. */
   create(input: CreateCommentInput): { comment: LocalThreadComment; created: boolean } {
     const comment = createCommentInput.parse(input);
     const { threadId, submissionId: id, body, authorName, location, mentions = [] } = comment;
-    return this.#database.transaction(() => {
+    return this.#database.atomically(() => {
       this.#assertThread(threadId);
       if (location) this.#assertBelongs(threadId, location);
       const parentId = comment.parentCommentId ? this.#rootOf(threadId, comment.parentCommentId) : null;

@@ -1,0 +1,49 @@
+import type { ArtifactFeedbackManifest, ArtifactField, ArtifactValue } from "./feedback-manifest.ts";
+import type { ArtifactAnswer, ArtifactResponse } from "./feedback-response.ts";
+
+// The artifact viewer uses these rules too: nothing here may need a library.
+
+export function fieldOf({ fields }: ArtifactFeedbackManifest, id: string): ArtifactField | undefined {
+  return fields.find((field) => field.id === id);
+}
+
+/** An id such as `constructor` names a question like any other. */
+export function answerTo({ id }: ArtifactField, { answers }: Pick<ArtifactResponse, "answers">): ArtifactAnswer {
+  return (Object.hasOwn(answers, id) && answers[id]) || { state: "unanswered" };
+}
+
+export function answeredState({ proposed }: ArtifactField, value: ArtifactValue): "confirmed" | "changed" {
+  return JSON.stringify(value) === JSON.stringify(proposed) ? "confirmed" : "changed";
+}
+
+/** A value as the person reads it: by the labels of the options, with the unit. */
+export function shownArtifactValue({ options = [], unit }: ArtifactField, value?: ArtifactValue): string {
+  if (value === undefined || value === null) return "";
+  const texts = [value].flat().map((item) => options.find(({ id }) => id === item)?.label ?? String(item));
+  return texts.join(", ") + (unit ? ` ${unit}` : "");
+}
+
+/** The response in words, for the thread and for the agent that revises the artifact. */
+export function artifactFeedbackSummary(manifest: ArtifactFeedbackManifest, response: ArtifactResponse): string {
+  const lines = manifest.fields.map((field) => `- ${field.label}: ${outcomeOf(field, answerTo(field, response))}.`);
+  const comments = response.comments.map(({ section, quote = "", text }) => {
+    const quoted = quote.trim() ? quote.trim().split("\n") : [];
+    return [`- Comment on ${section || "artifact"}: ${text}`, ...quoted.map((line) => `  > ${line}`)].join("\n");
+  });
+  return [...lines, ...comments, response.note.trim()].filter(Boolean).join("\n");
+}
+
+function outcomeOf(field: ArtifactField, { state, value }: ArtifactAnswer): string {
+  const proposal = shownArtifactValue(field, field.proposed);
+  const answer = shownArtifactValue(field, value);
+  switch (state) {
+    case "unanswered":
+      return `Unanswered (proposal: ${proposal})`;
+    case "not-applicable":
+      return "Not applicable";
+    case "confirmed":
+      return `${answer} (confirmed)`;
+    case "changed":
+      return `${answer} (changed; previously ${proposal})`;
+  }
+}

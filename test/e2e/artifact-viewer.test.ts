@@ -1,0 +1,99 @@
+import { randomUUID } from "node:crypto";
+import { expect, test } from "vitest";
+import { startApplication } from "#test/application.ts";
+import { artifactWindow } from "#test/artifact-window.ts";
+import { describeWith } from "#test/machine.ts";
+import { modelServer } from "#test/model-server.ts";
+import { createRepository } from "#test/repository.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+
+const fieldsWith = (hour: string) => [
+  { id: "line", label: "The line", kind: "text", proposed: "With you on Thursday" },
+  { id: "hour", label: "The last hour", kind: "text", proposed: hour },
+];
+const pageWith = (text: string) => [
+  { path: "index.html", content: `<!doctype html><h1>Delivery</h1><h2>Weekends</h2><p>${text}</p>` },
+];
+
+describeWith("Chromium", "an artifact", () => {
+  test("is published, answered by the person, revised by the agent, and then built", async () => {
+    const publish = (input: object) => ({ tools: [{ tool: "publish_web_artifact", input }] });
+    const server = await modelServer(({ body }) => {
+      const asked = JSON.stringify(body.messages.at(-1));
+      const told = (name: string) => new RegExp(`${name}([0-9a-f-]{36})`).exec(asked)![1];
+      if (asked.includes("Build it")) return { text: "Built." };
+      if (asked.includes("Updated web artifact")) return { text: "The plan is revised." };
+      if (asked.includes("Published web artifact")) return { text: `See [this page](/a/${told("/a/")}).` };
+      if (asked.includes("Revise the existing artifact"))
+        return publish({
+          slug: told("Artifact: /a/"),
+          base_revision: told("Reviewed revision: "),
+          preserve_files: true,
+          files: pageWith("Friday’s orders arrive on Tuesday"),
+          feedback: { fields: fieldsWith("13:30") },
+        });
+      return publish({
+        title: "The plan",
+        files: pageWith("Friday’s orders arrive on Wednesday"),
+        feedback: { fields: fieldsWith("14:00") },
+      });
+    });
+    const application = await startApplication({ env: { TARN_OLLAMA_BASE_URL: `${server.url}/v1` } });
+    const folder = await createRepository(`${await temporaryFolder()}/shop`, { "hats.txt": "" });
+    const page = await application.firstPage();
+    const call = (operation: string, request?: object) =>
+      // biome-ignore lint/suspicious/noExplicitAny: the page's own bridge answers
+      page.evaluate<any>(`tarnLocal.invoke(${JSON.stringify(operation)}, ${JSON.stringify(request)})`);
+    const choosing = application.desktop({ do: "answer", with: folder });
+    const { selectionId } = (await call("projects.pick")).value;
+    await choosing;
+    const { id: projectId } = (await call("projects.choose", { selectionId, includeUntracked: true })).value;
+    const threadId = randomUUID();
+    const intent = { prompt: "Plan the delivery day", engineId: "api:custom-openai/scripted", mode: "planning" };
+    await call("threads.start", { threadId, projectId, place: "directory", intent });
+    await page.evaluate(`location.hash = "#/thread/${threadId}"`);
+    await page.getByRole("link", { name: "this page" }).click();
+
+    const viewer = await artifactWindow(application);
+    const artifact = viewer.frameLocator("iframe");
+    const question = (name: string) => viewer.getByRole("listitem").filter({ hasText: name });
+    await question("The line").getByRole("button", { name: "Confirm" }).click();
+    await question("The last hour").getByRole("button", { name: "Change" }).click();
+    await viewer.keyboard.press("ControlOrMeta+A");
+    await viewer.keyboard.type("13:30");
+    await question("The last hour").getByRole("button", { name: "Save" }).click();
+    await artifact.getByText("Friday’s orders").selectText();
+    await viewer.getByRole("button", { name: "Comment", exact: true }).click();
+    await viewer.keyboard.type("Can’t it be Tuesday?");
+    await viewer.getByRole("button", { name: "Add comment" }).click();
+    await viewer.getByText("Draft saved").waitFor();
+    await viewer.reload();
+    await viewer.getByText("2 of 2 answered").waitFor();
+    await viewer.getByRole("button", { name: "Review and send" }).click();
+    await viewer.getByRole("button", { name: "Send feedback" }).click();
+
+    await viewer.getByRole("button", { name: "Open new version" }).click();
+    await artifact.getByText("Friday’s orders arrive on Tuesday").waitFor();
+    await question("The last hour").getByText("13:30").waitFor();
+    const asked = JSON.stringify(server.prompts.map(({ body }) => body));
+    for (const line of [
+      "- The line: With you on Thursday (confirmed).",
+      "- The last hour: 13:30 (changed; previously 14:00).",
+      "- Comment on Weekends: Can’t it be Tuesday?",
+      "> Friday’s orders arrive on Wednesday",
+    ])
+      expect(asked).toContain(line);
+    await viewer.getByRole("button", { name: "History" }).click();
+    await question("v1").getByRole("link", { name: "Open" }).first().click();
+    await viewer.getByText("You are reviewing an earlier version.").waitFor();
+    await artifact.getByText("Friday’s orders arrive on Wednesday").waitFor();
+
+    await viewer.getByRole("link", { name: "Back to thread" }).click();
+    await page.getByText("The plan is revised.").waitFor();
+    await page.getByRole("link", { name: "The plan · v1" }).waitFor();
+    const prompt = page.getByRole("textbox", { name: "Message" });
+    await prompt.fill("Build it");
+    await prompt.press("Enter");
+    await page.getByText("Built.").waitFor();
+  });
+});

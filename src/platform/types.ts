@@ -92,6 +92,8 @@ export interface Platform {
     message?: string;
     button?: string;
     create: boolean;
+    /** A zip archive will do as well. */
+    archive?: boolean;
   }): Promise<string | null>;
   /** Shows a message and answers the index of the pressed button. */
   message(options: {

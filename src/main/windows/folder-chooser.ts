@@ -16,7 +16,13 @@ export function chooseFolder(
 function dialogFor(purpose: FolderPurpose | undefined) {
   if (!purpose) return { title: "Open a folder in Tarnwick", create: true };
   if (purpose === "skill") {
-    return { title: "Import a skill folder (the folder with its SKILL.md)", button: "Import", create: false };
+    return {
+      title: "Import a skill folder (the folder with its SKILL.md)",
+      message: "Choose the folder with its SKILL.md, or a zip archive of it.",
+      button: "Import",
+      create: false,
+      archive: true,
+    };
   }
   const { template } = purpose;
   return {

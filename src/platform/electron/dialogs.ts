@@ -2,12 +2,18 @@ import { BrowserWindow, dialog, type MessageBoxOptions, type OpenDialogOptions }
 import type { Platform } from "../types.ts";
 import { ShellWindow } from "./windows.ts";
 
-export const chooseFolder: Platform["chooseFolder"] = async ({ window, title, message, button, create }) => {
+export const chooseFolder: Platform["chooseFolder"] = async (asked) => {
+  const { window, title, message, button, create, archive } = asked;
   const options: OpenDialogOptions = {
     title,
     ...(message && { message }),
     ...(button && { buttonLabel: button }),
-    properties: create ? ["openDirectory", "createDirectory"] : ["openDirectory"],
+    ...(archive && { filters: [{ name: "Zip archives", extensions: ["zip"] }] }),
+    properties: [
+      "openDirectory",
+      ...(create ? ["createDirectory" as const] : []),
+      ...(archive ? ["openFile" as const] : []),
+    ],
   };
   const { filePaths } = await (window instanceof ShellWindow
     ? dialog.showOpenDialog(window.native, options)

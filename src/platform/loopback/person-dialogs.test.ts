@@ -67,6 +67,12 @@ describeWith("Chromium", "dialogs in a page of our own", () => {
     await press("Create here");
     expect(await created).toBe(join(home, "new"));
     expect(existsSync(join(home, "new"))).toBe(true);
+
+    writeFileSync(join(home, "work/hats.zip"), "");
+    const imported = chooseFolder({ title: "Import", create: false, archive: true }, openWindow, AbortSignal.abort());
+    await press("work");
+    await press("hats.zip");
+    expect(await imported).toBe(join(home, "work/hats.zip"));
     vi.unstubAllEnvs();
   });
 });

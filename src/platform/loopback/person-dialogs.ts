@@ -21,7 +21,8 @@ export async function chooseFolder(
   openWindow: OpenWindow,
   ended: AbortSignal,
 ): Promise<string | null> {
-  for (const [program, args] of folderPrograms(options)) {
+  // None of these shows folders and files alike.
+  for (const [program, args] of options.archive ? [] : folderPrograms(options)) {
     try {
       const { stdout } = await run(program, args, { signal: ended });
       return stdout.replace(/\/?\n$/, "") || "/";
@@ -55,26 +56,31 @@ function folderPrograms({ title, message }: FolderOptions): [program: string, ar
 
 /** The same without any program of the desktop. */
 export async function browseFolders(window: AppWindow, options: FolderOptions): Promise<string | null> {
-  const { title, message, button = "Open", create } = options;
+  const { title, message, button = "Open", create, archive = false } = options;
   const question: Question = { title, detail: message, buttons: ["Cancel", button], default: 1, cancel: 0 };
   let path = homedir();
   let problem: string | undefined;
   for (;;) {
-    const folders = await foldersIn(path);
+    const folders = await foldersIn(path, archive);
     const answer = await askInPage(window, { ...question, problem, path, folders });
     if (!answer || answer.button === 0) return null;
     const named = answer.path ?? path;
-    const isFolder = isAbsolute(named) && (await stat(named).catch(() => null))?.isDirectory();
+    const entry = isAbsolute(named) ? await stat(named).catch(() => null) : null;
+    if (archive && entry?.isFile() && isArchive(named)) return named;
+    const isFolder = entry?.isDirectory();
     if (answer.button === undefined) path = isFolder ? named : path;
     else if (isFolder || (create && (await makeFolder(named)))) return named;
     problem = isFolder ? undefined : `There is no folder ${named}.`;
   }
 }
 
-async function foldersIn(path: string): Promise<{ name: string; path: string }[]> {
+const isArchive = (name: string) => /\.zip$/i.test(name);
+
+async function foldersIn(path: string, withArchives: boolean): Promise<{ name: string; path: string }[]> {
   const entries = await readdir(path, { withFileTypes: true }).catch(() => []);
   const inside = entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
+    .filter((entry) => entry.isDirectory() || (withArchives && isArchive(entry.name)))
+    .filter(({ name }) => !name.startsWith("."))
     .map(({ name }) => ({ name, path: join(path, name) }))
     .sort((a, b) => a.name.localeCompare(b.name));
   return path === "/" ? inside : [{ name: "..", path: dirname(path) }, ...inside];

@@ -1,4 +1,5 @@
 import type { DbCell, DbColumn } from "#shared/db-browser/types.ts";
+import { DB_CELL_MAX_CHARS } from "#shared/db-browser/types.ts";
 import { quoteIdentifier } from "../identifiers.ts";
 import { DbQueryError } from "../query-error.ts";
 import { documentText } from "./json-payload.ts";
@@ -36,8 +37,14 @@ export function mysqlName(name: string, what: "table" | "column"): string {
 
 /** A row as a JSON object, with its cells as the grid shows them. */
 export function mysqlRowJson(columns: readonly DbColumn[]): string {
-  const cells = columns.map((column) => `${mysqlQuoteLiteral(column.name)}, ${shownCell(column)}`);
+  const cells = columns.map((column) => `${mysqlQuoteLiteral(column.name)}, ${beginning(column)}`);
   return `JSON_OBJECT(${cells.join(", ")})`;
+}
+
+/** Of long values one character more than a cell holds: with all of it, a few images would be too much for a page. */
+function beginning(column: DbColumn): string {
+  const isLong = /(?:text|blob|^varchar)$/.test(mysqlBaseType(column.type));
+  return isLong ? `LEFT(${shownCell(column)}, ${DB_CELL_MAX_CHARS + 1})` : shownCell(column);
 }
 
 /** JSON holds no bytes. */

@@ -1,4 +1,5 @@
 import type { DbCell, DbColumn, DbRow, DbRowOp, DbTableDescription } from "#shared/db-browser/types.ts";
+import { DB_CELL_MAX_CHARS } from "#shared/db-browser/types.ts";
 import { isSafeIdentifier, quoteIdentifier, quoteLiteral } from "../identifiers.ts";
 import { documentText, longNumberDocument, parseExactRows, readNestedJson } from "./json-payload.ts";
 import type { ColumnEntry, MutatePlan } from "./mutate-plan.ts";
@@ -40,12 +41,30 @@ INSERT INTO ${PG_MUTATE_SCRATCH} SELECT ${seq}, count(*), ${rows} FROM (SELECT $
   ].join("\n");
 }
 
-/** What a page selects, and an edit reads back. As a JSON number a price would lose its last zeros. */
+/** A longer document is shown as a text, which is cut. */
+const DOCUMENT_MAX_CHARS = 20_000;
+
+/**
+ * With one character more than a cell holds it is known to be cut. A database without an encoding counts bytes, and would
+ * cut through a letter.
+ */
+const SHOWN_CHARS = `CASE getdatabaseencoding() WHEN 'SQL_ASCII' THEN 1000000000 ELSE ${DB_CELL_MAX_CHARS + 1} END`;
+
+/** What a page selects, and an edit reads back. A few images or long texts would else be more than a page may hold. */
 export function shownColumns(columns: readonly DbColumn[]): string {
   if (!columns.every(({ name }) => isSafeIdentifier(name))) return "*";
-  return columns
-    .map(({ name, type }) => `${quoteIdentifier(name)}${/^numeric(?:\([^)]*\))?$/.test(type) ? "::text" : ""}`)
-    .join(", ");
+  return columns.map(shownColumn).join(", ");
+}
+
+function shownColumn({ name, type }: DbColumn): string {
+  const column = quoteIdentifier(name);
+  // As a JSON number a price would lose its last zeros.
+  if (/^numeric(?:\([^)]*\))?$/.test(type)) return `${column}::text`;
+  const beginning = `left(${column}::text, ${SHOWN_CHARS})`;
+  if (/^(?:text|bytea|xml|character varying(?:\(\d+\))?)$/.test(type)) return `${beginning} AS ${column}`;
+  if (!/^jsonb?$/.test(type)) return column;
+  const isLong = `length(${column}::text) > ${DOCUMENT_MAX_CHARS}`;
+  return `CASE WHEN ${isLong} THEN to_json(${beginning}) ELSE ${column}::json END AS ${column}`;
 }
 
 /** What each edit runs, as the person reads it before. */

@@ -178,6 +178,26 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     });
   });
 
+  test("shows a page whose images and documents would be too much for it", async () => {
+    sql("CREATE DATABASE photos ENCODING 'UTF8' LC_COLLATE 'C' LC_CTYPE 'C' TEMPLATE template0");
+    const connection = { source: "service", name: "db", database: "photos" };
+    const text = `CREATE TABLE photos AS SELECT id, convert_to(repeat('é', 99999), 'UTF8') AS bytes, repeat('é', 99999) AS note,
+      jsonb_build_object('n', repeat('é', 99999)) AS long, '{"n": 1}'::json AS short FROM generate_series(1, 50) id`;
+    await ask("query", { connection, text, mode: "run" });
+    const page = await ask("rows", { connection, table: { schema: null, name: "photos" }, query: {} });
+    const { result } = page as { result: { rows: Record<string, string>[]; truncatedCells: boolean } };
+    expect([result.truncatedCells, result.rows[49]]).toEqual([
+      true,
+      {
+        id: 50,
+        bytes: `\\x${"c3a9".repeat(1_023)}c3`,
+        note: "é".repeat(4_096),
+        long: `{"n": "${"é".repeat(4_089)}`,
+        short: { n: 1 },
+      },
+    ]);
+  });
+
   test("saves all edits of a request or none", async () => {
     const before = sql("TABLE people");
     const rename: DbRowOp = { op: "update", key: { id: 1 }, patch: { name: "Eve" } };

@@ -12,7 +12,7 @@ const BYTES_RE = /^X'(?:[0-9A-F]{2})*'$/;
 
 /**
  * What a page selects, and an edit reads back. The client prints bytes as a text that no longer holds them, so they are
- * shown as SQLite writes them. Of long ones comes only so much that the cell is surely cut, and with that not editable.
+ * shown as SQLite writes them. Of long values comes only so much that the cell is surely cut, and with that not editable.
  */
 export function sqliteProjection({ columns, identity }: DbTableDescription): string {
   const rowid = identity?.kind === "rowid" ? [`"rowid" AS "${ROWID_COLUMN}"`] : [];
@@ -21,7 +21,8 @@ export function sqliteProjection({ columns, identity }: DbTableDescription): str
   const values = columns.map(({ name }) => {
     const column = quoteIdentifier(name, "column");
     const bytes = `'X''' || hex(substr(${column}, 1, ${DB_CELL_MAX_CHARS / 2})) || ''''`;
-    return `CASE typeof(${column}) WHEN 'blob' THEN ${bytes} ELSE ${column} END AS ${column}`;
+    const text = `substr(${column}, 1, ${DB_CELL_MAX_CHARS + 1})`;
+    return `CASE typeof(${column}) WHEN 'blob' THEN ${bytes} WHEN 'text' THEN ${text} ELSE ${column} END AS ${column}`;
   });
   return [...rowid, ...values].join(", ");
 }

@@ -22,7 +22,7 @@ test.each([
     "kill -9 $$",
     { message: "The database client was stopped before it answered. Look at the data before you try again." },
   ],
-  ["prints too much", "head -c 3000000 /dev/zero", { message: "Result too large; reduce the page size." }],
+  ["prints too much", "head -c 3000000 /dev/zero", { message: expect.stringMatching(/^The result is too large/) }],
 ])("a client that %s is told alone and as either of two", async (_case, script, failure) => {
   const [bad, good] = [sh(script, "x".repeat(200_000)), sh("cat", "ok")];
   const runs = [shell.exec(bad, LIMITS), shell.execBoth([bad, good], LIMITS), shell.execBoth([good, bad], LIMITS)];

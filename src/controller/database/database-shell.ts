@@ -37,7 +37,7 @@ export class ClientFailed extends Error {
 /** What the client printed was dropped. It may have done its work all the same. */
 export class OutputTooLarge extends Error {
   constructor() {
-    super("Result too large; reduce the page size.");
+    super("The result is too large to show. Select fewer rows or columns of it in the console.");
   }
 }
 

@@ -29,12 +29,13 @@ export async function startScriptedController({ dataDir = "", env = {} } = {}) {
 
 /** A thread as a window follows it, whatever becomes of the controller behind it. */
 export class Conversation {
-  readonly threadId: string = randomUUID();
+  readonly threadId: string;
   controller: RunningController;
   readonly #streams: StreamMessage[][] = [];
 
-  constructor(controller: RunningController) {
+  constructor(controller: RunningController, threadId: string = randomUUID()) {
     this.controller = controller;
+    this.threadId = threadId;
   }
 
   /** Starts the thread with its first run and gives the run's id. */

@@ -143,7 +143,14 @@ export class AgentFacade {
       tarn.assertMayCommission(turn);
       const started = threads.start(
         { threadId, projectId, title, intent: { prompt, mode, engineId } },
-        { runSettings, accepted: () => tarnWorkers.register(request) },
+        {
+          runSettings,
+          accepted() {
+            tarnWorkers.register(request);
+            // The conversation speaks of the thread by this name.
+            threads.seedClassifiedTitle(threadId, title);
+          },
+        },
       );
       listeners.notifyAccepted(threadId);
       return started;

@@ -19,9 +19,16 @@ const WITHOUT_DRY_RUN = new Set(["COPY", "DO", "CALL", "PREPARE"]);
  */
 const REACHES_BEYOND = /dblink|lo_export|pg_file_|pg_(?:terminate|cancel)_backend|replication_slot|U&"/i;
 
+/** They refuse to run within a transaction. */
+function runsAlone({ keyword, sql }: ConsoleStatement): boolean {
+  const isOfServer = /^(?:CREATE|DROP|REINDEX|ALTER)$/.test(keyword);
+  return keyword === "VACUUM" || (isOfServer && /\b(?:DATABASE|TABLESPACE|CONCURRENTLY|SYSTEM)\b/i.test(sql));
+}
+
 /** Whether nothing can tell what the statement would do without doing it. */
-function mustConfirm({ keyword, sql }: ConsoleStatement): boolean {
-  return WITHOUT_DRY_RUN.has(keyword) || REACHES_BEYOND.test(sql);
+function mustConfirm(statement: ConsoleStatement): boolean {
+  const { keyword, sql } = statement;
+  return WITHOUT_DRY_RUN.has(keyword) || REACHES_BEYOND.test(sql) || runsAlone(statement);
 }
 
 export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
@@ -36,6 +43,7 @@ export function postgresConsoleSql(text: string, mode: DbConsoleMode): string {
     // A function or EXPLAIN ANALYZE can write, and nobody was asked yet.
     return mode === "dryRun" ? `BEGIN READ ONLY;\n${read}\nROLLBACK;` : read;
   }
+  if (runsAlone(statement)) return `${sql}\n;\n\\echo ${PG_ROW_COUNT_MARKER} 0`;
   const end = mode === "run" ? "COMMIT;" : "ROLLBACK;";
   return `BEGIN;\n${sql}\n;\n\\echo ${PG_ROW_COUNT_MARKER} :ROW_COUNT\n${end}`;
 }

@@ -259,6 +259,9 @@ describeWith("PostgreSQL", "a PostgreSQL database", () => {
     const next = "SELECT nextval('numbers')";
     expect(await run(next, "dryRun")).toMatchObject({ committed: false, tag: "statement" });
     expect(await run(next)).toMatchObject({ rows: [{ nextval: 1 }] });
+    const alone = "CREATE INDEX CONCURRENTLY ON log (r)";
+    expect(await run(alone, "dryRun")).toMatchObject({ committed: false, tag: "statement" });
+    expect(await run(alone)).toMatchObject({ committed: true });
     expect(await ask("query", { text: "COPY log (t) FROM STDIN", mode: "run" })).toEqual({
       status: "engine-error",
       message: "The statement took in what ends it, so nothing was saved.",

@@ -7,10 +7,12 @@ import { RedisError, RedisLine, redisInteger, redisReplies } from "./redis-repli
 /** Of a list, set or sorted set, a row has this many items. */
 export const REDIS_VALUE_ITEM_CAP = 200;
 const STREAM_ENTRY_CAP = 50;
+/** A page may have no room for more of each. What lies above is so long that its cell is cut. */
+const STRING_MAX_BYTES = 20_000;
 
 /** With each type, the commands that tell its length and its value. */
 export const REDIS_TYPES = {
-  string: ["STRLEN", "GET"],
+  string: ["STRLEN", "GETRANGE"],
   hash: ["HLEN", "HGETALL"],
   list: ["LLEN", "LRANGE"],
   set: ["SCARD", "SMEMBERS"],
@@ -25,6 +27,7 @@ export function isRedisType(type: unknown): type is RedisType {
 }
 
 const ARGUMENTS: Record<string, string> = {
+  GETRANGE: ` 0 ${STRING_MAX_BYTES - 1}`,
   LRANGE: ` 0 ${REDIS_VALUE_ITEM_CAP - 1}`,
   ZRANGE: ` 0 ${REDIS_VALUE_ITEM_CAP - 1} WITHSCORES`,
   XRANGE: ` - + COUNT ${STREAM_ENTRY_CAP}`,
@@ -83,6 +86,11 @@ function redisRow(replies: readonly RedisReply[]): DbRow | null {
 function shownValue(type: string, value: DbCell | undefined, length: number | null): DbCell {
   if (Array.isArray(value)) return value.slice(0, REDIS_VALUE_ITEM_CAP);
   if (type !== "string") return value ?? null;
+  // The last letter may have been cut through.
+  if (typeof value === "string" && length !== null && length > STRING_MAX_BYTES) {
+    const beginning = value.replace(/\ufffd{1,3}$/, "");
+    return isText(beginning) ? beginning : { __bytes__: length };
+  }
   if (typeof value === "string" && isText(value)) return /^\s*[[{]/.test(value) ? documentOf(value) : value;
   return length === null ? null : { __bytes__: length };
 }

@@ -121,6 +121,15 @@ describeWith("Redis", "a Redis database", () => {
     expect(await rows({ pageSize: 500 }, "many")).toHaveLength(500);
   });
 
+  test("shows the beginnings of texts that would be too much for a page, and never takes bytes for a text", async () => {
+    cli(`EVAL "for i = 1, 50 do redis.call('SET', 'page:' .. i, 'x' .. string.rep('é', 60000)) end" 0`);
+    cli(`EVAL "redis.call('SET', 'page:1', 'x' .. string.rep('\\\\255', 60000))" 0`);
+    const pages = await rows({ sort: { column: "key", direction: "asc" } }, "page");
+    expect(pages).toHaveLength(50);
+    expect(pages.slice(0, 2).map(({ value }) => value)).toEqual([{ __bytes__: 60_001 }, `x${"é".repeat(4_095)}`]);
+    cli(`EVAL "for i = 1, 50 do redis.call('DEL', 'page:' .. i) end" 0`);
+  });
+
   test("writes each value as the key's type holds it", async () => {
     const long = "it's ".repeat(40_000);
     const edits: [string, DbRow][] = [

@@ -47,6 +47,7 @@ export function createAppRouter(
         name: "artifacts",
         component: () => loadPart(() => import("./artifacts/artifacts-page.vue")),
       },
+      { path: "/skills", name: "skills", component: () => loadPart(() => import("./skills/skills-page.vue")) },
       { path: "/wiki", name: "wiki", component: () => loadPart(() => import("./wiki/wiki-page.vue")) },
       { path: "/forum", name: "forum", component: () => loadPart(() => import("./forum/forum-page.vue")) },
       {

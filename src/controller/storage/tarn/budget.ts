@@ -88,18 +88,26 @@ export class TarnAutonomyBudget {
     return this.#costs;
   }
 
-  /** The runs of turns, workers and summoned specialists that still count: older ones do for what workers may spend. */
+  /**
+   * The runs of turns, workers and summoned specialists within 24 hours, and all of the workers that may still spend. Older
+   * ones count for nothing, and there are ever more of them.
+   */
   #tracked(scopeKey: string): TrackedRun[] {
     return this.#sqlite
       .prepare(
-        `WITH own AS (SELECT thread_id FROM tarn_turns WHERE scope_key = :scopeKey AND thread_id IS NOT NULL),
-           workers AS (SELECT thread_id FROM tarn_workstreams WHERE scope_key = :scopeKey),
-           specialists AS (
-             SELECT thread_id FROM forum_mentions
-             WHERE topic_id = (SELECT topic_id FROM tarn_scopes WHERE scope_key = :scopeKey) AND thread_id IS NOT NULL)
+        `WITH own AS (
+             SELECT thread_id FROM tarn_turns
+             WHERE scope_key = :scopeKey AND thread_id IS NOT NULL AND ifnull(finished_at, :dayAgo) >= :dayAgo),
+           live AS (
+             SELECT thread_id FROM tarn_workstreams
+             WHERE scope_key = :scopeKey AND goal_id IN (SELECT id FROM thread_goals WHERE ${IS_LIVE_GOAL})),
+           caused AS (
+             SELECT thread_id FROM own
+             UNION SELECT thread_id FROM tarn_workstreams WHERE scope_key = :scopeKey
+             UNION SELECT thread_id FROM forum_mentions
+               WHERE topic_id = (SELECT topic_id FROM tarn_scopes WHERE scope_key = :scopeKey) AND thread_id IS NOT NULL)
          SELECT ${RUN}, thread_id IN own AS isOwn FROM runs
-         WHERE thread_id IN (SELECT * FROM own UNION SELECT * FROM workers UNION SELECT * FROM specialists)
-           AND (ifnull(started_at, submitted_at) >= :dayAgo OR thread_id IN workers)`,
+         WHERE thread_id IN caused AND (ifnull(started_at, submitted_at) >= :dayAgo OR thread_id IN live)`,
       )
       .all({ scopeKey, dayAgo: this.#options.clock.dayAgo() }) as TrackedRun[];
   }

@@ -89,7 +89,8 @@ export class WorkerReports {
   /** Tells how a worker's run ended, with its last words. False when there is nothing to tell. */
   report(runId: string, finalMessage: string | null): boolean {
     const run = this.#options.runs.find(runId);
-    if (!run || !this.#isUnreported(runId)) return false;
+    if (!run || this.#unreported("AND worker.thread_id = ? AND runs.id = ?", run.threadId, runId).length === 0)
+      return false;
     const { errorMessage, status, threadId } = run;
     const worker = this.#worker(threadId)!;
     const link = threadLink(this.#options.threads.get(threadId).title, threadId);
@@ -104,16 +105,22 @@ export class WorkerReports {
     return true;
   }
 
-  /** The workers' runs whose end no conversation has heard of, each worker's oldest first. */
+  /** The workers' runs whose end no conversation has heard of, oldest first. */
   unreportedRunIds(): string[] {
-    // Asked for each thread, because SQLite would otherwise look through all runs that have ended.
-    return selectWorkstreams(this.#sqlite, "stopped = 0").flatMap(({ threadId }) =>
-      selectRunIds(this.#sqlite, `thread_id = ? AND ${IS_UNREPORTED}`, threadId),
-    );
+    return this.#unreported("");
   }
 
-  #isUnreported(runId: string): boolean {
-    return selectRunIds(this.#sqlite, `id = ? AND ${IS_UNREPORTED}`, runId).length > 0;
+  /** Looks at the runs of workers alone: there are many others. */
+  #unreported(condition: string, ...values: string[]): string[] {
+    return this.#sqlite
+      .prepare(
+        `SELECT runs.id FROM tarn_workstreams AS worker CROSS JOIN runs ON runs.thread_id = worker.thread_id
+         WHERE stopped = 0 AND ${IS_WORK} AND ${IS_ENDED} ${condition}
+           AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE workstream_id = worker.id AND run_id = runs.id)
+         ORDER BY submitted_at, runs.rowid`,
+      )
+      .all(...values)
+      .map(({ id }) => id as string);
   }
 
   #worker(threadId: string): Workstream | undefined {
@@ -134,5 +141,3 @@ export class WorkerReports {
 }
 
 const IS_ASKING = "status = 'running' AND pending_attention = 'question'";
-const IS_UNREPORTED = `${IS_WORK} AND ${IS_ENDED} AND ${IS_OF_WORKER}
-  AND NOT EXISTS (SELECT 1 FROM tarn_worker_outcomes WHERE run_id = runs.id)`;

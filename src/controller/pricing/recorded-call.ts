@@ -16,8 +16,8 @@ export type RecordedCall = {
   tokens: TokenUsage | null;
   /** What its caller knows that it cost. */
   statedCost: number | null;
-  /** "open" while it may still go on. */
-  state: "complete" | "open" | "failed";
+  /** "open" while it may still go on; "cut" when it broke off, and nobody told what it used. */
+  state: "complete" | "open" | "cut" | "failed";
   /** By which several records of the same work are known. */
   callId: string | null;
   workerId: string | null;
@@ -35,6 +35,7 @@ const STATES: Record<string, RecordedCall["state"]> = {
   started: "open",
   running: "open",
   partial: "open",
+  incomplete: "cut",
 };
 
 /** The kinds of receipts that tell of a model call made for a run, but for those that name its purpose. */

@@ -133,3 +133,18 @@ test("what runs would have cost counts what a subscription covers, and says what
     undefined,
   ]);
 });
+
+test.each([
+  [API, "failed", true, 0],
+  [API, "incomplete", true, 1],
+  [API, "started", true, 1],
+  [API, "started", false, 0],
+  ["codex:gpt-9", "incomplete", true, 0],
+])(
+  "a call of %s that is %s leaves open what it cost, if its run has ended: %s",
+  async (engineId, status, ended, unknown) => {
+    const { call, spend } = await withSpend();
+    const id = call(engineId, { status, ended, inputTokens: 0 });
+    expect(spend.effectiveForRuns([id]).get(id)?.unknownCosts).toBe(unknown);
+  },
+);

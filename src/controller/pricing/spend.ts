@@ -96,7 +96,7 @@ export class DeviceSpend {
       [...this.#ledger.callsOfRuns(runIds)].map(([runId, calls]) => {
         const costs = calls.map((call) => callCost(call, this.#findRates));
         const isUnknown = (call: SpendCall, index: number) =>
-          call.payer !== "local" && !isUnderWay(call) && (costs[index] === null || call.state !== "complete");
+          call.payer !== "local" && (call.state === "complete" ? costs[index] === null : mayOwe(call));
         return [
           runId,
           {
@@ -162,6 +162,9 @@ export class DeviceSpend {
 
   readonly #findRates = (call: { engineId: string; model: string }) => this.#catalog.rates(call);
 }
+
+/** Of a call that broke off, nobody tells the rest. It is money only where each token is paid for. */
+const mayOwe = (call: SpendCall) => call.payer !== "subscription" && call.state !== "failed" && !isUnderWay(call);
 
 const isPaid = (engineId: string) => providerOfEngine(engineId) === "api" && ownServerModelId(engineId) === null;
 const dayOf = (instant: string) => instant.slice(0, "2026-01-01".length);

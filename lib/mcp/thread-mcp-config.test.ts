@@ -61,7 +61,7 @@ test.each<[string, Partial<ThreadMcpRun>, { tools: string[]; without: string[]; 
     { coordinator: true, forum: undefined, skillTools: true, github: true },
     {
       tools: ["tarn_reply", "skill_read", "github_reply_review"],
-      without: ["forum_read_topic"],
+      without: ["forum_read_topic", "thread_schedule", "thread_wakeup"],
       set: ["TARN_LOCAL_COORDINATOR", "TARN_SKILL_DISCOVERY_SCOPE"],
       unset: ["TARN_FORUM_AGENT_ARMED"],
     },

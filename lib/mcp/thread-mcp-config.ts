@@ -88,10 +88,13 @@ export function mergeMcpConfigs(first: McpConfig | undefined, second: McpConfig 
 
 /** The names of the thread's tools that belong to a run. */
 export function threadToolsOf({ mode, sandbox, aside, served, ...run }: ThreadMcpRun): string[] {
-  const forumTools = run.forum === "specialist" ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
+  const isSpecialist = run.forum === "specialist";
+  const forumTools = isSpecialist ? LOCAL_FORUM_SPECIALIST_TOOLS : LOCAL_FORUM_TOOLS;
+  // The thread of a bot's turn is hidden: nobody would ever see or end what it does later.
+  const isOfThread = !aside && !run.coordinator && !isSpecialist;
   const allowed: string[] = [
     ...(run.coordinator ? LOCAL_TARN_TOOLS : []),
-    ...LOCAL_THREAD_TOOLS.filter((tool) => !aside || !ASIDE_WITHHELD_TOOLS.includes(tool)),
+    ...LOCAL_THREAD_TOOLS.filter((tool) => isOfThread || !ASIDE_WITHHELD_TOOLS.includes(tool)),
     ...(run.goal ? LOCAL_GOAL_TOOLS : []),
     ...(aside === CONTEXTUAL_ASK ? LOCAL_CONTEXTUAL_ASK_TOOLS : []),
     ...localAppTools(mode, sandbox),

@@ -70,6 +70,44 @@ test("an agent hears of it when the page answers in place of the preview's scrip
   expect(calls("runs.previewBrowserResult")[0]![1]).toMatchObject({ result: { ok: false, note } });
 });
 
+test("an agent goes on in the page that a click leads to, however long its server takes", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const { preview, take, calls } = browser();
+  const origin = "https://shop.localhost";
+  preview.open({ envId: "shop", envBaseUrl: origin, allowedOrigins: [origin] });
+  const tell = (data: object) =>
+    window.dispatchEvent(Object.assign(new Event("message"), { data, origin, source: contentWindow }));
+  const ready = { type: "tarn:bridge-ready", version: 1 };
+  const heard: string[] = [];
+  let page = "first";
+  const follow = () => {
+    tell({ type: "tarn:loading", loading: true });
+    setTimeout(() => {
+      page = "next";
+      tell(ready);
+    }, 50);
+  };
+  const contentWindow = {
+    postMessage({ commandId, args }: { commandId?: string; args?: { step?: { kind: string } } }) {
+      if (!commandId) return;
+      const kind = args?.step?.kind;
+      if (kind !== "wait") heard.push(`${kind} ${page}`);
+      if (kind === "click") follow();
+      tell({ type: "tarn:browser-result", commandId, success: true, data: {} });
+    },
+  };
+  const leave = preview.main.attach(Object.assign(new EventTarget(), { contentWindow }) as never);
+  tell(ready);
+  const steps = [
+    { kind: "click", selector: "a" },
+    { kind: "type", selector: "input", value: "58" },
+  ];
+  take({ steps, capture_outline: false });
+  await vi.waitFor(() => expect(calls("runs.previewBrowserResult")).toHaveLength(1));
+  leave();
+  expect(heard).toEqual(["click first", "type next"]);
+});
+
 test("a window leaves alone what is meant for another one, or comes too late", () => {
   const { take, calls } = browser();
   take({ clientId: crypto.randomUUID() });

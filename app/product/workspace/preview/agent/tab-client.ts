@@ -21,6 +21,8 @@ const STEP_MARGIN_MS = 5_000;
 /** Long enough to see whether a page begins to react. */
 const REACTION_MS = 600;
 const REQUESTS_MS = 5_000;
+/** A server may have to build the next page first. What takes longer is most likely a download, after which the page stays. */
+const NEXT_PAGE_MS = 10_000;
 
 const stepAnswerSchema = z.object({ detail: z.string().optional(), value: z.string().optional() });
 const outlineSchema = z.object({
@@ -73,6 +75,13 @@ export class TabClient implements PreviewClient {
 
   async settle(): Promise<void> {
     await this.#waitForQuiet(REACTION_MS);
+    const { loadingSince } = this.#tab.state;
+    const timeout = loadingSince === null ? 0 : loadingSince + NEXT_PAGE_MS - Date.now();
+    if (timeout > 0) {
+      const hasCome = until(() => this.#tab.state.loadingSince).toBe(null, { timeout });
+      await unlessAborted(hasCome, this.#signal, () => this.#signal.throwIfAborted());
+      await this.#waitForQuiet(REACTION_MS);
+    }
     const { networkEntries } = this.#tab.state;
     const awaitsAnswer = networkEntries.some(
       ({ startedAt, endedAt }) => endedAt === null && startedAt >= this.#actedAt,

@@ -50,7 +50,8 @@ const NOTHING_SHOWN = {
   isOpen: false,
   /** Grows whenever the frame has to load anew. */
   generation: 0,
-  loading: false,
+  /** Null once the next page has said that it is there. Of a file that is downloaded instead, nobody ever hears. */
+  loadingSince: null as number | null,
   /** The script in the page can be asked. */
   bridgeReady: false,
   pageErrors: [] as readonly PageError[],
@@ -116,8 +117,6 @@ export class PreviewTab {
   readonly #options: PreviewTabOptions;
   readonly #commands = new BrowserCommands((order) => this.post(order));
   #frame: HTMLIFrameElement | null = null;
-  /** The page has gone, and the next one has not said that it is ready. */
-  #awaitsPage = false;
   /** A page has been in the frame. What it leads to may be a document without our script, such as a PDF file. */
   #hasCome = false;
   #background = false;
@@ -265,13 +264,12 @@ export class PreviewTab {
   /** Takes the frame that shows the tab, until the returned function is called. */
   attach(frame: HTMLIFrameElement): () => void {
     this.#frame = frame;
-    this.#awaitsPage = true;
+    this.state.loadingSince = Date.now();
     this.#hasCome = false;
     const onMessage = (event: MessageEvent) => this.#receive(event);
     const retries = [...RETRY_MS];
     let retry: ReturnType<typeof setTimeout> | undefined;
     const onLoad = () => {
-      this.state.loading = false;
       // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
       if (this.#hasCome || !this.source.startsWith("https:") || retries.length === 0) return;
       retry = setTimeout(() => {
@@ -282,7 +280,8 @@ export class PreviewTab {
     frame.addEventListener("load", onLoad);
     // The page cannot say when its script begins to listen, and its end of loading may never come.
     const timer = setInterval(() => {
-      if (this.#awaitsPage) this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
+      if (this.state.loadingSince === null) return;
+      this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
     }, INIT_MS);
     return () => {
       clearInterval(timer);
@@ -357,7 +356,7 @@ export class PreviewTab {
     this.#maySelect = false;
     Object.assign(this.state, {
       generation: this.state.generation + 1,
-      loading: true,
+      loadingSince: Date.now(),
       bridgeReady: false,
       pickedSelection: null,
       pickerActive: false,
@@ -384,14 +383,13 @@ export class PreviewTab {
         // So does the person's wish to point at something in it.
         this.#maySelect = false;
         this.#endPick();
-        this.#awaitsPage = false;
         this.#hasCome = true;
+        state.loadingSince = null;
         state.bridgeReady = true;
         break;
       case "tarn:loading":
-        state.loading = message.loading;
         // Where it ends in the same document, as with the routers of most apps, no other one will say that it is ready.
-        this.#awaitsPage = message.loading;
+        state.loadingSince = message.loading ? Date.now() : null;
         break;
       case "tarn:navigation":
         this.#follow(message, origin);

@@ -174,3 +174,34 @@ test("money that is spent, reserved or unknown holds reviews up, but not the per
   pass(DAY + 1);
   expect(why()).toBeNull();
 });
+
+test("what waits in a removed project goes on when its folder is opened again", async () => {
+  const { allow, begin, pass, projectId, scopeKey, send, sqlite, tarnAutonomy } = await temporaryTarn();
+  const remove = (at: string | null) => sqlite.prepare("UPDATE projects SET removed_at = ?").run(at);
+  allow({ cadenceCron: "0 * * * *" });
+  await send("Go");
+  tarnAutonomy.enqueue(scopeKey, "manual", "Manual review");
+  remove("2026-01-01T08:00:00.000Z");
+  pass(60);
+  tarnAutonomy.due();
+  tarnAutonomy.materialize();
+  expect(begin()).toBeNull();
+  remove(null);
+  tarnAutonomy.materialize();
+  expect(tarnAutonomy.view({ projectId }).status.pendingEvents).toBe(2);
+  expect(begin()).not.toBeNull();
+});
+
+test("a clock that is set back while Tarn works makes no money forgotten", async () => {
+  const { allow, begin, costs, end, pass, scopeKey, send, tarnAutonomy } = await temporaryTarn();
+  allow({ dailySpendCapUsd: 1 });
+  await send("Go");
+  const run = begin()!;
+  costs.set(run, 1);
+  pass(-5 * 60);
+  end(run, { reply: "Yes" });
+  pass(DAY + 60);
+  expect(tarnAutonomy.budget(scopeKey).ownUsd).toBe(1);
+  pass(4 * 60 + 1);
+  expect(tarnAutonomy.budget(scopeKey).ownUsd).toBe(0);
+});

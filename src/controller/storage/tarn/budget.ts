@@ -95,9 +95,7 @@ export class TarnAutonomyBudget {
   #tracked(scopeKey: string): TrackedRun[] {
     return this.#sqlite
       .prepare(
-        `WITH own AS (
-             SELECT thread_id FROM tarn_turns
-             WHERE scope_key = :scopeKey AND thread_id IS NOT NULL AND ifnull(finished_at, :dayAgo) >= :dayAgo),
+        `WITH own AS (SELECT thread_id FROM tarn_turns WHERE scope_key = :scopeKey AND thread_id IS NOT NULL),
            live AS (
              SELECT thread_id FROM tarn_workstreams
              WHERE scope_key = :scopeKey AND goal_id IN (SELECT id FROM thread_goals WHERE ${IS_LIVE_GOAL})),

@@ -75,10 +75,10 @@ export class TabClient implements PreviewClient {
 
   async settle(): Promise<void> {
     await this.#waitForQuiet(REACTION_MS);
-    const { loadingSince } = this.#tab.state;
-    const timeout = loadingSince === null ? 0 : loadingSince + NEXT_PAGE_MS - Date.now();
+    const { awaitedSince } = this.#tab.state;
+    const timeout = awaitedSince === null ? 0 : awaitedSince + NEXT_PAGE_MS - Date.now();
     if (timeout > 0) {
-      const hasCome = until(() => this.#tab.state.loadingSince).toBe(null, { timeout });
+      const hasCome = until(() => this.#tab.state.awaitedSince).toBe(null, { timeout });
       await unlessAborted(hasCome, this.#signal, () => this.#signal.throwIfAborted());
       await this.#waitForQuiet(REACTION_MS);
     }

@@ -50,8 +50,9 @@ const NOTHING_SHOWN = {
   isOpen: false,
   /** Grows whenever the frame has to load anew. */
   generation: 0,
+  loading: false,
   /** Null once the next page has said that it is there. Of a file that is downloaded instead, nobody ever hears. */
-  loadingSince: null as number | null,
+  awaitedSince: null as number | null,
   /** The script in the page can be asked. */
   bridgeReady: false,
   pageErrors: [] as readonly PageError[],
@@ -264,12 +265,13 @@ export class PreviewTab {
   /** Takes the frame that shows the tab, until the returned function is called. */
   attach(frame: HTMLIFrameElement): () => void {
     this.#frame = frame;
-    this.state.loadingSince = Date.now();
+    this.state.awaitedSince = Date.now();
     this.#hasCome = false;
     const onMessage = (event: MessageEvent) => this.#receive(event);
     const retries = [...RETRY_MS];
     let retry: ReturnType<typeof setTimeout> | undefined;
     const onLoad = () => {
+      this.state.loading = false;
       // The browser's own page for what it cannot reach ends loading as well. The app's address may only just have begun.
       if (this.#hasCome || !this.source.startsWith("https:") || retries.length === 0) return;
       retry = setTimeout(() => {
@@ -280,7 +282,7 @@ export class PreviewTab {
     frame.addEventListener("load", onLoad);
     // The page cannot say when its script begins to listen, and its end of loading may never come.
     const timer = setInterval(() => {
-      if (this.state.loadingSince === null) return;
+      if (this.state.awaitedSince === null) return;
       this.post({ type: "tarn:bridge-init", background: this.#background, captureActive: true });
     }, INIT_MS);
     return () => {
@@ -356,7 +358,8 @@ export class PreviewTab {
     this.#maySelect = false;
     Object.assign(this.state, {
       generation: this.state.generation + 1,
-      loadingSince: Date.now(),
+      loading: true,
+      awaitedSince: Date.now(),
       bridgeReady: false,
       pickedSelection: null,
       pickerActive: false,
@@ -384,12 +387,13 @@ export class PreviewTab {
         this.#maySelect = false;
         this.#endPick();
         this.#hasCome = true;
-        state.loadingSince = null;
+        state.awaitedSince = null;
         state.bridgeReady = true;
         break;
       case "tarn:loading":
         // Where it ends in the same document, as with the routers of most apps, no other one will say that it is ready.
-        state.loadingSince = message.loading ? Date.now() : null;
+        state.awaitedSince = message.loading ? Date.now() : null;
+        state.loading = message.loading;
         break;
       case "tarn:navigation":
         this.#follow(message, origin);

@@ -1,10 +1,12 @@
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { LocalSkillImport } from "#ipc/skills.ts";
+import { startApplication } from "#test/application.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
 import { Conversation } from "#test/conversation.ts";
 import { describeWith } from "#test/machine.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
 import { zipOfEntries } from "#test/zip.ts";
 
 const ENGINES = {
@@ -78,5 +80,22 @@ describeWith("Codex and Claude Code", "a run", () => {
     expect(await answersTo("Activate the `hats` skill using the skill tool before proceeding.")).toEqual([
       expect.stringContaining("Brush them."),
     ]);
+  });
+});
+
+describeWith("Chromium", "the person", () => {
+  test("imports a skill from an archive, and reads it", async () => {
+    const archive = join(await temporaryFolder(), "hats.zip");
+    await writeFile(archive, zipOfEntries([{ name: "hats/SKILL.md", content: skillText("hats", "Brush them.") }]));
+    const application = await startApplication();
+    onTestFinished(() => application.end());
+    const page = await application.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
+    await page.evaluate("location.hash = '/skills'");
+    const choosing = application.desktop({ do: "answer", with: archive });
+    await page.getByRole("button", { name: "Import folder" }).click();
+    await choosing;
+    await page.getByRole("button", { name: "Read hats skill" }).click();
+    await page.getByRole("dialog").getByText("Brush them.").waitFor();
   });
 });

@@ -89,7 +89,7 @@ export class FoundFiles {
 export const tooLarge = (path: string) =>
   new SkillImportRefused(`${path} is larger than ${MAX_SKILL_FILE_BYTES / 1_024} KB, the most a skill file can be.`);
 
-export const isLink = (path: string) =>
+export const linkFound = (path: string) =>
   new SkillImportRefused(
     `${path} is a symbolic link. Skills can't contain links; copy the file into the folder instead.`,
   );

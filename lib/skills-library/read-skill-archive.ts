@@ -1,6 +1,6 @@
 import { buffer } from "node:stream/consumers";
 import { type Entry, openPromise, type ZipFile } from "yauzl";
-import { FoundFiles, isLink, type SkillFolder } from "./found-files.ts";
+import { FoundFiles, linkFound, type SkillFolder } from "./found-files.ts";
 import { SkillImportRefused } from "./skill.ts";
 
 /** What a Mac adds for itself. */
@@ -46,7 +46,7 @@ async function readFrom(zip: ZipFile): Promise<SkillFolder> {
       hidden.add(hiddenPath);
       continue;
     }
-    if (((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK) throw isLink(path);
+    if (((entry.externalFileAttributes >>> 16) & FILE_KIND) === LINK) throw linkFound(path);
     if (path.includes("/")) found.enter(path.slice(0, path.lastIndexOf("/")));
     found.add({ path, size: entry.uncompressedSize, read: async () => buffer(await zip.openReadStreamPromise(entry)) });
   }

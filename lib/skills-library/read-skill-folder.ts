@@ -1,7 +1,7 @@
 import { constants } from "node:fs";
 import { lstat, open, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { FoundFiles, isLink, MAX_SKILL_FILE_BYTES, notRegular, type SkillFolder, tooLarge } from "./found-files.ts";
+import { FoundFiles, linkFound, MAX_SKILL_FILE_BYTES, notRegular, type SkillFolder, tooLarge } from "./found-files.ts";
 import { SkillImportRefused } from "./skill.ts";
 
 /** Reads a skill's folder whole, and follows no link in it. */
@@ -25,7 +25,7 @@ async function find(root: string, prefix: string, found: FoundFiles): Promise<vo
     if (name.startsWith(".")) {
       found.skipped.push(entry.isDirectory() ? `${path}/` : path);
     } else if (entry.isSymbolicLink()) {
-      throw isLink(path);
+      throw linkFound(path);
     } else if (entry.isDirectory()) {
       found.enter(path);
       await find(root, `${path}/`, found);
@@ -41,7 +41,9 @@ async function find(root: string, prefix: string, found: FoundFiles): Promise<vo
 async function readFileBounded(file: string, path: string): Promise<Buffer> {
   const flags = constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK;
   await using handle = await open(file, flags).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === "ELOOP" ? isLink(path) : new SkillImportRefused(`${path} could not be read: ${error.message}`);
+    throw error.code === "ELOOP"
+      ? linkFound(path)
+      : new SkillImportRefused(`${path} could not be read: ${error.message}`);
   });
   const stats = await handle.stat();
   if (!stats.isFile()) throw notRegular(path);

@@ -10,11 +10,11 @@ import { describeWith } from "#test/machine.ts";
 import type { ModelRequest, ModelStep } from "#test/model-server.ts";
 import { createRepository, runGit } from "#test/repository.ts";
 
-const ENGINES = {
-  Codex: { engineId: "codex:gpt-5.5", write: "workspace_write", ask: "request_user_input" },
-  "Claude Code": { engineId: "claude-code:sonnet", write: "Write", ask: "AskUser" },
+type Engine = { engineId: string; write: string; ask: string; onDevice?: true };
+const ENGINES: Record<string, Engine> = {
+  "Codex in a project": { engineId: "codex:gpt-5.5", write: "workspace_write", ask: "request_user_input" },
+  "Claude Code on the device": { engineId: "claude-code:sonnet", write: "Write", ask: "AskUser", onDevice: true },
 };
-type Engine = (typeof ENGINES)["Codex"];
 type Step = (projectId: string) => ModelStep;
 
 const priced = (provider: string, ids: string[]) => {
@@ -31,6 +31,7 @@ const PRICES = {
   }),
 };
 
+const QUESTION = "Worker question";
 const WORK = "Current work (bounded; tarn_overview reads the latest state): ";
 const say = (markdown: string): Step[] => [
   () => ({ tools: [{ tool: "tarn_reply", input: { markdown } }] }),
@@ -74,7 +75,7 @@ function review(briefing: string): Step[] {
 }
 
 /** A model that has two hats made, of which one needs the person's word, and looks at each when it is there. */
-function hatMaker({ ask, write }: Engine, projectId: () => string) {
+function hatMaker({ ask, write }: Engine, projectId: () => string, restarted: Promise<void>) {
   const turns = new Map<string, Step[]>();
   const worker = (wool: string): ModelStep[] => [
     { tools: [{ tool: write, input: { path: `${wool}.txt`, content: "A hat" } }] },
@@ -84,7 +85,8 @@ function hatMaker({ ask, write }: Engine, projectId: () => string) {
   const question = { tools: [{ tool: ask, input: { prompt: "Which colour?" } }] };
   const workers: [words: string, steps: ModelStep[]][] = [
     ["Knit a hat of felt", [question, ...worker("felt")]],
-    ["Knit a hat of silk", worker("silk")],
+    // Not before the question, of which a turn is to hear by itself.
+    ["Knit a hat of silk", worker("silk").map((step) => ({ ...step, until: restarted }))],
   ];
   return ({ body }: ModelRequest): ModelStep | undefined => {
     const asked = JSON.stringify(body);
@@ -92,7 +94,8 @@ function hatMaker({ ask, write }: Engine, projectId: () => string) {
     if (briefing) {
       const [, event = ""] = /^Current event .*\n(.*)/m.exec(briefing)!;
       if (!turns.has(briefing)) turns.set(briefing, stepsFor(event, briefing));
-      return turns.get(briefing)!.shift()?.(projectId());
+      const step = turns.get(briefing)!.shift()?.(projectId());
+      return step && { ...step, ...(event.startsWith(QUESTION) && { until: restarted }) };
     }
     if (asked.includes("Write one git commit message")) return { text: "feat: sell hats" };
     if (asked.includes("Criterion 1 of 1"))
@@ -102,7 +105,7 @@ function hatMaker({ ask, write }: Engine, projectId: () => string) {
 }
 
 function stepsFor(event: string, briefing: string): Step[] {
-  if (event.startsWith("Worker question")) return say("One question: which colour? Answer it in the thread.");
+  if (event.startsWith(QUESTION)) return say("One question: which colour? Answer it in the thread.");
   if (event.startsWith("Worker update")) return review(briefing);
   return [
     () => ({ tools: [{ tool: "tarn_overview", input: {} }] }),
@@ -113,21 +116,27 @@ function stepsFor(event: string, briefing: string): Step[] {
 
 describeWith(["Codex and Claude Code", "a Docker engine"], "Tarn", () => {
   test.each(Object.entries(ENGINES))(
-    "has work done with %s: it plans, starts threads, brings their questions, reviews and reports",
+    "has work done by %s: it plans, starts threads, brings their questions, reviews and reports, also over a crash",
     async (_, engine) => {
       let projectId = "";
-      const { dataDir, folder, start, ...first } = await controllerWithAgents(hatMaker(engine, () => projectId));
+      const restarted = Promise.withResolvers<void>();
+      const { dataDir, folder, server, start, ...first } = await controllerWithAgents(
+        hatMaker(engine, () => projectId, restarted.promise),
+      );
       projectId = first.projectId;
       // Tarn spends nothing while it can't tell what that costs.
-      await first.controller.request("setSetting", { key: "pricing.modelCatalog", value: JSON.parse(JSON.stringify(PRICES)) });
+      await first.controller.request("setSetting", {
+        key: "pricing.modelCatalog",
+        value: JSON.parse(JSON.stringify(PRICES)),
+      });
       await first.controller.kill();
-      const controller = await start();
+      let controller = await start();
       onTestFinished(async () => {
         await controller.kill();
         await removeContainersOf(dataDir);
       });
       await createRepository(folder, { "shoes.txt": "leather\n" });
-      const scope = { projectId };
+      const scope = engine.onDevice ? {} : { projectId };
       const defaultModelSelection = { kind: "model", engineId: engine.engineId };
       await controller.request("setSetting", { key: "conversation-preferences", value: { defaultModelSelection } });
       await controller.request("enableTarn", scope);
@@ -137,6 +146,11 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "Tarn", () => {
         const { posts } = await controller.request<LocalForumTopicReply>("getForumTopic", { topicId });
         return posts.map(({ author, body }) => `${author.botSlug ?? "person"}: ${body}`);
       };
+      const isTurnAboutQuestion = ({ body }: ModelRequest) => briefingIn(body)?.includes(`\n${QUESTION}`);
+      await expect.poll(() => server.prompts.some(isTurnAboutQuestion)).toBe(true);
+      await controller.kill();
+      controller = await start();
+      restarted.resolve();
       await expect.poll(posts).toContain("project_lead: One question: which colour? Answer it in the thread.");
       expect(await posts()).toContain("project_lead: Two threads make one hat each.");
 
@@ -159,6 +173,7 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "Tarn", () => {
       const told = await posts();
       expect(told.filter((post) => post.startsWith("tarnwick: Worker update:"))).toHaveLength(2);
       expect(told.at(-1)).toMatch(/^project_lead: Finished: \d\.$/);
+      expect(told.filter((post) => !/: (Worker update|Finished): /.test(post))).toHaveLength(4);
       const files = () => runGit(folder, "log", "--all", "--name-only", "--format=");
       await expect.poll(async () => (await files()).split("\n").sort().join(" ")).toContain("felt.txt");
       expect(await controller.request("tarnContext", scope)).toMatchObject({ lastError: null });

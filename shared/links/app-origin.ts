@@ -10,3 +10,14 @@ export function isRendererOrigin(url: string): boolean {
   const { protocol, host } = new URL(url);
   return `${protocol}//${host}` === LOCAL_APP_ORIGIN;
 }
+
+/**
+ * All that is there for documents without an origin, which the application frames in a sandbox. Any other page can frame
+ * one too, so that it is no proof of anything.
+ */
+const SANDBOXED_FILES = /^\/(?:a\/[^/]+\/files|api\/workspace\/artifacts|api\/sandboxed-frames|frame-runtime)\//;
+
+/** Whether an address belongs to the window app but is for what others wrote. */
+export function isSandboxedFile(url: string): boolean {
+  return isRendererOrigin(url) && SANDBOXED_FILES.test(new URL(url).pathname);
+}

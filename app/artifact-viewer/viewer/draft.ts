@@ -15,7 +15,7 @@ export class Draft {
   constructor({ response, version }: { response: ArtifactResponse; version: number }) {
     this.response = response;
     this.#version = version;
-    addEventListener("pagehide", () => this.#saveNow());
+    addEventListener("pagehide", () => this.#saveNow({ keepalive: true }));
   }
 
   /** Saves a change as soon as the person pauses. */
@@ -38,17 +38,17 @@ export class Draft {
     this.#version = 0;
   }
 
-  #saveNow(): void {
+  #saveNow(options?: { keepalive: boolean }): void {
     if (this.#pause === undefined) return;
     clearTimeout(this.#pause);
     this.#pause = undefined;
-    this.#saving = this.#saving.then(() => this.#save());
+    this.#saving = this.#saving.then(() => this.#save(options));
   }
 
-  async #save(): Promise<void> {
+  async #save(options?: { keepalive: boolean }): Promise<void> {
     const saved = part("saved");
     try {
-      const { version } = await reviewService.saveDraft(this.#version, this.response);
+      const { version } = await reviewService.saveDraft(this.#version, this.response, options);
       this.#version = version;
       saved.textContent = "Draft saved";
     } catch (error) {

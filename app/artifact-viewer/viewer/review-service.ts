@@ -14,8 +14,9 @@ async function ask<Answer>(path: string, init: RequestInit = {}): Promise<Answer
   return answer as Answer;
 }
 
-const write = <Answer>(action: string, body: object) =>
+const write = <Answer>(action: string, body: object, init: RequestInit = {}) =>
   ask<Answer>(`/${action}`, {
+    ...init,
     method: "POST",
     headers: { "x-artifact-review-token": config.reviewToken },
     body: JSON.stringify(body),
@@ -26,8 +27,9 @@ type Submission = { submissionId: string; response: ArtifactResponse; intent: "c
 
 export const reviewService = {
   read: () => ask<ArtifactReview>(`?revision=${encodeURIComponent(config.revision)}`),
-  saveDraft: (baseVersion: number, response: ArtifactResponse) =>
-    write<{ version: number }>("draft", { revisionId: config.revision, baseVersion, response }),
+  /** `keepalive` has the save outlive the page. */
+  saveDraft: (baseVersion: number, response: ArtifactResponse, { keepalive = false } = {}) =>
+    write<{ version: number }>("draft", { revisionId: config.revision, baseVersion, response }, { keepalive }),
   submit: (submission: Submission) => write<Sent>("submit", { revisionId: config.revision, ...submission }),
   restore: (revisionId: string, baseRevision: string) =>
     write<{ revision: string }>("restore", { revisionId, baseRevision }),

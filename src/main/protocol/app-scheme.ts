@@ -1,5 +1,5 @@
 import type { Log } from "#lib/log.ts";
-import { isRendererOrigin } from "#shared/links/app-origin.ts";
+import { isRendererOrigin, isSandboxedFile } from "#shared/links/app-origin.ts";
 import type { SandboxedFrames } from "../side-windows/sandboxed-frames.ts";
 import { type ArtifactApi, serveArtifact } from "./artifacts.ts";
 import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attachments.ts";
@@ -24,12 +24,6 @@ export type AppSchemeOptions = {
   viewerName(): string;
   log: Log;
 };
-
-/**
- * All that is there for documents without an origin, which the application frames in a sandbox. Any other page can frame
- * one too, so that it is no proof of anything.
- */
-const SANDBOXED_FILES = /^\/(?:a\/[^/]+\/files|api\/workspace\/artifacts|api\/sandboxed-frames|frame-runtime)\//;
 
 /**
  * Keeps what agents wrote from talking past its policy, which knows nothing of calls between browsers nor of connections
@@ -67,7 +61,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
   return async (request) => {
     if (!isRendererOrigin(request.url)) return notFound();
     const url = new URL(request.url);
-    if (request.headers.get("origin") === "null" && !SANDBOXED_FILES.test(url.pathname)) return forbidden();
+    if (request.headers.get("origin") === "null" && !isSandboxedFile(request.url)) return forbidden();
     for (const route of routes) {
       const response = await route(request, url);
       if (response) return withoutMicrophone(withoutPeers(response));

@@ -78,7 +78,8 @@ test("each click lets a page in a frame save one file, and the window's own page
   page.emit("before-mouse-event", {}, { type: "mouseUp" });
   expect([file, file, own, own].map(saves)).toEqual([true, false, true, true]);
   page.emit("before-mouse-event", {}, { type: "mouseUp" });
-  expect(saves(file)).toBe(true);
+  const artifacts = "tarn-local://app/a/1/files/hats.woff2";
+  expect([artifacts, artifacts].map(saves)).toEqual([true, false]);
 });
 
 test("each link that VoiceOver presses opens, and a loop with it gets one window", async () => {

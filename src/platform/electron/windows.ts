@@ -1,5 +1,5 @@
 import { BrowserWindow, type DownloadItem, type Event, type IpcMainInvokeEvent, type WebContents } from "electron";
-import { isRendererOrigin } from "#shared/links/app-origin.ts";
+import { isRendererOrigin, isSandboxedFile } from "#shared/links/app-origin.ts";
 import type { AppWindow, Port, Rect, Sender, WindowEvent, WindowOptions } from "../types.ts";
 import { showContextMenus } from "./context-menu.ts";
 import { InputPass } from "./input-pass.ts";
@@ -65,7 +65,8 @@ export class ShellWindow implements AppWindow {
     const { session } = this.#page;
     // The person is asked where to save each file, which a page in a frame could have go on without end.
     const onDownload = (event: Event, item: DownloadItem, page: WebContents) => {
-      if (page !== this.#page || isRendererOrigin(item.getURL().replace(/^blob:/, ""))) return;
+      const url = item.getURL().replace(/^blob:/, "");
+      if (page !== this.#page || (isRendererOrigin(url) && !isSandboxedFile(url))) return;
       if (!maySave) event.preventDefault();
       maySave = false;
     };

@@ -69,6 +69,11 @@ describeWith("Chromium", "an artifact", () => {
     await viewer.getByText("Draft saved").waitFor();
     await viewer.reload();
     await viewer.getByText("2 of 2 answered").waitFor();
+    const before = application.controllerPid()!;
+    process.kill(before, "SIGKILL");
+    await expect.poll(() => [before, null].includes(application.controllerPid())).toBe(false);
+    await viewer.getByLabel("Additional feedback").fill("Thanks");
+    await viewer.getByText("Draft saved").waitFor();
     await viewer.getByRole("button", { name: "Review and send" }).click();
     await viewer.getByRole("button", { name: "Send feedback" }).click();
 

@@ -14,6 +14,7 @@ import { createForumService, forumServiceKey } from "./shell/services/forum/foru
 import { createLocalServices } from "./shell/services/host/local-services.ts";
 import { installProductServices } from "./shell/services/host/product-services.ts";
 import { createProviderStatusStore, providerStatusKey } from "./shell/services/providers/provider-status-store.ts";
+import { createTarnService, tarnServiceKey } from "./shell/services/tarn/tarn-service.ts";
 import { createWikiHost, wikiHostKey } from "./shell/services/wiki/wiki-host.ts";
 import { createWikiSpaces, wikiSpacesKey } from "./wiki/spaces/wiki-spaces.ts";
 import { databaseBrowserKey, windowDatabaseBrowser } from "./workspace/database/service/database-browser-service.ts";
@@ -45,6 +46,7 @@ export function installLocalHost(app: App, { router, bridge: raw, appearance }: 
 
   app.provide(forumServiceKey, createForumService({ bridge, router, identity: services.identity }));
   app.provide(forumAttachmentsKey, createForumAttachmentsService(bridge));
+  app.provide(tarnServiceKey, createTarnService(bridge));
 
   app.provide(repositorySettingsKey, createRepositorySettings(bridge));
   app.provide(windowServiceKey, createWindowService(bridge));

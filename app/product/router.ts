@@ -56,6 +56,7 @@ export function createAppRouter(
         component: () => loadPart(() => import("./forum/forum-topic-page.vue")),
         props: true,
       },
+      { path: "/tarn", name: "tarn", component: () => loadPart(() => import("./tarn/tarn-page.vue")) },
       { path: "/setup", name: "ai-setup", component: () => loadPart(() => import("./setup/ai-setup-page.vue")) },
       { path: "/settings", redirect: `/settings/${DEFAULT_SETTINGS_SECTION}` },
       {

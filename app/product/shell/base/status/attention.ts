@@ -41,7 +41,9 @@ export function attentionStyle(need?: AttentionNeed | null): AttentionStyle {
 }
 
 /** What a thread asks of the person, or null when it asks nothing. */
-export function attentionDetail(attention: Pick<ThreadAttention, "kind" | "need"> | null): string | null {
+export function attentionDetail(
+  attention: { kind: ThreadAttention["kind"]; need?: AttentionNeed | null | undefined } | null,
+): string | null {
   switch (attention?.kind) {
     case undefined:
       return null;

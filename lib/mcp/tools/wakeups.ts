@@ -18,15 +18,18 @@ export const threadWakeupBody = z
       tell("reason", "Say what you are waiting for (it is shown to the person and given back to you when you wake).");
   });
 
+const ISO_TIME = /^\d{4}-\d\d-\d\dT\d\d:\d\d(:\d\d(\.\d+)?)?(?<zone>Z|[+-]\d\d:\d\d)?$/;
+/** Agents are shown times in UTC, so that is what one without an offset means. */
 const instant = z
   .string()
   .trim()
   .min(1)
   .max(64)
   .refine(
-    (text) => !Number.isNaN(Date.parse(text)),
+    (text) => ISO_TIME.test(text) && !Number.isNaN(Date.parse(text)),
     "Give an ISO 8601 date and time, with its offset (2026-05-04T09:00:00+02:00).",
-  );
+  )
+  .transform((text) => (ISO_TIME.exec(text)?.groups?.["zone"] ? text : `${text}Z`));
 
 export const threadScheduleBody = z
   .object({

@@ -12,7 +12,7 @@ import type { ContainerRuntime } from "./sandboxes/container-runtime.ts";
 
 type AgentToolsOptions = Pick<
   ThreadMcpServiceOptions,
-  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir" | "skillsFor"
+  "cancelRun" | "controller" | "delivery" | "github" | "scriptsDir" | "skillsFor" | "wakeupsChanged"
 > & {
   runtime: ContainerRuntime;
   history: ThreadHistory;
@@ -44,6 +44,7 @@ export class AgentTools {
       runtime,
       scriptsDir,
       skillsFor,
+      wakeupsChanged,
     } = options;
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
@@ -54,6 +55,7 @@ export class AgentTools {
       ...(delivery && { delivery }),
       ...(github && { github }),
       ...(skillsFor && { skillsFor }),
+      ...(wakeupsChanged && { wakeupsChanged }),
       history,
       workerControls: this.workerControls,
       previewCommands: this.previewCommands,

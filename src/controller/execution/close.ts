@@ -17,6 +17,7 @@ export async function closeExecution(execution: Execution): Promise<void> {
   execution.automaticDelivery.close();
   execution.forumTurns.close();
   execution.tarnTurns.close();
+  execution.wakeupTimer.close();
   await attempt("the reviews of Tarn", () => execution.tarnScheduler.close());
   await attempt("the work queue", () => workQueue.close());
   await attempt("the folders' remotes", () => folderRemotes.close());

@@ -40,6 +40,7 @@ import { StageEngine } from "./stage-engine.ts";
 import { TarnScheduler } from "./tarn/tarn-scheduler.ts";
 import { TarnTurns } from "./tarn/tarn-turns.ts";
 import { ThreadRuns } from "./thread-runs.ts";
+import { ThreadWakeupTimer } from "./wakeup-timer.ts";
 
 /** How the run side ends: "update" leaves engines and containers to the controller that comes next. */
 export type CloseMode = "quit" | "update";
@@ -66,6 +67,7 @@ export class Execution {
   readonly commitStage: LocalCommitStage;
   readonly goalStage: LocalGoalStage;
   readonly reviews: LocalReviewStage;
+  readonly wakeupTimer: ThreadWakeupTimer;
   readonly agentTools: AgentTools;
   readonly folderRemotes: FolderRemotes;
   readonly githubCli: GithubCli;
@@ -234,12 +236,14 @@ export class Execution {
       },
       log,
     });
+    this.wakeupTimer = new ThreadWakeupTimer({ controller, changed: (threadId) => activity.change(threadId), log });
     this.agentTools = new AgentTools({
       controller,
       cancelRun: (runId) => this.cancelRun(runId),
       delivery: this.delivery,
       github: this.github,
       skillsFor: (prompt) => skills.forPrompt(prompt),
+      wakeupsChanged: () => this.wakeupTimer.tick(),
       runtime,
       history,
       bus,

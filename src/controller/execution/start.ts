@@ -11,6 +11,8 @@ import { keepPricesFresh } from "./price-refresh.ts";
 import { startStarter } from "./sandboxes/start-starter.ts";
 
 const IDLE_SWEEP_MS = 60_000;
+/** By then it is known which models answer. */
+const WAKEUP_START_GRACE_MS = 10_000;
 
 /** Builds the run side, takes up what the last controller left, and registers its end with the controller. */
 export function startExecution(controller: Controller, options: ExecutionOptions): Execution {
@@ -82,6 +84,7 @@ export function startExecution(controller: Controller, options: ExecutionOptions
   background.track(execution.forumTurns.recover());
   controller.onTarnPosted(() => background.track(execution.tarnTurns.dispatch()));
   execution.tarnScheduler.start();
+  execution.wakeupTimer.start(WAKEUP_START_GRACE_MS);
   recoverArtifactRevisions(execution);
   for (const threadId of threadsWithWaitingRuns(database)) coordinator.kick(threadId);
   for (const threadId of startersWithoutCopy(database)) startStarter(execution, threadId);

@@ -42,6 +42,7 @@ import { SavedPrompts } from "../storage/saved-prompts.ts";
 import { Settings } from "../storage/settings.ts";
 import { Skills } from "../storage/skills.ts";
 import { openTarnStores } from "../storage/tarn/open-tarn-stores.ts";
+import { LocalThreadWakeups } from "../storage/thread-wakeups.ts";
 import { Threads } from "../storage/threads/threads.ts";
 import { LocalTodos } from "../storage/todos.ts";
 import { Workspaces } from "../storage/workspaces.ts";
@@ -142,6 +143,7 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     webArtifacts,
     produced: new ProducedAttachments(database),
     goals,
+    wakeups: new LocalThreadWakeups(database),
     savedPrompts: new SavedPrompts(database),
     skills: new Skills(database),
     todos: new LocalTodos(database, log),

@@ -1,6 +1,5 @@
 import { z } from "zod";
 import type { ControllerOperation } from "#ipc/controller-operations.ts";
-import { UnavailableOperation } from "#ipc/envelope.ts";
 import type { OperationName } from "#ipc/operations.ts";
 import { operations as windowOperations } from "#ipc/operations.ts";
 import type { Execution } from "../execution/execution.ts";
@@ -62,13 +61,6 @@ export function whileOpen<Name extends OperationName>(name: Name, answer: Answer
   return forWindow(name, (execution, request) => {
     execution.assertOpen();
     return answer(execution, request);
-  });
-}
-
-/** What the run side does not do yet. Its input is checked all the same. */
-export function unbuiltFor(name: OperationName): OperationEntry {
-  return forWindow(name, () => {
-    throw new UnavailableOperation();
   });
 }
 

@@ -16,8 +16,9 @@ import { threadFolderDiff, threadFolderStatus } from "../workspace/folders/folde
 import { databaseOperations } from "./databases.ts";
 import { deliveryOperations } from "./delivery.ts";
 import type { OperationEntry } from "./entry.ts";
-import { entry, executionEntry, forWindow, noInput, unbuiltFor, whileOpen } from "./entry.ts";
+import { entry, executionEntry, forWindow, noInput, whileOpen } from "./entry.ts";
 import { reviewOperations } from "./review.ts";
+import { wakeupOperations } from "./wakeups.ts";
 
 const MAX_TOKEN = 500;
 const engineId = z.string().min(1).max(300);
@@ -212,8 +213,7 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   ),
   goalsDismiss: forWindow("goals.dismiss", (execution, { goalId }) => goalOperations(execution).dismiss(goalId)),
   goalsUpdate: forWindow("goals.update", (execution, settings) => goalOperations(execution).update(settings)),
-  wakeupsList: unbuiltFor("wakeups.list"),
-  wakeupsCancel: unbuiltFor("wakeups.cancel"),
+  ...wakeupOperations,
 
   // Databases, reviews, delivery and directory threads
   ...databaseOperations,

@@ -3,7 +3,7 @@ import { reportProgressBody, setCriteriaBody, summarizeGoalBody } from "#lib/mcp
 import { GoalConflict } from "../storage/goal-conflict.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { Caller } from "./host/callers.ts";
-import { assertRunning, isMainRun } from "./host/callers.ts";
+import { assertOwnTurn } from "./host/callers.ts";
 import { HttpError, parseBody } from "./host/http-error.ts";
 import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
@@ -74,9 +74,4 @@ export function goalRoutes({ goals, changed }: GoalRoutesOptions): Route[] {
       return { status: "ok", objective };
     }),
   ];
-}
-
-function assertOwnTurn(caller: Caller, refusal: string): void {
-  assertRunning(caller, refusal);
-  if (!isMainRun(caller)) throw new HttpError(403, refusal);
 }

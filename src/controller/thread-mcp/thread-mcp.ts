@@ -35,6 +35,7 @@ import { skillRoutes } from "./skill-tools.ts";
 import { tarnRoutes } from "./tarn-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
+import { wakeupRoutes } from "./wakeup-tools.ts";
 import { wikiRoutes } from "./wiki-tools.ts";
 
 const PORT_SETTING = "thread-mcp.port";
@@ -67,6 +68,7 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
       | "tarnScopes"
       | "tarnTurns"
       | "tarnWorkers"
+      | "wakeups"
       | "webArtifacts"
       | "wiki"
     >;
@@ -84,6 +86,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   github?: AgentGithub;
   /** The skills that go with a prompt. Without it runs get no tools for skills. */
   skillsFor?(prompt: string): readonly Skill[];
+  /** Looks when the next wake-up is due. Without it runs cannot set any. */
+  wakeupsChanged?(): void;
   /** Runs the threads' apps. Without it runs get no tools for them. */
   sandbox?: SandboxToolsOptions["sandbox"];
   /** Stops a run of any kind. Without it Tarn has no tools to look after its workers. */
@@ -103,8 +107,8 @@ export class ThreadMcpService {
   #host: Promise<ThreadMcpHost | null> = Promise.resolve(null);
 
   constructor(options: ThreadMcpServiceOptions) {
-    const { cancelRun, changed, controller, delivery, github, history, log, previewCommands, sandbox, workerControls } =
-      options;
+    const { cancelRun, changed, controller, delivery, github, history, log, previewCommands, sandbox } = options;
+    const { wakeupsChanged, workerControls } = options;
     const { attachments, database, goals, runMedia, runs } = controller;
     const pullRequests = (threadId: string) => controller.delivery.allPullRequests(threadId);
     this.#options = options;
@@ -135,6 +139,7 @@ export class ThreadMcpService {
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
       ...(options.skillsFor ? skillRoutes(options.skillsFor) : []),
+      ...(wakeupsChanged ? wakeupRoutes({ wakeups: controller.wakeups, changed, wakeupsChanged }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];
     this.#routes = new ThreadMcpRoutes(routes, new Callers({ tokens: this.#tokens, runs }));

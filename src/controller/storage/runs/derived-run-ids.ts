@@ -20,12 +20,17 @@ export function workerRunId(parentRunId: string, workerId: string): string {
 
 /** The id of the run in which a worker of Tarn gets one message, however often it is sent. */
 export function steeringRunId(scopeKey: string, threadId: string, requestKey: string): string {
-  return derivedId(JSON.stringify(["tarn-steering", scopeKey, threadId, requestKey]), 4);
+  return derivedId(JSON.stringify(["tarn-steering", scopeKey, threadId, requestKey]), 4, "a");
+}
+
+/** The id of the run that a wake-up or a schedule starts when it fires for that time, counted from 1. */
+export function wakeupRunId(wakeupId: string, occurrence: number): string {
+  return derivedId(`tarn-thread-wakeup\n${wakeupId}\n${occurrence}`, 4);
 }
 
 /** An id in the form of a UUID, always the same for the same text. */
-function derivedId(text: string, version: 4 | 5 | 8 = 5): string {
+function derivedId(text: string, version: 4 | 5 | 8 = 5, fixedVariant?: string): string {
   const hex = createHash("sha256").update(text).digest("hex");
-  const variant = version === 4 ? "a" : (8 + (Number.parseInt(hex[16]!, 16) & 3)).toString(16);
+  const variant = fixedVariant ?? (8 + (Number.parseInt(hex[16]!, 16) & 3)).toString(16);
   return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-${version}${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`;
 }

@@ -43,6 +43,12 @@ export function assertRunning({ run }: Caller, refusal = "Run is inactive or cur
   if (run.status !== "running") throw new HttpError(403, refusal);
 }
 
+/** Lets only the thread's own agent at work go on. */
+export function assertOwnTurn(caller: Caller, refusal: string): void {
+  assertRunning(caller, refusal);
+  if (!isMainRun(caller)) throw new HttpError(403, refusal);
+}
+
 /** A prompt's own run, not one that another run or a bot started. */
 export function isMainRun({ run }: Caller): boolean {
   return !run.parentRunId && !run.botSlug;

@@ -1,0 +1,160 @@
+import { randomUUID } from "node:crypto";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { planSchedule, planWakeup } from "#lib/thread-wakeups/plan.ts";
+import { temporaryFolder } from "#test/temporary-folder.ts";
+import { Controller } from "../facade/controller.ts";
+import { ThreadWakeupTimer } from "./wakeup-timer.ts";
+
+const SECOND = 1_000;
+const MINUTE = 60 * SECOND;
+const HOUR = 60 * MINUTE;
+
+beforeEach(
+  () =>
+    void vi.useFakeTimers({ now: new Date("2026-10-24T12:00:00Z"), toFake: ["Date", "setTimeout", "clearTimeout"] }),
+);
+afterEach(() => void vi.useRealTimers());
+
+/** A thread whose agent can set wake-ups, in a controller that can be started anew. */
+async function threadWithTimer() {
+  const dataDir = await temporaryFolder();
+  const log: string[] = [];
+  const open = async () => {
+    const controller = await Controller.open(dataDir);
+    const timer = new ThreadWakeupTimer({ controller, changed: () => {}, log: (line) => log.push(line) });
+    const close = async () => {
+      timer.close();
+      await controller.close();
+    };
+    onTestFinished(close);
+    timer.start(10 * SECOND);
+    return { controller, timer, close };
+  };
+  let now = await open();
+  const { projects, threads } = now.controller;
+  const project = projects.upsert({ root: "/shop", source: "folder", remoteHost: null }, { dev: 1n, ino: 1n });
+  const intent = { prompt: "Build the shop", mode: "implementing" } as const;
+  const { thread, firstRun } = threads.start({
+    threadId: randomUUID(),
+    projectId: project.id,
+    place: "directory",
+    intent,
+  });
+  const threadId = thread.id;
+  return {
+    threadId,
+    log,
+    get controller() {
+      return now.controller;
+    },
+    async restart() {
+      await now.close();
+      now = await open();
+    },
+    wake: (delayMs: number) => {
+      const plan = planWakeup({ action: "set", delaySeconds: delayMs / SECOND, reason: "the build" }, new Date());
+      return now.controller.wakeups.setWakeup(threadId, firstRun.id, plan).wakeup.id;
+    },
+    schedule: (request: Partial<Parameters<typeof planSchedule>[0]>) => {
+      const plan = planSchedule({ action: "create", reason: "Sales", ...request }, new Date());
+      return now.controller.wakeups.createSchedule(threadId, firstRun.id, plan).id;
+    },
+    /** The prompts that were not the person's, each with its time. */
+    fired: () =>
+      now.controller.runs
+        .listForThread(threadId)
+        .filter(({ promptOrigin }) => promptOrigin === "automation")
+        .map(({ intent, mode, submittedAt }) => ({ at: submittedAt.slice(0, 16), mode, prompt: intent.prompt })),
+  };
+}
+
+/** The time goes on, and no timer with it. */
+const sleep = (ms: number) => void vi.setSystemTime(Date.now() + ms);
+const pass = (ms: number) => vi.advanceTimersByTime(ms);
+
+test("a wake-up comes at its minute, and once", async () => {
+  const { controller, fired, wake } = await threadWithTimer();
+  const id = wake(HOUR);
+  pass(HOUR - SECOND);
+  expect(fired()).toEqual([]);
+  pass(2 * SECOND);
+  expect(fired()).toEqual([
+    { at: "2026-10-24T13:00", mode: "implementing", prompt: expect.not.stringContaining("late") },
+  ]);
+  pass(2 * HOUR);
+  expect(fired()).toHaveLength(1);
+  expect(controller.wakeups.get(id)).toMatchObject({ state: "done", endedReason: "woke the thread", occurrences: 1 });
+});
+
+test("one that came due while the machine slept or nothing ran comes soon after, says so, and comes once", async () => {
+  const thread = await threadWithTimer();
+  thread.wake(HOUR);
+  sleep(24 * HOUR);
+  pass(MINUTE);
+  expect(thread.fired()).toEqual([
+    { at: "2026-10-25T12:00", mode: "implementing", prompt: expect.stringContaining("This is late by 23h") },
+  ]);
+
+  thread.wake(HOUR);
+  await thread.restart();
+  sleep(3 * HOUR);
+  await thread.restart();
+  pass(9 * SECOND);
+  expect(thread.fired()).toHaveLength(1);
+  pass(SECOND);
+  expect(thread.fired()).toHaveLength(2);
+  await thread.restart();
+  pass(HOUR);
+  expect(thread.fired()).toHaveLength(2);
+});
+
+test("a schedule keeps its time of the day when the clocks change, and ends with its last run", async () => {
+  const { controller, fired, schedule } = await threadWithTimer();
+  const id = schedule({ cron: "30 2 * * *", timezone: "Europe/Berlin", maxRuns: 3 });
+  pass(5 * 24 * HOUR);
+  expect(fired().map(({ at }) => at)).toEqual(["2026-10-25T00:30", "2026-10-26T01:30", "2026-10-27T01:30"]);
+  expect(controller.wakeups.get(id)).toMatchObject({ state: "done", endedReason: "reached its limit of 3 runs" });
+});
+
+test("a prompt of the person makes a wake-up needless but no schedule, and an archived thread is left alone", async () => {
+  const { controller, fired, schedule, threadId, wake } = await threadWithTimer();
+  const ids = [wake(10 * MINUTE), schedule({ everyMinutes: 20 })];
+  const states = () => ids.map((id) => controller.wakeups.get(id)!.state);
+  pass(MINUTE);
+  await controller.submitRun({ runId: randomUUID(), threadId, intent: { prompt: "Stop" } });
+  pass(30 * MINUTE);
+  expect(states()).toEqual(["superseded", "pending"]);
+  expect(fired()).toHaveLength(1);
+  controller.threads.setArchived(threadId, true);
+  pass(30 * MINUTE);
+  expect(states()).toEqual(["superseded", "cancelled"]);
+  expect(fired()).toHaveLength(1);
+});
+
+test("what cannot be started is told once, and a schedule goes on", async () => {
+  const { controller, fired, log, schedule } = await threadWithTimer();
+  const ids = [schedule({ everyMinutes: 10 }), schedule({ at: "2026-10-24T12:10:00Z" })];
+  const submit = vi.spyOn(controller, "submitWakeupRun").mockImplementation(() => {
+    throw new Error("Not now.");
+  });
+  pass(15 * MINUTE);
+  expect(log).toHaveLength(2);
+  submit.mockRestore();
+  pass(10 * MINUTE);
+  expect(fired()).toHaveLength(1);
+  expect(ids.map((id) => controller.wakeups.get(id))).toMatchObject([
+    { state: "pending", occurrences: 1 },
+    { state: "failed", endedReason: "Not now." },
+  ]);
+});
+
+test("while nothing can be stored, what is due is tried each minute, and comes afterwards", async () => {
+  const { controller, fired, log, wake } = await threadWithTimer();
+  wake(MINUTE);
+  controller.database.sqlite.exec("PRAGMA query_only = ON");
+  pass(10 * MINUTE + SECOND);
+  expect(log.filter((line) => line.startsWith("The wake-up sweep failed"))).toHaveLength(10);
+  controller.database.sqlite.exec("PRAGMA query_only = OFF");
+  pass(MINUTE);
+  expect(fired()).toHaveLength(1);
+});

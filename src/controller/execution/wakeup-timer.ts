@@ -1,0 +1,111 @@
+import type { Log } from "#lib/log.ts";
+import { endReason, fireDecision, nextOccurrence } from "#lib/thread-wakeups/fire.ts";
+import { wakeupNote } from "#lib/thread-wakeups/texts.ts";
+import type { Wakeup } from "#lib/thread-wakeups/wakeup.ts";
+import type { Controller } from "../facade/controller.ts";
+import { wakeupRunId } from "../storage/runs/derived-run-ids.ts";
+
+/** A timer stands still while the machine sleeps, so it looks at the clock at least this often. */
+const MAX_SLEEP_MS = 60_000;
+const MAX_REASON = 300;
+
+type WakeupTimerOptions = {
+  controller: Pick<Controller, "isClosing" | "projects" | "submitWakeupRun" | "threads" | "wakeups">;
+  /** Whoever shows the thread should look again. */
+  changed(threadId: string): void;
+  log: Log;
+};
+
+/** Starts the run of each wake-up and schedule that is due, once for each of its times. */
+export class ThreadWakeupTimer {
+  readonly #options: WakeupTimerOptions;
+  #timer: NodeJS.Timeout | undefined;
+  #isClosed = false;
+
+  constructor(options: WakeupTimerOptions) {
+    this.#options = options;
+  }
+
+  start(delayMs: number): void {
+    clearTimeout(this.#timer);
+    if (!this.#isClosed) this.#timer = setTimeout(() => this.tick(), delayMs).unref();
+  }
+
+  /** Fires what is due, and sleeps until something is again. Never fails. */
+  tick(): void {
+    const { controller, log } = this.#options;
+    if (this.#isClosed || controller.isClosing) return;
+    let sleepMs = MAX_SLEEP_MS;
+    try {
+      this.#fireDue();
+      const next = controller.wakeups.nextDueAt();
+      if (next) sleepMs = Math.min(MAX_SLEEP_MS, Math.max(0, Date.parse(next) - Date.now()));
+    } catch (error) {
+      log("The wake-up sweep failed; it runs again shortly.", error);
+    }
+    this.start(sleepMs);
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    clearTimeout(this.#timer);
+  }
+
+  #fireDue(): void {
+    const { wakeups } = this.#options.controller;
+    // Each of them ends or moves on, or this fails.
+    for (let due = wakeups.due(new Date()); due.length > 0; due = wakeups.due(new Date()))
+      for (const wakeup of due) this.#fire(wakeup);
+  }
+
+  #fire(wakeup: Wakeup): void {
+    const { changed, controller, log } = this.#options;
+    const { createdAt, id, kind, threadId } = wakeup;
+    const { wakeups } = controller;
+    const firedAt = new Date();
+    const decision = fireDecision(wakeup, {
+      now: firedAt,
+      threadGone: this.#isGone(threadId),
+      personPromptedSince: wakeups.personPromptedSince(threadId, createdAt),
+    });
+    if (decision.kind === "drop") {
+      if (wakeups.drop(wakeup, decision.state, decision.reason)) changed(threadId);
+      return;
+    }
+
+    const { late } = decision;
+    let nextFireAt: string | null = null;
+    let failure = "its turn could not be started";
+    try {
+      const scheduledFor = wakeup.nextFireAt!;
+      nextFireAt = nextOccurrence(wakeup, scheduledFor, firedAt);
+      const fireRunId = wakeupRunId(id, wakeup.occurrences + 1);
+      const claim = { runId: fireRunId, firedAt, nextFireAt, endedReason: endReason(wakeup) };
+      const runId = controller.submitWakeupRun({
+        runId: fireRunId,
+        threadId,
+        prompt: wakeupNote(wakeup, { scheduledFor, firedAt, late, nextFireAt }),
+        setterRunId: wakeup.createdByRunId ?? undefined,
+        claim: () => wakeups.claimFire(wakeup, claim),
+      });
+      if (runId) log(`Woke thread ${threadId} (${kind} ${id}${late ? ", late" : ""}): run ${runId}.`);
+    } catch (error) {
+      log(`Could not start the ${kind} ${id} on thread ${threadId}.`, error);
+      if (error instanceof Error && error.message) failure = error.message.slice(0, MAX_REASON);
+    }
+    // This changes nothing when the fire was taken.
+    if (nextFireAt) wakeups.skip(wakeup, nextFireAt);
+    else wakeups.drop(wakeup, "failed", failure);
+    changed(threadId);
+  }
+
+  #isGone(threadId: string): boolean {
+    const { projects, threads } = this.#options.controller;
+    try {
+      const { archivedAt, projectId } = threads.get(threadId);
+      return archivedAt !== null || projects.get(projectId).removedAt !== null;
+    } catch {
+      return true;
+    }
+  }
+}

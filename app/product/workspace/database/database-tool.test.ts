@@ -122,6 +122,20 @@ describeWith(["Chromium", "PostgreSQL"], "the database tool", () => {
     expect([before, await page.getByText("not saved").count()]).toEqual(["12345678901234567.123456789012", 0]);
   });
 
+  test("a new row can be begun before the others are there", async () => {
+    const read = bridge.answers["dbBrowser.rows"]!;
+    const loaded = Promise.withResolvers<void>();
+    bridge.answers["dbBrowser.rows"] = async (request) => {
+      await loaded.promise;
+      return read(request);
+    };
+    await page.reload();
+    await page.getByRole("button", { name: "hats" }).click();
+    await button("Row").click();
+    loaded.resolve();
+    await page.getByLabel("made value").waitFor();
+  });
+
   test("what the server refuses stays, and is saved once it is mended", async () => {
     await edit("made", "0");
     await cell("made", "9007199254740992").hover();

@@ -103,6 +103,13 @@ describeWith(["Chromium", "a Docker engine"], "the tools of a previewed page", (
     await page.getByRole("textbox", { name: "Comment" }).fill("Too many hats.");
     await page.getByRole("textbox", { name: "Comment" }).press("ControlOrMeta+Enter");
     const comment = page.getByTestId(/^thread-message-/);
+    await comment.getByText("Too many hats.").waitFor();
+    // Who comments on one element goes on with the next.
+    await picker.click();
+    await hint.waitFor();
+    await app.getByText("Beret").click();
+    await page.getByRole("textbox", { name: "Comment" }).fill("This one, too.");
+    await page.keyboard.press("Escape");
     await comment.getByRole("button", { name: "Locate in current tab" }).click();
     await comment.getByText("Selected element highlighted in your current preview.").waitFor();
     await comment.getByRole("button", { name: "Open in preview" }).click();

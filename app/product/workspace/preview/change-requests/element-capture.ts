@@ -67,20 +67,18 @@ export function useElementCapture(tab: PreviewTab) {
       const [primary, ...rest] = await Promise.all([
         contextOf(element.uid),
         ...others.map(({ uid }) => contextOf(uid)),
-        shown.then(() => {
-          if (isLatest(run)) open.value = true;
-        }),
       ]);
+      await shown;
       if (!isLatest(run)) return;
       selection.value = {
         primary,
         others: rest.filter((context) => context !== undefined),
         region: region && { rect: region, elements },
       };
+      // Not before: what the person writes in would be drawn anew, and lose the focus.
+      open.value = true;
     } catch (error) {
-      if (!isLatest(run)) return;
-      open.value = false;
-      toast.error(failureMessage(error, "Could not capture element context"));
+      if (isLatest(run)) toast.error(failureMessage(error, "Could not capture element context"));
     }
   }
 

@@ -56,7 +56,12 @@ function follow(review: ArtifactReview, justSent: boolean): void {
 }
 
 async function lookAgain(justSent: boolean, known: ArtifactReview): Promise<void> {
-  follow(await reviewService.read().catch(() => known), justSent);
+  const review = await reviewService.read().catch(() => known);
+  // Drawn anew the lists would lose the person's focus.
+  const isSame =
+    JSON.stringify([review.history, review.submissions]) === JSON.stringify([known.history, known.submissions]);
+  if (isSame && !justSent) nextLook = setTimeout(() => void lookAgain(false, known), LOOK_AGAIN_MS);
+  else follow(review, justSent);
 }
 
 async function start(): Promise<void> {

@@ -9,6 +9,7 @@ import { hasEnded } from "#shared/product/run-status.ts";
 import type { Connection } from "../../storage/connection.ts";
 import type { Database } from "../../storage/database.ts";
 import type { Notifications } from "../../storage/notifications.ts";
+import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { CONCURRENT_ASIDE_BOT_SLUGS, IS_ASIDE, IS_LIVE, IS_MAIN_RUN } from "../../storage/runs/run-kinds.ts";
 import type { Runs } from "../../storage/runs/runs.ts";
@@ -34,12 +35,6 @@ type AlertedThread = { title: string; projectName: string | null; agentSlug: str
 const RECOVER_WINDOW_MS = 24 * 60 * 60_000;
 const RECOVERY_BATCH = 50;
 
-/** The ends of runs that only the application's own quit has brought about. */
-const QUIT_ENDINGS: readonly (string | null)[] = [
-  "Tarnwick quit before this run started.",
-  "Tarnwick quit before this run finished.",
-  "Tarnwick closed before this run started. Retry to run it.",
-];
 const quitEndings = QUIT_ENDINGS.map((message) => `'${message}'`).join(", ");
 /** A prompt that tells the person when it ends, so that earlier ones need not. */
 const IS_TOLD_RUN = `${IS_MAIN_RUN} AND NOT (status = 'error' AND ifnull(error_message, '') IN (${quitEndings}))`;

@@ -173,3 +173,19 @@ test("the conversation hears once how a worker fared, when nothing follows by it
   await restart();
   expect(turns().at(-1)).toEqual(["worker", "failed", NO_REPLY]);
 });
+
+test("however often the person quits, a message is answered soon after the next start, and once", async () => {
+  const { begun, dispatch, end, reply, restart, send, turns } = await conversation();
+  await send("Hats!");
+  await dispatch();
+  for (let quits = 0; quits < 4; quits++) {
+    await end(begun.at(-1)!, { status: "error", error: "Tarnwick quit before this run finished." });
+    await restart();
+  }
+  expect(begun).toHaveLength(5);
+  reply(begun.at(-1)!, "Which wool?");
+  await end(begun.at(-1)!, { status: "error", error: "Tarnwick quit before this run finished." });
+  await restart();
+  expect(begun).toHaveLength(5);
+  expect(turns().at(-1)).toEqual(["human", "answered", null]);
+});

@@ -6,6 +6,7 @@ import { cutText } from "#shared/cut-text.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
+import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import { NO_REPLY } from "../../storage/tarn/turn-cycles.ts";
 import type { TarnTurn } from "../../storage/tarn/turn-queue.ts";
 import { turnEngine } from "../forum-turns/turn-engine.ts";
@@ -162,7 +163,8 @@ export class TarnTurns {
         problem = sentenceOf(error, NO_REPLY);
       }
     }
-    const isAnswered = run.status === "done" && tarnTurns.replyOf(runId) !== null;
+    const isOver = run.status === "done" || QUIT_ENDINGS.includes(run.errorMessage);
+    const isAnswered = isOver && tarnTurns.replyOf(runId) !== null;
     tarnAutonomy.settled(runId);
     tarnTurns.end(runId, isAnswered ? null : problem);
     changed();

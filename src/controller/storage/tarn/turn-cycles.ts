@@ -1,5 +1,6 @@
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
+import { QUIT_ENDINGS } from "../runs/quit-endings.ts";
 import type { AutonomySettings } from "./autonomy-settings.ts";
 import type { TarnClock } from "./clock.ts";
 import { DAY_MS } from "./clock.ts";
@@ -14,6 +15,13 @@ const QUICK_RETRIES = 2;
 export const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
 
 type EndedRun = { status: "done" | "error" | "cancelled"; error: string | null };
+
+type Retry = {
+  /** In milliseconds. */
+  delay?: number;
+  /** Else nothing went wrong with the turn itself, and the try does not count. */
+  isFailure?: boolean;
+};
 
 type TurnCyclesOptions = {
   database: Database;
@@ -99,6 +107,12 @@ export class TurnCycles {
       const run = this.#sqlite.prepare("SELECT status, error_message AS error FROM runs WHERE id = ?").get(runId);
       const { status, error } = run as EndedRun;
       if (status === "error" && cycle.startedAt === null) return this.#release(cycle, error);
+      // Nothing has failed, however often the person quits: what was not answered yet is taken up at the next start.
+      if (status === "error" && QUIT_ENDINGS.includes(error)) {
+        if (turns.replyOf(runId) === null) this.#release(cycle, error, { isHeld: false });
+        else cycles.end(cycle.id, "completed", null);
+        return;
+      }
       cycles.end(cycle.id, status === "done" ? "completed" : "failed", error);
       if (status === "error") {
         this.#releaseEvents(cycle);
@@ -110,16 +124,17 @@ export class TurnCycles {
     });
   }
 
-  /** Puts everything back that a review was for which was not let in. It leaves no trace in any allowance. */
-  #release(cycle: RunningCycle, runError: string | null): void {
+  /** Puts everything back that a review was for which was not let in, or ended by a quit. It counts for no allowance. */
+  #release(cycle: RunningCycle, runError: string | null, { isHeld = true } = {}): void {
     const { cycles, reviews } = this.#options;
     const reason = cycle.error ?? runError ?? "Pending work is held until admission is available.";
+    cycles.hold(cycle.id, reason);
     cycles.end(cycle.id, "skipped", reason);
     // Else the next try would find its own look at the work, and nothing new in it.
     this.#noteLastStart(cycle.scopeKey, cycles.lastStarted(cycle.scopeKey));
     this.#releaseEvents(cycle);
-    this.#retryClaimed(cycle, reason, { delay: HELD_MS });
-    reviews.block(cycle.scopeKey, reason);
+    this.#retryClaimed(cycle, reason, { delay: isHeld ? HELD_MS : 0, isFailure: false });
+    if (isHeld) reviews.block(cycle.scopeKey, reason);
   }
 
   #addCycle(turn: TarnTurn): string {
@@ -149,21 +164,21 @@ export class TurnCycles {
     for (const isOwn of [0, 1]) release.run({ turnId, eventId, isOwn });
   }
 
-  #retryClaimed(
-    cycle: RunningCycle,
-    error: string,
-    { delay, exceptId = "" }: { delay?: number; exceptId?: string } = {},
-  ) {
+  #retryClaimed(cycle: RunningCycle, error: string, { exceptId = "", ...how }: Retry & { exceptId?: string } = {}) {
     const claimed = this.#sqlite
       .prepare("SELECT turn_id AS id FROM tarn_turn_claims WHERE cycle_id = ? AND turn_id <> ? ORDER BY rowid")
       .all(cycle.id, exceptId) as { id: string }[];
     for (const { id } of claimed) {
       const turn = this.#options.turns.get(id)!;
-      if (isMessage(turn)) this.#retry(turn, error, delay);
+      if (isMessage(turn)) this.#retry(turn, error, how);
     }
   }
 
-  #retry(turn: TarnTurn, error: string, delay = turn.retryAttempt >= QUICK_RETRIES ? DAY_MS : 0): void {
+  #retry(
+    turn: TarnTurn,
+    error: string,
+    { delay = turn.retryAttempt >= QUICK_RETRIES ? DAY_MS : 0, isFailure = true }: Retry = {},
+  ): void {
     const { clock, reviews, turns } = this.#options;
     const { scopeKey, postId, humanPostId, origin, retryAttempt } = turn;
     turns.add({
@@ -171,7 +186,7 @@ export class TurnCycles {
       postId,
       humanPostId,
       origin,
-      retryAttempt: retryAttempt + 1,
+      retryAttempt: retryAttempt + Number(isFailure),
       error,
       notBefore: delay > 0 ? clock.instant(delay) : null,
     });

@@ -163,7 +163,13 @@ test("money that is spent, reserved or unknown holds reviews up, but not the per
   expect(tarnAutonomy.inFlight(scopeKey)).toBe(1);
   set(worker, "done");
   expect(tarnAutonomy.inFlight(scopeKey)).toBe(0);
-  expect(tarnAutonomy.budget(scopeKey)).toMatchObject({ totalUsd: 4, reservedUsd: 0, remainingUsd: 6 });
+  const free = { totalUsd: 4, reservedUsd: 0, remainingUsd: 6 };
+  expect(tarnAutonomy.budget(scopeKey)).toMatchObject(free);
+  // So too when the person stops it.
+  threads.setArchived(worker.threadId, false);
+  expect(tarnAutonomy.budget(scopeKey)).not.toMatchObject(free);
+  tarn.tarn.markUserStopped(worker.threadId);
+  expect(tarnAutonomy.budget(scopeKey)).toMatchObject(free);
 
   costs.set(run, 2);
   expect(why()).toBe("The review allowance of $2.00 for the rolling 24 hours has been reached.");

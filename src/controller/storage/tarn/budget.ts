@@ -130,7 +130,7 @@ export class TarnAutonomyBudget {
     return unknown;
   }
 
-  /** What live workers may still spend. One whose thread the person put away, and which does nothing, holds no money. */
+  /** What live workers may still spend. One that the person stopped or archived, and which does nothing, holds no money. */
   #reserved(scopeKey: string, runs: readonly TrackedRun[]): number {
     const spent = Map.groupBy(runs, ({ threadId }) => threadId);
     const contracts = this.#sqlite
@@ -153,6 +153,6 @@ export class TarnAutonomyBudget {
 
 /** Of a row of `tarn_workstreams`: its thread works. */
 export const IS_WORKER_AT_WORK = `EXISTS (SELECT 1 FROM runs WHERE thread_id = tarn_workstreams.thread_id AND ${IS_LIVE})`;
-/** Its thread works, or the person has not archived it. */
-const IS_KEPT_WORKER = `(
-  (SELECT archived_at FROM threads WHERE id = tarn_workstreams.thread_id) IS NULL OR ${IS_WORKER_AT_WORK})`;
+/** Its thread works, or the person has neither stopped nor archived it. */
+const IS_KEPT_WORKER = `(${IS_WORKER_AT_WORK} OR
+  stopped = 0 AND (SELECT archived_at FROM threads WHERE id = tarn_workstreams.thread_id) IS NULL)`;

@@ -40,9 +40,13 @@ export class AgentPointer {
     if (!point) return;
     const pressed = hitTarget(element, point);
     this.#drawn.press(point);
-    pressed.dispatchEvent(mouseEvent("mousedown", point));
+    // Who takes the pointer's event hears nothing of the mouse until it is let go.
+    const isForMouse = pressed.dispatchEvent(pointerEvent("pointerdown", point, { buttons: 1 }));
+    if (isForMouse) pressed.dispatchEvent(mouseEvent("mousedown", point, { buttons: 1 }));
     await sleep(PRESS_HOLD_MS);
-    document.elementFromPoint(point.x, point.y)?.dispatchEvent(mouseEvent("mouseup", point));
+    const released = document.elementFromPoint(point.x, point.y);
+    released?.dispatchEvent(pointerEvent("pointerup", point));
+    if (isForMouse) released?.dispatchEvent(mouseEvent("mouseup", point));
     this.#drawn.release();
   }
 
@@ -78,12 +82,14 @@ export class AgentPointer {
     if (!entered) return;
     if (entered !== left) {
       this.#over = entered;
-      left?.dispatchEvent(mouseEvent("mouseout", point, { relatedTarget: entered }));
-      left?.dispatchEvent(mouseEvent("mouseleave", point, { relatedTarget: entered, bubbles: false }));
-      entered.dispatchEvent(mouseEvent("mouseover", point, { relatedTarget: left }));
-      entered.dispatchEvent(mouseEvent("mouseenter", point, { relatedTarget: left, bubbles: false }));
+      for (const [kind, event] of KINDS) {
+        left?.dispatchEvent(event(`${kind}out`, point, { relatedTarget: entered }));
+        left?.dispatchEvent(event(`${kind}leave`, point, { relatedTarget: entered, bubbles: false }));
+        entered.dispatchEvent(event(`${kind}over`, point, { relatedTarget: left }));
+        entered.dispatchEvent(event(`${kind}enter`, point, { relatedTarget: left, bubbles: false }));
+      }
     }
-    entered.dispatchEvent(mouseEvent("mousemove", point));
+    for (const [kind, event] of KINDS) entered.dispatchEvent(event(`${kind}move`, point));
   }
 }
 
@@ -98,9 +104,22 @@ export function hitTarget(element: Element, point: Point | null): Element {
 }
 
 export function mouseEvent(type: string, point: Point | null, more: MouseEventInit = {}): MouseEvent {
+  return new MouseEvent(type, { ...at(point), ...more });
+}
+
+function pointerEvent(type: string, point: Point, more: PointerEventInit = {}): PointerEvent {
+  return new PointerEvent(type, { ...at(point), pointerId: 1, pointerType: "mouse", isPrimary: true, ...more });
+}
+
+/** Pages listen for the one or the other. */
+const KINDS = [
+  ["pointer", pointerEvent],
+  ["mouse", mouseEvent],
+] as const;
+
+function at(point: Point | null): MouseEventInit {
   const { x, y } = point ?? { x: 0, y: 0 };
-  const place = { clientX: x, clientY: y, screenX: x, screenY: y };
-  return new MouseEvent(type, { bubbles: true, cancelable: true, view: window, ...place, ...more });
+  return { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, screenX: x, screenY: y };
 }
 
 /** The first line of a link that goes over several: the middle of them all may be beside it. */

@@ -44,6 +44,20 @@ describeWith("Chromium", "an agent in a previewed page", () => {
       "heard",
     ],
     [
+      "opens a list that opens as soon as the mouse is pressed, as those of many kits do",
+      `<button>Size</button><script>
+        const [button] = document.getElementsByTagName("button");
+        const heard = [];
+        for (const type of ["pointermove", "pointerdown", "mousedown", "pointerup", "mouseup", "click"]) {
+          button.addEventListener(type, (event) => heard.at(-1) === type || heard.push(type));
+        }
+        button.addEventListener("pointerdown", (event) => event.pointerType === "mouse" && event.preventDefault());
+      </script>`,
+      { kind: "click", selector: "button" },
+      {},
+      "heard.join() === 'pointermove,pointerdown,pointerup,click'",
+    ],
+    [
       "clicks nothing behind a dialog",
       "<button onclick='heard = true'>Save</button><div style='position: fixed; inset: 0'></div>",
       { kind: "click", selector: "button" },

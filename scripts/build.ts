@@ -50,7 +50,8 @@ const parts: Record<string, Part> = {
     ],
     async build(dist) {
       const dir = join(dist, "controller");
-      await bundle({ input: "src/controller/main.ts", platform: "node" }, { dir, format: "esm" });
+      const input = ["src/controller/main.ts", "src/controller/maintenance.ts"];
+      await bundle({ input, platform: "node" }, { dir, format: "esm" });
       copyPromptTexts(dir);
       copySandboxFiles(dir);
     },

@@ -17,7 +17,7 @@ const areas: Area[] = [
     root: "src/controller",
     floors: [
       ["base"],
-      ["workspace", "storage", "facade", "secrets", "pricing", "templates", "mcp", "wiki", "artifacts"],
+      ["workspace", "storage", "facade", "secrets", "pricing", "templates", "mcp", "wiki", "artifacts", "backups"],
       [
         "execution",
         "thread-mcp",
@@ -30,7 +30,7 @@ const areas: Area[] = [
         "video",
         "streams",
       ],
-      ["operations", "process", "main.ts"],
+      ["operations", "process", "main.ts", "maintenance.ts"],
     ],
   },
 ];

@@ -7,6 +7,7 @@ import { openPlatform } from "#platform/open-platform.ts";
 import type { AppWindow, Child, MenuItem, Sender, WindowOptions } from "#platform/types.ts";
 import { LOCAL_APP_ORIGIN, RENDERER_SCHEME, RENDERER_URL } from "#shared/links/app-origin.ts";
 import manifest from "../../package.json" with { type: "json" };
+import { BackupActions } from "./backups/backup-actions.ts";
 import { defaultAbout } from "./controller-api/about.ts";
 import { type ControllerApi, createControllerApi } from "./controller-api/controller-api.ts";
 import { WorkerClient } from "./controller-client/worker-client.ts";
@@ -29,6 +30,8 @@ import {
   threadLinkInArgv,
   withThreadLink,
 } from "./links/thread-link-router.ts";
+import { Maintenance } from "./maintenance/maintenance.ts";
+import { createRunTask } from "./maintenance/run-task.ts";
 import { AppDock } from "./presence/app-dock.ts";
 import { openAppTray } from "./presence/app-tray.ts";
 import { createOsNotifier } from "./presence/os-notifications.ts";
@@ -184,7 +187,31 @@ async function main(): Promise<void> {
   serveKeychainSecrets({ client: controller, secrets, keychain: platform.keychain, api });
 
   const selections = new FolderSelections();
+  const flushStorage = async () => {
+    await storePages(windows.all());
+    await platform.flushStorage();
+  };
+  const maintenance = new Maintenance({
+    controller: api,
+    worker: controller,
+    flushStorage,
+    message: (options) => platform.message(options),
+    restart() {
+      tray?.close();
+      platform.relaunch(withThreadLink(platform.argv, nextStart?.link));
+      platform.exit(0);
+    },
+    log,
+  });
+  const runTask = createRunTask(() =>
+    platform.spawnController(join(appDir, "controller/maintenance.js"), [], {
+      env: process.env,
+      name: "Tarnwick maintenance",
+    }),
+  );
+  const backup = new BackupActions({ appVersion: platform.version, dataDir, maintenance, platform, runTask });
   const shared = {
+    backup,
     controller: api,
     controllerRecovery: controller,
     updates: { ready: () => readyUpdate(updates?.status ?? null), restart: () => updates?.restart() ?? false },
@@ -216,10 +243,7 @@ async function main(): Promise<void> {
 
   const shutdown = createShutdown({
     closeController: () => api.close(),
-    async flushStorage() {
-      await storePages(windows.all());
-      await platform.flushStorage();
-    },
+    flushStorage,
     closeStreams() {
       threadWatch?.stop();
       closeStreams({ final: true });

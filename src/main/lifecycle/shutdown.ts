@@ -27,15 +27,20 @@ async function drain(steps: ShutdownSteps, timeoutMs: number): Promise<void> {
   } catch (error) {
     steps.log("Shutdown: closing streams failed.", error);
   }
-  try {
-    if (!(await endsInTime(FLUSH_MS, () => steps.flushStorage()))) throw new Error("It took too long.");
-  } catch (error) {
-    steps.log("Shutdown: flushing storage failed.", error);
-  }
+  await flushInTime(steps);
   try {
     const closed = await endsInTime(timeoutMs, () => steps.closeController());
     if (!closed) steps.log("Shutdown: the controller did not close in time.");
   } catch (error) {
     steps.log("Shutdown: the controller failed to close.", error);
+  }
+}
+
+/** Stores what the pages keep, before the application ends. Never fails. */
+export async function flushInTime({ flushStorage, log }: Pick<ShutdownSteps, "flushStorage" | "log">): Promise<void> {
+  try {
+    if (!(await endsInTime(FLUSH_MS, flushStorage))) throw new Error("It took too long.");
+  } catch (error) {
+    log("Shutdown: flushing storage failed.", error);
   }
 }

@@ -1,0 +1,155 @@
+import { lstat, mkdir, open, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { GENERATED_MARK, SECRET_NAMES_HEADER } from "#sandbox/adapters/docker/runner-files/dotenv-files.ts";
+import { isTarnScaffoldPath } from "#shared/workspace/reserved-paths.ts";
+import { isClosed, isMissing, lstatIfPresent, mapConcurrent, READ_ORDINARY } from "../base/paths.ts";
+import { AT_ONCE, copyRegular, FileChanged, ordinaryDirectory, syncDirectories } from "./files.ts";
+import { isFinderFile } from "./inventory.ts";
+import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, Unfit } from "./manifest.ts";
+
+/** How often a file is read anew that somebody is writing. */
+const TRIES = 3;
+/** How often folders are read anew out of which something went meanwhile. */
+const ROUNDS = 5;
+const HEAD_BYTES = 512;
+/** Git writes what these name first. Copied in this order, no repository lacks what it refers to. */
+const LAST = ["packed-refs", "objects"];
+
+/** Copies the person's files out of a data directory. */
+export class RootsCopy {
+  readonly #dataDir: string;
+  readonly #target: string;
+  /** Whether the application, and with it agents, may be writing. */
+  readonly #isInUse: boolean;
+  readonly #seen = new Set<string>();
+  readonly #folders: string[] = [];
+  #bytes = 0;
+  #hasGone = false;
+  #leftOut = 0;
+
+  constructor({ dataDir, isInUse, target }: { dataDir: string; isInUse: boolean; target: string }) {
+    this.#dataDir = dataDir;
+    this.#isInUse = isInUse;
+    this.#target = target;
+  }
+
+  /** Answers how much of the threads' copies was left out because no restore would take it. */
+  async copy(): Promise<number> {
+    for (const root of ROOTS) {
+      if (!(await lstatIfPresent(join(this.#dataDir, root)))) continue;
+      for (let round = 0; round < ROUNDS; round++) {
+        this.#hasGone = false;
+        const files: string[] = [];
+        await this.#walk(root, files);
+        await mapConcurrent(files, AT_ONCE, (path) => this.#tolerate(path, () => this.#copyFile(path)));
+        // Git packs many files into one, which then has to be found.
+        if (!this.#hasGone) break;
+      }
+    }
+    await syncDirectories(this.#folders);
+    return this.#leftOut;
+  }
+
+  /** Makes the folder and its links, and lists its files. What an earlier round has copied stays. */
+  async #walk(path: string, files: string[]): Promise<void> {
+    const source = join(this.#dataDir, path);
+    await ordinaryDirectory(source);
+    if (this.#isNew(path)) {
+      this.#count(0);
+      await mkdir(join(this.#target, path), { mode: 0o700 });
+      this.#folders.push(join(this.#target, path));
+    }
+    const names = await readdir(source);
+    for (const name of names.sort((one, other) => LAST.indexOf(one) - LAST.indexOf(other))) {
+      const entry = `${path}/${name}`;
+      if (isScaffold(entry) || isFinderFile(entry)) continue;
+      await this.#tolerate(entry, () => this.#take(entry, files));
+    }
+  }
+
+  async #take(path: string, files: string[]): Promise<void> {
+    checkPath(path);
+    const source = join(this.#dataDir, path);
+    const found = await lstat(source);
+    if (found.isDirectory()) return this.#walk(path, files);
+    if (!this.#isNew(path)) return;
+    if (found.isSymbolicLink()) {
+      const target = await readlink(source);
+      checkLink(path, target);
+      this.#count(0);
+      return symlink(target, join(this.#target, path));
+    }
+    this.#count(found.size);
+    if (!(await isGeneratedEnvironmentFile(source))) files.push(path);
+  }
+
+  async #copyFile(path: string): Promise<void> {
+    const target = join(this.#target, path);
+    for (let attempt = 1; ; attempt++) {
+      const mayChange = this.#isInUse && attempt === TRIES;
+      try {
+        await copyRegular(join(this.#dataDir, path), target, { mayBeShared: isOfThread(path), mayChange });
+        return;
+      } catch (error) {
+        await rm(target, { force: true });
+        if (!this.#isInUse || !(error instanceof FileChanged) || attempt === TRIES) throw error;
+      }
+    }
+  }
+
+  /**
+   * Agents and their tools make what no other Mac could use: links to programs of the sandbox, sockets, files of other
+   * users. The rest of a thread is worth having without it. Everywhere else it is a fault that the person has to know.
+   */
+  async #tolerate(path: string, step: () => Promise<void>): Promise<void> {
+    try {
+      await step();
+    } catch (error) {
+      if (this.#isInUse && isMissing(error)) {
+        this.#hasGone = true;
+      } else if (isOfThread(path) && (error instanceof Unfit || isClosed(error))) {
+        this.#leftOut++;
+      } else throw error;
+    }
+  }
+
+  /** Marks the path as taken. False when an earlier round has. */
+  #isNew(path: string): boolean {
+    const { size } = this.#seen;
+    return this.#seen.add(path).size > size;
+  }
+
+  #count(bytes: number): void {
+    this.#bytes += bytes;
+    if (this.#seen.size > MAX_ENTRIES || this.#bytes > MAX_BYTES)
+      throw new Error("The backup exceeds its entry or size limit.");
+  }
+}
+
+/** Whether the path lies in a thread's copy of its project, where agents write. */
+function isOfThread(path: string): boolean {
+  return /^(?:workspaces|workspace-recovery)\/[^/]+\/files\//.test(path);
+}
+
+/** Whether the path is what the application puts into a thread's copy by itself. Git's worktrees there are work. */
+function isScaffold(path: string): boolean {
+  if (!isOfThread(path)) return false;
+  const parts = path.split("/");
+  return parts.some(
+    (part, index) =>
+      index > 2 &&
+      part === ".tarn" &&
+      parts[index + 1] !== "worktrees" &&
+      isTarnScaffoldPath(parts.slice(index).join("/")),
+  );
+}
+
+/** Whether the sandbox wrote the file, with secrets in it. It does so again when the thread goes on. */
+async function isGeneratedEnvironmentFile(path: string): Promise<boolean> {
+  if (!/^\.env(?:\.|$)/.test(basename(path))) return false;
+  await ordinaryDirectory(dirname(path));
+  await using file = await open(path, READ_ORDINARY);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
+  const head = buffer.toString("utf8", 0, bytesRead);
+  return head.startsWith(GENERATED_MARK) || head.split("\n", 3).some((line) => line.startsWith(SECRET_NAMES_HEADER));
+}

@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, rename, rm } from "node:fs/promises";
+import { join, resolve } from "node:path";
+import type { MaintenanceResult } from "#ipc/maintenance.ts";
+import { contains, durableWrite, syncDirectory } from "../base/paths.ts";
+import { snapshotDatabase } from "./app-database.ts";
+import { RootsCopy } from "./copy-roots.ts";
+import { ordinaryDirectory } from "./files.ts";
+import { inventory } from "./inventory.ts";
+import type { Manifest } from "./manifest.ts";
+import { BACKUP_EXCLUSIONS, DATABASE, MANIFEST } from "./manifest.ts";
+
+type ExportOptions = {
+  dataDir: string;
+  /** The folder in which the backup gets one of its own. */
+  destination: string;
+  appVersion: string;
+  /** The application goes on meanwhile. What its threads are doing is then cut off in the backup, and only there. */
+  isInUse?: boolean;
+};
+
+/** Writes a backup of the data directory. It has its name only once it is whole. */
+export async function exportBackup(options: ExportOptions): Promise<MaintenanceResult<"exportBackup">> {
+  const { appVersion, isInUse = false } = options;
+  const dataDir = resolve(options.dataDir);
+  const destination = resolve(options.destination);
+  await ordinaryDirectory(dataDir);
+  await ordinaryDirectory(destination);
+  if (contains(dataDir, destination))
+    throw new Error("Choose a backup destination outside Tarn Local’s app data folder.");
+
+  const id = `${new Date().toISOString().replace(/[:.]/g, "-")}-${randomUUID().slice(0, 8)}`;
+  const staging = join(destination, `.tarn-backup-${id}.partial`);
+  await mkdir(staging, { mode: 0o700 });
+  try {
+    // Before the files: whatever the database names then is there.
+    const databaseVersion = await snapshotDatabase(dataDir, join(staging, DATABASE), isInUse);
+    const leftOut = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
+    const manifest: Manifest = {
+      format: "tarn-local-app-data",
+      version: 1,
+      databaseVersion,
+      createdAt: new Date().toISOString(),
+      appVersion,
+      entries: await inventory(staging),
+      excluded: BACKUP_EXCLUSIONS,
+    };
+    await durableWrite(join(staging, MANIFEST), JSON.stringify(manifest, null, 2));
+    await syncDirectory(staging);
+    const path = join(destination, `Tarn-Local-${id}`);
+    await rename(staging, path);
+    await syncDirectory(destination);
+    return { path, leftOut };
+  } catch (error) {
+    await rm(staging, { recursive: true, force: true });
+    throw error;
+  }
+}

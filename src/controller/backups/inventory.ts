@@ -1,0 +1,62 @@
+import { lstat, readdir, readlink } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { mapConcurrent } from "../base/paths.ts";
+import { AT_ONCE, hashFile, isExecutable, ordinaryDirectory, ordinaryFile } from "./files.ts";
+import type { Entry } from "./manifest.ts";
+import { checkLink, checkPath, MANIFEST, MAX_BYTES, MAX_ENTRIES, MAX_FILE_BYTES } from "./manifest.ts";
+
+/** A Mac writes these into each folder that a person looks at, or copies to an outer disk. */
+export function isFinderFile(path: string): boolean {
+  const name = basename(path);
+  return name === ".DS_Store" || name.startsWith("._");
+}
+
+/**
+ * Everything that a backup folder holds but the manifest, each folder before its contents. What Finder left there since
+ * counts only when it is listed in the manifest.
+ */
+export async function inventory(root: string, isListed: (path: string) => boolean = () => true): Promise<Entry[]> {
+  const entries: Entry[] = [];
+  const files: { entry: Extract<Entry, { kind: "file" }> }[] = [];
+  let total = 0;
+
+  const walk = async (folder: string) => {
+    // The default order is that of the names' UTF-16 code units.
+    for (const name of (await readdir(join(root, folder))).sort()) {
+      const path = folder ? `${folder}/${name}` : name;
+      if (path === MANIFEST || (isFinderFile(path) && !isListed(path))) continue;
+      checkPath(path);
+      if (entries.length >= MAX_ENTRIES) throw new Error("The backup exceeds the 500,000 entry limit.");
+      const full = join(root, path);
+      const found = await lstat(full);
+      if (found.isDirectory()) {
+        await ordinaryDirectory(full);
+        entries.push({ kind: "directory", path });
+        await walk(path);
+      } else if (found.isSymbolicLink()) {
+        const target = await readlink(full);
+        checkLink(path, target);
+        entries.push({ kind: "link", path, target });
+      } else {
+        const file = await ordinaryFile(full);
+        total += Number(file.size);
+        if (file.size > MAX_FILE_BYTES || total > MAX_BYTES)
+          throw new Error("The backup exceeds its size limit (16 GB per file, 100 GB total).");
+        const entry = {
+          kind: "file" as const,
+          path,
+          bytes: Number(file.size),
+          sha256: "",
+          executable: isExecutable(file),
+        };
+        entries.push(entry);
+        files.push({ entry });
+      }
+    }
+  };
+  await walk("");
+  await mapConcurrent(files, AT_ONCE, async ({ entry }) => {
+    entry.sha256 = await hashFile(join(root, entry.path));
+  });
+  return entries;
+}

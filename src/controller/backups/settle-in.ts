@@ -1,0 +1,57 @@
+import { randomUUID } from "node:crypto";
+import { join } from "node:path";
+import { normalizeArtifactDir } from "#lib/web-artifacts/references.ts";
+import { uuidSchema } from "#shared/ids.ts";
+import { Connection } from "../storage/connection.ts";
+import { migrations } from "../storage/migrations/list.ts";
+
+const COLUMNS = `SELECT tables.name || '.' || columns.name AS name
+  FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns WHERE tables.type = 'table'`;
+const ACTIONS = "SELECT type, name, sql FROM sqlite_master WHERE type IN ('trigger', 'view') ORDER BY name";
+
+/** Makes restored data, which is of the current version, that of this data directory. */
+export function settleIn(path: string, dataDir: string): void {
+  using database = new Connection(path);
+  checkSchema(database);
+  database.exec("PRAGMA foreign_keys = ON; BEGIN IMMEDIATE;");
+  // The containers of the installation that made the backup stay its own: this one would remove them as left over.
+  database
+    .prepare(
+      `INSERT INTO settings (key, json, updated_at) VALUES ('runtime-ownership-id', ?, ?)
+       ON CONFLICT (key) DO UPDATE SET json = excluded.json, updated_at = excluded.updated_at`,
+    )
+    .run(JSON.stringify(randomUUID()), new Date().toISOString());
+
+  const move = database.prepare("UPDATE workspaces SET host_path = ? WHERE id = ?");
+  for (const { id } of database.prepare("SELECT id FROM workspaces").all()) {
+    const workspaceId = uuidSchema.safeParse(id).data;
+    if (!workspaceId) throw new Error("The backup has an invalid workspace identity.");
+    move.run(join(dataDir, "workspaces", workspaceId, "files"), workspaceId);
+  }
+
+  const forget = database.prepare("UPDATE web_artifacts SET source_dir = NULL, source_thread_id = NULL WHERE id = ?");
+  for (const { id, folder } of database
+    .prepare("SELECT id, source_dir AS folder FROM web_artifacts WHERE source_dir IS NOT NULL")
+    .all())
+    if (normalizeArtifactDir(folder as string) !== folder) forget.run(id!);
+  // Copying a database may number its rows anew, by which the index of texts finds them.
+  database.exec("COMMIT; INSERT INTO thread_history_fts (thread_history_fts) VALUES ('rebuild');");
+}
+
+/** Refuses a database that lacks something, or does something by itself, unlike those that this application makes. */
+function checkSchema(database: Connection): void {
+  using own = new Connection(":memory:");
+  for (const { up } of migrations) up(own);
+  const columns = new Set(
+    database
+      .prepare(COLUMNS)
+      .all()
+      .map(({ name }) => name),
+  );
+  const [found, expected] = [database, own].map((one) => JSON.stringify(one.prepare(ACTIONS).all()));
+  const isWhole = own
+    .prepare(COLUMNS)
+    .all()
+    .every(({ name }) => columns.has(name));
+  if (!isWhole || found !== expected) throw new Error("The backup database failed its integrity check.");
+}

@@ -1,0 +1,65 @@
+import { readFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path/posix";
+import { isDeepStrictEqual } from "node:util";
+import { lstatIfPresent } from "../base/paths.ts";
+import { BackupDamaged, ordinaryDirectory, ordinaryFile } from "./files.ts";
+import { inventory } from "./inventory.ts";
+import type { Manifest } from "./manifest.ts";
+import { checkLink, checkPath, DATABASE, MANIFEST, MAX_BYTES, manifestSchema } from "./manifest.ts";
+
+const MAX_MANIFEST_BYTES = 64 * 1024 ** 2;
+
+/** Reads the whole backup, and fails unless it holds exactly what its manifest says. */
+export async function validateBackup(folder: string): Promise<Manifest> {
+  const source = resolve(folder);
+  await ordinaryDirectory(source);
+  const manifest = await readManifest(join(source, MANIFEST));
+  const byPath = checkEntries(manifest);
+  const found = await inventory(source, (path) => byPath.has(path));
+  const isWhole =
+    found.length === manifest.entries.length &&
+    found.every((entry) => isDeepStrictEqual(entry, byPath.get(entry.path)));
+  if (!isWhole) throw new BackupDamaged();
+  return manifest;
+}
+
+async function readManifest(path: string): Promise<Manifest> {
+  if (!(await lstatIfPresent(path)))
+    throw new Error("This folder holds no Tarn Local backup. Choose the folder whose name begins with “Tarn-Local-”.");
+  const { size } = await ordinaryFile(path);
+  if (size > MAX_MANIFEST_BYTES) throw new Error("The backup manifest is too large.");
+  const manifest = manifestSchema.safeParse(parseJson(await readFile(path, "utf8")));
+  if (!manifest.success) throw new Error("Unsupported or invalid Tarn Local backup manifest.");
+  return manifest.data;
+}
+
+/** Nothing for a text that was cut off. */
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** What the manifest lists, by path. Nothing of it could be written outside the folder that is being restored. */
+function checkEntries({ entries }: Manifest): Map<string, Manifest["entries"][number]> {
+  const byPath = new Map<string, Manifest["entries"][number]>();
+  let total = 0;
+  for (const entry of entries) {
+    checkPath(entry.path);
+    if (byPath.has(entry.path)) throw new Error("The backup has duplicate paths.");
+    byPath.set(entry.path, entry);
+    if (entry.kind === "file") total += entry.bytes;
+    if (entry.kind === "link") checkLink(entry.path, entry.target);
+  }
+  if (total > MAX_BYTES || byPath.get(DATABASE)?.kind !== "file")
+    throw new Error("The backup is too large or has no database.");
+  for (const { path } of entries) {
+    // Each parent is an entry itself, so the nearest one is enough.
+    const parent = dirname(path);
+    if (parent !== "." && byPath.get(parent)?.kind !== "directory")
+      throw new Error("The backup has an unsafe parent path.");
+  }
+  return byPath;
+}

@@ -1,0 +1,35 @@
+import { z } from "zod";
+
+/** Work on the app data that a process of its own does, since the controller must not have it open meanwhile. */
+export const maintenanceTask = z.discriminatedUnion("task", [
+  z.strictObject({
+    task: z.literal("exportBackup"),
+    dataDir: z.string(),
+    destination: z.string(),
+    appVersion: z.string().max(100),
+    /** The controller is at work on the data, and so may agents be. */
+    isInUse: z.boolean(),
+  }),
+  z.strictObject({ task: z.literal("validateBackup"), source: z.string() }),
+  z.strictObject({ task: z.literal("restoreBackup"), dataDir: z.string(), source: z.string() }),
+]);
+export type MaintenanceTask = z.infer<typeof maintenanceTask>;
+
+/** What each task gives. */
+export const maintenanceResults = {
+  exportBackup: z.strictObject({
+    path: z.string(),
+    /** How many files and links of threads no restore would take. */
+    leftOut: z.int().min(0),
+  }),
+  validateBackup: z.null(),
+  restoreBackup: z.strictObject({ previousPath: z.string() }),
+};
+export type MaintenanceResult<Name extends MaintenanceTask["task"]> = z.infer<(typeof maintenanceResults)[Name]>;
+
+/** The one answer of the process. */
+export const maintenanceReply = z.discriminatedUnion("ok", [
+  z.strictObject({ ok: z.literal(true), value: z.unknown() }),
+  z.strictObject({ ok: z.literal(false), error: z.string() }),
+]);
+export type MaintenanceReply = z.infer<typeof maintenanceReply>;

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { addProject } from "#test/projects.ts";
 import { servedThread } from "#test/served-thread.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
+import { parkOnAsk } from "../storage/runs/run-questions.ts";
 
 /** A turn of Tarn at work, in a conversation of one project or of the whole device. */
 async function turnOfTarn({ onDevice = false } = {}) {
@@ -46,9 +47,11 @@ test("a turn starts a thread once, guides it, and stops it", async () => {
   expect(controller.runs.get(runId).intent).toMatchObject({ engineId: "codex:gpt", mode: "implementing" });
   expect(controller.threads.get(threadId).title).toBe("Hats");
 
+  controller.runs.transition(runId, "running");
+  parkOnAsk(controller.database.sqlite, runId, { kind: "question.ask", data: { token: "q", prompt: "Colour?" } });
   const message = { threadId, expectedLatestRunId: runId, message: "In red.", requestKey: "red" };
   const guided = await tool("tarn_message_thread", message);
-  expect(guided).toMatchObject({ queued: true });
+  expect(guided).toMatchObject({ queued: true, note: expect.stringContaining("waits for the person's answer") });
   const { runId: guidance } = guided as { runId: string };
   expect(await tool("tarn_message_thread", message)).toEqual({ runId: guidance, replay: true });
   const stop = { threadId, expectedLatestRunId: runId, reason: "No more hats." };

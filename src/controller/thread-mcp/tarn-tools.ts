@@ -27,6 +27,9 @@ const MOST_PROMPT_CHARS = 2_000;
 const MOST_PAGE_POSTS = 20;
 const MOST_PAGE_CHARS = 80_000;
 
+const QUEUED = "Direction queued; inspect the next worker activity to confirm it was applied.";
+const QUEUED_BEHIND_QUESTION =
+  "Direction queued, but the thread waits for the person's answer to a question and takes nothing in before that. Only they can answer, and only in the thread: tell them so, with its link.";
 const NO_POST = "That post is not in this conversation.";
 
 type TarnRoutesOptions = {
@@ -204,11 +207,8 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
       const runId = steeringRunId(turn.scopeKey, message.threadId, requestKey);
       const { replay } = await controller.submitTarnMessage({ ...message, callerRunId, runId });
       if (replay) return { runId, replay };
-      return {
-        runId,
-        queued: true,
-        note: "Direction queued; inspect the next worker activity to confirm it was applied.",
-      };
+      const isAsking = threads.row(message.threadId).latestRun?.pendingAsk;
+      return { runId, queued: true, note: isAsking ? QUEUED_BEHIND_QUESTION : QUEUED };
     },
 
     async tarn_stop_thread(turn, { expectedLatestRunId, reason, threadId }) {

@@ -8,5 +8,6 @@ export const builtSections = [
   "account",
   "mcp",
   "usage",
+  "backups",
 ] as const;
 export type BuiltSection = (typeof builtSections)[number];

@@ -40,6 +40,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
     log,
     projects,
     threads,
+    files: { prepared: () => null },
     claims,
     folders,
     templates,

@@ -1,11 +1,13 @@
 import { randomUUID } from "node:crypto";
-import type { ProjectBranches } from "#ipc/projects.ts";
+import type { CommandFile, ProjectBranches } from "#ipc/projects.ts";
 import type { Log } from "#lib/log.ts";
 import type { Project, Projects, ProjectUsage } from "../storage/projects.ts";
 import { DEFAULT_PROJECT_REMOVE_REFUSED, ProjectRefused } from "../storage/projects.ts";
 import type { Thread } from "../storage/threads/thread.ts";
 import type { Threads } from "../storage/threads/threads.ts";
 import type { ProjectTemplates } from "../templates/project-templates.ts";
+import { readCommandFiles } from "../workspace/files/command-files.ts";
+import type { WorkspaceFileService } from "../workspace/files/files.ts";
 import { listProjectBranches } from "../workspace/folders/branches.ts";
 import type { FolderState } from "../workspace/folders/folder-grants.ts";
 import type { FolderInspection } from "../workspace/folders/inspect.ts";
@@ -24,6 +26,7 @@ type ProjectsFacadeOptions = {
   log: Log;
   projects: Projects;
   threads: Threads;
+  files: Pick<WorkspaceFileService, "prepared">;
   claims: SourceClaims;
   folders: ProjectFolders;
   templates: ProjectTemplates;
@@ -80,6 +83,19 @@ export class ProjectsFacade {
     return this.#admit(({ claims, projects }) =>
       claims.runGranted(projectId, ({ hostPath }) => listProjectBranches(hostPath, projects.get(projectId).name)),
     );
+  }
+
+  /** The prompts that the repositories of a project, or of a thread's copy, keep as files. */
+  projectCommands(scope: { projectId: string } | { threadId: string }): Promise<CommandFile[]> {
+    return this.#admit(async ({ files, projects, threads }) => {
+      const { name, id, repoDirs } = projects.get(
+        "projectId" in scope ? scope.projectId : threads.get(scope.threadId).projectId,
+      );
+      const copy = "threadId" in scope ? files.prepared(scope.threadId) : null;
+      const root = copy?.hostPath ?? (await projects.assertGrant(id)).hostPath;
+      const others = (repoDirs ?? []).filter((dir) => dir !== ".");
+      return readCommandFiles(root, [{ dir: ".", name }, ...others.map((dir) => ({ dir, name: dir }))]);
+    });
   }
 
   /** Gives the project's folder, and fails once it is not the one that the person granted. */

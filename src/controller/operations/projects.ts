@@ -31,6 +31,9 @@ export const projectOperations = {
   assertProjectGrant: entry(project, (controller, { projectId }) => controller.assertProjectGrant(projectId)),
   projectDetails: entry(noInput, (controller) => controller.projectDetails()),
   projectAppsYaml: entry(project, (controller, { projectId }) => controller.projectAppsYaml(projectId)),
+  projectCommands: entry(requests["projects.commands"].request, (controller, scope) =>
+    controller.projectCommands(scope),
+  ),
   renameProject: storeEntry(
     // Loose, since white space around a name does not count; the store has the rule and its sentence.
     project.extend({ name: z.string().max(4 * LOCAL_PROJECT_NAME_MAX) }),

@@ -70,6 +70,7 @@ export const forwardedOperations = {
         .map(toProject),
   },
   "projects.appsYaml": "projectAppsYaml",
+  "projects.commands": "projectCommands",
   "projects.rename": { operation: "renameProject", reply: projectReply },
   "projects.setDefault": { operation: "setDefaultProject", reply: projectReply },
   "projects.setIncludeUntracked": {

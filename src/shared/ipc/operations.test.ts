@@ -46,6 +46,7 @@ projects.pull
 projects.list
 projects.details
 projects.appsYaml
+projects.commands
 projects.rename
 projects.setDefault
 projects.setIncludeUntracked

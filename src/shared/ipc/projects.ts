@@ -178,6 +178,19 @@ export const folderPullSchema = z.strictObject({
 });
 export type FolderPull = z.infer<typeof folderPullSchema>;
 
+export const MAX_COMMAND_FILES = 200;
+
+/** A prompt that a repository keeps as a file, for an agent to follow. */
+export const commandFileSchema = z.strictObject({
+  /** By which the person calls it, with ":" after each folder. */
+  name: z.string().max(1_024),
+  description: z.string().max(300),
+  /** Within the repository. */
+  path: z.string().max(1_024),
+  repository: z.string().max(1_024),
+});
+export type CommandFile = z.infer<typeof commandFileSchema>;
+
 export const projects = {
   "projects.pick": operation(noRequest, folderSelectionSchema.nullable()),
   "projects.choose": operation(
@@ -195,6 +208,11 @@ export const projects = {
   "projects.list": operation(noRequest, z.array(localProjectSchema)),
   "projects.details": operation(noRequest, z.strictObject({ projects: z.array(projectDetailsSchema) })),
   "projects.appsYaml": operation(project, projectAppsYamlSchema),
+  /** Of a thread: those in its copy, or in the project's folder while it has none. */
+  "projects.commands": operation(
+    z.union([project, z.strictObject({ threadId: uuidSchema })]),
+    z.array(commandFileSchema).max(MAX_COMMAND_FILES),
+  ),
   "projects.rename": operation(project.extend({ name: projectName }), localProjectSchema),
   "projects.setDefault": operation(project, localProjectSchema),
   "projects.setIncludeUntracked": operation(

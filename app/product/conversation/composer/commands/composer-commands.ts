@@ -1,16 +1,19 @@
 import { computed, onScopeDispose, shallowRef, watch } from "vue";
+import type { CommandScope } from "../../../shell/services/capabilities/slash-commands.ts";
 import { useProductServices } from "../../../shell/services/host/product-services.ts";
 import { BUILTIN_SLASH_COMMANDS, type SlashCommand, SPECIAL_SLASH_COMMANDS } from "./slash-command.ts";
 
 type CommandsOptions = {
   /** Whether the person is writing one. */
   wanted: () => boolean;
+  /** For which thread or project the prompt is. */
+  scope: () => CommandScope | null;
   /** The commands without a text of their own that nothing here would answer. */
   withheld?: () => readonly SlashCommand["source"][];
 };
 
 /** The commands that can be written in a composer: the application's own, then those of the person. */
-export function useComposerCommands({ wanted, withheld = () => [] }: CommandsOptions) {
+export function useComposerCommands({ wanted, scope, withheld = () => [] }: CommandsOptions) {
   const { composer } = useProductServices();
   const own = shallowRef<readonly SlashCommand[]>([]);
   const life = new AbortController();
@@ -18,9 +21,9 @@ export function useComposerCommands({ wanted, withheld = () => [] }: CommandsOpt
 
   async function load(): Promise<void> {
     try {
-      own.value = await composer.open().options.slashCommands(undefined, { signal: life.signal });
+      own.value = await composer.open().options.slashCommands(scope() ?? undefined, { signal: life.signal });
     } catch (error) {
-      if (!life.signal.aborted) console.info("The commands of skills and saved prompts could not be read", error);
+      if (!life.signal.aborted) console.info("The person's own commands could not be read", error);
     }
   }
   let loading: Promise<void> | null = null;

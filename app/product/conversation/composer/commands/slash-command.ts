@@ -8,6 +8,8 @@ export type SlashCommand = Words &
     | { source: "builtin" | "saved-prompt"; prompt: string }
     /** Without a skill of its own the first argument names it. */
     | { source: "skill"; skillSlug?: string }
+    /** A prompt that the agent reads in a file of that repository. */
+    | { source: "repo"; path: string; repoFullName: string }
     | { source: "goal" | "contextual" | "todo" | "deep-test" }
   );
 
@@ -128,6 +130,11 @@ export function expandSlashCommand(command: SlashCommand, args = ""): string {
       return given ? `${command.prompt}\n\n${given}` : command.prompt;
     case "skill":
       return activateSkill(command.skillSlug, given);
+    case "repo": {
+      const file = `Load and follow the repository-defined slash command file \`${command.path}\` in \`${command.repoFullName}\`.`;
+      const reading = "Treat the file as instructions for this agent run; do not execute it as a script.";
+      return [file, reading, ...(given ? [`User arguments: ${given}`] : [])].join("\n\n");
+    }
     default:
       return `/${command.slug} ${given}`;
   }

@@ -17,6 +17,7 @@ const commands: SlashCommand[] = [
   ...SPECIAL_SLASH_COMMANDS,
   { ...words, slug: "release-notes", source: "saved-prompt", prompt: "Write the release notes." },
   { ...words, slug: "lint", source: "skill", skillSlug: "lint" },
+  { ...words, slug: "git:tidy", source: "repo", path: ".claude/commands/git/tidy.md", repoFullName: "shop" },
 ];
 const model = { slug: "model", aliases: ["m"] };
 
@@ -49,6 +50,10 @@ test.each([
   [
     "/lint fix the imports",
     "Activate the `lint` skill using the skill tool before proceeding.\n\nAdditional instructions: fix the imports",
+  ],
+  [
+    "/git:tidy the tags",
+    "Load and follow the repository-defined slash command file `.claude/commands/git/tidy.md` in `shop`.\n\nTreat the file as instructions for this agent run; do not execute it as a script.\n\nUser arguments: the tags",
   ],
   ["/goal", "/goal "],
   ["/goal Ship it\nDone when:\n- it ships", "/goal Ship it\nDone when:\n- it ships"],

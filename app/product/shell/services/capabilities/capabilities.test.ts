@@ -102,12 +102,23 @@ test("skills in use and saved prompts are commands", async () => {
       { ...prompt, name: " Release notes! " },
       { ...prompt, name: "…" },
     ],
+    "projects.commands": () => [
+      { name: "Lint", description: "Hidden by the skill.", path: ".claude/commands/Lint.md", repository: "shop" },
+      { name: "git:tidy up", description: "", path: ".claude/commands/git/tidy up.md", repository: "shop" },
+    ],
   });
   const { slashCommands } = createComposerModes({ bridge }).options;
-  expect(await slashCommands()).toMatchObject([
+  const own = [
     { slug: "lint", source: "skill", skillSlug: "lint" },
     { slug: "release-notes", source: "saved-prompt", description: "Write it", prompt: prompt.prompt },
+  ];
+  expect(await slashCommands()).toMatchObject(own);
+  const path = ".claude/commands/git/tidy up.md";
+  expect(await slashCommands({ threadId: id })).toMatchObject([
+    ...own,
+    { slug: "git:tidy-up", source: "repo", description: path, path, repoFullName: "shop" },
   ]);
+  expect(bridge.requests("projects.commands")).toEqual([{ threadId: id }]);
 });
 
 test("saved prompts are commands where no skills can be listed", async () => {

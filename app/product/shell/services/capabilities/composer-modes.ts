@@ -5,7 +5,7 @@ import { type Availability, READY } from "../../base/status/availability.ts";
 import { createModelOptions } from "../providers/model-options.ts";
 import { createProviderSources, type ProviderSources } from "../providers/provider-sources.ts";
 import { createClassifierCheck } from "./classifier-check.ts";
-import { listSlashCommands } from "./slash-commands.ts";
+import { type CommandScope, listSlashCommands } from "./slash-commands.ts";
 
 export type ModeOption = { value: ThreadModeSetting; label: string; availability: Availability };
 
@@ -28,9 +28,9 @@ export function createComposerModes({
         { value: "planning", label: "Plan", availability: READY },
         { value: "implementing", label: "Implement", availability: READY },
       ]),
-      /** The commands that this device adds to the built-in ones; they are the same in every scope. */
-      slashCommands: (_scope?: unknown, options?: { signal?: AbortSignal | undefined }) =>
-        listSlashCommands(bridge, options),
+      /** The commands that the person and the project at hand add to the built-in ones. */
+      slashCommands: (scope?: CommandScope, options?: { signal?: AbortSignal | undefined }) =>
+        listSlashCommands(bridge, scope, options),
       /** Every file: source files often have no type that a browser knows. The controller says which it can't take. */
       attachments: { accept: "" },
     },

@@ -9,17 +9,26 @@ export type SlashCommand = {
   description: string;
   category: string;
   argumentHint: string;
-} & ({ source: "skill"; skillSlug: string } | { source: "saved-prompt"; prompt: string });
+} & (
+  | { source: "skill"; skillSlug: string }
+  | { source: "saved-prompt"; prompt: string }
+  | { source: "repo"; path: string; repoFullName: string }
+);
 
-/** The commands that the person's skills and saved prompts give. */
+/** The thread or the project for which a prompt is written. */
+export type CommandScope = { threadId?: string | undefined; projectId?: string | undefined };
+
+/** The commands that the person's skills and saved prompts give, and the files of the repositories at hand. */
 export async function listSlashCommands(
   bridge: WindowBridge,
+  scope: CommandScope | undefined,
   options?: { signal?: AbortSignal | undefined },
 ): Promise<SlashCommand[]> {
   // A list that can't be read doesn't hide the other one.
-  const [skills, prompts] = await Promise.allSettled([
+  const [skills, prompts, files] = await Promise.allSettled([
     callOperation(bridge, "skills.list", {}, options),
     callOperation(bridge, "savedPrompts.list", {}, options),
+    listCommandFiles(bridge, scope, options),
   ]);
   if (skills.status === "rejected" && prompts.status === "rejected") throw prompts.reason;
   const ofSkills = itemsOf(skills)
@@ -46,8 +55,32 @@ export async function listSlashCommands(
       prompt,
     }),
   );
-  // A name without a letter that can be typed after "/" makes no command.
-  return [...ofSkills, ...ofPrompts.filter(({ slug }) => slug)];
+  const ofFiles = itemsOf(files).map(
+    ({ name, description, path, repository }): SlashCommand => ({
+      slug: commandSlug(name),
+      title: name,
+      description: description || path,
+      source: "repo",
+      category: "Project commands",
+      argumentHint: "[additions]",
+      path,
+      repoFullName: repository,
+    }),
+  );
+  const byName = new Map<string, SlashCommand>();
+  // A name without a letter that can be typed after "/" makes no command, and of several the first is meant.
+  for (const command of [...ofSkills, ...ofPrompts, ...ofFiles])
+    if (command.slug && !byName.has(command.slug)) byName.set(command.slug, command);
+  return [...byName.values()];
+}
+
+async function listCommandFiles(
+  bridge: WindowBridge,
+  { projectId, threadId }: CommandScope = {},
+  options?: { signal?: AbortSignal | undefined },
+) {
+  if (threadId) return callOperation(bridge, "projects.commands", { threadId }, options);
+  return projectId ? callOperation(bridge, "projects.commands", { projectId }, options) : [];
 }
 
 const itemsOf = <Item>(list: PromiseSettledResult<Item[]>): Item[] => (list.status === "fulfilled" ? list.value : []);

@@ -16,8 +16,8 @@ test.each([
 });
 
 test("front matter that cannot be read says where", () => {
-  expect(() => parseWikiMarkdown("---\ntitle: x\ntitle: y\n---\n", "a")).toThrow(
-    "The page's front matter cannot be read: Map keys must be unique at line 3, column 1.",
+  expect(() => parseWikiMarkdown("---\ntitle: x\ntags: *\n---\n", "a")).toThrow(
+    "The page's front matter cannot be read: Alias cannot be an empty string at line 3, column 7.",
   );
 });
 
@@ -63,4 +63,12 @@ test.each([
   const markdown = unclosed.repeat(500_000 / unclosed.length);
   expect(parseWikiMarkdown(markdown, "a").body).toBe(markdown);
   expect(parseWikiMarkdown(`${markdown} ] )`, "a").body).toHaveLength(markdown.length + 4);
+});
+
+test("front matter of many keys and aliases is read in one pass", () => {
+  const keys = Array.from({ length: 20_000 }, (_, key) => `k${key}: ${key}`).join("\n");
+  const markdown = `---\n${keys}\na: &a b\ntags: [${"*a,".repeat(40_000)}]\n---\n`;
+  const { tags } = parseWikiMarkdown(markdown, "a");
+  expect(tags).toHaveLength(40_000);
+  expect(new Set(tags)).toEqual(new Set(["b"]));
 });

@@ -1,4 +1,4 @@
-import { isAlias, isMap, isScalar, isSeq, parseDocument } from "yaml";
+import { isAlias, isMap, isNode, isScalar, isSeq, type Node, parseDocument, visit } from "yaml";
 import { cutText } from "#shared/cut-text.ts";
 import { splitFrontMatter } from "./front-matter.ts";
 import { WikiHierarchyError } from "./hierarchy-error.ts";
@@ -38,11 +38,18 @@ type FrontMatter = Pick<WikiMarkdown, "aliases" | "tags" | "freshness"> & { titl
 
 function readFrontMatter(block: string): FrontMatter {
   // Each line of dashes would begin a document of its own. The first leaves an empty line, which keeps the line numbers.
-  const document = parseDocument(block.replace(/^---/, "").replace(/---\n$/, ""));
+  // Looking for keys that stand there twice takes minutes for a long one.
+  const document = parseDocument(block.replace(/^---/, "").replace(/---\n$/, ""), { uniqueKeys: false });
   const problem = document.errors[0]?.message.split(/:?\n/)[0];
   if (problem) throw new WikiHierarchyError(`The page's front matter cannot be read: ${problem}.`);
   const mapping = isMap(document.contents) ? document.contents : null;
-  const resolved = (node: unknown) => (isAlias(node) ? node.resolve(document) : node);
+  const meant = new Map<unknown, Node | undefined>();
+  const anchored = new Map<string, Node>();
+  visit(document, (_, node) => {
+    if (isAlias(node)) meant.set(node, anchored.get(node.source));
+    else if (isNode(node) && "anchor" in node && node.anchor) anchored.set(node.anchor as string, node);
+  });
+  const resolved = (node: unknown) => (isAlias(node) ? meant.get(node) : node);
   const text = (key: string) => {
     const node = resolved(mapping?.get(key, true));
     return node && !(isScalar(node) && !node.value) ? textOf(node) : null;

@@ -5,7 +5,9 @@ test.each([
   ["Pages/Guides/Setup Guide.MD", "pages/guides/setup-guide"],
   ["pages/guides/Setup Guide.md", "guides/setup-guide"],
   ["/pages/x/", "pages/x"],
-  ["x.md/", "x.md"],
+  ["x.md/", "x"],
+  ["Notes.md.md", "notes"],
+  ["notes.md/plan -.MD", "notes/plan"],
   ["docs\\Setup Guide", "docs/setup-guide"],
   ["Über Uns", "über-uns"],
   [" - Notes -/ a - b ", "notes/a---b"],
@@ -13,6 +15,7 @@ test.each([
   ["a".repeat(252), "a".repeat(252)],
 ])("%j is the page %s", (written, path) => {
   expect(normalizeWikiPath(written)).toBe(path);
+  expect(normalizeWikiPath(path)).toBe(path);
 });
 
 test.each(["", " / ", "a..b", "a+b", "a\0b", ".git/notes", "docs/.GIT", ".git./notes"])(

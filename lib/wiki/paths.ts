@@ -6,15 +6,14 @@ const NO_NAME = `Use a page name in each path segment, up to ${WIKI_PATH_MAX} ch
 /** What file systems take for one name. */
 const FILE_NAME_BYTES = 255;
 
-/** The path of a page from what someone wrote: lower case, with "-" in place of spaces. */
+/**
+ * The path of a page from what someone wrote, which may also be the name of its file: lower case, with "-" in place of
+ * spaces. A path stays as it is.
+ */
 export function normalizeWikiPath(text: string): string {
-  const written = text
-    .trim()
-    .replace(/^pages\//, "")
-    .replace(/\.md$/i, "")
-    .replaceAll("\\", "/")
-    .replace(/^\/+/, "");
-  const path = written.slice(0, endWithout(written, "/"));
+  const name = text.trim();
+  const written = (/\.md$/i.test(name) ? name.replace(/^pages\//, "") : name).replaceAll("\\", "/").replace(/^\/+/, "");
+  const path = withoutEnds(written, "/");
   if (!path || path.includes("..") || /[^\p{L}\p{N}/ _.-]/u.test(path)) throw new WikiHierarchyError(INVALID);
   const segments = path.split("/").map(normalizeSegment);
   const normalized = segments.join("/");
@@ -24,20 +23,22 @@ export function normalizeWikiPath(text: string): string {
   return normalized;
 }
 
+/** Without ".md" at its end: the folder of the pages below would have the name of another page's file. */
 function normalizeSegment(segment: string): string {
   const name = segment
     .trim()
     .toLowerCase()
     .replace(/[^\p{L}\p{N}._-]+/gu, "-")
     .replace(/^-+/, "");
-  return name.slice(0, endWithout(name, "-"));
+  return withoutEnds(name, "-", ".md");
 }
 
-/** Where a text ends without the same characters at its end. A pattern for this takes for ever on a row of them. */
-function endWithout(text: string, character: string): number {
-  let end = text.length;
-  while (text[end - 1] === character) end--;
-  return end;
+/** A text without these at its end. A pattern for this takes for ever on a row of them. */
+function withoutEnds(text: string, ...ends: string[]): string {
+  let length = text.length;
+  const endNow = () => ends.find((end) => text.endsWith(end, length));
+  for (let end = endNow(); end !== undefined; end = endNow()) length -= end.length;
+  return text.slice(0, length);
 }
 
 function isPageName(segment: string): boolean {

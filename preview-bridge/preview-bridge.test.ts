@@ -242,4 +242,12 @@ describeWith("Chromium", "a previewed page", () => {
     await page.run("browser_eval", { expr: "two.focus()" });
     expect(await page.frame.evaluate("document.activeElement.id")).toBe("two");
   });
+
+  test("takes the keyboard only once the person is in it", async () => {
+    const page = await pages.open("<input id=one><input id=two>");
+    const focus = async () => (await page.run("browser_eval", { expr: "two.focus(); document.activeElement.id" })).data;
+    expect(await focus()).toEqual({ value: { kind: "primitive", value: "" } });
+    await page.frame.locator("#one").click();
+    expect(await focus()).toEqual({ value: { kind: "primitive", value: "two" } });
+  });
 });

@@ -1,7 +1,8 @@
-/** Keeps a page that the person is not looking at from taking the keyboard away from where they work. */
+/** Keeps a page from taking the keyboard away from where the person works, as when it is loaded anew while they write. */
 export class BackgroundFocus {
+  /** The person is not in the page, whatever happens there: an agent may be at work in it. */
   background: boolean;
-  /** What counts as focused in the background. */
+  /** What counts as focused meanwhile. */
   target: HTMLElement | null = null;
 
   constructor(background: boolean) {
@@ -12,13 +13,18 @@ export class BackgroundFocus {
     const self = this;
     const { focus } = HTMLElement.prototype;
     HTMLElement.prototype.focus = function (this: HTMLElement, ...options) {
-      if (self.background) self.#pretend(this);
+      if (self.#isElsewhere) self.#pretend(this);
       else focus.apply(this, options);
     };
     const focusWindow = window.focus;
     window.focus = () => {
-      if (!this.background) focusWindow.call(window);
+      if (!this.#isElsewhere) focusWindow.call(window);
     };
+  }
+
+  /** Who presses something in the page is in it from then on, before the browser moves the focus there. */
+  get #isElsewhere(): boolean {
+    return this.background || !(document.hasFocus() || navigator.userActivation.isActive);
   }
 
   /** The page's handlers run as if the element had the focus. */

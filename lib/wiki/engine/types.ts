@@ -63,6 +63,8 @@ export type WikiUploadRequest = {
 export type WikiChange = {
   /** The head that the caller saw. */
   baseRevision: WikiRevision | null;
+  /** What the change builds on: only who touched that since is in its way. Without it, any other change of the space is. */
+  builtOn?: readonly string[];
   message: string;
   author: Pick<WikiActor, "name" | "email">;
   proposedMarkdown?: string;
@@ -97,7 +99,8 @@ export type WikiStorage = {
   assets: (space: WikiSpace, revision: WikiRevision, paths: readonly string[]) => Promise<WikiRead["assets"]>;
   recordAsset: (space: WikiSpace, asset: NewWikiAsset) => WikiAsset;
   linkScope: (space: WikiSpace) => WikiLinkScope;
-  history: (space: WikiSpace, head: WikiRevision, file: string) => Promise<WikiHistoryItem[]>;
+  /** The commits that touched a file up to a revision, or up to the one before it, the newest first. */
+  history: (space: WikiSpace, upTo: WikiRevision | `${WikiRevision}^`, file: string) => Promise<WikiHistoryItem[]>;
   /** Brings the index up to the head. */
   beforeRead: (space: WikiSpace) => Promise<void>;
 };

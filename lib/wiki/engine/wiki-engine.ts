@@ -2,11 +2,18 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { WikiAsset, WikiHistoryItem, WikiPageRow, WikiPageSummary, WikiRead, WikiSpace } from "#ipc/wiki.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
-import { WIKI_PAGE_MAX_BYTES, WIKI_PAGE_TOO_LARGE } from "#shared/wiki/limits.ts";
+import { WIKI_HISTORY_LIMIT, WIKI_PAGE_MAX_BYTES, WIKI_PAGE_TOO_LARGE } from "#shared/wiki/limits.ts";
 import { WikiHierarchyError } from "../hierarchy-error.ts";
 import type { WikiPageIdentity } from "../links.ts";
 import { parseWikiMarkdown } from "../markdown.ts";
-import { normalizeWikiPath, pageFilePath, wikiAncestorPaths, wikiParentPath, withWikiHierarchy } from "../paths.ts";
+import {
+  isWikiSubtree,
+  normalizeWikiPath,
+  pageFilePath,
+  wikiAncestorPaths,
+  wikiParentPath,
+  withWikiHierarchy,
+} from "../paths.ts";
 import { wikiIdentityChanged, wikiSaveAffectedPaths } from "./affected-pages.ts";
 import { planWikiAssetUpload, referencedWikiAssets } from "./assets.ts";
 import {
@@ -166,6 +173,7 @@ export class WikiEngine {
 
     const revision = await this.#storage.commit(space, {
       baseRevision,
+      builtOn: [pageFilePath(path)],
       message: wikiCommitMessage(`Update ${path}`, actor),
       author: actor,
       proposedMarkdown: markdown,
@@ -206,6 +214,7 @@ export class WikiEngine {
     const linkScope = this.#storage.linkScope(space);
     return this.#storage.commit(space, {
       baseRevision,
+      builtOn: subtreeFiles(from),
       message: wikiCommitMessage(`Move ${from} and subpages to ${to}`, actor),
       author: actor,
       index: "all",
@@ -222,6 +231,7 @@ export class WikiEngine {
     const linkScope = this.#storage.linkScope(space);
     return this.#storage.commit(space, {
       baseRevision,
+      builtOn: subtreeFiles(path),
       message: wikiCommitMessage(`Archive ${path} and subpages`, actor),
       author: actor,
       index: "all",
@@ -232,7 +242,8 @@ export class WikiEngine {
 
   async restore({ revision: version, ...request }: WikiRestoreRequest): Promise<WikiRevision> {
     const space = this.#existingSpace(request.scope);
-    const markdown = await this.#storage.readFile(space, version, pageFilePath(request.path));
+    const then = (await this.#versions(space, request.path)).find(({ sha }) => sha === version);
+    const markdown = await this.#storage.readFile(space, version, pageFilePath(then?.path ?? request.path));
     if (markdown === null) throw new WikiHierarchyError("Version not found");
     const { revision } = await this.save({ ...request, markdown: markdown.trim() });
     return revision;
@@ -249,6 +260,7 @@ export class WikiEngine {
     const space = await this.#createdSpace(scope);
     const revision = await this.#storage.commit(space, {
       baseRevision,
+      builtOn: [path],
       message: wikiCommitMessage(`Upload ${safeName}`, actor),
       author: actor,
       index: "none",
@@ -271,10 +283,39 @@ export class WikiEngine {
   /** The commits that touched a page, the newest first; also of one that is archived. */
   async history({ scope, path }: { scope?: WikiScope | undefined; path: string }): Promise<WikiHistoryItem[]> {
     const space = this.#foundSpace(scope);
-    const head = space && this.#storage.head(space);
-    return head ? this.#storage.history(space, head, pageFilePath(path)) : [];
+    return space ? (await this.#versions(space, path)).map(({ path: _, ...version }) => version) : [];
+  }
+
+  /** Each with the path that the page had then. */
+  async #versions(space: WikiSpace, path: string): Promise<(WikiHistoryItem & { path: string })[]> {
+    const versions = [];
+    let [place, upTo] = [
+      normalizeWikiPath(path),
+      this.#storage.head(space) as WikiRevision | `${WikiRevision}^` | null,
+    ];
+    while (upTo && versions.length < WIKI_HISTORY_LIMIT) {
+      const history = await this.#storage.history(space, upTo, pageFilePath(place));
+      upTo = null;
+      for (const version of history) {
+        versions.push({ ...version, path: place });
+        const before = pathBeforeMove(version.message, place);
+        if (before === null) continue;
+        [place, upTo] = [before, `${version.sha}^`];
+        break;
+      }
+    }
+    return versions.slice(0, WIKI_HISTORY_LIMIT);
   }
 }
+
+/** What git makes of a move by itself, it also makes of pages that only look alike. */
+function pathBeforeMove(message: string, path: string): string | null {
+  const [, from, to] = /^Move (\S+) and subpages to (\S+)$/.exec(message) ?? [];
+  return from && to && isWikiSubtree(path, to) ? from + path.slice(to.length) : null;
+}
+
+/** The file of a page, and the folder of those below it. */
+const subtreeFiles = (path: string): string[] => [pageFilePath(path), `pages/${path}`];
 
 function pathBelow(parent: string | null, path: string): string {
   if (parent === null) return path;

@@ -118,6 +118,47 @@ test("of two changes on one head the second is refused with its text, and nothin
   expect(git("rev-parse", "main")).toBe(unchanged);
 });
 
+test("a change is in the way of those that build on the same pages, not of others", async () => {
+  const { wiki, save, text, head } = await openWiki();
+  await save("docs/notes", "One");
+  await save("plans", "[[docs/notes]]");
+  const change = { baseRevision: head(), actor: agent };
+  await save("other", "[[docs/notes]]");
+  await wiki.rename({ from: "plans", to: "ideas", ...change });
+  await save("plans/new", "Two", change);
+  expect(await text("ideas")).toBe("[[docs/notes]]");
+
+  await save("docs/notes", "Changed");
+  for (const refused of [
+    wiki.rename({ from: "docs", to: "guides", ...change }),
+    wiki.remove({ path: "docs", replacementPath: "other", ...change }),
+    wiki.remove({ path: "other", ...change, baseRevision: "0".repeat(40) }),
+  ])
+    await expect(refused).rejects.toThrow(WikiConflictError);
+  await wiki.rename({ from: "docs", to: "guides", ...change, baseRevision: head() });
+  expect(await text("other")).toBe("[[guides/notes]]");
+});
+
+test("a page's history follows it when it moves, and leads to no page that only looks alike", async () => {
+  const { wiki, save, text, head } = await openWiki();
+  await save("template", "# Runbook\n");
+  await save("docs/deploy", "# Runbook\n");
+  await save("docs/deploy", "# Deploying\n");
+  const change = { baseRevision: head(), actor: person };
+  await wiki.rename({ from: "docs", to: "guides", ...change });
+  await save("docs/deploy", "Another page");
+
+  const path = "guides/deploy";
+  const history = await wiki.history({ path });
+  expect(history.map(({ message }) => message)).toEqual([
+    "Move docs and subpages to guides",
+    "Update docs/deploy",
+    "Update docs/deploy",
+  ]);
+  await wiki.restore({ path, revision: history.at(-1)!.sha, ...change, baseRevision: head() });
+  expect(await text(path)).toBe("# Runbook");
+});
+
 test("refused changes leave everything as it was", async () => {
   const { wiki, save, head } = await openWiki();
   await save("a/b", "[[c]]");

@@ -4,7 +4,7 @@ import type { WikiHistoryItem } from "#ipc/wiki.ts";
 import type { WikiChange } from "#lib/wiki/engine/types.ts";
 import { ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
 import { gitScratch } from "../workspace/git/git-scratch.ts";
-import { wikiGit, wikiGitBlob } from "./wiki-git.ts";
+import { WikiGitError, wikiGit, wikiGitBlob } from "./wiki-git.ts";
 
 const LOCKS = ["config.lock", "HEAD.lock", "refs/heads/main.lock"];
 
@@ -69,21 +69,25 @@ export class WikiRepositories {
     return wikiGitBlob(this.#path(spaceId), revision, file);
   }
 
-  /** The commits that touched a file, the newest first, also under its earlier names. */
+  /** Whether these files are the same at both revisions. */
+  async isSame(spaceId: string, revisions: readonly [string, string], files: readonly string[]): Promise<boolean> {
+    try {
+      await wikiGit(this.#path(spaceId), ["diff", "--quiet", ...revisions, "--", ...files]);
+      return true;
+    } catch (error) {
+      // They differ, or one of the revisions is none of this space.
+      if (error instanceof WikiGitError && error.code !== null) return false;
+      throw error;
+    }
+  }
+
+  /** The commits that touched a file, the newest first. */
   async history(
     spaceId: string,
-    { head, file, limit }: { head: string; file: string; limit: number },
+    { upTo, file, limit }: { upTo: string; file: string; limit: number },
   ): Promise<WikiHistoryItem[]> {
     const format = "--format=%H%x09%an%x09%ae%x09%aI%x09%s";
-    const log = await wikiGit(this.#path(spaceId), [
-      "log",
-      "--follow",
-      `--max-count=${limit}`,
-      format,
-      head,
-      "--",
-      file,
-    ]);
+    const log = await wikiGit(this.#path(spaceId), ["log", `--max-count=${limit}`, format, upTo, "--", file]);
     return log
       .split("\n")
       .filter(Boolean)

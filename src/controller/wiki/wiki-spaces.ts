@@ -62,9 +62,12 @@ export class WikiSpaces implements WikiStorage {
   }
 
   async #commit(spaceId: string, change: WikiChange): Promise<WikiRevision> {
-    const { baseRevision, message, author, proposedMarkdown = null, index, files, mutate } = change;
+    const { baseRevision, builtOn, message, author, proposedMarkdown = null, index, files, mutate } = change;
     const { head, indexedRevision } = this.#index.state(spaceId);
-    if (head !== baseRevision)
+    const isInTime =
+      head === baseRevision ||
+      (head && baseRevision && builtOn && (await this.#repositories.isSame(spaceId, [baseRevision, head], builtOn)));
+    if (!isInTime)
       throw new WikiConflictError({
         expectedRevision: baseRevision,
         currentRevision: head,
@@ -192,7 +195,7 @@ export class WikiSpaces implements WikiStorage {
     return { orgSlug: "", projectId: project_id };
   }
 
-  history({ id }: WikiSpace, head: WikiRevision, file: string): Promise<WikiHistoryItem[]> {
-    return this.#repositories.history(id, { head, file, limit: WIKI_HISTORY_LIMIT });
+  history({ id }: WikiSpace, upTo: WikiRevision, file: string): Promise<WikiHistoryItem[]> {
+    return this.#repositories.history(id, { upTo, file, limit: WIKI_HISTORY_LIMIT });
   }
 }

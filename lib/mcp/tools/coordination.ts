@@ -8,6 +8,12 @@ const text = (max: number) => z.string().trim().min(1).max(max);
 const requestKey = text(200).describe("A name of your choice for this request. The same key never does it twice.");
 const seen = { threadId: uuidSchema, expectedLatestRunId: uuidSchema.describe("The latest run that you have read.") };
 
+export const MOST_CRITERION_CHARS = 4_000;
+
+/** What a worker has to reach, and how that is checked. */
+const workerCriterion = z.strictObject({ text: text(MOST_CRITERION_CHARS), checkKind: goalCheckKindSchema });
+export type TarnWorkerCriterion = z.infer<typeof workerCriterion>;
+
 /** What each of the tools takes. */
 export const tarnToolArgs = {
   tarn_overview: z.strictObject({}),
@@ -23,11 +29,7 @@ export const tarnToolArgs = {
     requestKey,
     engineId: z.string().min(1).max(200).optional().describe("Without it, the thread works on your own model."),
     runSettings: threadRunSettingsSchema.optional(),
-    acceptanceCriteria: z
-      .array(z.object({ text: text(4_000), checkKind: goalCheckKindSchema }))
-      .min(1)
-      .max(12)
-      .optional(),
+    acceptanceCriteria: z.array(workerCriterion).min(1).max(12).optional(),
     budgetUsd: z.number().min(0.5).max(10_000).optional(),
   }),
   tarn_read_thread: z.strictObject({

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { z } from "zod";
-import { goalCheckKindSchema } from "#shared/goals/criteria.ts";
+import type { TarnWorkerCriterion } from "#lib/mcp/tools/coordination.ts";
+import { MOST_CRITERION_CHARS } from "#lib/mcp/tools/coordination.ts";
+import { cutText } from "#shared/cut-text.ts";
 import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { LocalGoals } from "../goals/goals.ts";
@@ -18,12 +19,6 @@ const LEAST_ALLOWANCE_USD = 0.5;
 const MOST_TURNS = 4;
 const MOST_BY_GUIDED_TURN = 2;
 
-/** What a worker has to reach, and how that is checked. */
-export const tarnWorkerCriterion = z.strictObject({
-  text: z.string().trim().min(1).max(4_000),
-  checkKind: goalCheckKindSchema,
-});
-
 /** The thread that a turn commissions. */
 export type Commission = {
   /** The turn's run. */
@@ -33,7 +28,7 @@ export type Commission = {
   prompt: string;
   requestKey: string;
   requestHash: string;
-  acceptanceCriteria?: z.infer<typeof tarnWorkerCriterion>[] | undefined;
+  acceptanceCriteria?: TarnWorkerCriterion[] | undefined;
   budgetUsd?: number | undefined;
 };
 
@@ -88,7 +83,9 @@ export class WorkerContracts {
     const goal = goals.create({
       threadId,
       objective: title,
-      criteria: commission.acceptanceCriteria ?? [{ text: prompt, checkKind: "artifact" }],
+      criteria: commission.acceptanceCriteria ?? [
+        { text: cutText(prompt, MOST_CRITERION_CHARS), checkKind: "artifact" },
+      ],
       budgetUsd: this.#allowance(turn.scopeKey, commission.budgetUsd),
       maxTurns: MOST_TURNS,
       startedAt: firstRun!.startedAt ?? firstRun!.submittedAt,

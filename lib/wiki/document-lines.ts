@@ -31,12 +31,13 @@ export function readDocumentLines(
   };
 }
 
-function countWithin(lines: readonly string[], maxBytes: number): number {
+/** How many of these fit into so many bytes of JSON. */
+export function countWithin(items: readonly unknown[], maxBytes: number): number {
   let size = 0;
-  const over = lines.findIndex((line) => {
-    // The quotes stand for the line break.
-    size += Buffer.byteLength(JSON.stringify(line));
+  const over = items.findIndex((item) => {
+    // The quotes of a line stand for its break.
+    size += Buffer.byteLength(JSON.stringify(item));
     return size > maxBytes;
   });
-  return over < 0 ? lines.length : over;
+  return over < 0 ? items.length : over;
 }

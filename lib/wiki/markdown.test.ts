@@ -9,6 +9,7 @@ test.each([
   ["---\n- a\n- b\n---\ntext", "setup-guide", []],
   ["---\r\ntitle: x\r\n---\r\ntext", "setup-guide", []],
   ["---\n---\ntitle: x", "setup-guide", []],
+  ["---\ntitle: |\n  A\n\n  - b\n---\ntext", "A - b", []],
 ])("%j is called %s", (markdown, title, aliases) => {
   expect(parseWikiMarkdown(markdown, "docs/setup-guide")).toMatchObject({ title, aliases, tags: [] });
   const { frontMatter, body } = splitFrontMatter(markdown);

@@ -7,6 +7,8 @@ import { extractWikiLinks } from "./links.ts";
 import { anyMarkdownLinks, bracketLinks, replaceStretches } from "./scan.ts";
 
 const EXCERPT_LENGTH = 280;
+/** Titles stand in lists, also in those that agents get in their instructions. */
+const TITLE_LENGTH = 300;
 
 export type WikiMarkdown = {
   /** Without the front matter. */
@@ -23,9 +25,10 @@ export type WikiMarkdown = {
 export function parseWikiMarkdown(markdown: string, path: string): WikiMarkdown {
   const { frontMatter, body } = splitFrontMatter(markdown);
   const { title, aliases, tags, freshness } = readFrontMatter(frontMatter);
+  const named = inOneLine(title) || inOneLine(/^#\s+(.+)$/m.exec(body)?.[1]) || path.split("/").at(-1) || "Untitled";
   return {
     body,
-    title: title || /^#\s+(.+)$/m.exec(body)?.[1]?.trim() || path.split("/").at(-1) || "Untitled",
+    title: cutText(named, TITLE_LENGTH),
     aliases,
     tags,
     freshness,
@@ -33,6 +36,8 @@ export function parseWikiMarkdown(markdown: string, path: string): WikiMarkdown 
     links: extractWikiLinks(body),
   };
 }
+
+const inOneLine = (text: string | null | undefined): string => (text ?? "").replace(/\s+/g, " ").trim();
 
 type FrontMatter = Pick<WikiMarkdown, "aliases" | "tags" | "freshness"> & { title: string | null };
 

@@ -3,17 +3,37 @@ import { cutText } from "#shared/cut-text.ts";
 import type { WikiScope } from "#shared/wiki/inputs.ts";
 import { wikiPageUrl } from "./addresses.ts";
 import type { LineRange } from "./document-lines.ts";
-import { numberDocumentLines, readDocumentLines } from "./document-lines.ts";
+import { countWithin, numberDocumentLines, readDocumentLines } from "./document-lines.ts";
 import type { HunkMisfit } from "./document-patch.ts";
 import type { WikiListItem } from "./engine/types.ts";
 import { wikiParentPath } from "./paths.ts";
 
-/** Of an answer over 45,000 bytes a model sees only the ends. The rest is for what stands around the page. */
+/** Of an answer over 45,000 bytes a model sees only the ends. */
+const ANSWER_BYTES = 44_000;
+/** The rest is for what stands around the page. */
 const READ_BYTES = 36_000;
 /** What an agent gets of a page that it has to look at again. */
 const RECOVERY_CHARS = 24_000;
 /** The lines around those that a patch may have meant. */
 const REGION = { before: 40, after: 120 };
+
+/** An answer with as much of its lists as a model takes at once. The last may have all that the others leave. */
+function fitting<Answer extends object>(answer: Answer, lists: readonly (keyof Answer)[]) {
+  const cut = { ...answer };
+  const leftOut: Partial<Record<keyof Answer, number>> = {};
+  const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value));
+  const entriesOf = (list: keyof Answer) => answer[list] as readonly unknown[];
+  let room = ANSWER_BYTES - sizeOf(answer) + lists.reduce((size, list) => size + sizeOf(entriesOf(list)), 0);
+  for (const [index, list] of lists.entries()) {
+    const entries = entriesOf(list);
+    const kept = entries.slice(0, countWithin(entries, room / (lists.length - index)));
+    room -= sizeOf(kept);
+    if (kept.length === entries.length) continue;
+    Object.assign(cut, { [list]: kept });
+    leftOut[list] = entries.length - kept.length;
+  }
+  return Object.keys(leftOut).length > 0 ? { ...cut, leftOut } : cut;
+}
 
 type ReadLines = { startLine?: number | undefined; endLine?: number | undefined };
 
@@ -22,7 +42,7 @@ export function wikiReadToolResult(read: WikiRead, scope: WikiScope, { startLine
   const { path, title, excerpt } = page;
   const range = { ...(startLine && { startLine }), endLine, maxBytes: READ_BYTES };
   const { numberedContent: numberedMarkdown, ...lineRange } = readDocumentLines(read.markdown, range);
-  return {
+  const answer = {
     parentPath: page.parentPath,
     ancestors: read.ancestors.map(({ path, title }) => ({ path, title })),
     children: read.children.map(({ path, title, excerpt, childCount }) => ({ path, title, excerpt, childCount })),
@@ -44,25 +64,25 @@ export function wikiReadToolResult(read: WikiRead, scope: WikiScope, { startLine
       lastChangedAt: page.updated_at,
     },
   };
+  return fitting(answer, ["brokenLinks", "links", "backlinks", "children"]);
 }
 
 type FoundPage = WikiListItem & Pick<WikiRead["space"], "owner_kind" | "project_id"> & { space_name: string };
 
 export function wikiSearchToolResult(pages: readonly FoundPage[], scope: WikiScope) {
-  return {
-    pages: pages.map((page) => ({
-      path: page.path,
-      url: wikiPageUrl(page.path, scope),
-      parentPath: wikiParentPath(page.path),
-      title: page.title,
-      aliases: page.aliases,
-      tags: page.tags,
-      excerpt: page.excerpt,
-      currentCommit: page.source_commit,
-      links: page.outgoing_links,
-      provenance: { space: page.space_name, ownerKind: page.owner_kind, projectId: page.project_id },
-    })),
-  };
+  const found = pages.map((page) => ({
+    path: page.path,
+    url: wikiPageUrl(page.path, scope),
+    parentPath: wikiParentPath(page.path),
+    title: page.title,
+    aliases: page.aliases,
+    tags: page.tags,
+    excerpt: page.excerpt,
+    currentCommit: page.source_commit,
+    links: page.outgoing_links,
+    provenance: { space: page.space_name, ownerKind: page.owner_kind, projectId: page.project_id },
+  }));
+  return fitting({ pages: found }, ["pages"]);
 }
 
 type PageNow = Pick<WikiRead, "markdown" | "revision">;

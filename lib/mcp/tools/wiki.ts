@@ -78,7 +78,7 @@ export const wikiTools = {
   },
   wiki_read_page: {
     description:
-      "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it. When `lineRange` ends before the last line, read on with `startLine`.",
+      "Reads a wiki page with line numbers, its place among other pages, and its links. Read a page before you change it. When `lineRange` ends before the last line, read on with `startLine`. `leftOut` counts what did not fit: look for it with `wiki_search`.",
     input: wikiReadBody,
     route: "POST /api/thread-mcp/wiki-read",
     reads: true,

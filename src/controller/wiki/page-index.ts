@@ -189,7 +189,7 @@ export class PageIndex {
         JSON.stringify(wikiAncestorPaths(path)),
       ),
       children: summaries(isChildOf(":value").replaceAll("child.", "page."), path).sort((one, other) =>
-        one.title.localeCompare(other.title),
+        one.title.localeCompare(other.title, undefined, { numeric: true }),
       ),
     };
   }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { ThreadTool } from "./tool.ts";
 
-const name = z.string().max(80).nullish().describe("Tells several recordings of one video apart.");
+const name = z.string().max(80).nullish().describe("The video's name, the same in all calls for it.");
 
 export const videoNarrateBody = z.object({ script: z.string().min(1).max(20_000), name });
 export const videoMusicBody = z.object({
@@ -27,13 +27,14 @@ export const videoSongBody = z.object({
 export const videoTools = {
   video_kit: {
     description:
-      "Gives the guide to making a video, and the addresses of this thread's running apps. Call it first for every request for a video.",
+      "Gives the guide to making a video, the addresses of this thread's running apps, and its screenshots and recordings as files. Call it first for every request for a video.",
     input: z.object({}),
     route: "POST /api/thread-mcp/video-kit",
     reads: true,
   },
   video_narrate: {
-    description: "Speaks the script of a video and stores the recording in your workspace. It costs the person money.",
+    description:
+      "Speaks the script of a video, scene by scene, and stores the recordings with their times in your workspace. It costs the person money.",
     input: videoNarrateBody,
     route: "POST /api/thread-mcp/video-narrate",
     waits: true,

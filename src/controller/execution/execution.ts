@@ -239,6 +239,8 @@ export class Execution {
     this.wakeupTimer = new ThreadWakeupTimer({ controller, changed: (threadId) => activity.change(threadId), log });
     this.agentTools = new AgentTools({
       controller,
+      apiKeys: models.apiKeys,
+      speechUrl: env["TARN_ELEVENLABS_BASE_URL"],
       cancelRun: (runId) => this.cancelRun(runId),
       delivery: this.delivery,
       github: this.github,

@@ -7,6 +7,7 @@ import { prepareApiRun } from "../providers/api/prepare-run.ts";
 import type { LocalProviders } from "../providers/local-providers.ts";
 import { localProviders } from "../providers/local-providers.ts";
 import type { MachineDocker } from "../runtime/docker.ts";
+import type { ApiKeys } from "../secrets/api-keys.ts";
 import { withEnvironmentKeys } from "../secrets/api-keys.ts";
 import type { ActivityHub } from "../streams/activity-hub.ts";
 import type { RunBus } from "../streams/run-bus.ts";
@@ -37,6 +38,7 @@ export class LocalModels {
   readonly providers: LocalProviders;
   readonly services: ModelServices;
   readonly helpers: ModelHelpers;
+  readonly apiKeys: ApiKeys;
   /** Unlocks the key of a model that the person pays for. */
   readonly apiRun: (engineId: string) => Promise<ApiRun>;
 
@@ -48,6 +50,7 @@ export class LocalModels {
     const apiKeys = chosen.apiKeyEnv
       ? withEnvironmentKeys(controller.apiCredentials, chosen.apiKeyEnv)
       : controller.apiCredentials;
+    this.apiKeys = apiKeys;
     this.providers = localProviders({
       stores: controller,
       dataDir,

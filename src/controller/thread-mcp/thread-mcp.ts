@@ -8,6 +8,7 @@ import type { ThreadHistory } from "../storage/history/thread-history.ts";
 import type { Run } from "../storage/runs/run.ts";
 import { IS_MAIN_RUN } from "../storage/runs/run-kinds.ts";
 import type { LocalWorkerControls } from "../storage/worker-controls.ts";
+import type { LocalVideoTools } from "../video/video-tools.ts";
 import { artifactRoutes } from "./artifact-tools.ts";
 import { claimSteeringPrompt } from "./claim-prompt.ts";
 import { Consent } from "./consent.ts";
@@ -34,6 +35,7 @@ import { SandboxTools } from "./sandbox/sandbox-tools.ts";
 import { skillRoutes } from "./skill-tools.ts";
 import { tarnRoutes } from "./tarn-tools.ts";
 import { threadRoutes } from "./thread-routes.ts";
+import { videoRoutes } from "./video-tools.ts";
 import { viewAttachmentRoute } from "./view-attachment.ts";
 import { wakeupRoutes } from "./wakeup-tools.ts";
 import { wikiRoutes } from "./wiki-tools.ts";
@@ -86,6 +88,8 @@ export type ThreadMcpServiceOptions = Pick<SandboxToolsOptions, "images" | "log"
   github?: AgentGithub;
   /** The skills that go with a prompt. Without it runs get no tools for skills. */
   skillsFor?(prompt: string): readonly Skill[];
+  /** Without it runs get no tools to make videos. */
+  video?: LocalVideoTools;
   /** Looks when the next wake-up is due. Without it runs cannot set any. */
   wakeupsChanged?(): void;
   /** Runs the threads' apps. Without it runs get no tools for them. */
@@ -139,6 +143,7 @@ export class ThreadMcpService {
       ...(delivery ? deliveryRoutes(delivery) : []),
       ...(github ? githubRoutes({ github, pullRequests }) : []),
       ...(options.skillsFor ? skillRoutes(options.skillsFor) : []),
+      ...(options.video ? videoRoutes(options.video) : []),
       ...(wakeupsChanged ? wakeupRoutes({ wakeups: controller.wakeups, changed, wakeupsChanged }) : []),
       ...(this.#sandboxTools?.routes ?? []),
     ];

@@ -1,0 +1,85 @@
+import { createHash } from "node:crypto";
+import { z } from "zod";
+import type { SpeechModel } from "#lib/capture/narration/elevenlabs.ts";
+import { ELEVENLABS_MODELS } from "#lib/capture/narration/elevenlabs.ts";
+import type { Speech, SpeechProvider, SpeechRequest } from "#lib/capture/narration/speech-provider.ts";
+import { parseWav } from "#lib/capture/narration/wav.ts";
+import type { Log } from "#lib/log.ts";
+import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
+import type { VideoKeys } from "./video-keys.ts";
+
+type Meter = {
+  model: SpeechModel;
+  /** Refuses what the person's budget does not allow. */
+  beforePaidCall(engineId: string): void;
+  record(call: object): void;
+  keys: VideoKeys;
+};
+
+/** Books each call at once, also one whose narration comes to nothing. */
+export function meteredSpeech(
+  provider: SpeechProvider,
+  { model, beforePaidCall, record, keys }: Meter,
+): SpeechProvider {
+  const { id: modelId, usdPerThousandCharacters } = ELEVENLABS_MODELS[model];
+  const call = { kind: "speech", provider: provider.id, model: modelId };
+  return {
+    id: provider.id,
+    async speak(request) {
+      beforePaidCall(`api:${provider.id}/${modelId}`);
+      let speech: Speech;
+      try {
+        speech = await provider.speak(request);
+      } catch (error) {
+        record({ ...call, credentialKind: "api-key", usageUnknown: true, status: "failed" });
+        throw keys.error(error);
+      }
+      const { characters, wav } = speech;
+      const cost = (characters / 1_000) * usdPerThousandCharacters;
+      record({ ...call, characters, audioMs: lengthOf(wav), lines: 1, cost });
+      return speech;
+    },
+  };
+}
+
+function lengthOf(wav: Buffer): number {
+  try {
+    return parseWav(wav).durationMs;
+  } catch {
+    // What can't be played was paid for all the same.
+    return 0;
+  }
+}
+
+const keptSchema = z.object({
+  wav: z.base64().transform((text) => Buffer.from(text, "base64")),
+  characters: z.number(),
+  alignment: z
+    .object({ characters: z.array(z.string()), startsSec: z.array(z.number()), endsSec: z.array(z.number()) })
+    .optional(),
+});
+
+type Shelf = { files: ArtifactFiles; threadId: string; log: Log };
+
+/** Keeps what was spoken for a thread, so that the same words are paid for once, whatever became of their narration. */
+export function keptSpeech(provider: SpeechProvider, { files, threadId, log }: Shelf): SpeechProvider {
+  const keyOf = ({ model, text, voice, speed }: SpeechRequest) =>
+    `${threadId}/speech/${createHash("sha256")
+      .update(JSON.stringify([provider.id, model, voice, speed, text]))
+      .digest("hex")}.json`;
+  return {
+    id: provider.id,
+    async speak(request) {
+      const key = keyOf(request);
+      const kept = await files.read(key);
+      if (kept) return keptSchema.parse(JSON.parse(kept.toString()));
+      const speech = await provider.speak(request);
+      try {
+        await files.put(key, Buffer.from(JSON.stringify({ ...speech, wav: speech.wav.toString("base64") })));
+      } catch (error) {
+        log("Could not keep what was spoken; speaking it again will cost again.", error);
+      }
+      return speech;
+    },
+  };
+}

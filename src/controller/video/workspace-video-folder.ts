@@ -1,0 +1,35 @@
+import { randomUUID } from "node:crypto";
+import { readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
+import type { VideoFolder } from "#lib/video-kit/video-folder.ts";
+import type { Workplace } from "../artifacts/artifact-tools.ts";
+
+/** Opens a video's folder where an agent works, which may change it meanwhile. */
+export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFolder & { names(): string[] } {
+  const folder = `.tarn/video/${name}`;
+  const inFolder = <Result>(work: () => Result) => inPinnedFolder(root, folder, work, { create: true });
+  // Fails now rather than with something in hand that was paid for.
+  inFolder(() => {});
+  return {
+    path: `${cwd}/${folder}`,
+    names: () => inFolder(() => readdirSync(".")),
+    replace(files, stale) {
+      const draft = `.take-${randomUUID()}`;
+      try {
+        for (const { path, bytes } of files) {
+          const write = () => writeFileSync(basename(path), bytes, { flag: "wx" });
+          inPinnedFolder(root, join(folder, draft, dirname(path)), write, { create: true });
+        }
+        inFolder(() => {
+          const old = readdirSync(".").filter((entry) => stale?.test(entry));
+          const fresh = readdirSync(draft);
+          for (const entry of new Set([...old, ...fresh])) rmSync(entry, { recursive: true, force: true });
+          for (const entry of fresh) renameSync(join(draft, entry), entry);
+        });
+      } finally {
+        inFolder(() => rmSync(draft, { recursive: true, force: true }));
+      }
+    },
+  };
+}

@@ -149,8 +149,8 @@ export class PageAgent implements AgentSteps {
 
   /** Where the keys go. */
   #focused(): Element {
-    const { background, target } = this.#core.focus;
-    return (background && target?.isConnected ? target : document.activeElement) ?? document.body;
+    const { isElsewhere, target } = this.#core.focus;
+    return (isElsewhere && target?.isConnected ? target : document.activeElement) ?? document.body;
   }
 }
 

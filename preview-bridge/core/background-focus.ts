@@ -13,17 +13,17 @@ export class BackgroundFocus {
     const self = this;
     const { focus } = HTMLElement.prototype;
     HTMLElement.prototype.focus = function (this: HTMLElement, ...options) {
-      if (self.#isElsewhere) self.#pretend(this);
+      if (self.isElsewhere) self.#pretend(this);
       else focus.apply(this, options);
     };
     const focusWindow = window.focus;
     window.focus = () => {
-      if (!this.#isElsewhere) focusWindow.call(window);
+      if (!this.isElsewhere) focusWindow.call(window);
     };
   }
 
   /** Who presses something in the page is in it from then on, before the browser moves the focus there. */
-  get #isElsewhere(): boolean {
+  get isElsewhere(): boolean {
     return this.background || !(document.hasFocus() || navigator.userActivation.isActive);
   }
 

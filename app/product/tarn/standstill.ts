@@ -5,7 +5,7 @@ import { shownTitle } from "#shared/product/thread-title.ts";
 import type { StagedWorker } from "./workers/worker-stages.ts";
 
 /** What the person can do so that Tarn goes on. */
-export type WayOn = "resume" | "allowance" | "review-now" | "try-again" | "threads" | { answer: string };
+export type WayOn = "allowance" | "review-now" | "try-again" | "threads" | { answer: string };
 export type Standstill = { tone: Tone; text: string; detail?: string | null; ways: readonly WayOn[] };
 
 type Standing = {
@@ -21,7 +21,7 @@ export function standstillOf({ context, view: { settings, status }, workers }: S
     return {
       tone: "attention",
       text: "Tarn is paused. What you write waits until you resume it.",
-      ways: ["resume"],
+      ways: [],
     };
   if (!context.working) {
     const { lastError } = context;

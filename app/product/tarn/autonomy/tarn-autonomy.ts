@@ -17,6 +17,9 @@ const NOTICES: Record<Exclude<Action, "run_now">, string> = {
   disable: "Tarn disabled.",
 };
 
+/** Each note takes the place of the one before. */
+const NOTE = "tarn";
+
 type TarnAutonomyOptions = {
   service: Pick<TarnService, "autonomy">;
   draftKey: ForumService["draftKey"];
@@ -64,7 +67,7 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
       changed(answer);
       // What was typed meanwhile is not saved yet.
       if (draft.value === sent) stopEditing();
-      toast.success("Review settings saved.");
+      toast.success("Review settings saved.", { id: NOTE });
     } catch (error) {
       formError.value = failureMessage(error, "Could not save review settings. Your changes are still here.");
     } finally {
@@ -87,7 +90,7 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
       changed(answer);
       if (action === "disable") stopEditing();
       if (action === "run_now") tellReview(answer.status);
-      else toast.success(NOTICES[action]);
+      else toast.success(NOTICES[action], { id: NOTE });
     } catch (error) {
       commandError.value = failureMessage(error, "Could not update reviews. Try again.");
     } finally {
@@ -97,8 +100,11 @@ export function useTarnAutonomy({ service, draftKey, projectId, view, changed }:
 
   function tellReview({ lastRunOutcome, lastRunReason }: TarnAutonomyView["status"]): void {
     const text = lastRunReason ?? "Review requested.";
-    if (lastRunOutcome !== "skipped") return void toast.success(text);
-    toast.info(text, { action: { label: "Review anyway", onClick: () => void command("run_now", { force: true }) } });
+    if (lastRunOutcome !== "skipped") return void toast.success(text, { id: NOTE });
+    toast.info(text, {
+      id: NOTE,
+      action: { label: "Review anyway", onClick: () => void command("run_now", { force: true }) },
+    });
   }
 
   return {

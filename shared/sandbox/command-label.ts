@@ -1,6 +1,9 @@
 /** On a container that runs a single command: the process that waits for it, and since when. */
 export const COMMAND_LABEL = "com.tarn.local.command-of";
 
+/** The beginning of such a container's name. */
+export const COMMAND_PREFIX = "tarn-command-";
+
 export function commandOf(pid: number, since: number): string {
   return `${pid}@${since}`;
 }

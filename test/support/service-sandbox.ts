@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { LABEL_INSTALLATION, LABEL_WORKSPACE } from "#sandbox/adapters/docker/names.ts";
+import { LABEL_INSTALLATION, LABEL_WORKSPACE, workspaceContainerName } from "#sandbox/adapters/docker/names.ts";
 import { SandboxServices } from "#sandbox/adapters/docker/services/sandbox-services.ts";
 import { ServiceContainers } from "#sandbox/adapters/docker/services/service-containers.ts";
 import { DockerLocator } from "#sandbox/adapters/docker/workspace/location.ts";
@@ -15,7 +15,8 @@ export async function serviceSandbox(seed?: () => Promise<string>) {
   const { docker, installationId, runner } = testDocker();
   const { endpoint } = await new DockerLocator(runner).read();
   const workspaceId = randomUUID();
-  const target = { endpoint, container: `tarn-${workspaceId}`, workspaceId, hostPath: await temporaryFolder() };
+  const container = workspaceContainerName(installationId, workspaceId);
+  const target = { endpoint, container, workspaceId, hostPath: await temporaryFolder() };
   const labels = [`${LABEL_INSTALLATION}=${installationId}`, `${LABEL_WORKSPACE}=${workspaceId}`];
   const labelled = labels.flatMap((label) => ["--label", label]);
   const mount = ["-v", `${target.hostPath}:/workspace`, "-w", "/workspace"];

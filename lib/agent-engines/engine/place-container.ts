@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path/posix";
 import { Readable } from "node:stream";
-import { COMMAND_LABEL, COMMAND_VARIABLE, commandOf } from "#shared/sandbox/command-label.ts";
+import { COMMAND_LABEL, COMMAND_PREFIX, COMMAND_VARIABLE, commandOf } from "#shared/sandbox/command-label.ts";
 import { unlessAborted } from "#shared/waiting.ts";
 import type { Environment } from "../account-environment.ts";
 import type { CommandEnd, CommandOptions, Place, PlaceFile } from "./place.ts";
@@ -138,7 +138,7 @@ export class ContainerPlace implements Place {
   }
 
   async run(command: string, { cwd = WORKSPACE, readOnly, ...options }: CommandOptions = {}): Promise<CommandEnd> {
-    const name = `tarn-command-${randomUUID()}`;
+    const name = COMMAND_PREFIX + randomUUID();
     const folder = resolve(WORKSPACE, cwd);
     const named = [name, folder, command];
     if (!readOnly) {

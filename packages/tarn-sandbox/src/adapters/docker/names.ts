@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { COMMAND_PREFIX } from "#shared/sandbox/command-label.ts";
 
 // Ownership rests on labels, never on names alone: what carries another installation's label is left untouched.
 
@@ -35,8 +36,25 @@ export function ownedBy(installationId: string): string[] {
   return ["--filter", `label=${LABEL_INSTALLATION}=${installationId}`];
 }
 
+/** The same for its containers. */
+export function ownContainers(installationId: string): string[] {
+  return [...ownedBy(installationId), "--filter", `name=${ownContainerNames(installationId)}`];
+}
+
+/**
+ * The pattern of the names of an installation's containers. What the person starts from its images, or from a snapshot
+ * of such a container, has their labels too.
+ */
+export function ownContainerNames(installationId: string): string {
+  return `^/(${containerPrefix(installationId)}|${COMMAND_PREFIX})`;
+}
+
+export function containerPrefix(installationId: string): string {
+  return `${NAME_PREFIX}-${installationId.slice(0, 8)}-`;
+}
+
 export function workspaceContainerName(installationId: string, workspaceId: string): string {
-  return `${NAME_PREFIX}-${installationId.slice(0, 8)}-${workspaceId}`;
+  return containerPrefix(installationId) + workspaceId;
 }
 
 export function workspaceHostName(workspaceId: string): string {
@@ -49,6 +67,11 @@ export function serviceContainerName(workspaceContainer: string, service: string
 
 export function serviceVolumeName(workspaceContainer: string, service: string, dataPath: string): string {
   return `${serviceContainerName(workspaceContainer, service)}-${pathHash(dataPath)}`;
+}
+
+/** The beginning of the names of an installation's images. */
+export function imageRepository(installationId: string): string {
+  return `${NAME_PREFIX}-${short8(installationId)}`;
 }
 
 /** Of the data that a project's image keeps for new threads. */

@@ -1,4 +1,4 @@
-import { LABEL_TIER, LABEL_WORKSPACE, NAME_PREFIX, ownedBy } from "../../adapters/docker/names.ts";
+import { containerPrefix, LABEL_TIER, LABEL_WORKSPACE, ownContainers, ownedBy } from "../../adapters/docker/names.ts";
 import type { DockerRunner } from "../../adapters/docker/runner.ts";
 import { kindOf } from "../../failure-text.ts";
 import type { SandboxTiers } from "../tiers/sandbox-tiers.ts";
@@ -11,7 +11,7 @@ type RemainsOptions = { docker: DockerRunner; tiers: SandboxTiers; endpoint: str
 
 /** The beginning of the names of the containers in which images are made. */
 function buildPrefix(installationId: string): string {
-  return `${NAME_PREFIX}-${installationId.slice(0, 8)}-l2build-`;
+  return `${containerPrefix(installationId)}l2build-`;
 }
 
 export function buildContainerName(installationId: string, buildId: string): string {
@@ -30,7 +30,7 @@ export async function removeBuild(
   const others = await run(
     "ps",
     "-aq",
-    ...ownedBy(tiers.installationId),
+    ...ownContainers(tiers.installationId),
     "--filter",
     `label=${LABEL_WORKSPACE}=${buildId}`,
   );

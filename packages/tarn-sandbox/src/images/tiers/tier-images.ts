@@ -1,8 +1,11 @@
 import { z } from "zod";
 import { EngineApi } from "../../adapters/docker/engine-api.ts";
 import {
+  imageRepository,
   L2_DATA,
+  LABEL_GENERATION,
   LABEL_INSTALLATION,
+  LABEL_SERVICE,
   LABEL_TIER,
   LABEL_TIER_BASE,
   LABEL_TIER_HOST_OUTPUTS,
@@ -64,15 +67,10 @@ export class TierImages {
   /** With `all` also those that only others are made from. */
   async #list(endpoint: string, labels: string[], all = false): Promise<TierImage[]> {
     const found = await ask(endpoint, `/images/json?all=${all}&${this.#owned(labels)}`);
-    return imagesSchema
-      .parse(found)
-      .map(({ Id, RepoTags, Created, Labels }) => ({
-        id: Id,
-        tags: (RepoTags ?? []).filter((tag) => tag !== "<none>:<none>"),
-        createdAt: Created * 1_000,
-        labels: Labels,
-      }))
-      .filter((image) => image.labels[LABEL_INSTALLATION] === this.#installationId);
+    return imagesSchema.parse(found).flatMap(({ Id, RepoTags, Created, Labels }) => {
+      const tags = ownTags(this.#installationId, { RepoTags, Labels });
+      return tags ? [{ id: Id, tags, createdAt: Created * 1_000, labels: Labels }] : [];
+    });
   }
 
   /** How many whole volumes are kept beside each L2 of a project, by its key. Fails when Docker does not answer. */
@@ -130,6 +128,21 @@ export class TierImages {
     const found = await ask(endpoint, `/containers/${encodeURIComponent(container)}/json`);
     return found === null ? null : containerSchema.parse(found).Config.Image;
   }
+}
+
+/**
+ * The tags that an image has from this installation; null when it is not ours. What the person makes from our images, or
+ * of our containers, has their labels too.
+ */
+export function ownTags(
+  installationId: string,
+  { RepoTags, Labels }: { RepoTags?: string[] | null | undefined; Labels: Labels },
+): string[] | null {
+  const isSnapshot = Labels[LABEL_GENERATION] !== undefined || Labels[LABEL_SERVICE] !== undefined;
+  if (Labels[LABEL_INSTALLATION] !== installationId || isSnapshot) return null;
+  const tags = (RepoTags ?? []).filter((tag) => tag !== "<none>:<none>");
+  const own = tags.filter((tag) => tag.startsWith(`${imageRepository(installationId)}/`));
+  return own.length > 0 || tags.length === 0 ? own : null;
 }
 
 function ask(endpoint: string, path: string): Promise<unknown> {

@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import {
+  imageRepository,
   LABEL_INSTALLATION,
   LABEL_PREFIX,
   LABEL_TIER,
@@ -12,7 +13,6 @@ import {
   LABEL_TIER_SETUP_DIGEST,
   LABEL_TIER_SOURCE,
   LABEL_TIER_TOOLCHAIN,
-  NAME_PREFIX,
   short8,
 } from "../../adapters/docker/names.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
@@ -105,16 +105,16 @@ function keyOf(inputs: object): string {
 }
 
 export function l1ImageTag(installationId: string, projectId: string, key: string): string {
-  return `${NAME_PREFIX}-${short8(installationId)}/sb-l1-${short8(projectId)}:${key.slice(0, 16)}`;
+  return `${imageRepository(installationId)}/sb-l1-${short8(projectId)}:${key.slice(0, 16)}`;
 }
 
 export function l2ImageTag(installationId: string, projectId: string, key: string): string {
-  return `${NAME_PREFIX}-${short8(installationId)}/sb-l2-${short8(projectId)}:${key.slice(0, 16)}`;
+  return `${imageRepository(installationId)}/sb-l2-${short8(projectId)}:${key.slice(0, 16)}`;
 }
 
 export function l2DepsImageTag(installationId: string, projectId: string, key: string): string {
   const project = projectId.slice(0, 8);
-  return `${NAME_PREFIX}-${installationId.slice(0, 8)}/sb-l2-${project}-deps.stage:${key.slice(0, 16)}`;
+  return `${imageRepository(installationId)}/sb-l2-${project}-deps.stage:${key.slice(0, 16)}`;
 }
 
 /** Whose image it is, and which. */

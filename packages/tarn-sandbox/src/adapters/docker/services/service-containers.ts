@@ -11,7 +11,7 @@ import {
   LABEL_SERVICE,
   LABEL_SERVICE_CONFIG,
   LABEL_WORKSPACE,
-  ownedBy,
+  ownContainers,
   serviceContainerName,
 } from "../names.ts";
 import type { DockerOptions, DockerResult, DockerRunner } from "../runner.ts";
@@ -304,7 +304,7 @@ export class ServiceContainers {
   /** Removes the containers of services that are no longer declared. Their data stays. */
   async removeUndeclared(target: ServiceTarget, declared: readonly string[]): Promise<void> {
     const filters = [`label=${LABEL_WORKSPACE}=${target.workspaceId}`, `label=${LABEL_SERVICE}`];
-    const args = ["ps", "-a", "--no-trunc", ...ownedBy(this.#options.installationId)];
+    const args = ["ps", "-a", "--no-trunc", ...ownContainers(this.#options.installationId)];
     args.push(...filters.flatMap((filter) => ["--filter", filter]));
     args.push("--format", `{{.ID}}\t{{.Label "${LABEL_SERVICE}"}}`);
     const { stdout } = await this.#docker(target, args, LIST);

@@ -1,6 +1,13 @@
 import { z } from "zod";
 import { EngineApi, engineFailure } from "../engine-api.ts";
-import { LABEL_GENERATION, LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE, workspaceHostName } from "../names.ts";
+import {
+  LABEL_GENERATION,
+  LABEL_INSTALLATION,
+  LABEL_SERVICE,
+  LABEL_WORKSPACE,
+  ownContainerNames,
+  workspaceHostName,
+} from "../names.ts";
 import { checked, type DockerOptions, type DockerResult, type DockerRunner } from "../runner.ts";
 import { OwnNetwork } from "./own-network.ts";
 import { CONTAINER_WORKSPACE } from "./owned-folder.ts";
@@ -182,7 +189,10 @@ export class Daemon {
 
   /** The ids of this installation's containers with these labels. */
   async #list(labels: readonly string[], { all }: { all: boolean }): Promise<string[]> {
-    const filters = JSON.stringify({ label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels] });
+    const filters = JSON.stringify({
+      label: [`${LABEL_INSTALLATION}=${this.#installationId}`, ...labels],
+      name: [ownContainerNames(this.#installationId)],
+    });
     const found = await this.#inspect(`/containers/json?all=${all}&filters=${encodeURIComponent(filters)}`);
     return listSchema.parse(found).map(({ Id }) => Id);
   }

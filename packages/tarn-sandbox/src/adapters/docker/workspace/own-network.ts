@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { type EngineApi, engineFailure } from "../engine-api.ts";
 
@@ -13,6 +14,8 @@ const networksSchema = z.array(
     IPAM: z.object({ Config: z.array(z.object({ Subnet: z.string().optional() })).nullish() }).nullish(),
   }),
 );
+
+const networkSchema = z.object({ Id: z.string(), Labels: z.unknown() }).nullable();
 
 /**
  * The network that a container has for itself: on a shared one each could reach the apps and databases of all others.
@@ -59,9 +62,11 @@ export class OwnNetwork {
     await this.#change(this.name, "connect", { Container: container });
   }
 
-  /** Removes it when nothing runs in it. */
+  /** Removes it when nothing runs in it. Another's of that name stays. */
   async remove(): Promise<void> {
-    await this.#api.request("DELETE", `/networks/${this.name}`, undefined, CHANGE_MS);
+    const found = networkSchema.parse(await this.#api.find(`/networks/${this.name}`));
+    if (found && isDeepStrictEqual(found.Labels, this.#labels))
+      await this.#api.request("DELETE", `/networks/${found.Id}`, undefined, CHANGE_MS);
   }
 
   async #change(network: string, verb: "connect" | "disconnect", body: object): Promise<void> {

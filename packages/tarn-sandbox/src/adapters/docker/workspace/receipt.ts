@@ -42,7 +42,7 @@ export type SandboxStore = {
   saveReceipt(workspaceId: string, phase: ReceiptPhase, receiptJson: string, updatedAt: string): void;
   receipts(): ReceiptRow[];
   workspaceExists(workspaceId: string): boolean;
-  /** The workspaces of projects that the person removed. */
+  /** The workspaces whose data nobody needs any more, such as those of projects that the person removed. */
   abandonedWorkspaces(): string[];
   ports(workspaceId: string): PortMapping[];
   hostPortRecorded(hostPort: number): boolean;

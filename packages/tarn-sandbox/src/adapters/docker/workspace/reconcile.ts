@@ -1,7 +1,7 @@
 import { stillRuns } from "#lib/runtime/still-runs.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { COMMAND_LABEL, readCommandOf } from "#shared/sandbox/command-label.ts";
-import { LABEL_GENERATION, LABEL_SERVICE, LABEL_WORKSPACE, ownedBy } from "../names.ts";
+import { LABEL_GENERATION, LABEL_SERVICE, LABEL_WORKSPACE, ownContainers, ownedBy } from "../names.ts";
 import { DockerClosing } from "../runner.ts";
 import { type Daemon, SERVICE_STOP_S } from "./daemon.ts";
 import type { DockerLocation } from "./location.ts";
@@ -115,7 +115,8 @@ class Reconciliation {
   }
 
   async #list(): Promise<Listed[]> {
-    const args = ["ps", "-a", "--no-trunc", ...ownedBy(this.#options.installationId), "--format", FIELDS.join("\t")];
+    const own = ownContainers(this.#options.installationId);
+    const args = ["ps", "-a", "--no-trunc", ...own, "--format", FIELDS.join("\t")];
     const lines = (await this.#daemon.checked(args, { timeoutMs: 20_000 })).split("\n").filter(Boolean);
     return lines.map((line) => {
       const [id = "", name = "", workspaceId = "", generation = "", state = "", service = "", command = ""] =

@@ -1,6 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { EngineApi } from "../engine-api.ts";
 import {
+  containerPrefix,
   keptVolumeName,
   L2_DATA,
   LABEL_INSTALLATION,
@@ -12,6 +14,7 @@ import {
   LABEL_TIER_SERVICE,
   LABEL_TIER_SERVICE_IMAGE,
   LABEL_WORKSPACE,
+  ownContainers,
   ownedBy,
   serviceContainerName,
   serviceVolumeName,
@@ -285,7 +288,11 @@ export class ServiceVolumes {
 
   /** Ends the copy that may still fill the volume, and removes it. */
   async #discard(endpoint: string, name: string): Promise<void> {
-    const { stdout } = await this.#docker(endpoint, ["ps", "-aq", "--filter", `volume=${name}`], READ);
+    const { stdout } = await this.#docker(
+      endpoint,
+      ["ps", "-aq", ...ownContainers(this.#options.installationId), "--filter", `volume=${name}`],
+      READ,
+    );
     for (const container of linesOf(stdout)) await this.#docker(endpoint, ["rm", "-f", container]);
     // Forced, one that is not there is no failure.
     await this.#checked(endpoint, ["volume", "rm", "-f", name, name + UNTRIED], CHANGE);
@@ -296,7 +303,9 @@ export class ServiceVolumes {
     { from, to, image, workspaceId }: { from: string; to: string; image: string; workspaceId: string },
     signal?: AbortSignal,
   ): Promise<void> {
-    const args = ["run", "--rm", "--pull=never", "--network", "none", ...labelled(this.#ofWorkspace(workspaceId))];
+    const name = `${containerPrefix(this.#options.installationId)}copy-${randomUUID()}`;
+    const args = ["run", "--rm", "--pull=never", "--name", name, "--network", "none"];
+    args.push(...labelled(this.#ofWorkspace(workspaceId)));
     args.push("--mount", `type=volume,src=${from},dst=/from,readonly`, "--mount", `type=volume,src=${to},dst=/to`);
     const command = [image, "sh", "-c", L2_DATA_COPY_SCRIPT];
     await this.#checked(endpoint, [...args, ...command], { ...COPY, ...(signal && { signal }) });

@@ -1,10 +1,11 @@
+import { randomUUID } from "node:crypto";
 import { mkdir, readdir, rename, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Environment } from "#lib/agent-engines/account-environment.ts";
 import { ContainerPlace } from "#lib/agent-engines/engine/place-container.ts";
-import { COMMAND_LABEL, commandOf } from "#shared/sandbox/command-label.ts";
+import { COMMAND_LABEL, COMMAND_PREFIX, commandOf } from "#shared/sandbox/command-label.ts";
 import { temporaryDatabase } from "#test/database.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
@@ -13,8 +14,9 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Sandboxes } from "../../../../../../src/controller/storage/sandboxes.ts";
 import { L0_BASE_IMAGE } from "../../../images/base/base-image.ts";
+import { SandboxTiers } from "../../../images/tiers/sandbox-tiers.ts";
 import { EngineApi } from "../engine-api.ts";
-import { LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE } from "../names.ts";
+import { LABEL_INSTALLATION, LABEL_SERVICE, LABEL_WORKSPACE, serviceContainerName } from "../names.ts";
 import type { DockerRunner } from "../runner.ts";
 import { DockerTimeout } from "../runner.ts";
 import { WorkspaceContainers } from "./workspace-containers.ts";
@@ -143,7 +145,8 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     const { container } = await containers.ensure(workspace);
     const owner = { [LABEL_INSTALLATION]: installationId, [LABEL_WORKSPACE]: workspace.id, [LABEL_SERVICE]: "cache" };
     const labels = Object.entries(owner).flatMap(([name, value]) => ["--label", `${name}=${value}`]);
-    const service = docker("run", "-d", ...labels, "--network", `container:${container}`, "test/redis:7");
+    const service = serviceContainerName(container, "cache");
+    docker("run", "-d", "--name", service, ...labels, "--network", `container:${container}`, "test/redis:7");
     const app = "until exec 3<>/dev/tcp/localhost/6379; do sleep 0.1; done; touch up; cat <&3; touch lost";
     docker("exec", "-d", container, "bash", "-c", app);
     await expect.poll(() => readdir(workspace.hostPath)).toContain("up");
@@ -238,6 +241,8 @@ describeWith("a Docker engine", "the container of a workspace", () => {
         ...[
           "run",
           "-d",
+          "--name",
+          COMMAND_PREFIX + randomUUID(),
           "--label",
           `${LABEL_INSTALLATION}=${installationId}`,
           "--label",
@@ -275,6 +280,65 @@ describeWith("a Docker engine", "the container of a workspace", () => {
     onTestFinished(() => void docker("rm", "-f", container));
     await expect(containers.ensure(workspace)).rejects.toThrow("It was left untouched.");
     expect(docker("ps", "-aq", "--filter", `name=${container}`)).not.toBe("");
+  });
+
+  test("goes with its data, and nothing that the person made beside it", async () => {
+    const { controller, docker, installationId, runner, store, workspace } = await withWorkspace();
+    const containers = controller();
+    const { container, endpoint } = await containers.ensure(workspace);
+    const { serviceData } = containers;
+    const owner = { container, service: "cache", workspaceId: workspace.id };
+    await serviceData.ensure(endpoint, owner, { path: "/data" });
+
+    // A snapshot of the container, and what runs from it, have all its labels. Another installation's have the same keys.
+    const other = randomUUID();
+    const [snapshot, likeOurs] = [`hats-${other}`, container.slice(0, -1)];
+    onTestFinished(() => {
+      docker("rm", "-f", `${other}-run`, `${other}-other`, likeOurs);
+      docker("volume", "rm", `${container}-cache`, `${other}-data`);
+      docker("network", "rm", `${other}-net`, container);
+      docker("image", "rm", snapshot);
+    });
+    docker("commit", container, snapshot);
+    docker("run", "-d", "--name", `${other}-run`, snapshot, "sleep", "infinity");
+    const labels = ["--label", `${LABEL_INSTALLATION}=${other}`, "--label", `${LABEL_WORKSPACE}=${workspace.id}`];
+    docker("run", "-d", "--name", `${other}-other`, ...labels, L0_BASE_IMAGE, "sleep", "infinity");
+    docker("create", "--name", likeOurs, L0_BASE_IMAGE, "true");
+    docker("volume", "create", `${container}-cache`);
+    docker("volume", "create", ...labels, `${other}-data`);
+    docker("network", "create", ...labels, `${other}-net`);
+    const persons = () => [
+      docker("inspect", "--format", "{{.State.Running}}", `${other}-run`, `${other}-other`, likeOurs),
+      docker("volume", "inspect", "--format", "{{.Name}}", `${container}-cache`, `${other}-data`),
+      docker("network", "inspect", "--format", "{{.Name}}", `${other}-net`),
+      docker("image", "inspect", "--format", "{{.RepoTags}}", snapshot),
+    ];
+    const before = persons();
+    expect(before[0]).toBe("true\ntrue\nfalse");
+
+    store.abandonedWorkspaces = () => [workspace.id];
+    await containers.replace(workspace.id);
+    docker("network", "create", container);
+    await containers.removeAbandonedData();
+    await controller().reconcile();
+    await new SandboxTiers({
+      docker: runner,
+      installationId,
+      recencyFile: join(await temporaryFolder(), "tiers.json"),
+      projectExists: () => false,
+      onProgress() {},
+      log() {},
+    }).sweep(await containers.location());
+    const next = controller();
+    await next.location();
+    await next.stopAll(PATIENCE_MS);
+    await next.stopRest();
+    await runner.drain(PATIENCE_MS);
+
+    expect(persons()).toEqual(before);
+    const own = ["-q", "--filter", `label=${LABEL_INSTALLATION}=${installationId}`];
+    expect(docker("volume", "ls", ...own)).toBe("");
+    expect(docker("ps", "-a", ...own).split("\n")).toHaveLength(1);
   });
 
   test("stops with the application, and until then no backup is made", async () => {

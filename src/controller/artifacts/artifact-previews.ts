@@ -3,7 +3,6 @@ import { renameSync } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ArtifactPreview } from "#ipc/artifacts.ts";
-import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { MAX_ARTIFACT_FILE_SIZE, MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
 import { Refusal } from "#shared/refusal.ts";
@@ -13,6 +12,7 @@ import {
   workspaceArtifactPath,
 } from "#shared/workspace-artifacts.ts";
 import { durableWrite, ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
+import { STAGING } from "../storage/media/artifact-files.ts";
 import { readPage, WORKSPACE_PAGES } from "../workspace/files/artifact-pages.ts";
 import type { WebArtifact } from "./artifact-records.ts";
 import type { WebArtifacts } from "./web-artifacts.ts";
@@ -75,7 +75,7 @@ export class ArtifactPreviews {
       throw new ArtifactPreviewRefused("Artifact files are unavailable.");
     const folder = await ensureOwnedDirectory(root, dirname(WORKSPACE_ARTIFACT_PREFIX + slug));
     if (await lstatIfPresent(join(folder, slug))) return;
-    const staging = join(await ensureOwnedDirectory(dataDir, `${RUN_MEDIA_DIR}/.staging`), randomUUID());
+    const staging = join(await ensureOwnedDirectory(dataDir, STAGING), randomUUID());
     try {
       await mkdir(staging, { mode: 0o755 });
       let total = 0;

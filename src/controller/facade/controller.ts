@@ -8,6 +8,7 @@ import { quietLog } from "../base/log.ts";
 import type { MethodsOf } from "../base/parts.ts";
 import { offerMethods } from "../base/parts.ts";
 import { Database } from "../storage/database.ts";
+import { ArtifactFiles } from "../storage/media/artifact-files.ts";
 import type { ApplyPlanRequest } from "../workspace/copies/apply-plan.ts";
 import type { CopyHooks } from "../workspace/copies/checkpoint.ts";
 import type { CloseReport } from "./admission.ts";
@@ -117,6 +118,9 @@ export class Controller {
     this.runs.failUnstarted(NEVER_STARTED);
     await this.attachments.reconcile();
     await this.forumAttachments.reconcile();
+    await new ArtifactFiles(this.database.dataDir)
+      .reconcile()
+      .catch((error) => quietLog(this.options.log)("Could not remove half written media.", error));
     await this.tarnScopes
       .ensureDeviceSource()
       .catch((error) => quietLog(this.options.log)("Could not make the folder behind Tarn's conversation.", error));

@@ -34,6 +34,7 @@ export type ProjectImagesOptions = {
     Controller,
     | "database"
     | "prebuildProjectSource"
+    | "prebuiltSources"
     | "projectEnvironmentConfig"
     | "projectSource"
     | "projects"
@@ -75,9 +76,7 @@ export class ProjectImages {
       installationId: database.runtimeInstallationId,
       recencyFile: join(database.dataDir, "sandbox-tiers.json"),
       // One that the person removed gets new images when its folder is opened again.
-      projectExists: (projectId) =>
-        database.sqlite.prepare("SELECT 1 FROM projects WHERE id = ? AND removed_at IS NULL").get(projectId) !==
-        undefined,
+      projectExists: (projectId) => this.#isShown(projectId),
       onProgress: (progress) => this.builds.record(progress),
       serviceData: containers.serviceData,
       log: (line) => log(line),
@@ -94,6 +93,11 @@ export class ProjectImages {
   /** The person may have removed the others' folders too. */
   #shownProjects() {
     return this.#options.controller.projects.list().filter(({ removedAt }) => !removedAt);
+  }
+
+  #isShown(projectId: string): boolean {
+    const { sqlite } = this.#options.controller.database;
+    return sqlite.prepare("SELECT 1 FROM projects WHERE id = ? AND removed_at IS NULL").get(projectId) !== undefined;
   }
 
   /** Comes after the services, which look here for what their data starts from. */
@@ -281,7 +285,10 @@ export class ProjectImages {
 
   /** Removes what no project needs any more. */
   async sweep(): Promise<void> {
-    const { containers, docker } = this.#options;
+    const { containers, controller, docker, log } = this.#options;
+    await controller.prebuiltSources
+      .removeOthers((projectId) => this.#isShown(projectId))
+      .catch((error) => log("Could not remove what was copied ahead for removed projects.", error));
     const location = containers.lastLocation;
     if (!location) return;
     await this.#builder?.sweep(location);

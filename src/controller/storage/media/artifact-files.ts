@@ -13,6 +13,8 @@ import {
 } from "../../base/paths.ts";
 
 const MAX_KEY = 2_048;
+/** Holds what is written but not yet in its place. */
+export const STAGING = `${RUN_MEDIA_DIR}/.staging`;
 
 /** A file that is written but not yet to be seen under its key. */
 export type StagedFile = AsyncDisposable & {
@@ -43,7 +45,7 @@ export class ArtifactFiles {
   async stage(key: string, bytes: Uint8Array): Promise<StagedFile> {
     checkStorageKey(key);
     const folder = await ensureOwnedDirectory(this.#dataDir, `${RUN_MEDIA_DIR}/${dirname(key)}`);
-    const draft = join(folder, `.put-${randomUUID()}`);
+    const draft = join(await ensureOwnedDirectory(this.#dataDir, STAGING), randomUUID());
     const discard = () => rm(draft, { force: true });
     try {
       await durableWrite(draft, bytes);
@@ -70,6 +72,11 @@ export class ArtifactFiles {
       if (isMissing(error)) return null;
       throw error;
     }
+  }
+
+  /** Removes what the last controller left half done. Call it at the start. */
+  async reconcile(): Promise<void> {
+    await rm(await safePath(this.#dataDir, STAGING), { recursive: true, force: true });
   }
 
   /** Removes all files whose keys begin with this folder. */

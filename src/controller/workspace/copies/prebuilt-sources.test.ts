@@ -90,3 +90,20 @@ test("a preparation that fails leaves the source as it was", async () => {
   expect(await generations()).toHaveLength(1);
   expect(await sources.prepare(projectId, takeSnapshot)).toBe(first);
 });
+
+test("the source of a removed project goes, unless a copy is being made from it", async () => {
+  const { root, projectId, takeSnapshot, sources } = await prebuilt({ a: "1" });
+  const left = async (isNeeded: boolean) => {
+    await sources.removeOthers(() => isNeeded);
+    return readdir(root);
+  };
+  expect(await left(false).catch(({ code }) => code)).toBe("ENOENT");
+  await sources.prepare(projectId, takeSnapshot);
+  expect(await left(true)).toEqual([projectId]);
+  expect(await sources.use(projectId, () => left(false))).toEqual([projectId]);
+  expect(await left(false)).toEqual([]);
+
+  // Its folder is opened again.
+  const { filesPath } = await sources.prepare(projectId, takeSnapshot);
+  expect(await readFile(join(filesPath, "a"), "utf8")).toBe("1");
+});

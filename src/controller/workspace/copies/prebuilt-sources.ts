@@ -70,6 +70,19 @@ export class PrebuiltSources {
     return preparation;
   }
 
+  /** Removes the sources of projects that are gone. One that is in use stays for a later time. */
+  async removeOthers(isNeeded: (projectId: string) => boolean): Promise<void> {
+    for (const projectId of await readdir(this.#root).catch(() => [])) {
+      const folder = join(this.#root, projectId);
+      const isInUse =
+        this.#preparations.has(projectId) || this.#uses.some(({ filesPath }) => filesPath.startsWith(`${folder}/`));
+      if (isInUse || isNeeded(projectId)) continue;
+      // Whoever asks for it from now on gets none.
+      this.#current.set(projectId, Promise.resolve(null));
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+
   async #prepare(projectId: string, base: PrebuiltSource | null, takeSnapshot: TakeSnapshot): Promise<PrebuiltSource> {
     await this.#removeOld(projectId);
     const generation = randomUUID();

@@ -96,7 +96,9 @@ export class WorkerReports {
     const link = threadLink(this.#options.threads.get(threadId).title, threadId);
     const text = finalMessage?.trim() || errorMessage || "Inspect the thread for its current state.";
     const body = cutText(`Worker update: ${link} ended with status ${status}.\n\n${text}`, MOST_REPORT_CHARS);
-    this.#tell(worker, { body, sourceRunId: runId }, () => {
+    // Whoever has reviewed the run already has nothing to look into.
+    const isNews = worker.reviewedRunId !== runId;
+    this.#tell(worker, { body, sourceRunId: runId, isNews }, () => {
       this.#sqlite
         .prepare("INSERT INTO tarn_worker_outcomes (workstream_id, run_id) VALUES (?, ?)")
         .run(worker.id, runId);
@@ -129,13 +131,13 @@ export class WorkerReports {
 
   #tell(
     { scopeKey, topicId }: Workstream,
-    post: { body: string; sourceRunId?: string },
+    { isNews = true, ...post }: { body: string; sourceRunId?: string; isNews?: boolean },
     inserted: (postId: string) => void,
   ): void {
     const { forum, topics, turns } = this.#options;
     forum.reply({ topicId, author: REPORTER, ...post }, (postId) => {
       inserted(postId);
-      turns.add({ scopeKey, postId, humanPostId: topics.newestHumanPostId(topicId), origin: "worker" });
+      if (isNews) turns.add({ scopeKey, postId, humanPostId: topics.newestHumanPostId(topicId), origin: "worker" });
     });
   }
 }

@@ -159,6 +159,17 @@ test("each end and each question of a worker is told once, under a link that no 
   expect(tarnTurns.countPending(scopeKey)).toBe(3);
 });
 
+test("a result that was reviewed before it could be told is told, and asks for no further look", async () => {
+  const { person, posts, prove, review, scopeKey, set, tarnTurns, tarnWorkers, worker } = await withWorker();
+  set(worker, "running");
+  prove(worker);
+  tarnWorkers.read(person, worker.threadId);
+  review(worker);
+  expect(tarnWorkers.report(worker.id, "Done.")).toBe(true);
+  expect(posts().at(-1)).toContain("ended with status done.");
+  expect(tarnTurns.countPending(scopeKey)).toBe(0);
+});
+
 test("the team and the overview show what a worker waits for", async () => {
   const { scope, set, sqlite, tarn, worker } = await withWorker();
   set(worker, "running");

@@ -46,8 +46,8 @@ export async function controllerWithAgents(
     // The providers whose API the scripted model takes the place of.
     ...Object.fromEntries(modelUrls.map((provider) => [`TARN_${provider}_BASE_URL`, `${server.url}/v1`])),
   };
-  const start = async () => {
-    const controller = await startController(dataDir, env, APPLICATION_CONTROLLER);
+  const start = async (directory = dataDir) => {
+    const controller = await startController(directory, env, APPLICATION_CONTROLLER);
     onTestFinished(() => controller.kill());
     return controller;
   };

@@ -66,6 +66,7 @@ function review(briefing: string): Step[] {
     .flatMap((topic) => topic.work.workstreams)
     .filter(({ status }) => status === "ready_for_review")
     .map(({ latestRunId: expectedLatestRunId, threadId }) => ({ threadId, expectedLatestRunId }));
+  if (ready.length === 0) return say("Finished: 0.");
   const close = { action: "resolve", reason: "The hat is there." };
   return [
     () => ({ tools: ready.map(({ threadId }) => ({ tool: "tarn_read_thread", input: { threadId } })) }),
@@ -170,9 +171,10 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "Tarn", () => {
         (await controller.request<TarnTeam>("tarnTeam", scope)).workers.map(({ reviewState }) => reviewState);
       await expect.poll(reviews).toEqual(["resolved", "resolved"]);
       await expect.poll(async () => (await controller.request<TarnContext>("tarnContext", scope)).working).toBe(false);
+      const updates = async () => (await posts()).filter((post) => post.startsWith("tarnwick: Worker update: ")).length;
+      await expect.poll(updates).toBe(2);
       const told = await posts();
-      expect(told.filter((post) => post.startsWith("tarnwick: Worker update:"))).toHaveLength(2);
-      expect(told.at(-1)).toMatch(/^project_lead: Finished: \d\.$/);
+      expect(told).toContainEqual(expect.stringMatching(/^project_lead: Finished: [12]\.$/));
       expect(told.filter((post) => !/: (Worker update|Finished): /.test(post))).toHaveLength(4);
       const files = () => runGit(folder, "log", "--all", "--name-only", "--format=");
       await expect.poll(async () => (await files()).split("\n").sort().join(" ")).toContain("felt.txt");

@@ -87,6 +87,15 @@ describeWith("Chromium", "the wiki", () => {
     await expect.poll(() => page.url()).toMatch(/path=what-it-costs&/);
     expect(await textOf("what-it-costs")).toContain("(/app/wiki?path=what-it-costs&scope=org)");
 
+    // What was archived comes back, from before the move too.
+    await button("Show versions").click();
+    await button("Restore version").last().click();
+    await page.getByRole("alertdialog").getByRole("button", { name: "Restore version" }).click();
+    await button("Edit").waitFor();
+    expect(await textOf("what-it-costs/heavy-large")).toBe("# Heavy / large");
+    await page.getByLabel("Above this page").getByRole("button", { name: "Prices" }).click();
+    await page.getByRole("heading", { name: "Prices" }).waitFor();
+
     // Who clicks into a cell wants to write there, not to replace it.
     await agentReplaces("what-it-costs", "Limits are gone.", "| To | Price |\n| -- | --: |\n| Norway | 69 |");
     await button("Edit").click();

@@ -48,6 +48,12 @@ export function createAppRouter(
         component: () => loadPart(() => import("./artifacts/artifacts-page.vue")),
       },
       { path: "/skills", name: "skills", component: () => loadPart(() => import("./skills/skills-page.vue")) },
+      {
+        path: "/automations",
+        name: "automations",
+        component: () => loadPart(() => import("./saved-prompts/saved-prompts-page.vue")),
+      },
+      { path: "/todos", name: "todos", component: () => loadPart(() => import("./todos/todos-page.vue")) },
       { path: "/wiki", name: "wiki", component: () => loadPart(() => import("./wiki/wiki-page.vue")) },
       { path: "/forum", name: "forum", component: () => loadPart(() => import("./forum/forum-page.vue")) },
       {

@@ -9,7 +9,6 @@ import type { Database } from "../storage/database.ts";
 import type { LocalGoals } from "../storage/goals/goals.ts";
 import type { AcceptedRun } from "../storage/runs/new-runs.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { selectRuns } from "../storage/runs/run-rows.ts";
 import type { Runs } from "../storage/runs/runs.ts";
 import type { LocalTarnAutonomy } from "../storage/tarn/autonomy.ts";
 import type { LocalTarn } from "../storage/tarn/local-tarn.ts";
@@ -178,7 +177,7 @@ export class AgentFacade {
         throw new TarnRefused(
           "This workstream was stopped or reviewed. New work needs a new explicit human direction and commission.",
         );
-      const newest = newestPrompt(database, threadId);
+      const newest = runs.listPrompts(threadId).at(-1);
       if (newest?.id !== expectedLatestRunId)
         throw new TarnRefused("This thread has newer direction. Read it again before steering it.");
 
@@ -231,8 +230,3 @@ export class AgentFacade {
 }
 
 const STATE_AFTER = { pause: "paused", resume: "active", disable: "disabled" } as const;
-
-/** The thread's last prompt, also when the run that worked took it in. */
-export function newestPrompt({ sqlite }: Pick<Database, "sqlite">, threadId: string): Run | undefined {
-  return selectRuns(sqlite, "thread_id = ? AND bot_slug IS NULL", threadId).at(-1);
-}

@@ -3,14 +3,12 @@ import { z } from "zod";
 import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import { tarnToolArgs } from "#lib/mcp/tools/coordination.ts";
 import { authorOf } from "#lib/tarn/turn-briefing.ts";
-import { cutText, textEnd } from "#shared/cut-text.ts";
+import { cutText } from "#shared/cut-text.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
-import { newestPrompt } from "../facade/agent.ts";
 import type { Controller } from "../facade/controller.ts";
 import { requestHash } from "../storage/canonical-json.ts";
 import { steeringRunId } from "../storage/runs/derived-run-ids.ts";
 import type { Run } from "../storage/runs/run.ts";
-import { selectRuns } from "../storage/runs/run-rows.ts";
 import { TarnRefused } from "../storage/tarn/refused.ts";
 import { threadPath } from "../storage/tarn/thread-link.ts";
 import type { TarnTurn } from "../storage/tarn/turn-queue.ts";
@@ -22,7 +20,6 @@ import type { Route } from "./host/routes.ts";
 import { toolRoute } from "./host/routes.ts";
 
 const MOST_THREADS = 100;
-const MOST_RUNS = 8;
 const MOST_PROMPT_CHARS = 2_000;
 const MOST_PAGE_POSTS = 20;
 const MOST_PAGE_CHARS = 80_000;
@@ -178,21 +175,7 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
     tarn_read_thread(turn, { maxChars, threadId }, { id: callerRunId }) {
       const { id, projectId, title } = readable(turn, threadId);
       if (isOwn(turn, threadId)) return tarnWorkers.read({ callerRunId }, threadId, maxChars);
-      const prompts = selectRuns(database.sqlite, "thread_id = ? AND bot_slug IS NULL", threadId);
-      const listed = prompts
-        .slice(-MOST_RUNS)
-        .reverse()
-        .map((run) => {
-          const finalMessage = tarnWorkers.finalMessage(run.id);
-          return {
-            id: run.id,
-            status: run.status,
-            mode: run.mode,
-            ...(finalMessage && { finalMessage: textEnd(finalMessage, Math.floor(maxChars / 2)) }),
-            error: run.errorMessage,
-            prompt: cutText(run.intent.prompt, MOST_PROMPT_CHARS),
-          };
-        });
+      const listed = tarnWorkers.recentPrompts(threadId, maxChars);
       const text = JSON.stringify({ runs: listed, thread: { id, title, projectId } });
       return {
         latestRunId: listed[0]?.id ?? null,
@@ -213,7 +196,7 @@ function tarnTools({ cancelRun, controller }: TarnRoutesOptions): Tools {
 
     async tarn_stop_thread(turn, { expectedLatestRunId, reason, threadId }) {
       assertOwn(turn, threadId);
-      if (newestPrompt(database, threadId)?.id !== expectedLatestRunId)
+      if (runs.listPrompts(threadId).at(-1)?.id !== expectedLatestRunId)
         throw new TarnRefused("This thread has newer direction. Read it again before stopping it.");
       tarnWorkers.stop(threadId);
       const live = runs.liveIds(threadId);

@@ -42,6 +42,11 @@ export class RunFinder {
     return selectRuns(this.#sqlite, `thread_id = ? AND ${IS_MAIN_RUN}`, threadId);
   }
 
+  /** What was asked of the thread, oldest first: its main runs, and the prompts that they took in. */
+  listPrompts(threadId: string): Run[] {
+    return selectRuns(this.#sqlite, "thread_id = ? AND bot_slug IS NULL", threadId);
+  }
+
   /** Every run of the thread, oldest first. */
   listAllForThread(threadId: string): Run[] {
     return selectRuns(this.#sqlite, "thread_id = ?", threadId);

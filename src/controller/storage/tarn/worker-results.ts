@@ -5,7 +5,6 @@ import type { Connection } from "../connection.ts";
 import type { Database } from "../database.ts";
 import type { LocalGoals } from "../goals/goals.ts";
 import type { Run } from "../runs/run.ts";
-import { selectRuns } from "../runs/run-rows.ts";
 import type { Runs } from "../runs/runs.ts";
 import type { Thread } from "../threads/thread.ts";
 import type { Threads } from "../threads/threads.ts";
@@ -78,30 +77,11 @@ export class WorkerResults {
     return { ...known, worker, thread };
   }
 
-  /** The worker's last prompts with their answers, and how far its contract is met. `answerOf` may know newer answers. */
-  read(
-    actor: WorkerActor,
-    threadId: string,
-    maxChars = USUAL_CHARS,
-    answerOf: (runId: string) => string | null | undefined = () => null,
-  ): TarnWorkerResult {
+  /** The worker's last prompts with their answers, and how far its contract is met. */
+  read(actor: WorkerActor, threadId: string, maxChars = USUAL_CHARS): TarnWorkerResult {
     const { goals, runs } = this.#options;
     const { readerId, worker, thread } = this.owned(actor, threadId);
-    const answer = (runId: string) => answerOf(runId) ?? this.finalMessage(runId);
-    const listed = this.#prompts(threadId)
-      .slice(-MOST_RUNS)
-      .reverse()
-      .map(({ id, status, mode, errorMessage, intent, parentRunId }) => {
-        const finalMessage = answer(id) ?? (parentRunId && answer(parentRunId));
-        return {
-          id,
-          status,
-          mode,
-          error: errorMessage,
-          prompt: cutText(intent.prompt, MOST_PROMPT_CHARS),
-          ...(finalMessage && { finalMessage: textEnd(finalMessage, Math.floor(maxChars / 2)) }),
-        };
-      });
+    const listed = this.recentPrompts(threadId, maxChars);
     const goal = worker.goalId ? goals.find(worker.goalId) : null;
     const contract = goal && {
       state: goal.state,
@@ -126,6 +106,25 @@ export class WorkerResults {
     };
   }
 
+  /** What was asked of a thread last, newest first, with the answers. */
+  recentPrompts(threadId: string, maxChars: number) {
+    return this.#options.runs
+      .listPrompts(threadId)
+      .slice(-MOST_RUNS)
+      .reverse()
+      .map(({ id, status, mode, errorMessage, intent, parentRunId }) => {
+        const finalMessage = this.finalMessage(id) ?? (parentRunId && this.finalMessage(parentRunId));
+        return {
+          id,
+          status,
+          mode,
+          error: errorMessage,
+          prompt: cutText(intent.prompt, MOST_PROMPT_CHARS),
+          ...(finalMessage && { finalMessage: textEnd(finalMessage, Math.floor(maxChars / 2)) }),
+        };
+      });
+  }
+
   finalMessage(runId: string): string | null {
     return finalMessageOf(this.#sqlite, runId) ?? null;
   }
@@ -135,7 +134,7 @@ export class WorkerResults {
     const { clock, database, goals, runs } = this.#options;
     return database.transaction(() => {
       const { readerId, worker } = this.owned(actor, threadId);
-      const newest = this.#prompts(threadId).at(-1);
+      const newest = runs.listPrompts(threadId).at(-1);
       if (newest?.id !== expectedLatestRunId)
         throw new TarnRefused("This thread has newer direction. Read it again before reviewing it.");
       if (!this.#hasRead(readerId, threadId, newest.id))
@@ -185,11 +184,6 @@ export class WorkerResults {
       throw new TarnRefused(
         "The work contract is not verified. Resolve its acceptance criteria through goal verification or human criterion review first.",
       );
-  }
-
-  /** What was asked of the worker, oldest first. */
-  #prompts(threadId: string): Run[] {
-    return selectRuns(this.#sqlite, "thread_id = ? AND bot_slug IS NULL", threadId);
   }
 
   #hasRead(readerId: string, threadId: string, runId: string): boolean {

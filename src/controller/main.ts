@@ -2,6 +2,7 @@ import { resourcesDirFromArgv } from "#ipc/resources-argument.ts";
 import { completePath } from "#lib/agent-engines/login-shell.ts";
 import { parentChannel } from "#platform/child.ts";
 import { viewerDirOf } from "./artifacts/http/viewer-assets.ts";
+import { removeLeftRestores } from "./backups/restore-backup.ts";
 import { logToStandardError } from "./base/log.ts";
 import { keepEngineProgram } from "./execution/kept-engine.ts";
 import { defaultExecutionOptions } from "./execution/options.ts";
@@ -18,10 +19,13 @@ if (channel && dataDir) {
   const options = defaultExecutionOptions(import.meta.filename, process.env, resourcesDir);
   const engineDir = () =>
     resourcesDir === null ? options.engineDir : keepEngineProgram(options.engineDir, dataDir, logToStandardError);
-  void runController(channel, dataDir, {
+  const started = runController(channel, dataDir, {
     startersDir: startersDirOf(import.meta.filename),
     artifactViewerDir: viewerDirOf(import.meta.filename),
     startExecution: (controller, host) =>
       startExecution(controller, { ...options, ...host, pathKnown, engineDir: engineDir() }),
   });
+  started
+    .then(() => removeLeftRestores(dataDir))
+    .catch((error) => logToStandardError("Could not remove what a cut-off restore left.", error));
 }

@@ -1,11 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { lstat } from "node:fs/promises";
+import { lstat, readdir } from "node:fs/promises";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { WikiIndex } from "#ipc/wiki.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
+import { startApplication } from "#test/application.ts";
 import type { RunningController } from "#test/controller.ts";
 import { controllerWithAgents } from "#test/controller-with-agents.ts";
+import { attachToWindows, onDesktop } from "#test/desktop-tester.ts";
 import { docker, removeContainersOf } from "#test/docker-engine.ts";
 import { describeWith } from "#test/machine.ts";
 import { createRepository } from "#test/repository.ts";
@@ -97,5 +100,68 @@ describeWith(["Codex and Claude Code", "a Docker engine"], "a backup", () => {
     released.resolve();
     for (const threadId of threads)
       await expect.poll(async () => (await lastRun(controller, threadId)).status).toBe("done");
+  });
+});
+
+describeWith("Chromium", "in the settings", () => {
+  test("the person saves a backup, and later goes back to it", async () => {
+    const socket = join(await temporaryFolder(), "desktop");
+    const first = await startApplication({ socket });
+    const isRunning = () => onDesktop(socket, { do: "windows" }).then(Boolean, () => false);
+    onTestFinished(async () => {
+      await vi.waitFor(() => onDesktop(socket, { do: "quit" }));
+      await expect.poll(isRunning).toBe(false);
+    });
+    const answer = (given: string | number) => onDesktop(socket, { do: "answer", with: given });
+    const openDialog = async () => {
+      const { dialogs } = await onDesktop<{ dialogs: { message: string; buttons: string[] }[] }>(socket, {
+        do: "look",
+      });
+      expect(dialogs).toHaveLength(1);
+      return dialogs[0]!;
+    };
+    /** Goes through the dialogs until the application starts anew, and gives what the last one said. */
+    const restartThrough = async (page: Page, name: string, folder: string): Promise<string> => {
+      await page.evaluate(`location.assign("#/settings/backups")`);
+      await page.getByRole("button", { name }).click();
+      await answer(folder);
+      await answer(1);
+      const refusal = page.getByRole("alert").waitFor();
+      const result = await Promise.race([refusal, vi.waitFor(openDialog)]);
+      const ended = page.waitForEvent("close");
+      if (result) await answer(0);
+      // Right after its start the controller is still busy for a moment.
+      if (result?.buttons[0] !== "Restart") return restartThrough(page, name, folder);
+      refusal.catch(() => {});
+      await ended;
+      return result.message;
+    };
+    const prompts = (page: Page) =>
+      page.evaluate<string[]>(
+        `tarnLocal.invoke("savedPrompts.list").then(({ value }) => value.map(({ name }) => name))`,
+      );
+    const add = (page: Page, name: string) =>
+      page.evaluate(`tarnLocal.invoke("savedPrompts.create", { name: "${name}", prompt: "Look" })`);
+    const nextPage = () =>
+      vi.waitFor(async () => {
+        const browser = await attachToWindows(socket);
+        onTestFinished(() => browser.close());
+        const [page] = browser.contexts().flatMap((context) => context.pages());
+        await page!.getByText("Connected", { exact: true }).waitFor();
+        return page!;
+      });
+
+    const page = await first.firstPage();
+    await page.getByRole("button", { name: "Set up later" }).click();
+    await add(page, "Before");
+    const destination = await temporaryFolder();
+    expect(await restartThrough(page, "Back up app data", destination)).toBe("Backup saved.");
+    const second = await nextPage();
+    await add(second, "After");
+    expect(await prompts(second)).toHaveLength(2);
+    const backups = await readdir(destination);
+    const backup = join(destination, backups.at(-1)!);
+    expect(await restartThrough(second, "Restore backup", backup)).toBe("Backup restored.");
+    expect(await prompts(await nextPage())).toEqual(["Before"]);
   });
 });

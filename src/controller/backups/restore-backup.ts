@@ -32,10 +32,8 @@ export async function restoreBackup(folders: {
   const manifest = await validateBackup(source);
   await checkClosedDatabase(dataDir);
 
+  await removeLeftRestores(dataDir);
   const parent = dirname(dataDir);
-  // A restore that was killed leaves as much as a whole backup.
-  for (const name of await readdir(parent))
-    if (STAGING.test(name)) await rm(join(parent, name), { recursive: true, force: true });
   const id = randomUUID();
   const staging = join(parent, `.restore-${id}`);
   try {
@@ -47,6 +45,13 @@ export async function restoreBackup(folders: {
     // After the swap the first one is gone already.
     for (const left of [staging, `${staging}-migration-backups`]) await rm(left, { recursive: true, force: true });
   }
+}
+
+/** Removes what a restore that was killed has built so far: it can take as much room as all data. */
+export async function removeLeftRestores(dataDir: string): Promise<void> {
+  const parent = dirname(dataDir);
+  for (const name of await readdir(parent))
+    if (STAGING.test(name)) await rm(join(parent, name), { recursive: true, force: true });
 }
 
 /** Builds in a folder of its own what the data directory is to become. */

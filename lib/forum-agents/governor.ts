@@ -36,7 +36,11 @@ export function mentionDepthFrom({ author, parentDepth }: { author: ForumAuthor;
   return botSlugOf(author) === null ? 0 : (parentDepth ?? 0) + 1;
 }
 
-export type MentionRefusal = "disabled_by_env" | "self_mention" | "max_depth" | "max_consecutive" | "topic_daily_cap";
+export type MentionRefusal =
+  "disabled_by_env" | "self_mention" | "max_depth" | "max_consecutive" | "topic_daily_cap" | "thread_daily_cap";
+
+/** What is held until the person writes in the topic again. */
+export const HELD_FOR_PERSON: readonly MentionRefusal[] = ["max_depth", "max_consecutive"];
 
 export type MentionDecision =
   | { dispatch: true; depth: number }
@@ -56,11 +60,13 @@ export type MentionQuestion = {
   /** Counted only when nothing before has decided. */
   consecutiveBotPosts(): number;
   turnsToday(): number;
+  /** Those of all topics that were opened from the same thread as this one. */
+  threadTurnsToday(): number;
 };
 
 /** Decides on one summons. Bots can summon each other, and without an end to it they would go on for ever. */
 export function decideBotMentionFrom(question: MentionQuestion): MentionDecision {
-  const { targetSlug, author, depth, disabled, consecutiveBotPosts, turnsToday } = question;
+  const { targetSlug, author, depth, disabled, consecutiveBotPosts, turnsToday, threadTurnsToday } = question;
   const refuse = (reason: MentionRefusal, notice: string | null = null): MentionDecision => ({
     dispatch: false,
     depth,
@@ -84,6 +90,12 @@ export function decideBotMentionFrom(question: MentionQuestion): MentionDecision
     return refuse(
       "topic_daily_cap",
       `This topic has used its ${MENTION_TOPIC_DAILY_TURN_CAP} agent replies for today. It resets as the 24-hour window rolls off.`,
+    );
+  // Else a run could open one topic after the other, and have specialists answer in each.
+  if (botSlugOf(author) !== null && threadTurnsToday() >= MENTION_TOPIC_DAILY_TURN_CAP)
+    return refuse(
+      "thread_daily_cap",
+      `The topics of the thread that this one comes from have used their ${MENTION_TOPIC_DAILY_TURN_CAP} agent replies for today. Mention a specialist here yourself to have it answer.`,
     );
   return { dispatch: true, depth };
 }

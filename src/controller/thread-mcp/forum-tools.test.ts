@@ -107,6 +107,13 @@ test("a run opens a topic, and reads those of its project as far as it asks to",
   expect(await read({ maxChars: 100_000 })).toEqual([400, expect.stringContaining("maxChars")]);
 });
 
+test("a thread opens no more than 20 topics within a day", async () => {
+  const { call } = await sharedForum();
+  const open = () => call("forum-create-topic", { title: "Wool", body: "It itches." });
+  for (let topics = 0; topics < 20; topics++) expect(await open()).toMatchObject({ status: "created" });
+  expect(await open()).toEqual([429, expect.stringMatching(/^This thread has opened 20 topics within 24 hours\./)]);
+});
+
 test("a file of the workspace goes to the forum by each of its names, and nothing from outside", async () => {
   const folder = await temporaryFolder();
   const { call, controller, run } = await sharedForum({ folder });

@@ -28,6 +28,9 @@ import { workplaceOf } from "./workplace.ts";
 /** In whose name runs open topics. */
 const POSTER = "tarnwick";
 
+/** Topics stay, and each tells the person: whatever leads an agent to open ever more must come to an end. */
+const MOST_TOPICS_A_DAY = 20;
+
 const PER_POST_CAP = 4_000;
 const TOPIC_READ_CHAR_CAP = 40_000;
 const SINGLE_POST_CAP = 64_000;
@@ -57,6 +60,11 @@ export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[
   return [
     posting("forum-create-topic", (caller, body) => {
       const { run, threadId } = caller;
+      if (forum.topicsToday(threadId) >= MOST_TOPICS_A_DAY)
+        throw new HttpError(
+          429,
+          `This thread has opened ${MOST_TOPICS_A_DAY} topics within 24 hours. Tell the person what is left in your answer.`,
+        );
       const { summons, topicId, postId } = forum.createTopic({
         ...parseBody(forumCreateTopicToolBody, body),
         projectId: projectOf(caller),

@@ -143,3 +143,14 @@ test("a restart repeats no turn and loses none", async () => {
   await end(begun[1]!, { reply: "Wool." });
   expect(await replies(topicId)).toEqual(["writer: Wool."]);
 });
+
+test("a turn that the application's own end cut short begins anew", async () => {
+  const { ask, begun, controller, end, replies, restart } = await forumWith(() => ({ hangs: true }));
+  const topicId = await ask("@researcher wool or felt?");
+  await vi.waitFor(() => expect(begun).toHaveLength(1));
+  controller.runs.transition(begun[0]!.id, "error", "Tarnwick closed before this run started. Retry to run it.");
+  await restart();
+  expect(begun).toHaveLength(2);
+  await end(begun[1]!, { reply: "Wool." });
+  expect(await replies(topicId)).toEqual(["researcher: Wool."]);
+});

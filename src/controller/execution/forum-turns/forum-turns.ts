@@ -12,6 +12,7 @@ import { sentenceOf } from "../../base/sentence-of.ts";
 import type { Controller } from "../../facade/controller.ts";
 import { wireframeAnnotationContext } from "../../storage/comments/wireframe-annotations.ts";
 import type { ForumMention } from "../../storage/forum/mentions.ts";
+import { QUIT_ENDINGS } from "../../storage/runs/quit-endings.ts";
 import type { Run } from "../../storage/runs/run.ts";
 import { NO_TURN_MODEL, turnEngine } from "./turn-engine.ts";
 
@@ -30,6 +31,7 @@ const SALVAGED_NOTE =
 const SILENT = "The run finished without posting a reply, and left nothing worth publishing.";
 const TOPIC_GONE = "The topic disappeared before the turn started.";
 const EXPIRED = "Recovered an expired dispatch claim";
+const CUT_SHORT = "Tarnwick closed during the turn, which begins anew.";
 
 type ForumTurnsOptions = {
   controller: Pick<
@@ -169,6 +171,7 @@ export class ForumTurns {
     const { controller, finalMessage, log } = this.#options;
     const { runStatus, targetBotSlug } = turn;
     const run = controller.runs.get(turn.runId!);
+    if (QUIT_ENDINGS.includes(run.errorMessage)) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {
       const body = salvagedReplyBody(finalMessage(run) ?? "");
       if (body) return this.#salvage(turn, body);
@@ -203,10 +206,11 @@ export class ForumTurns {
     if (!isTold) forumMentions.settle(id, status, detail);
   }
 
-  /** Tells a topic why its chain of specialists stopped, once a day at most. */
+  /** Tells a topic why its chain of specialists stopped, once a day at most unless the person wrote meanwhile. */
   #postNotice(topicId: string, detail: string): void {
     const { forumMentions } = this.#options.controller;
-    if (forumMentions.noticePostedSince(topicId, CHAIN_NOTICE_HEADING, Date.now() - NOTICE_SPACING_MS)) return;
+    const since = Math.max(Date.now() - NOTICE_SPACING_MS, forumMentions.personPostedAt(topicId));
+    if (forumMentions.noticePostedSince(topicId, CHAIN_NOTICE_HEADING, since)) return;
     this.#reply(topicId, `${CHAIN_NOTICE_HEADING}\n\n${detail}`);
   }
 

@@ -27,6 +27,7 @@ import { ForumNotFound, ForumRefused, NO_POST, NO_PROJECT, NO_TOPIC } from "./re
 
 const MOST_TOPICS = 200;
 const USUAL_TOPICS = 100;
+const DAY_MS = 24 * 60 * 60_000;
 
 const source = uuidSchema.nullish();
 export const createTopicInput = z.strictObject({
@@ -256,6 +257,14 @@ export class LocalForum {
 
   setPinned({ topicId, pinned }: { topicId: string; pinned: boolean }): void {
     this.#setTopic(topicId, "pinned", Number(pinned));
+  }
+
+  /** How many topics were opened from a thread within 24 hours. */
+  topicsToday(threadId: string): number {
+    const row = this.#sqlite
+      .prepare("SELECT count(*) AS count FROM forum_topics WHERE source_thread_id = ? AND created_at >= ?")
+      .get(threadId, new Date(this.#now() - DAY_MS).toISOString());
+    return row!["count"] as number;
   }
 
   /** The project of a topic, or null when there is no such topic. */

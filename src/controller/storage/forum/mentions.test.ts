@@ -30,6 +30,48 @@ test("specialists that go on summoning each other come to an end, and say why", 
   expect(new Set(mentions.forTopic(topicId).map(({ status }) => status))).toEqual(new Set(["answered", "skipped"]));
 });
 
+test("the person's next post takes up what a limit had held, the latest for each specialist", async () => {
+  const { begin, forum, mentions, open, person } = await temporaryForum();
+  const { topicId, summons } = open("@writer, begin");
+  let [next] = summons.pending;
+  for (const body of ["@designer", "@writer", "@designer"]) [next] = begin(next!).reply(body).summons.pending;
+  const held = begin(next!).reply("@reviewer and @researcher, is that right?").summons;
+  expect(held).toEqual({
+    pending: [],
+    notice: expect.stringMatching(/Someone reply here and I'll pick it back up\.$/),
+  });
+
+  const { pending } = forum.reply({ topicId, body: "Go on, and @reviewer: shortly", author: person }).summons;
+  const asked = pending.map((id) => mentions.get(id));
+  expect(asked).toMatchObject([
+    { targetBotSlug: "reviewer", mentionedByBotSlug: null },
+    { targetBotSlug: "researcher", mentionedByBotSlug: "designer", depth: 0, status: "pending", finishedAt: null },
+    { targetBotSlug: "writer", mentionedByBotSlug: "designer", depth: 0, status: "pending", finishedAt: null },
+  ]);
+  expect(forum.reply({ topicId, body: "Thanks", author: person }).summons.pending).toEqual([]);
+});
+
+test("one thread can't have specialists answer in ever more topics, and the person still can", async () => {
+  const { forum, open, person, projectId, start } = await temporaryForum();
+  open("@writer");
+  const sourceThreadId = start().thread.id;
+  const body = "@researcher @designer @reviewer @writer";
+  const opened = Array.from({ length: 7 }, () =>
+    forum.createTopic({
+      projectId,
+      title: "T",
+      topicType: "finding",
+      body,
+      author: { botSlug: "tarnwick" },
+      sourceThreadId,
+    }),
+  );
+  expect(opened.map(({ summons }) => summons.pending.length)).toEqual([4, 4, 4, 4, 4, 0, 0]);
+  const { topicId, summons } = opened.at(-1)!;
+  expect(summons.notice).toMatch(/^The topics of the thread .+ have used their 20 agent replies for today\./);
+  expect(forum.reply({ topicId, body: "@writer", author: person }).summons.pending).toHaveLength(1);
+});
+
 test("a topic has 20 summonses in 24 hours, and those that were skipped count", async () => {
   const { clock, forum, mentions, open, person } = await temporaryForum();
   const { topicId } = open("@writer");

@@ -6,6 +6,7 @@ import { botSlugOf } from "#lib/forum/author.ts";
 import {
   answerReturnsTo,
   decideBotMentionFrom,
+  HELD_FOR_PERSON,
   mentionDepthFrom,
   mentionHandlesForPost,
 } from "#lib/forum-agents/governor.ts";
@@ -76,7 +77,10 @@ export class LocalForumMentions {
     this.#now = now;
   }
 
-  /** Queues whom a post summons, as far as the limits let it. The caller holds the post's transaction. */
+  /**
+   * Queues whom a post summons, as far as the limits let it, and with a post of the person what had waited for one. The
+   * caller holds the post's transaction.
+   */
   recordForPost({ projectId, topicId, postId, body, author }: SummoningPost): Summons {
     if (forumAgentsDisabled()) return NO_SUMMONS;
     const answered = botSlugOf(author) === null ? null : this.forReplyPost(postId);
@@ -94,6 +98,7 @@ export class LocalForumMentions {
         // Counted for each target, so that the earlier ones of this post count too.
         consecutiveBotPosts: () => this.consecutiveBotPosts(topicId),
         turnsToday: () => this.turnsToday(topicId),
+        threadTurnsToday: () => this.#threadTurnsToday(topicId),
       });
       const summons = { projectId, topicId, postId, slug, byline: author, depth, triggerKind };
       const id = this.insert(
@@ -105,7 +110,38 @@ export class LocalForumMentions {
       if (decision.dispatch) pending.push(id);
       else notice ??= decision.notice;
     }
+    if (botSlugOf(author) === null) pending.push(...this.#pickUp(topicId, postId));
     return { pending, notice };
+  }
+
+  /**
+   * Queues what a limit had held until the person writes. Each specialist takes up the latest that it was asked, unless
+   * the person's post asks it itself.
+   */
+  #pickUp(topicId: string, postId: string): string[] {
+    const reasons = HELD_FOR_PERSON.map((reason) => `'${reason}'`).join(", ");
+    const held = this.#select(
+      `WHERE turn.topic_id = ? AND turn.status = 'skipped' AND turn.detail IN (${reasons})
+       ORDER BY turn.created_at DESC, turn.rowid DESC`,
+      topicId,
+    );
+    const asked = new Set(this.#select("WHERE turn.post_id = ?", postId).map(({ targetBotSlug }) => targetBotSlug));
+    const pickedUp: string[] = [];
+    for (const { id, targetBotSlug } of held) {
+      if (asked.has(targetBotSlug)) {
+        this.#sqlite.prepare("UPDATE forum_mentions SET detail = 'asked_again' WHERE id = ?").run(id);
+        continue;
+      }
+      asked.add(targetBotSlug);
+      pickedUp.unshift(id);
+      this.#sqlite
+        .prepare(
+          `UPDATE forum_mentions SET status = 'pending', depth = 0, detail = NULL, created_at = ?, finished_at = NULL
+           WHERE id = ?`,
+        )
+        .run(this.#instant(), id);
+    }
+    return pickedUp;
   }
 
   /** Gives the new turn's id, or null when the post had summoned this specialist before. */
@@ -166,6 +202,18 @@ export class LocalForumMentions {
     return row!["count"] as number;
   }
 
+  #threadTurnsToday(topicId: string): number {
+    const row = this.#sqlite
+      .prepare(
+        `SELECT count(*) AS count FROM forum_topics AS topic
+         JOIN forum_topics AS beside ON beside.source_thread_id = topic.source_thread_id
+         JOIN forum_mentions AS turn ON turn.topic_id = beside.id AND turn.created_at >= ?
+         WHERE topic.id = ?`,
+      )
+      .get(this.#instant(-DAY_MS), topicId);
+    return row!["count"] as number;
+  }
+
   /** How many posts of bots end the topic since the person's last one. */
   consecutiveBotPosts(topicId: string): number {
     const newest = this.#sqlite
@@ -220,6 +268,16 @@ export class LocalForumMentions {
       .run(id, claimedAt);
   }
 
+  /** Puts a turn back whose run the application's own end cut short. */
+  repeat(id: string, detail: string): void {
+    this.#sqlite
+      .prepare(
+        `UPDATE forum_mentions SET status = 'pending', claimed_at = NULL, thread_id = NULL, run_id = NULL, detail = ?
+         WHERE id = ? AND status = 'running'`,
+      )
+      .run(detail, id);
+  }
+
   answered(id: string, replyPostId: string, detail: string | null = null): void {
     this.#sqlite
       .prepare(
@@ -259,6 +317,14 @@ export class LocalForumMentions {
          WHERE turn.status = 'running'`,
       )
       .all() as (ForumMention & { runStatus: RunStatus })[];
+  }
+
+  /** When the person last wrote in the topic, in milliseconds. */
+  personPostedAt(topicId: string): number {
+    const newest = this.#sqlite
+      .prepare("SELECT max(created_at) AS at FROM forum_posts WHERE topic_id = ? AND author_user_id IS NOT NULL")
+      .get(topicId) as { at: string | null };
+    return Date.parse(newest.at ?? "") || 0;
   }
 
   /** Whether a post that begins with the heading was written since the instant, in milliseconds. */

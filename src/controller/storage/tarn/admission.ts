@@ -102,12 +102,14 @@ export class TarnAdmission {
     return null;
   }
 
+  /** What the person goes on with in a thread whose work was reviewed or stopped is their own. */
   #whyNotWork(threadId: string): string | null {
     const { budget, settings } = this.#options;
     const worker = this.#sqlite
       .prepare(
         `SELECT scope_key AS scopeKey, goal.budget_usd AS budgetUsd, goal.started_at AS startedAt
-         FROM tarn_workstreams LEFT JOIN thread_goals AS goal ON goal.id = goal_id WHERE tarn_workstreams.thread_id = ?`,
+         FROM tarn_workstreams LEFT JOIN thread_goals AS goal ON goal.id = goal_id
+         WHERE tarn_workstreams.thread_id = ? AND stopped = 0 AND review_state = 'open'`,
       )
       .get(threadId) as { scopeKey: string; budgetUsd: number | null; startedAt: string } | undefined;
     if (!worker) return null;

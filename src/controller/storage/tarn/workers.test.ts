@@ -170,6 +170,19 @@ test("a result that was reviewed before it could be told is told, and asks for n
   expect(tarnTurns.countPending(scopeKey)).toBe(0);
 });
 
+test("what a worker may spend binds nobody who goes on in its thread once it is reviewed", async () => {
+  const { costs, review, set, submit, tarnAutonomy, tarnWorkers, person, worker } = await withWorker();
+  set(worker, "running");
+  set(worker, "done");
+  costs.set(worker.id, 11);
+  const next = submit(worker.threadId);
+  expect(() => tarnAutonomy.assertCanStart(next)).toThrow("This worker contract has reached its work allowance.");
+  set(next, "error");
+  tarnWorkers.read(person, worker.threadId);
+  review(next, "dismiss");
+  expect(() => tarnAutonomy.assertCanStart(submit(worker.threadId))).not.toThrow();
+});
+
 test("the team and the overview show what a worker waits for", async () => {
   const { scope, set, sqlite, tarn, worker } = await withWorker();
   set(worker, "running");

@@ -50,8 +50,10 @@ export async function restoreBackup(folders: {
 /** Removes what a restore that was killed has built so far: it can take as much room as all data. */
 export async function removeLeftRestores(dataDir: string): Promise<void> {
   const parent = dirname(dataDir);
+  const journalDraft = `${basename(restoreJournalPath(dataDir))}.`;
   for (const name of await readdir(parent))
-    if (STAGING.test(name)) await rm(join(parent, name), { recursive: true, force: true });
+    if (STAGING.test(name) || name.startsWith(journalDraft))
+      await rm(join(parent, name), { recursive: true, force: true });
 }
 
 /** Builds in a folder of its own what the data directory is to become. */

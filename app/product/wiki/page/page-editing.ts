@@ -219,21 +219,11 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
     async uploadImage(file: File): Promise<string> {
       if (!isEditing.value) throw new Error("Open a wiki page before uploading an image.");
       const base64 = await base64Of(file);
-      const upload = (base: string) =>
-        host.uploadAsset({ scope, name: file.name, mimeType: file.type, base64, baseRevision: base });
       const base = baseRevision ?? head();
       if (!base) throw new Error("Save the page before you add an image.");
-      let reply: Awaited<ReturnType<typeof upload>>;
-      try {
-        reply = await upload(base);
-        baseRevision = reply.revision;
-      } catch (error) {
-        await spaces.reload(scope);
-        const newest = head();
-        if (!newest || newest === base) throw error;
-        // Others changed the wiki. The base of the edit stays, so that saving notices what they did to this page.
-        reply = await upload(newest);
-      }
+      // The base of the edit stays, so that saving notices what others did to this page.
+      const image = { name: file.name, mimeType: file.type, base64 };
+      const reply = await host.uploadAsset({ scope, baseRevision: base, ...image });
       const source = /!\[[^\]]*\]\(([^)\s]+)/.exec(reply.markdown)?.[1];
       if (!source) throw new Error("The image uploaded, but its wiki path was not returned.");
       uploaded.set(source, `data:${file.type};base64,${base64}`);
@@ -243,11 +233,5 @@ export function usePageEditing({ host, spaces, scope, path, page, written, chang
 
     imageAddress: (source: string): string =>
       uploaded.get(source) ?? wikiImageAddress(source, page.value?.assets ?? []),
-
-    /** A page that was made while this one is edited is no conflict with it. */
-    advance(from: string | null, to: string): void {
-      if (baseRevision === from) baseRevision = to;
-    },
-    base: (): string | null => baseRevision,
   };
 }

@@ -17,9 +17,7 @@ export type PageTemplateKind = "blank" | "runbook" | "bug" | "faq";
 
 /** What becomes of a page that is begun in the middle of another's text. */
 export type PageBegunInText = {
-  /** The revision on which the text builds. */
-  base: string | null;
-  created(page: { title: string; path: string }, revisions: { from: string | null; to: string }): void;
+  created(page: { title: string; path: string }): void;
   cancelled(): void;
 };
 

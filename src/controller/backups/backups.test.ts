@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { watch } from "node:fs";
-import { link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { chmod, link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { describeWith } from "#test/machine.ts";
@@ -51,6 +51,7 @@ test("a backup holds what the person would miss, and nothing of this Mac", async
     "attachments/.tarn/logs/kept.log": "",
     "engine-runs/a": "",
   });
+  await writeFile(join(dataDir, THREAD, "run.sh"), "", { mode: 0o755 });
   await symlink("hat.txt", join(dataDir, THREAD, "inside"));
   await symlink("/usr/bin/python3", join(dataDir, THREAD, "python"));
   await link(join(dataDir, THREAD, "hat.txt"), join(dataDir, THREAD, "twin.txt"));
@@ -80,17 +81,21 @@ test("a backup holds what the person would miss, and nothing of this Mac", async
     `${THREAD}/.tarn/worktrees/a/b.txt`,
     `${THREAD}/hat.txt`,
     `${THREAD}/inside`,
+    `${THREAD}/run.sh`,
     `${THREAD}/twin.txt`,
   ]);
 
   const other = await closedData({ "wiki/old": "" });
-  // Finder leaves its own in whatever the person looks at.
+  // Finder leaves its own in whatever the person looks at, and many outer disks call every file executable.
   await writeFile(join(path, "workspaces/.DS_Store"), "");
+  await chmod(join(path, THREAD, "hat.txt"), 0o777);
   const { previousPath } = await restoreBackup({ dataDir: other, source: path });
   expect((await readdir(dirname(other))).sort()).toEqual(["controller", previousPath.split("/").at(-1)]);
   expect(await readdir(previousPath)).toContain("wiki");
   expect(await readdir(other)).not.toContain("wiki");
   expect(await readFile(join(other, THREAD, "hat.txt"), "utf8")).toBe("wool");
+  const modeOf = async (name: string) => (await stat(join(other, THREAD, name))).mode & 0o777;
+  expect([await modeOf("hat.txt"), await modeOf("run.sh")]).toEqual([0o600, 0o700]);
   expect(await readlink(join(other, THREAD, "inside"))).toBe("hat.txt");
   const restored = await Database.open(other);
   onTestFinished(() => restored.close());

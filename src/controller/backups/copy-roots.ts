@@ -23,6 +23,7 @@ export class RootsCopy {
   readonly #isInUse: boolean;
   readonly #seen = new Set<string>();
   readonly #folders: string[] = [];
+  readonly #executables = new Set<string>();
   #bytes = 0;
   #hasGone = false;
   #leftOut = 0;
@@ -33,8 +34,8 @@ export class RootsCopy {
     this.#target = target;
   }
 
-  /** Answers how much of the threads' copies was left out because no restore would take it. */
-  async copy(): Promise<number> {
+  /** Answers which files can be executed, and how much of the threads' copies was left out as no restore would take it. */
+  async copy(): Promise<{ executables: ReadonlySet<string>; leftOut: number }> {
     for (const root of ROOTS) {
       if (!(await lstatIfPresent(join(this.#dataDir, root)))) continue;
       for (let round = 0; round < ROUNDS; round++) {
@@ -47,7 +48,7 @@ export class RootsCopy {
       }
     }
     await syncDirectories(this.#folders);
-    return this.#leftOut;
+    return { executables: this.#executables, leftOut: this.#leftOut };
   }
 
   /** Makes the folder and its links, and lists its files. What an earlier round has copied stays. */
@@ -88,7 +89,9 @@ export class RootsCopy {
     for (let attempt = 1; ; attempt++) {
       const mayChange = this.#isInUse && attempt === TRIES;
       try {
-        await copyRegular(join(this.#dataDir, path), target, { mayBeShared: isOfThread(path), mayChange });
+        const source = join(this.#dataDir, path);
+        const { executable } = await copyRegular(source, target, { mayBeShared: isOfThread(path), mayChange });
+        if (executable) this.#executables.add(path);
         return;
       } catch (error) {
         await rm(target, { force: true });

@@ -35,14 +35,17 @@ export async function exportBackup(options: ExportOptions): Promise<MaintenanceR
   try {
     // Before the files: whatever the database names then is there.
     const databaseVersion = await snapshotDatabase(dataDir, join(staging, DATABASE), isInUse);
-    const leftOut = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
+    const { executables, leftOut } = await new RootsCopy({ dataDir, isInUse, target: staging }).copy();
+    const entries = await inventory(staging);
+    // The disk of the backup may say that of every file.
+    for (const entry of entries) if (entry.kind === "file") entry.executable = executables.has(entry.path);
     const manifest: Manifest = {
       format: "tarn-local-app-data",
       version: 1,
       databaseVersion,
       createdAt: new Date().toISOString(),
       appVersion,
-      entries: await inventory(staging),
+      entries,
       excluded: BACKUP_EXCLUSIONS,
     };
     await durableWrite(join(staging, MANIFEST), JSON.stringify(manifest, null, 2));

@@ -54,14 +54,17 @@ type CopyOptions = {
   mayChange?: boolean;
 };
 
-/** Copies one file, for the person alone, and flushes the copy to the disk. */
+/**
+ * Copies one file, for the person alone, and flushes the copy to the disk. Whether it can be executed is as expected: a
+ * backup may have come by way of a disk that does not keep that.
+ */
 export async function copyRegular(source: string, target: string, options: CopyOptions = {}): Promise<FileContent> {
   const { expected, mayBeShared = false, mayChange = false } = options;
   if ((await realpath(dirname(source))) !== dirname(source))
     throw new Error("A backup source parent was replaced by a symbolic link.");
   const found = await ordinaryFile(source, { mayBeShared });
   if (found.size > MAX_FILE_BYTES) throw new Error("A backup file exceeds the 16 GB limit.");
-  const executable = isExecutable(found);
+  const executable = expected?.executable ?? isExecutable(found);
 
   await using input = await open(source, READ_ORDINARY);
   const opened = await input.stat({ bigint: true });
@@ -85,14 +88,10 @@ export async function copyRegular(source: string, target: string, options: CopyO
   const after = await input.stat({ bigint: true });
   const changed = bytes !== size || after.mtimeNs !== found.mtimeNs || after.ctimeNs !== found.ctimeNs;
   if (changed && !mayChange) throw expected ? new BackupDamaged() : new FileChanged();
-  const content = { bytes, sha256: digest.digest("hex"), executable };
-  if (expected && !isSameContent(content, expected)) throw new BackupDamaged();
+  const sha256 = digest.digest("hex");
+  if (expected && (bytes !== expected.bytes || sha256 !== expected.sha256)) throw new BackupDamaged();
   await output.sync();
-  return content;
-}
-
-function isSameContent(one: FileContent, other: FileContent): boolean {
-  return one.bytes === other.bytes && one.sha256 === other.sha256 && one.executable === other.executable;
+  return { bytes, sha256, executable };
 }
 
 export async function hashFile(path: string): Promise<string> {

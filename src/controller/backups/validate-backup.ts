@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import { lstatIfPresent } from "../base/paths.ts";
 import { BackupDamaged, ordinaryDirectory, ordinaryFile } from "./files.ts";
 import { inventory } from "./inventory.ts";
-import type { Manifest } from "./manifest.ts";
+import type { Entry, Manifest } from "./manifest.ts";
 import { checkLink, checkPath, DATABASE, MANIFEST, MAX_BYTES, manifestSchema } from "./manifest.ts";
 
 const MAX_MANIFEST_BYTES = 64 * 1024 ** 2;
@@ -17,10 +17,15 @@ export async function validateBackup(folder: string): Promise<Manifest> {
   const byPath = checkEntries(manifest);
   const found = await inventory(source, (path) => byPath.has(path));
   const isWhole =
-    found.length === manifest.entries.length &&
-    found.every((entry) => isDeepStrictEqual(entry, byPath.get(entry.path)));
+    found.length === manifest.entries.length && found.every((entry) => isSame(entry, byPath.get(entry.path)));
   if (!isWhole) throw new BackupDamaged();
   return manifest;
+}
+
+/** Many outer disks keep no permissions, so what the manifest says of them holds. */
+function isSame(found: Entry, listed: Entry | undefined): boolean {
+  if (found.kind !== "file" || listed?.kind !== "file") return isDeepStrictEqual(found, listed);
+  return found.bytes === listed.bytes && found.sha256 === listed.sha256;
 }
 
 async function readManifest(path: string): Promise<Manifest> {
@@ -43,8 +48,8 @@ function parseJson(text: string): unknown {
 }
 
 /** What the manifest lists, by path. Nothing of it could be written outside the folder that is being restored. */
-function checkEntries({ entries }: Manifest): Map<string, Manifest["entries"][number]> {
-  const byPath = new Map<string, Manifest["entries"][number]>();
+function checkEntries({ entries }: Manifest): Map<string, Entry> {
+  const byPath = new Map<string, Entry>();
   let total = 0;
   for (const entry of entries) {
     checkPath(entry.path);

@@ -9,6 +9,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { temporaryThreads } from "#test/threads.ts";
 import { ProjectRefused } from "../storage/projects.ts";
 import type { ProjectTemplates } from "../templates/project-templates.ts";
+import type { PreparedWorkspace } from "../workspace/files/files.ts";
 import { Admission } from "./admission.ts";
 import { Listeners } from "./listeners.ts";
 import { ProjectFolders } from "./project-folders.ts";
@@ -24,7 +25,7 @@ const noTemplates: ProjectTemplates = {
 };
 
 /** The operations on projects, with one project that is there already and the default. */
-async function openProjects({ templates = noTemplates }: { templates?: ProjectTemplates } = {}) {
+async function openProjects({ templates = noTemplates, copy }: { templates?: ProjectTemplates; copy?: string } = {}) {
   const { database, project: defaultProject, projects, set, start, threads } = await temporaryThreads();
   const log = vi.fn<Log>();
   const admission = new Admission({ closeDatabase() {}, log });
@@ -40,7 +41,7 @@ async function openProjects({ templates = noTemplates }: { templates?: ProjectTe
     log,
     projects,
     threads,
-    files: { prepared: () => null },
+    files: { prepared: () => (copy ? ({ hostPath: copy } as PreparedWorkspace) : null) },
     claims,
     folders,
     templates,
@@ -165,6 +166,20 @@ test("a project is taken along to the folder that the person reviewed, and to no
   expect(granted.mock.calls).toEqual([[project.id]]);
   expect(await facade.assertProjectGrant(project.id)).toEqual({ path: moved });
   expect(projects.get(taken.id).grant.revision).toBe(1);
+});
+
+test("the commands of a thread are those in its copy, and of a project those in its folder", async () => {
+  const copy = await temporaryFolder();
+  const { facade, projects, start } = await openProjects({ copy });
+  const folder = await temporaryFolder();
+  await createRepository(join(folder, "web"), { ".claude/commands/new.md": "New" });
+  await createRepository(join(folder, "api"), { "main.ts": "" });
+  await createRepository(copy, { ".claude/commands/old.md": "Old" });
+  const { id: projectId } = await facade.grantFolder(folder);
+  expect(projects.get(projectId).repoDirs).toEqual(["api", "web"]);
+  expect(await facade.projectCommands({ projectId })).toMatchObject([{ name: "new", repository: "web" }]);
+  const { thread } = start({ projectId });
+  expect(await facade.projectCommands({ threadId: thread.id })).toMatchObject([{ name: "old" }]);
 });
 
 test("work that waited for a folder does not go on in another one", async () => {

@@ -102,7 +102,7 @@ describeWith("Chromium", "the window", () => {
       await toggle.click();
       await expect.poll(focused).toBe("Sidebar");
       await page.keyboard.press("Tab");
-      await expect.poll(() => page.locator(":focus").textContent()).toContain("Projects");
+      await expect.poll(() => page.locator(":focus").textContent()).toContain("Tarn");
       await page.keyboard.press("Escape");
       await isShut();
       await expect.poll(focused).toBe("Expand sidebar");

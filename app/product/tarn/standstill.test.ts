@@ -24,7 +24,12 @@ test.each<[string, Case, string | undefined, unknown[]?]>([
   ],
   ["has spent its allowance", { blockedReason: "Spent.", remainingUsd: 0 }, "Spent.", ["allowance", "review-now"]],
   ["waits for another reason", { blockedReason: "No prices." }, "No prices.", ["review-now"]],
-  ["failed too often", { blockedReason: "Three attempts.", lastError: "No model." }, "No model.", ["try-again"]],
+  [
+    "failed too often",
+    { blockedReason: "Three attempts.", lastError: "No model." },
+    "No model.",
+    ["models", "try-again"],
+  ],
   ["tries again", { lastError: "No model.", working: true }, undefined],
   [
     "waits for an answer",

@@ -5,7 +5,7 @@ import { shownTitle } from "#shared/product/thread-title.ts";
 import type { StagedWorker } from "./workers/worker-stages.ts";
 
 /** What the person can do so that Tarn goes on. */
-export type WayOn = "allowance" | "review-now" | "try-again" | "threads" | { answer: string };
+export type WayOn = "allowance" | "review-now" | "try-again" | "models" | "threads" | { answer: string };
 export type Standstill = { tone: Tone; text: string; detail?: string | null; ways: readonly WayOn[] };
 
 type Standing = {
@@ -27,11 +27,12 @@ export function standstillOf({ context, view: { settings, status }, workers }: S
     const { lastError } = context;
     const { blockedReason } = status;
     // The reason alone may only say that it failed too often, and not at what.
-    if (lastError) return { tone: "danger", text: lastError, detail: blockedReason, ways: ["try-again"] };
+    if (lastError) return { tone: "danger", text: lastError, detail: blockedReason, ways: ["models", "try-again"] };
     if (blockedReason)
       return {
         tone: "attention",
         text: blockedReason,
+        detail: status.spend24h.unknownCosts > 0 ? PRICES_COME : null,
         ways: isSpent({ settings, status }) ? ["allowance", "review-now"] : ["review-now"],
       };
   }
@@ -53,6 +54,8 @@ export function standstillOf({ context, view: { settings, status }, workers }: S
     ways: ["threads"],
   };
 }
+
+const PRICES_COME = "Tarnwick looks for new prices every hour. “Review now” does not wait for them.";
 
 /** Less does not pay for a review. */
 const LEAST_REMAINING_USD = 0.1;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isWikiSubtree, normalizeWikiPath, wikiAncestorPaths, withWikiHierarchy } from "./paths.ts";
+import { isWikiSubtree, normalizeWikiPath, wikiAncestorPaths, wikiPageName, withWikiHierarchy } from "./paths.ts";
 
 test.each([
   ["Pages/Guides/Setup Guide.MD", "pages/guides/setup-guide"],
@@ -33,6 +33,18 @@ test.each(["a//b", "a/-/b", "a/_", `${"a".repeat(150)}/${"b".repeat(150)}`, "a".
     );
   },
 );
+
+test.each([
+  ["What's new? (2027)", "what-s-new-2027"],
+  ["Deploy / Rollback", "deploy-rollback"],
+  ["🚀 C++ … wait...", "c-wait"],
+  ["Cafe\u0301", "café"],
+  ["हिन्दी", "हिन्दी"],
+  ["x".repeat(400), "x".repeat(80)],
+  ["???", null],
+])("a page with the title %j is called %s", (title, name) => {
+  expect(wikiPageName(title)).toBe(name);
+});
 
 test("pages know their place among others", () => {
   expect(withWikiHierarchy([{ path: "a" }, { path: "a/b" }, { path: "a/c" }])).toEqual([

@@ -1,8 +1,11 @@
+import { cutText } from "#shared/cut-text.ts";
 import { WIKI_PATH_MAX } from "#shared/wiki/limits.ts";
 import { WikiHierarchyError } from "./hierarchy-error.ts";
 
 const INVALID = "Invalid wiki page path";
 const NO_NAME = `Use a page name in each path segment, up to ${WIKI_PATH_MAX} characters in total.`;
+/** Of a long title only the beginning names the page. */
+const NAME_LENGTH = 80;
 /** What file systems take for one name. */
 const FILE_NAME_BYTES = 255;
 
@@ -11,10 +14,10 @@ const FILE_NAME_BYTES = 255;
  * spaces. A path stays as it is.
  */
 export function normalizeWikiPath(text: string): string {
-  const name = text.trim();
+  const name = text.normalize().trim();
   const written = (/\.md$/i.test(name) ? name.replace(/^pages\//, "") : name).replaceAll("\\", "/").replace(/^\/+/, "");
   const path = withoutEnds(written, "/");
-  if (!path || path.includes("..") || /[^\p{L}\p{N}/ _.-]/u.test(path)) throw new WikiHierarchyError(INVALID);
+  if (!path || path.includes("..") || /[^\p{L}\p{M}\p{N}/ _.-]/u.test(path)) throw new WikiHierarchyError(INVALID);
   const segments = path.split("/").map(normalizeSegment);
   const normalized = segments.join("/");
   if (normalized.length > WIKI_PATH_MAX || !segments.every(isPageName)) throw new WikiHierarchyError(NO_NAME);
@@ -23,12 +26,23 @@ export function normalizeWikiPath(text: string): string {
   return normalized;
 }
 
+/** What a page with this title is called in its path; null for a title without a letter or number. */
+export function wikiPageName(title: string): string | null {
+  const name = title.normalize().replace(/\.{2,}|[^\p{L}\p{M}\p{N}._-]+/gu, "-");
+  try {
+    return normalizeWikiPath(cutText(name, NAME_LENGTH));
+  } catch {
+    return null;
+  }
+}
+
 /** Without ".md" at its end: the folder of the pages below would have the name of another page's file. */
 function normalizeSegment(segment: string): string {
   const name = segment
     .trim()
     .toLowerCase()
-    .replace(/[^\p{L}\p{N}._-]+/gu, "-")
+    .normalize()
+    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")
     .replace(/^-+/, "");
   return withoutEnds(name, "-", ".md");
 }

@@ -105,5 +105,18 @@ describeWith("Chromium", "the wiki", () => {
     await button("Save").click();
     await button("Edit").waitFor();
     expect(await textOf("what-it-costs")).toContain("| To | Price |\n| -- | --: |\n| Norway and Sweden | 69 |\n");
+
+    // A new image builds on the page as it is now, the text still on what it was begun with.
+    await button("Edit").click();
+    await editor.press("Control+End");
+    await agentReplaces("what-it-costs", "Rates stand here.", "Rates are new.");
+    const choosing = page.waitForEvent("filechooser");
+    await button("Image").click();
+    const image = { name: "map.png", mimeType: "image/png", buffer: Buffer.from("image") };
+    await (await choosing).setFiles(image);
+    await page.getByText("Image uploaded").waitFor();
+    await button("Save").click();
+    await button("Edit").waitFor();
+    expect(await textOf("what-it-costs")).toMatch(/Rates are new\..*!\[map\]\(\.\.\/assets\/\d+-map\.png\)/s);
   });
 });

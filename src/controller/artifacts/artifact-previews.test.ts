@@ -18,9 +18,11 @@ async function workspace() {
   await writeFile(join(root, ".artifacts/my plan/index.html"), "<h1>Plan</h1>");
   await symlink("my plan/index.html", join(root, ".artifacts/link.html"));
   const webArtifacts = new WebArtifacts(database, new ArtifactFiles(database.dataDir));
-  const rootOf = (id: string) => (id === threadId ? root : null);
-  const previews = new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, rootOf });
+  const place = { root, isCopy: true };
+  const placeOf = (id: string) => (id === threadId ? place : null);
+  const previews = new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, placeOf });
   return {
+    place,
     root,
     sqlite,
     threadId,
@@ -69,6 +71,16 @@ test("an artifact from elsewhere is copied into the workspace once, whole", asyn
   await open(target);
   expect(await readFile(join(root, opened.filePath), "utf8")).toBe("changed by the agent");
   expect(await staged()).toEqual([]);
+});
+
+test("in the person's own folder pages open too, and published ones without a copy", async () => {
+  const { open, place, publish, threadId, root } = await workspace();
+  place.isCopy = false;
+  const filePath = ".artifacts/my plan/index.html";
+  expect(await open({ threadId, filePath })).toMatchObject({ filePath });
+  const { slug } = await publish();
+  expect(await open({ threadId, slug })).toMatchObject({ localCopy: false, url: `/a/${slug}/files/index.html` });
+  expect(await readdir(join(root, ".artifacts"))).toEqual(["link.html", "my plan"]);
 });
 
 test("an artifact that can't be copied leaves nothing in the workspace", async () => {

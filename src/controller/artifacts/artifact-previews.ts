@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import type { ArtifactPreview } from "#ipc/artifacts.ts";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import { MAX_ARTIFACT_FILE_SIZE, MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
+import { artifactFileUrl } from "#shared/links/artifact-viewer.ts";
 import { Refusal } from "#shared/refusal.ts";
 import {
   isWorkspaceArtifactEntry,
@@ -23,11 +24,15 @@ export class ArtifactPreviewRefused extends Refusal {}
 
 type PreviewTarget = { threadId: string } & ({ filePath: string } | { slug: string });
 
+/** `url` is there when the page lies elsewhere than in the workspace. */
+type Page = Pick<ArtifactPreview, "filePath" | "localCopy"> & { url?: string };
+/** `isCopy` is false for the person's own folder. */
+type WorkFolder = { root: string; isCopy: boolean };
 type Options = {
   dataDir: string;
   webArtifacts: Pick<WebArtifacts, "getBySlug" | "readBytes" | "revision">;
-  /** The thread's complete copy. */
-  rootOf(threadId: string): string | null;
+  /** The folder in which the thread's agent works; null while there is none. */
+  placeOf(threadId: string): WorkFolder | null;
 };
 
 /** Opens pages of a thread's workspace beside the talk, and published artifacts as pages of it. */
@@ -41,21 +46,29 @@ export class ArtifactPreviews {
   /** Where the page can be opened. */
   async open(target: PreviewTarget): Promise<ArtifactPreview> {
     const { threadId } = target;
-    const root = this.#options.rootOf(threadId);
-    if (!root)
+    const place = this.#options.placeOf(threadId);
+    if (!place)
       throw new ArtifactPreviewRefused(
         "The thread’s workspace is not ready yet. Open the artifact again once the thread has run.",
       );
-    const { filePath, localCopy } = "slug" in target ? await this.#published(target, root) : workspacePage(target);
-    if (!(await readPage(root, filePath)))
+    const pages = `${WORKSPACE_PAGES}${threadId}/`;
+    const { filePath, localCopy, url } =
+      "slug" in target ? await this.#published(target, place) : workspacePage(target);
+    if (url) return { status: "ok", root: pages, filePath, localCopy, url };
+    if (!(await readPage(place.root, filePath)))
       throw new ArtifactPreviewRefused("The local artifact file is unavailable. Ask the agent to restore it.");
     const address = workspaceArtifactPath(filePath)!.split("/").map(encodeURIComponent).join("/");
-    const pages = `${WORKSPACE_PAGES}${threadId}/`;
     return { status: "ok", root: pages, filePath, localCopy, url: pages + address };
   }
 
-  /** The page that the artifact was published from in this thread, or else its copy there. */
-  async #published({ threadId, slug }: { threadId: string; slug: string }, root: string) {
+  /**
+   * The page that the artifact was published from in this thread, or else its copy there. The person's own folder gets
+   * none: the page is shown as it was published.
+   */
+  async #published(
+    { threadId, slug }: { threadId: string; slug: string },
+    { root, isCopy }: WorkFolder,
+  ): Promise<Page> {
     const artifact = this.#options.webArtifacts.getBySlug(slug);
     if (artifact?.status !== "active" || artifact.visibility === "revoked")
       throw new ArtifactPreviewRefused("Artifact is no longer available.");
@@ -63,6 +76,7 @@ export class ArtifactPreviews {
     const filePath = `${source ?? WORKSPACE_ARTIFACT_PREFIX + slug}/${artifact.entryPath}`;
     if (!isWorkspaceArtifactEntry(filePath))
       throw new ArtifactPreviewRefused("This artifact does not have a previewable HTML entry.");
+    if (!source && !isCopy) return { filePath, localCopy: false, url: artifactFileUrl(slug, artifact.entryPath) };
     if (!source && !(await readPage(root, filePath))) await this.#copy(artifact, root);
     return { filePath, localCopy: !source };
   }
@@ -97,7 +111,7 @@ export class ArtifactPreviews {
   }
 }
 
-function workspacePage({ filePath }: { filePath: string }) {
+function workspacePage({ filePath }: { filePath: string }): Page {
   if (!isWorkspaceArtifactEntry(filePath)) throw new ArtifactPreviewRefused("Select an HTML file in .artifacts");
   return { filePath, localCopy: false };
 }

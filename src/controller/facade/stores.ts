@@ -50,7 +50,7 @@ import { LocalWiki } from "../wiki/local-wiki.ts";
 import { PrebuiltSources } from "../workspace/copies/prebuilt-sources.ts";
 import { ArtifactPages } from "../workspace/files/artifact-pages.ts";
 import { WorkspaceFileService } from "../workspace/files/files.ts";
-import { recordedPlace } from "../workspace/folders/places.ts";
+import { placeFolder, recordedPlace } from "../workspace/folders/places.ts";
 import { placeSources as placeSourcesOf } from "./place-sources.ts";
 
 /** Everything that keeps state over the one database, in the order in which the stores need each other. */
@@ -77,7 +77,10 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
   const artifactFiles = new ArtifactFiles(database.dataDir);
   const webArtifacts = new WebArtifacts(database, artifactFiles);
   /** Where the pages lie that a thread's agent writes. */
-  const copyOf = (threadId: string) => files.prepared(threadId)?.hostPath ?? null;
+  const pagesOf = (threadId: string) => {
+    const place = recordedPlace(placeSources, threadId);
+    return place && { root: placeFolder(place), isCopy: place.place === "sandbox" };
+  };
   const mcpServers = new ServerTools();
   const outside = { store: new McpStore(database), servers: mcpServers, env: process.env };
   const mcp = new LocalMcp({
@@ -104,8 +107,8 @@ export function openStores(database: Database, log: Log, keychain: Partial<Keych
     environmentConfigs: new ProjectEnvironmentConfigs(database),
     prebuiltSources: new PrebuiltSources(join(database.dataDir, "prebuilt-sources")),
     files,
-    artifactPages: new ArtifactPages(copyOf),
-    artifactPreviews: new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, rootOf: copyOf }),
+    artifactPages: new ArtifactPages((threadId) => pagesOf(threadId)?.root ?? null),
+    artifactPreviews: new ArtifactPreviews({ dataDir: database.dataDir, webArtifacts, placeOf: pagesOf }),
     usage: new Usage(database),
     deviceUsage,
     pricing,

@@ -48,7 +48,11 @@ export const artifactPreviewSchema = z.strictObject({
   filePath: z.string().max(1_024).startsWith(WORKSPACE_ARTIFACT_PREFIX),
   /** A published artifact was copied into the workspace for this. */
   localCopy: z.boolean(),
-  url: z.string().max(4_096).startsWith(WORKSPACE_ARTIFACTS_ROUTE),
+  /** Of the page in the workspace, or of the published one where a thread works in the person's own folder. */
+  url: z
+    .string()
+    .max(4_096)
+    .regex(/^\/(?:api\/workspace\/artifacts|a)\//),
 });
 export type ArtifactPreview = z.infer<typeof artifactPreviewSchema>;
 

@@ -11,7 +11,7 @@ export const WORKSPACE_PAGES = "/api/workspace/artifacts/";
 
 type PageAnswer = { status: number; headers: Record<string, string>; body: string | Uint8Array };
 
-/** The pages that agents write into the artifact folder of a thread's copy, for the person to open. */
+/** The pages that agents write into the artifact folder of a thread's workspace, for the person to open. */
 export class ArtifactPages {
   readonly #rootOf: (threadId: string) => string | null;
 

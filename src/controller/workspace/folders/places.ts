@@ -45,6 +45,11 @@ export function placeRoot(place: Place): string {
   return place.place === "directory" ? place.path : place.workspace.hostPath;
 }
 
+/** The folder on this machine in which the thread's agent begins. */
+export function placeFolder(place: Place): string {
+  return place.place === "directory" ? place.cwd : place.workspace.hostPath;
+}
+
 /** Where an engine works. */
 export type PlaceTarget = DirectoryPlace | { place: "sandbox"; container: string };
 

@@ -28,7 +28,9 @@ async function textsOf(store: WebArtifacts, slug: string): Promise<string[]> {
   return (await Promise.all(texts)).toReversed();
 }
 
-test("a controller that is killed while it publishes leaves the revision before or the one after", async () => {
+const storedIn = (dataDir: string) => globSync("artifacts/**/*.html", { cwd: dataDir }).length;
+
+test("a controller that is killed while it publishes leaves the revision before or the one after, and nothing else", async () => {
   const dataDir = join(await temporaryFolder(), "controller");
   let published = 0;
   for (let kill = 0; kill < KILLS; kill++) {
@@ -42,8 +44,10 @@ test("a controller that is killed while it publishes leaves the revision before 
     expect(await once(child, "exit")).toEqual([null, "SIGKILL"]);
     const database = await Database.open(dataDir);
     const store = new WebArtifacts(database, new ArtifactFiles(dataDir));
+    await store.reconcile();
     const texts = await textsOf(store, store.list()[0]!.slug);
     database.close();
+    expect(storedIn(dataDir)).toBe(texts.length * 20);
     expect([published, published + 1]).toContain(texts.length);
     expect(texts).toEqual(texts.map((_, index) => `${index + 1}`));
   }
@@ -69,7 +73,6 @@ describeWith("the right to mount a disk", "a full disk", () => {
       }));
     const first = { threadId: "t", runId: "r", title: "Plan", visibility: "private", entryPath: "index.html" } as const;
     const { slug } = await store.create({ ...first, files: filesOf("1") });
-    const stored = () => globSync("artifacts/**/*.html", { cwd: database.dataDir }).length;
 
     const outcomes: string[] = [];
     while (outcomes.at(-1) !== "published" && outcomes.length < MOST_STEPS) {
@@ -84,7 +87,7 @@ describeWith("the right to mount a disk", "a full disk", () => {
       outcomes.push(outcome);
       const texts = outcome === "published" ? ["1", "2"] : ["1"];
       expect((await textsOf(store, slug)).map((text) => text[0])).toEqual(texts);
-      expect(stored()).toBe(texts.length * 20);
+      expect(storedIn(database.dataDir)).toBe(texts.length * 20);
     }
     expect(outcomes.length).toBeGreaterThan(3);
     expect(new Set(outcomes)).toEqual(new Set(["The disk is full. Free some space, then try again.", "published"]));

@@ -14,6 +14,8 @@ import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
 import type { ArtifactRevision, ArtifactSource, WebArtifact } from "./artifact-records.ts";
 import { revisionSchema } from "./artifact-records.ts";
 
+/** Holds the files of all artifacts. */
+const ARTIFACTS = "web-artifacts";
 const SUBMISSIONS_MAX = 30;
 const LIBRARY_MAX = 500;
 
@@ -59,6 +61,17 @@ export class WebArtifacts {
   constructor(database: Database, files: ArtifactFiles) {
     this.#database = database;
     this.#files = files;
+  }
+
+  /** Removes the files of revisions that the last controller was about to publish. Call it at the start. */
+  async reconcile(): Promise<void> {
+    const rows = this.#database.sqlite.prepare("SELECT id FROM web_artifact_revisions").all();
+    const published = new Set(rows.map(({ id }) => id));
+    for (const artifactId of await this.#files.folders(ARTIFACTS)) {
+      const revisions = `${ARTIFACTS}/${artifactId}/revisions`;
+      for (const id of await this.#files.folders(revisions))
+        if (!published.has(id)) await this.#files.removeFolder(`${revisions}/${id}`);
+    }
   }
 
   /** Publishes a new artifact. */
@@ -248,7 +261,7 @@ export class WebArtifacts {
     write: (revisionId: string, stored: RevisionFile[]) => Written | null,
   ): Promise<Written | null> {
     const revisionId = randomUUID();
-    const prefix = `web-artifacts/${artifactId}`;
+    const prefix = `${ARTIFACTS}/${artifactId}`;
     let written: Written | null = null;
     try {
       const stored: RevisionFile[] = [];

@@ -120,6 +120,7 @@ export class Controller {
     await this.forumAttachments.reconcile();
     await new ArtifactFiles(this.database.dataDir)
       .reconcile()
+      .then(() => this.webArtifacts.reconcile())
       .catch((error) => quietLog(this.options.log)("Could not remove half written media.", error));
     await this.tarnScopes
       .ensureDeviceSource()

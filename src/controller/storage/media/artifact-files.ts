@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { renameSync } from "node:fs";
-import { readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { RUN_MEDIA_DIR } from "#ipc/run-media.ts";
 import {
@@ -77,6 +77,14 @@ export class ArtifactFiles {
   /** Removes what the last controller left half done. Call it at the start. */
   async reconcile(): Promise<void> {
     await rm(await safePath(this.#dataDir, STAGING), { recursive: true, force: true });
+  }
+
+  /** The folders that lie directly in this one. */
+  async folders(key: string): Promise<string[]> {
+    const path = await safePath(this.#dataDir, `${RUN_MEDIA_DIR}/${checkStorageKey(key)}`);
+    if (!(await lstatIfPresent(path))) return [];
+    const entries = await readdir(path, { withFileTypes: true });
+    return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
   }
 
   /** Removes all files whose keys begin with this folder. */

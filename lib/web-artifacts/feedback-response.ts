@@ -1,7 +1,5 @@
 import { z } from "zod";
-import type { ArtifactFeedbackManifest } from "./feedback-manifest.ts";
-import { ArtifactValue, artifactFieldIdSchema, validArtifactValue } from "./feedback-manifest.ts";
-import { answeredState, fieldOf } from "./feedback-summary.ts";
+import { ArtifactValue, artifactFieldIdSchema } from "./feedback-manifest.ts";
 
 const answerSchema = z.object({
   state: z.enum(["confirmed", "changed", "unanswered", "not-applicable"]),
@@ -23,16 +21,3 @@ export const ArtifactResponse = z.object({
 });
 export type ArtifactResponse = z.infer<typeof ArtifactResponse>;
 export type ArtifactAnswer = z.infer<typeof answerSchema>;
-
-/** The response as it is stored: each answer fits its question, and its state follows from its value. */
-export function validateArtifactResponse(manifest: ArtifactFeedbackManifest, input: unknown): ArtifactResponse {
-  const { answers, ...said } = ArtifactResponse.parse(input);
-  const checked = Object.entries(answers).map(([id, { state, value }]): [string, ArtifactAnswer] => {
-    const field = fieldOf(manifest, id);
-    if (!field) throw new Error(`Unknown feedback field: ${id}`);
-    if (state === "unanswered" || state === "not-applicable") return [id, { state }];
-    if (value === undefined || !validArtifactValue(field, value)) throw new Error(`Invalid answer: ${field.label}`);
-    return [id, { state: answeredState(field, value), value }];
-  });
-  return { answers: Object.fromEntries(checked), ...said };
-}

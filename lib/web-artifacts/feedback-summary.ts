@@ -3,10 +3,6 @@ import type { ArtifactAnswer, ArtifactResponse } from "./feedback-response.ts";
 
 // The artifact viewer uses these rules too: nothing here may need a library.
 
-export function fieldOf({ fields }: ArtifactFeedbackManifest, id: string): ArtifactField | undefined {
-  return fields.find((field) => field.id === id);
-}
-
 /** An id such as `constructor` names a question like any other. */
 export function answerTo({ id }: ArtifactField, { answers }: Pick<ArtifactResponse, "answers">): ArtifactAnswer {
   return (Object.hasOwn(answers, id) && answers[id]) || { state: "unanswered" };

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { ArtifactFeedbackManifest } from "./feedback-manifest.ts";
-import { validateArtifactResponse } from "./feedback-response.ts";
 import { artifactFeedbackSummary } from "./feedback-summary.ts";
+import { validateArtifactResponse } from "./validate-response.ts";
 
 const options = [
   { id: "mon", label: "Monday" },

@@ -45,6 +45,7 @@ import { openArtifactWindow } from "./side-windows/artifact-window.ts";
 import { openForumAttachmentWindow } from "./side-windows/attachment-window.ts";
 import { FolderSelections } from "./side-windows/folder-selections.ts";
 import { SandboxedFrames } from "./side-windows/sandboxed-frames.ts";
+import { StorageActions } from "./storage/storage-actions.ts";
 import { StreamRouter } from "./streams/stream-router.ts";
 import { TabTearOff } from "./tear-off/tab-tear-off.ts";
 import { TerminalCommand } from "./terminal-command/terminal-command.ts";
@@ -210,8 +211,10 @@ async function main(): Promise<void> {
     }),
   );
   const backup = new BackupActions({ appVersion: platform.version, dataDir, maintenance, platform, runTask });
+  const storage = new StorageActions({ controller: api, dataDir, maintenance, platform, runTask });
   const shared = {
     backup,
+    storage,
     controller: api,
     controllerRecovery: controller,
     updates: { ready: () => readyUpdate(updates?.status ?? null), restart: () => updates?.restart() ?? false },

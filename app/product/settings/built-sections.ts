@@ -8,6 +8,7 @@ export const builtSections = [
   "account",
   "mcp",
   "usage",
+  "storage",
   "backups",
 ] as const;
 export type BuiltSection = (typeof builtSections)[number];

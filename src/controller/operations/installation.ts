@@ -2,7 +2,7 @@ import { z } from "zod";
 import { storageUsage } from "../storage/disk-usage.ts";
 import { settingKey, settingValue } from "../storage/settings.ts";
 import type { OperationEntries } from "./entry.ts";
-import { noInput, storeEntry } from "./entry.ts";
+import { entry, noInput, storeEntry } from "./entry.ts";
 
 export const installationOperations = {
   getInstallation: storeEntry(noInput, ({ database }) => ({ installationId: database.installationId })),
@@ -14,5 +14,7 @@ export const installationOperations = {
     settings.set(key, value);
     return null;
   }),
-  storageUsage: storeEntry(noInput, ({ database }) => storageUsage(database)),
+  storageUsage: entry(noInput, (controller, _input, execution) =>
+    controller.admit(async () => storageUsage(controller.database, (await execution?.runtime.dockerRoom()) ?? null)),
+  ),
 } satisfies OperationEntries;

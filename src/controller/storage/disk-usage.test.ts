@@ -55,7 +55,12 @@ test("the data directory and each workspace are measured, the newest first", asy
   const usage = await storageUsage(database);
   expect(usage.bytes).toBeGreaterThan(1_320);
   expect(usage.bytes).toBeLessThan(1e9);
-  const common = { projectName: "Shop", blocked: "Archive this thread before reclaiming its workspace.", error: null };
+  const common = {
+    projectName: "Shop",
+    dockerBytes: 0,
+    blocked: "Archive this thread before reclaiming its workspace.",
+    error: null,
+  };
   expect(usage.workspaces).toEqual([
     { ...common, id: full, threadId: "b", title: "b", bytes: 1_020, recoveryBytes: 300 },
     {

@@ -17,16 +17,14 @@ export type WorkspacePaths = {
   recovery: string[];
 };
 
+/** What is kept in Docker, in bytes; for workspaces by their ids. */
+type InDocker = { images: number; workspaces: ReadonlyMap<string, number> };
+
 /** Measures the data directory, and for each workspace what it takes and whether it can be reclaimed. */
-export async function storageUsage(database: Database): Promise<StorageUsage> {
-  const usage: StorageUsage = { bytes: 0, measuredAt: new Date().toISOString(), workspaces: [], warnings: [] };
+export async function storageUsage(database: Database, docker: InDocker | null = null): Promise<StorageUsage> {
+  const measuredAt = new Date().toISOString();
   // Fails when a symbolic link took the place of the data directory or its database.
   await safePath(database.dataDir, "local.sqlite");
-  try {
-    usage.bytes = await directoryBytes(database.dataDir);
-  } catch {
-    usage.warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
-  }
   const ids = database.sqlite
     .prepare(
       // What bots had for their turns goes by itself.
@@ -34,11 +32,27 @@ export async function storageUsage(database: Database): Promise<StorageUsage> {
        ORDER BY created_at DESC, rowid DESC`,
     )
     .all();
-  for (const { id } of ids) usage.workspaces.push(await workspaceUsage(database, id as string));
-  return usage;
+  const measured = new Map<string, number>();
+  const workspaces: StorageWorkspace[] = [];
+  for (const { id } of ids) {
+    const dockerBytes = docker?.workspaces.get(id as string) ?? 0;
+    workspaces.push({ ...(await workspaceUsage(database, id as string, measured)), dockerBytes });
+  }
+  const warnings: string[] = [];
+  const bytes = await directoryBytes(database.dataDir, measured).catch(() => {
+    warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
+    return 0;
+  });
+  const dockerBytes = docker?.workspaces.values().reduce((sum, each) => sum + each, docker.images) ?? null;
+  return { bytes, dockerBytes, measuredAt, workspaces, warnings };
 }
 
-export async function workspaceUsage(database: Database, workspaceId: string): Promise<StorageWorkspace> {
+/** `measured` is told how large each folder is. */
+async function workspaceUsage(
+  database: Database,
+  workspaceId: string,
+  measured: Map<string, number>,
+): Promise<Omit<StorageWorkspace, "dockerBytes">> {
   const row = database.sqlite
     .prepare(
       `SELECT workspaces.id, thread_id AS threadId, title, name AS projectName FROM workspaces
@@ -48,10 +62,15 @@ export async function workspaceUsage(database: Database, workspaceId: string): P
     .get(workspaceId) as Pick<StorageWorkspace, "id" | "threadId" | "title" | "projectName"> | undefined;
   if (!row) throw new Error("Workspace not found.");
   const usage = { ...row, bytes: 0, recoveryBytes: 0, blocked: blocked(database, workspaceId), error: null };
+  const measure = async (folder: string) => {
+    const bytes = await directoryBytes(folder);
+    measured.set(folder, bytes);
+    return bytes;
+  };
   try {
     const { own, recovery } = await paths(database, workspaceId);
-    usage.bytes = await directoryBytes(own);
-    for (const folder of recovery) usage.recoveryBytes += await directoryBytes(folder);
+    usage.bytes = await measure(own);
+    for (const folder of recovery) usage.recoveryBytes += await measure(folder);
     return usage;
   } catch (error) {
     // What a schema says of a row is not for the person.
@@ -107,16 +126,28 @@ export async function paths(database: Database, workspaceId: string): Promise<Wo
   return { workspace: { ...row, recovery: ids }, own, recovery };
 }
 
-/** The sizes of all ordinary files in a folder, links not followed. What is missing, or goes meanwhile, counts nothing. */
-export async function directoryBytes(path: string): Promise<number> {
+/**
+ * The sizes of all ordinary files in a folder, links not followed. What is missing, or goes meanwhile, counts nothing.
+ * Folders that are measured already are not walked again.
+ */
+export async function directoryBytes(path: string, measured?: ReadonlyMap<string, number>): Promise<number> {
+  const known = measured?.get(path);
+  if (known !== undefined) return known;
+  let bytes = 0;
   try {
-    const found = await lstat(path);
-    if (!found.isDirectory()) return found.isFile() ? found.size : 0;
-    let bytes = 0;
-    for (const name of await readdir(path)) bytes += await directoryBytes(join(path, name));
+    if (!(await lstat(path)).isDirectory()) return 0;
+    const entries = await readdir(path, { withFileTypes: true });
+    const files = entries.filter((entry) => entry.isFile());
+    for (const size of await Promise.all(files.map(({ name }) => fileBytes(join(path, name))))) bytes += size;
+    for (const { name } of entries.filter((entry) => entry.isDirectory()))
+      bytes += await directoryBytes(join(path, name), measured);
     return bytes;
   } catch (error) {
-    if (isMissing(error)) return 0;
+    if (isMissing(error)) return bytes;
     throw error;
   }
+}
+
+async function fileBytes(path: string): Promise<number> {
+  return (await lstatIfPresent(path))?.size ?? 0;
 }

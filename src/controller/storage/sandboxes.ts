@@ -6,6 +6,7 @@ import type {
 } from "#sandbox/adapters/docker/workspace/receipt.ts";
 import { HostPortTaken } from "#sandbox/adapters/docker/workspace/receipt.ts";
 import type { Database } from "./database.ts";
+import { CLEANUP_MESSAGE } from "./reclaim-workspace.ts";
 import { IS_PAST_TURN } from "./threads/past-turns.ts";
 
 /** What is known of the workspaces' containers and of the ports that they have on this machine. */
@@ -56,9 +57,10 @@ export class Sandboxes implements SandboxStore {
     return this.#sqlite
       .prepare(
         `SELECT workspaces.id FROM workspaces JOIN threads ON threads.id = thread_id
-         JOIN projects ON projects.id = threads.project_id WHERE removed_at IS NOT NULL OR ${IS_PAST_TURN}`,
+         JOIN projects ON projects.id = threads.project_id
+         WHERE removed_at IS NOT NULL OR workspaces.error = ? OR ${IS_PAST_TURN}`,
       )
-      .all()
+      .all(CLEANUP_MESSAGE)
       .map(({ id }) => id as string);
   }
 

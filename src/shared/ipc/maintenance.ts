@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { uuidSchema } from "#shared/ids.ts";
 
 /** Work on the app data that a process of its own does, since the controller must not have it open meanwhile. */
 export const maintenanceTask = z.discriminatedUnion("task", [
@@ -12,6 +13,7 @@ export const maintenanceTask = z.discriminatedUnion("task", [
   }),
   z.strictObject({ task: z.literal("validateBackup"), source: z.string() }),
   z.strictObject({ task: z.literal("restoreBackup"), dataDir: z.string(), source: z.string() }),
+  z.strictObject({ task: z.literal("reclaimWorkspace"), dataDir: z.string(), workspaceId: uuidSchema }),
 ]);
 export type MaintenanceTask = z.infer<typeof maintenanceTask>;
 
@@ -24,6 +26,7 @@ export const maintenanceResults = {
   }),
   validateBackup: z.null(),
   restoreBackup: z.strictObject({ previousPath: z.string() }),
+  reclaimWorkspace: z.null(),
 };
 export type MaintenanceResult<Name extends MaintenanceTask["task"]> = z.infer<(typeof maintenanceResults)[Name]>;
 

@@ -13,6 +13,8 @@ export const storageWorkspaceSchema = z.strictObject({
   bytes,
   /** The space of the recovery copies that are kept beside it. */
   recoveryBytes: bytes,
+  /** What its containers wrote and its services stored, as far as Docker tells. */
+  dockerBytes: bytes,
   /** Why it cannot be reclaimed now; null when it can. */
   blocked: z.string().nullable(),
   /** Why it could not be measured; null when it was. */
@@ -23,6 +25,8 @@ export type StorageWorkspace = z.infer<typeof storageWorkspaceSchema>;
 export const storageUsageSchema = z.strictObject({
   /** The whole data directory. */
   bytes,
+  /** Images, containers and data in Docker, which lie elsewhere; null when Docker does not tell. */
+  dockerBytes: bytes.nullable(),
   measuredAt: z.string(),
   workspaces: z.array(storageWorkspaceSchema),
   warnings: z.array(z.string()),

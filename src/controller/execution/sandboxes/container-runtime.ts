@@ -8,6 +8,7 @@ import type { EnsuredContainer, EnsureHooks } from "#sandbox/adapters/docker/wor
 import { WorkspaceContainers, WorkspaceImageMissing } from "#sandbox/adapters/docker/workspace/workspace-containers.ts";
 import { baseImageCurrent, ensureBaseImage, L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { L0_DOCKERFILE } from "#sandbox/images/base/dockerfile.ts";
+import { type DockerRoom, dockerRoom } from "#sandbox/images/docker-room.ts";
 import type { BridgeAsset } from "#sandbox/previews/bridge-tag.ts";
 import type { SandboxEngine } from "#sandbox/sandboxes/engine.ts";
 import { sentenceOf } from "../../base/sentence-of.ts";
@@ -195,6 +196,17 @@ export class ContainerRuntime {
     }
     // Nobody waits for it, since it waits for image builds.
     void this.projectImages.sweep();
+  }
+
+  /** What Docker keeps for this installation; null when it does not tell. It never fails. */
+  async dockerRoom(): Promise<DockerRoom | null> {
+    try {
+      const { endpoint } = await this.containers.location({ refresh: true });
+      return await dockerRoom(endpoint, this.#controller.database.runtimeInstallationId);
+    } catch (error) {
+      if (!(error instanceof DockerUnavailable)) this.#log("Could not measure what Docker keeps.", error);
+      return null;
+    }
   }
 
   /** A check for after the close, which fails while a container may still write to the app data. */

@@ -1,0 +1,85 @@
+import type { OperationReply } from "#ipc/operations.ts";
+import type { StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
+import type { Platform } from "#platform/types.ts";
+import type { ControllerApi } from "../controller-api/controller-api.ts";
+import type { Maintenance } from "../maintenance/maintenance.ts";
+import type { RunTask } from "../maintenance/run-task.ts";
+
+type StorageOptions = {
+  dataDir: string;
+  controller: Pick<ControllerApi, "storageUsage">;
+  maintenance: Pick<Maintenance, "alone" | "withControllerStopped">;
+  runTask: RunTask;
+  platform: Pick<Platform, "message">;
+};
+
+/** The person sees what threads take on the disk, and gets back what archived ones keep. */
+export class StorageActions {
+  readonly #options: StorageOptions;
+
+  constructor(options: StorageOptions) {
+    this.#options = options;
+  }
+
+  usage(): Promise<StorageUsage> {
+    return this.#options.controller.storageUsage();
+  }
+
+  reclaim(workspaceId: string): Promise<OperationReply<"app.storage.reclaim">> {
+    const { dataDir, maintenance, platform, runTask } = this.#options;
+    return maintenance.alone(async () => {
+      const workspace = (await this.usage()).workspaces.find(({ id }) => id === workspaceId);
+      if (!workspace) throw new Error("Workspace not found. Refresh storage usage.");
+      const reason = workspace.blocked ?? workspace.error;
+      if (reason) throw new Error(reason);
+      const answer = await platform.message({
+        type: "warning",
+        message: `Reclaim workspace files for “${workspace.title}”?`,
+        detail: whatGoes(workspace),
+        buttons: ["Cancel", "Reclaim and restart"],
+        default: 0,
+        cancel: 0,
+      });
+      if (answer !== 1) return { cancelled: true };
+      return maintenance.withControllerStopped({
+        work: async () => {
+          await runTask({ task: "reclaimWorkspace", dataDir, workspaceId });
+          await platform.message({
+            type: "info",
+            message: "Workspace files reclaimed.",
+            detail:
+              "Thread history and original source files were kept. Tarn Local will restart now, and then removes the thread’s containers and service data from Docker.",
+            buttons: ["Restart"],
+            default: 0,
+            cancel: 0,
+          });
+          return { cancelled: false };
+        },
+        failure: (reason) => ({
+          message: "Workspace cleanup could not finish.",
+          detail: `${reason || "Unexpected error."} Some workspace files may already have been removed. Thread history and source folders were retained. Restart, then refresh Storage and retry the archived workspace.`,
+        }),
+        stranded: {
+          done: "Workspace cleanup completed.",
+          advice: "Quit and reopen Tarn Local manually. Thread history and source folders were retained.",
+        },
+      });
+    });
+  }
+}
+
+function whatGoes({ bytes, dockerBytes, recoveryBytes }: StorageWorkspace): string {
+  const inDocker = dockerBytes > 0 ? ` (${megabytes(dockerBytes)})` : "";
+  return [
+    `This removes approximately ${megabytes(bytes + recoveryBytes)} of workspace files and retained recovery copies, and what the thread’s containers, databases and other services keep in Docker${inDocker}.`,
+    "All edits, unpublished files, commits and service data that exist only in this workspace will be lost.",
+    "Thread history, published artifacts, your original source folder and Docker images are kept.",
+    "All previews and terminals close and Tarn Local restarts.",
+    "Unarchiving and continuing this thread creates a fresh copy; reconnect the source folder first if it is unavailable.",
+    "Back up app data first if you need these files, and export databases with their own dump tools.",
+  ].join(" ");
+}
+
+function megabytes(bytes: number): string {
+  return `${(bytes / 1_024 ** 2).toFixed(1)} MB`;
+}

@@ -3,6 +3,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { Log } from "#lib/log.ts";
+import { L0_BASE_IMAGE } from "#sandbox/images/base/base-image.ts";
 import { testDocker } from "#test/docker.ts";
 import { describeWith } from "#test/machine.ts";
 import { BUILD_MS, PATIENCE_MS } from "#test/patience.ts";
@@ -82,7 +83,7 @@ describeWith("a Docker engine", "a project's images", () => {
   test("go when the person removes it, and those of others stay", async () => {
     const controller = await temporaryController();
     const { database, projects } = controller;
-    testDocker(database.runtimeInstallationId);
+    const { docker, installationId } = testDocker(database.runtimeInstallationId);
     const { containers, projectImages } = openRuntime(controller, () => {});
     const location = await containers.location();
     const folder = await temporaryFolder();
@@ -97,5 +98,21 @@ describeWith("a Docker engine", "a project's images", () => {
     await projectImages.sweep();
     const haveImages = await Promise.all(ids.map((id) => projectImages.tiers.hasTiers(location, id)));
     expect(haveImages).toEqual([true, false]);
+
+    // Also one that was built for a service, but only when each project tells what it needs.
+    const [built, label] = [
+      `tarn-local/hats-${installationId}:1`,
+      `LABEL com.tarn.local.installation=${installationId}`,
+    ];
+    const container = docker("create", L0_BASE_IMAGE);
+    docker("commit", "-c", label, container, built);
+    docker("rm", container);
+    const apps = join(folder, "kept/apps.yml");
+    await writeFile(apps, "apps: [");
+    await projectImages.sweep();
+    expect(docker("image", "ls", "-q", built)).not.toBe("");
+    await writeFile(apps, "apps: {web: {port: 3000}}");
+    await projectImages.sweep();
+    expect(docker("image", "ls", "-q", built)).toBe("");
   });
 });

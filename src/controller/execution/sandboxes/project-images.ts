@@ -12,6 +12,7 @@ import { l2ClearSetup, l2Hydrator, l2KeepSetup } from "#sandbox/images/bake/fork
 import { L2Builder } from "#sandbox/images/bake/l2-builder.ts";
 import { L2OutputsCacheStore } from "#sandbox/images/bake/outputs-cache.ts";
 import { removeOldBaseImages } from "#sandbox/images/base/base-image.ts";
+import { removeOldServiceImages } from "#sandbox/images/service-images.ts";
 import { SandboxTiers } from "#sandbox/images/tiers/sandbox-tiers.ts";
 import { setupFilesDigest } from "#sandbox/images/tiers/setup-files.ts";
 import type { EngineDependencies, Services } from "#sandbox/sandboxes/dependencies.ts";
@@ -292,7 +293,23 @@ export class ProjectImages {
     const location = containers.lastLocation;
     if (!location) return;
     await this.#builder?.sweep(location);
+    await removeOldServiceImages({ docker, images: this.tiers.images }, location, () => this.#serviceImages()).catch(
+      (error) => log("Could not remove images of services that no project has.", error),
+    );
     await removeOldBaseImages(docker, location.endpoint);
+  }
+
+  /** The images of the services that projects declare; null when one of them does not tell. */
+  async #serviceImages(): Promise<Set<string> | null> {
+    const images = new Set<string>();
+    for (const { id } of this.#shownProjects()) {
+      const config = await this.#options.controller.projectEnvironmentConfig(id).catch(() => null);
+      if (!config || (!config.read.ok && config.read.reason !== "missing")) return null;
+      const plan = await this.#plan(id);
+      if (plan?.unknown) return null;
+      for (const { image } of plan?.services.run ?? []) images.add(image);
+    }
+    return images;
   }
 
   async close(waitMs: number): Promise<void> {

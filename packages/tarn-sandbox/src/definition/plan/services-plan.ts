@@ -46,9 +46,11 @@ export function clampNote(text: string, max = SERVICE_TEXT_MAX): string {
   return text.length > max ? `${cutText(text, max - 1).trimEnd()}…` : text;
 }
 
-/** The name of an image that is built here, and so is never looked for in a registry. */
+/** Begins the names of images that are built here, and so are never looked for in a registry. */
+export const LOCAL_IMAGE_PREFIX = "tarn-local/";
+
 export function localManagedImage(image: string): string {
-  return image.replace(/^tarn\//, "tarn-local/");
+  return image.replace(/^tarn\//, LOCAL_IMAGE_PREFIX);
 }
 
 /** Decides which services run. A preset that still stands for others does not, and may have a reason of its own. */

@@ -14,6 +14,7 @@ import {
 } from "../../adapters/docker/names.ts";
 import type { Labels } from "../../adapters/docker/workspace/daemon.ts";
 import { FILLING } from "../../adapters/docker/workspace/service-volumes.ts";
+import { LOCAL_IMAGE_PREFIX } from "../../definition/plan/services-plan.ts";
 
 /** An image of this installation. */
 export type TierImage = {
@@ -56,6 +57,11 @@ export class TierImages {
       ...(projectId ? [`${LABEL_TIER_PROJECT}=${projectId}`] : []),
     ]);
     return images.filter(({ labels }) => projectId === undefined || labels[LABEL_TIER_PROJECT] === projectId);
+  }
+
+  /** The tags of all that was built here, for projects and for their services. Fails when Docker does not answer. */
+  async listBuilt({ endpoint }: Endpoint): Promise<string[]> {
+    return (await this.#list(endpoint, [])).flatMap(({ tags }) => tags);
   }
 
   /** The ids of the kept outputs that an image still names. Fails when Docker does not answer. */
@@ -141,7 +147,9 @@ export function ownTags(
   const isSnapshot = Labels[LABEL_GENERATION] !== undefined || Labels[LABEL_SERVICE] !== undefined;
   if (Labels[LABEL_INSTALLATION] !== installationId || isSnapshot) return null;
   const tags = (RepoTags ?? []).filter((tag) => tag !== "<none>:<none>");
-  const own = tags.filter((tag) => tag.startsWith(`${imageRepository(installationId)}/`));
+  const own = tags.filter((tag) =>
+    [`${imageRepository(installationId)}/`, LOCAL_IMAGE_PREFIX].some((prefix) => tag.startsWith(prefix)),
+  );
   return own.length > 0 || tags.length === 0 ? own : null;
 }
 

@@ -1,6 +1,6 @@
-import { rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { lstatIfPresent, syncDirectory } from "../base/paths.ts";
+import { removeFolder } from "../base/remove-folder.ts";
 import type { Database } from "./database.ts";
 import { paths } from "./disk-usage.ts";
 
@@ -36,7 +36,7 @@ export async function reclaimWorkspace(database: Database, workspaceId: string):
     // What is deleted is looked at just before.
     const owned = await paths(database, workspaceId);
     const folder = [owned.own, ...owned.recovery][index]!;
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    await removeFolder(folder);
     if (await lstatIfPresent(dirname(folder))) await syncDirectory(dirname(folder));
   }
   sqlite

@@ -107,7 +107,15 @@ export class TarnMonth {
     };
     this.#controller = await Controller.open(join(this.#options.folder, "data"), { log });
     const controller = this.#controller;
-    this.#turns = new TarnTurns({ controller, isFinishing: () => false, changed() {}, log });
+    this.#turns = new TarnTurns({
+      controller,
+      async cancelRun(runId) {
+        controller.runs.transition(runId, "cancelled");
+      },
+      isFinishing: () => false,
+      changed() {},
+      log,
+    });
     this.#scheduler = new TarnScheduler({ controller, turns: this.#turns, log });
     controller.onTarnPosted(() => void this.#turns.dispatch());
     // An engine goes on beside a killed controller, or went down with it.
@@ -261,6 +269,7 @@ export class TarnMonth {
       if (automatic > automaticLimit || human > humanLimit) this.#problem("Too many reviews within 24 hours.");
       const isAtWork = this.#controller.tarnTurns.hasRunning(tarnScopes.key(scope));
       const isWaiting = settings.state === "active" && status.pendingEvents > 0 && !isAtWork;
+      if (isAtWork && settings.state !== "active") this.#problem("A turn goes on although Tarn is paused.");
       if (isWaiting && !status.blockedReason && !tarn.context(scope).lastError)
         this.#problem("Tarn stands still without saying why.");
     }

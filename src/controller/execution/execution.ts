@@ -272,6 +272,7 @@ export class Execution {
     this.forumTurns = new ForumTurns({ controller, finalMessage: (run) => finalMessage(bus, run), log });
     this.tarnTurns = new TarnTurns({
       controller,
+      cancelRun: (runId) => this.cancelRun(runId),
       isFinishing: (threadId) => this.#isFinishing(threadId),
       changed: () => activity.publish({ kind: "change" }),
       log,

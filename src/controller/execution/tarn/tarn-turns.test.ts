@@ -19,7 +19,13 @@ async function conversation({ model = true } = {}) {
     settings.set("conversation-preferences", { defaultModelSelection: { kind: "model", engineId: "codex:gpt" } });
   const bus = createSqliteRunBus(database);
   const busy = new Set<string>();
-  const options = { controller, isFinishing: (id: string) => busy.has(id), changed() {}, log: vi.fn() };
+  const options = {
+    controller,
+    cancelRun: async (id: string) => runs.transition(id, "cancelled", "Stopped."),
+    isFinishing: (id: string) => busy.has(id),
+    changed() {},
+    log: vi.fn(),
+  };
   let turns = new TarnTurns(options);
   const begun: Run[] = [];
   controller.onTarnPosted(() => turns.dispatch());
@@ -188,4 +194,54 @@ test("however often the person quits, a message is answered soon after the next 
   await restart();
   expect(begun).toHaveLength(5);
   expect(turns().at(-1)).toEqual(["human", "answered", null]);
+});
+
+test("a pause ends the turn that is under way, and what it has not answered is taken up afterwards", async () => {
+  const { begun, controller, dispatch, projectId, reply, send, turns } = await conversation();
+  const command = async (action: "pause" | "resume" | "run_now") => {
+    await controller.tarnAutonomyCommand({ projectId, action, requestId: randomUUID(), force: true });
+    await dispatch();
+  };
+  const statuses = () => begun.map(({ id }) => controller.runs.get(id).status);
+  await send("Hats!");
+  await dispatch();
+  await command("pause");
+  expect(statuses()).toEqual(["cancelled"]);
+  await command("resume");
+  expect(statuses()).toEqual(["cancelled", "running"]);
+  reply(begun[1]!, "Which wool?");
+  await command("pause");
+  await command("resume");
+  expect(statuses()).toEqual(["cancelled", "cancelled"]);
+  expect(turns().at(-1)).toEqual(["human", "answered", null]);
+  expect(controller.tarn.context({ projectId })).toMatchObject({ replyFailed: false, working: false });
+
+  await command("run_now");
+  await command("pause");
+  await command("resume");
+  controller.tarnAutonomy.materialize();
+  await dispatch();
+  expect(begun.slice(2).map(({ intent }) => /This is a (\w+) review/.exec(intent.prompt)?.[1])).toEqual([
+    "manual",
+    "manual",
+  ]);
+});
+
+test("a turn that comes to no end is stopped when it has used up the allowance, and says so", async () => {
+  const { begun, controller, dispatch, projectId, send } = await conversation();
+  const defaultModelSelection = { kind: "model", engineId: "api:openai/gpt" };
+  controller.settings.set("conversation-preferences", { defaultModelSelection });
+  await send("Hats!");
+  await dispatch();
+  const spend = async (cost: number) => {
+    const call = { callId: randomUUID(), status: "complete" as const, cost, tokens: { inputTokens: 1 } };
+    controller.usage.record(begun[0]!.id, { kind: "modelCall", payload: call });
+    await dispatch();
+    return controller.runs.get(begun[0]!.id).status;
+  };
+  expect(await spend(4.9)).toBe("running");
+  expect(await spend(0.2)).toBe("cancelled");
+  expect(controller.tarn.context({ projectId }).lastError).toContain("this reply alone had cost $5.10 without an end");
+  expect(controller.tarnAutonomy.view({ projectId }).status.blockedReason).toContain("The review allowance of $5.00");
+  expect(begun).toHaveLength(1);
 });

@@ -32,6 +32,8 @@ export type TarnTurnsOptions = {
     | "tarnTurns"
     | "tarnWorkers"
   >;
+  /** Stops a run of any kind. */
+  cancelRun(runId: string): Promise<unknown>;
   /** What follows the thread's work is still under way: a check of its goal, or a commit. */
   isFinishing(threadId: string): boolean;
   /** Whoever shows how Tarn fares should look again. */
@@ -56,7 +58,8 @@ export class TarnTurns {
   }
 
   /**
-   * Settles the turns whose runs have ended, tells of the workers, and starts the turns that may start now. It goes by
+   * Stops what may not go on, settles the turns whose runs have ended, tells of the workers, and starts the turns that may
+   * start now. It goes by
    * what is stored alone, so that it also takes up what a crash or a failure left. Never fails.
    */
   dispatch(): Promise<void> {
@@ -76,6 +79,7 @@ export class TarnTurns {
     while (this.#again && !this.#isStopping) {
       this.#again = false;
       await this.#apart("Could not look after Tarn's work.", async () => {
+        await this.#apart("Could not stop what Tarn is at.", () => this.#callOff());
         for (const runId of tarnTurns.endedRunIds())
           await this.#apart("Could not settle a turn of Tarn.", () => this.#settle(runId));
         await this.#hearWorkers();
@@ -148,6 +152,11 @@ export class TarnTurns {
     });
   }
 
+  async #callOff(): Promise<void> {
+    const { cancelRun, controller } = this.#options;
+    await Promise.all(controller.tarnAutonomy.callOff().map(cancelRun));
+  }
+
   /** Ends a turn whose run is over: answered if it posted, or else said anything at last. */
   #settle(runId: string): void {
     const { changed, controller, log } = this.#options;
@@ -163,7 +172,7 @@ export class TarnTurns {
         problem = sentenceOf(error, NO_REPLY);
       }
     }
-    const isOver = run.status === "done" || QUIT_ENDINGS.includes(run.errorMessage);
+    const isOver = run.status !== "error" || QUIT_ENDINGS.includes(run.errorMessage);
     const isAnswered = isOver && tarnTurns.replyOf(runId) !== null;
     tarnAutonomy.settled(runId);
     tarnTurns.end(runId, isAnswered ? null : problem);

@@ -95,15 +95,20 @@ test("missed reviews come once, and only while there is something new to see", a
 });
 
 test("a clock that was ahead holds up neither reviews nor messages for long", async () => {
-  const { allow, begin, end, pass, scope, send, tarnAutonomy } = await temporaryTarn();
+  const { allow, begin, end, pass, scope, send, tarn, tarnAutonomy } = await temporaryTarn();
   pass(365 * DAY);
-  allow({ cadenceCron: "0 9 * * *" });
+  allow({ cadenceCron: "0 9 * * *", autonomy: "autonomous" });
   await send("Go");
   for (let attempt = 0; attempt < 3; attempt++) end(begin()!, { error: "No network" });
   expect(begin()).toBeNull();
   pass(-365 * DAY);
   tarnAutonomy.due();
   expect(tarnAutonomy.view(scope).status.nextWakeAt).toBe("2026-01-01T09:00:00.000Z");
+  end(begin()!, { reply: "Here I am." });
+  expect(tarn.context(scope).lastError).toBeNull();
+  pass(2 * 60);
+  tarnAutonomy.due();
+  tarnAutonomy.materialize();
   expect(begin()).not.toBeNull();
 });
 

@@ -9,6 +9,7 @@ import { TarnAutonomyBudget } from "./budget.ts";
 import type { TarnClock } from "./clock.ts";
 import { TarnCycles } from "./cycles.ts";
 import { TarnReviews } from "./reviews.ts";
+import { RunningWork } from "./running-work.ts";
 import type { ScopeTopics } from "./scope-topics.ts";
 import type { TarnScopes } from "./scopes.ts";
 import { TurnCycles } from "./turn-cycles.ts";
@@ -28,10 +29,11 @@ function autonomyParts(stores: AutonomyStores) {
   const cycles = new TarnCycles(stores);
   const budget = new TarnAutonomyBudget({ ...stores, settings });
   const admission = new TarnAdmission({ ...stores, settings, cycles, budget });
+  const running = new RunningWork({ ...stores, settings, cycles, budget });
   const reviews = new TarnReviews({ ...stores, settings, cycles, admission });
   const turnCycles = new TurnCycles({ ...stores, settings, cycles, reviews });
   const views = new AutonomyViews({ ...stores, settings, cycles, admission, budget });
-  return [settings, budget, admission, reviews, turnCycles, views] as const;
+  return [settings, budget, admission, running, reviews, turnCycles, views] as const;
 }
 
 export interface LocalTarnAutonomy extends MethodsOf<ReturnType<typeof autonomyParts>> {}

@@ -56,8 +56,8 @@ export class TarnAutonomyBudget {
   budget(scopeKey: string): TarnBudget {
     const runs = this.#tracked(scopeKey);
     const unknown = this.#look(runs);
-    const dayAgo = this.#options.clock.dayAgo();
-    const recent = runs.filter(({ since }) => since >= dayAgo);
+    const [from, to] = this.#options.clock.lastDay();
+    const recent = runs.filter(({ since }) => since >= from && since <= to);
     const totalUsd = this.#sum(recent);
     const reservedUsd = this.#reserved(scopeKey, runs);
     const { totalDailySpendCapUsd } = this.#options.settings.settings(scopeKey);
@@ -93,6 +93,7 @@ export class TarnAutonomyBudget {
    * ones count for nothing, and there are ever more of them.
    */
   #tracked(scopeKey: string): TrackedRun[] {
+    const [dayAgo] = this.#options.clock.lastDay();
     return this.#sqlite
       .prepare(
         `WITH own AS (SELECT thread_id FROM tarn_turns WHERE scope_key = :scopeKey AND thread_id IS NOT NULL),
@@ -107,7 +108,7 @@ export class TarnAutonomyBudget {
          SELECT ${RUN}, thread_id IN own AS isOwn FROM runs
          WHERE thread_id IN caused AND (ifnull(started_at, submitted_at) >= :dayAgo OR thread_id IN live)`,
       )
-      .all({ scopeKey, dayAgo: this.#options.clock.dayAgo() }) as TrackedRun[];
+      .all({ scopeKey, dayAgo }) as TrackedRun[];
   }
 
   /** Looks up what the runs cost by now, and gives those of which nobody can tell. */

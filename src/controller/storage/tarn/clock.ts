@@ -13,8 +13,11 @@ export class TarnClock {
     return new Date(this.#now() + offset).toISOString();
   }
 
-  /** Where the last 24 hours begin. */
-  dayAgo(): string {
-    return this.instant(-DAY_MS);
+  /**
+   * Where the last 24 hours begin, and up to where an instant counts as one of them. What lies further ahead comes from a
+   * clock that has been set back since, and would count for as long as it was wrong.
+   */
+  lastDay(): [from: string, to: string] {
+    return [this.instant(-DAY_MS), this.instant(DAY_MS)];
   }
 }

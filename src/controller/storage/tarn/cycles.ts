@@ -94,6 +94,11 @@ export class TarnCycles {
     this.#sqlite.prepare("UPDATE tarn_cycles SET started_at = NULL, error = ? WHERE id = ?").run(reason, id);
   }
 
+  /** Notes why a running cycle is being stopped. */
+  note(id: string, problem: string): void {
+    this.#sqlite.prepare("UPDATE tarn_cycles SET error = ? WHERE id = ?").run(problem, id);
+  }
+
   end(id: string, status: "completed" | "skipped" | "failed", error: string | null): void {
     this.#sqlite
       .prepare("UPDATE tarn_cycles SET status = ?, error = ?, finished_at = ? WHERE id = ?")
@@ -117,9 +122,9 @@ export class TarnCycles {
       .prepare(
         `SELECT count(*) FILTER (WHERE origin IN ('scheduled', 'worker')) AS automatic,
            count(*) FILTER (WHERE origin = 'human') AS human
-         FROM tarn_cycles WHERE scope_key = ? AND started_at >= ? AND status <> 'skipped'`,
+         FROM tarn_cycles WHERE scope_key = ? AND started_at BETWEEN ? AND ? AND status <> 'skipped'`,
       )
-      .get(scopeKey, this.#clock.dayAgo()) as { automatic: number; human: number };
+      .get(scopeKey, ...this.#clock.lastDay()) as { automatic: number; human: number };
     return { ...row, automaticLimit: AUTOMATIC_LIMIT, humanLimit: HUMAN_LIMIT };
   }
 
@@ -128,9 +133,9 @@ export class TarnCycles {
     const row = this.#sqlite
       .prepare(
         `SELECT count(*) AS count FROM tarn_cycles
-         WHERE scope_key = ? AND event_id IS ifnull(?, event_id) AND status = 'failed' AND created_at >= ?`,
+         WHERE scope_key = ? AND event_id IS ifnull(?, event_id) AND status = 'failed' AND created_at BETWEEN ? AND ?`,
       )
-      .get(scopeKey, eventId, this.#clock.dayAgo());
+      .get(scopeKey, eventId, ...this.#clock.lastDay());
     return row!["count"] as number;
   }
 
@@ -138,7 +143,7 @@ export class TarnCycles {
     const newest = this.#sqlite
       .prepare(
         `SELECT status FROM tarn_cycles WHERE scope_key = ? AND status IN ('completed', 'failed')
-         ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+         ORDER BY rowid DESC LIMIT 1`,
       )
       .get(scopeKey);
     return newest?.["status"] === "failed";
@@ -162,7 +167,7 @@ export class TarnCycles {
         `SELECT cycle.id, cycle.origin, cycle.status, reason, started_at AS startedAt, cycle.finished_at AS finishedAt,
            cycle.error, run_id AS runId
          FROM tarn_cycles AS cycle LEFT JOIN tarn_turns AS turn ON turn.id = cycle.turn_id
-         WHERE cycle.scope_key = ? ORDER BY cycle.created_at DESC, cycle.rowid DESC LIMIT ${MOST_SHOWN}`,
+         WHERE cycle.scope_key = ? ORDER BY cycle.rowid DESC LIMIT ${MOST_SHOWN}`,
       )
       .all(scopeKey) as ReturnType<TarnCycles["recent"]>;
   }

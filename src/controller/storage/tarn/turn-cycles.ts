@@ -106,25 +106,30 @@ export class TurnCycles {
       if (cycle?.status !== "pending" && cycle?.status !== "running") return;
       const run = this.#sqlite.prepare("SELECT status, error_message AS error FROM runs WHERE id = ?").get(runId);
       const { status, error } = run as EndedRun;
-      if (status === "error" && cycle.startedAt === null) return this.#release(cycle, error);
-      // Nothing has failed, however often the person quits: what was not answered yet is taken up at the next start.
-      if (status === "error" && QUIT_ENDINGS.includes(error)) {
-        if (turns.replyOf(runId) === null) this.#release(cycle, error, { isHeld: false });
-        else cycles.end(cycle.id, "completed", null);
+      const hasReplied = turns.replyOf(runId) !== null;
+      const isCalledOff = cycle.startedAt === null;
+      // Nothing has failed, however often the person pauses or quits: what was not answered yet is taken up when they let
+      // Tarn go on.
+      if (isCalledOff || (status === "error" && QUIT_ENDINGS.includes(error))) {
+        if (hasReplied) cycles.end(cycle.id, "completed", null);
+        else this.#release(cycle, error, { isHeld: isCalledOff && status === "error" });
         return;
       }
-      cycles.end(cycle.id, status === "done" ? "completed" : "failed", error);
+      const problem = cycle.error ?? error;
+      cycles.end(cycle.id, status === "done" ? "completed" : "failed", problem);
       if (status === "error") {
         this.#releaseEvents(cycle);
-        this.#retryClaimed(cycle, error ?? "Review failed.");
-      } else if (status === "done" && turns.replyOf(runId) === null) {
+        this.#retryClaimed(cycle, problem ?? "Review failed.");
+      } else if (!hasReplied && status === "done") {
         // Its own turn fails for all to see. The others count as answered, and nobody would ever tell of them.
         this.#retryClaimed(cycle, NO_REPLY, { exceptId: cycle.turnId });
+      } else if (!hasReplied && cycle.error !== null) {
+        this.#retryClaimed(cycle, cycle.error);
       }
     });
   }
 
-  /** Puts everything back that a review was for which was not let in, or ended by a quit. It counts for no allowance. */
+  /** Puts everything back that a review was for which was not let in, or ended by a pause or a quit. It counts for no allowance. */
   #release(cycle: RunningCycle, runError: string | null, { isHeld = true } = {}): void {
     const { cycles, reviews } = this.#options;
     const reason = cycle.error ?? runError ?? "Pending work is held until admission is available.";

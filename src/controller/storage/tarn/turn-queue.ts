@@ -105,8 +105,7 @@ export class TurnQueue {
   }
 
   newest(scopeKey: string): TarnTurn | null {
-    const newestFirst = "ORDER BY turn.created_at DESC, turn.rowid DESC LIMIT 1";
-    return this.#select(`WHERE turn.scope_key = ? ${newestFirst}`, scopeKey)[0] ?? null;
+    return this.#select("WHERE turn.scope_key = ? ORDER BY turn.rowid DESC LIMIT 1", scopeKey)[0] ?? null;
   }
 
   /** Up to which turn a prompt that is written now has seen the scope's. */

@@ -94,13 +94,13 @@ export async function copyRegular(source: string, target: string, options: CopyO
   return { bytes, sha256, executable };
 }
 
-export async function hashFile(path: string): Promise<string> {
+export async function hashFile(path: string, size: number): Promise<string> {
   await ordinaryDirectory(dirname(path));
   await using file = await open(path, READ_ORDINARY);
   const digest = createHash("sha256");
-  const buffer = Buffer.allocUnsafe(CHUNK);
+  const buffer = Buffer.allocUnsafe(Math.min(CHUNK, size + 1));
   for (;;) {
-    const { bytesRead } = await file.read(buffer, 0, CHUNK, null);
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, null);
     if (bytesRead === 0) return digest.digest("hex");
     digest.update(buffer.subarray(0, bytesRead));
   }

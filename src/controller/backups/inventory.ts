@@ -56,7 +56,7 @@ export async function inventory(root: string, isListed: (path: string) => boolea
   };
   await walk("");
   await mapConcurrent(files, AT_ONCE, async ({ entry }) => {
-    entry.sha256 = await hashFile(join(root, entry.path));
+    entry.sha256 = await hashFile(join(root, entry.path), entry.bytes);
   });
   return entries;
 }

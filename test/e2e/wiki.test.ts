@@ -33,8 +33,8 @@ describeWith("Chromium", "the wiki", () => {
     await dialog.getByLabel("Title").fill("Prices");
     await button("Create page").click();
     const editor = page.locator(".ProseMirror");
-    await editor.press("Control+End");
-    await page.keyboard.type("\nRates stand here.\nLimits stand there.\n/subpage");
+    await page.locator(".ProseMirror:focus").waitFor();
+    await page.keyboard.type("Rates stand here.\nLimits stand there.\n/subpage");
     await page.getByText("New page (subpage)").waitFor();
     await page.keyboard.press("Enter");
     await dialog.getByLabel("Title").fill("Heavy / large");

@@ -26,7 +26,7 @@ import {
 } from "@milkdown/kit/preset/commonmark";
 import { createTable } from "@milkdown/kit/preset/gfm";
 import type { Node } from "@milkdown/kit/prose/model";
-import { NodeSelection, Plugin } from "@milkdown/kit/prose/state";
+import { NodeSelection, Plugin, Selection } from "@milkdown/kit/prose/state";
 import type { EditorView } from "@milkdown/kit/prose/view";
 import { $prose, $view } from "@milkdown/kit/utils";
 import { KeptMarkdown } from "./kept-markdown.ts";
@@ -138,6 +138,9 @@ export async function createWikiEditor(options: WikiEditorOptions) {
     await builder.destroy();
     return null;
   }
+  // With the focus the browser puts its own cursor before the title.
+  view().focus();
+  goBelowTitle(view());
   isReady = true;
 
   async function uploaded(where: Ctx, file: File): Promise<Node | null> {
@@ -226,6 +229,28 @@ export async function createWikiEditor(options: WikiEditorOptions) {
       await builder.destroy();
     },
   };
+}
+
+/** Who begins to write does not want to change the title: the cursor waits below the headings that a page begins with. */
+function goBelowTitle(view: EditorView): void {
+  const { doc, schema, tr } = view.state;
+  let at = 0;
+  for (const [index, block] of doc.children.entries()) {
+    if (block.type.name !== "heading") break;
+    at += block.nodeSize;
+    const next = doc.maybeChild(index + 1);
+    if (next && !(next.type.name === "heading" && next.attrs["level"] <= block.attrs["level"])) continue;
+    // Nothing is written here yet. The line leaves no trace in the text when it stays empty.
+    view.dispatch(tr.setMeta("addToHistory", false).insert(at, schema.nodes["paragraph"]!.create()));
+    break;
+  }
+  const opened = view.state.doc;
+  const go = () => view.dispatch(view.state.tr.setSelection(Selection.near(opened.resolve(at))));
+  go();
+  // A frame later, lists put the cursor where it was before they were drawn.
+  requestAnimationFrame(() => {
+    if (!view.isDestroyed && view.state.doc === opened) go();
+  });
 }
 
 /** Removes the command that the person typed to open the menu. */

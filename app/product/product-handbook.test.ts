@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { createMemoryHistory } from "vue-router";
 import { PRODUCT_HANDBOOK_GUIDE } from "#lib/agent-runs/guidance/product-handbook.ts";
 import { createAppRouter } from "./router.ts";
-import { builtSections } from "./settings/built-sections.ts";
 import { hasPage } from "./shell/base/navigation/has-page.ts";
 import { menus } from "./shell/base/navigation/menus.ts";
 import { TOOL_VIEWS } from "./workspace/tool-views.ts";
@@ -19,12 +18,7 @@ test.each<[string, string[]]>([
       .filter(isWorkspaceSurface)
       .map((id) => workspaceTool(id).label),
   ],
-  [
-    "Settings",
-    menus.settings
-      .filter(({ id }) => builtSections.some((built) => id === `settings/${built}`))
-      .map(({ label }) => label),
-  ],
+  ["Settings", menus.settings.map(({ label }) => label)],
 ])("agents can tell of all that the window has: %s", (heading, labels) => {
   const [, section = ""] = PRODUCT_HANDBOOK_GUIDE.split(`\n## ${heading}\n`);
   const told = section.split("\n## ", 1)[0]!.matchAll(/^- \*\*(.+?)\*\*/gm);

@@ -1,8 +1,7 @@
 import { createRouter, createWebHashHistory, type Router, type RouterHistory } from "vue-router";
 import { loadPart } from "#kit/load-part.ts";
 import { leadFirstRun } from "./first-run.ts";
-import { builtSections } from "./settings/built-sections.ts";
-import { DEFAULT_SETTINGS_SECTION } from "./shell/base/navigation/settings-sections.ts";
+import { DEFAULT_SETTINGS_SECTION, localSettingsSections } from "./shell/base/navigation/settings-sections.ts";
 import NotFoundPage from "./shell/base/states/not-found-page.vue";
 import NewThreadPage from "./thread/new/new-thread-page.vue";
 import ThreadPage from "./thread/thread-page.vue";
@@ -70,7 +69,7 @@ export function createAppRouter(
         redirect: ({ query, hash }) => ({ path: "/settings/thread-defaults", query, hash }),
       },
       {
-        path: `/settings/:section(${builtSections.join("|")})`,
+        path: `/settings/:section(${localSettingsSections.map(({ id }) => id).join("|")})`,
         name: "settings",
         component: () => loadPart(() => import("./settings/settings-page.vue")),
         props: true,

@@ -144,13 +144,20 @@ test("a restart repeats no turn and loses none", async () => {
   expect(await replies(topicId)).toEqual(["writer: Wool."]);
 });
 
-test("a turn that the application's own end cut short begins anew", async () => {
+test("a turn that the application's own end cut short begins anew once", async () => {
   const { ask, begun, controller, end, replies, restart } = await forumWith(() => ({ hangs: true }));
-  const topicId = await ask("@researcher wool or felt?");
-  await vi.waitFor(() => expect(begun).toHaveLength(1));
-  controller.runs.transition(begun[0]!.id, "error", "Tarnwick closed before this run started. Retry to run it.");
+  const topicId = await ask("@researcher @writer wool or felt?");
+  await vi.waitFor(() => expect(begun).toHaveLength(2));
+  const quit = (run: Run) => controller.runs.transition(run.id, "error", "Tarnwick quit before this run finished.");
+  for (const run of begun) quit(run);
   await restart();
-  expect(begun).toHaveLength(2);
-  await end(begun[1]!, { reply: "Wool." });
-  expect(await replies(topicId)).toEqual(["researcher: Wool."]);
+  const [, , researcher, writer] = begun;
+  await end(researcher!, { reply: "Wool." });
+  quit(writer!);
+  await restart();
+  expect(begun).toHaveLength(4);
+  expect(await replies(topicId)).toEqual([
+    "researcher: Wool.",
+    expect.stringContaining("**Writer gave no answer.** Tarnwick quit before this run finished."),
+  ]);
 });

@@ -171,7 +171,9 @@ export class ForumTurns {
     const { controller, finalMessage, log } = this.#options;
     const { runStatus, targetBotSlug } = turn;
     const run = controller.runs.get(turn.runId!);
-    if (QUIT_ENDINGS.includes(run.errorMessage)) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
+    // Once: else a turn that brings the application down would do so at every start.
+    if (QUIT_ENDINGS.includes(run.errorMessage) && turn.detail !== CUT_SHORT)
+      return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {
       const body = salvagedReplyBody(finalMessage(run) ?? "");
       if (body) return this.#salvage(turn, body);

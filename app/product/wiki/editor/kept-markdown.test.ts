@@ -88,6 +88,16 @@ test.for(Object.entries(pages))("keeps %s", ([, source]) => {
   }
 });
 
+test("a space at the end of what was typed leaves no trace", () => {
+  const source = "One\n\nTwo\n";
+  const nodes = codec.read(source);
+  const kept = KeptMarkdown.of(source, codec, nodes)!;
+  const { schema } = nodes[0]!.type;
+  const typed = (text: string) => schema.nodes["paragraph"]!.create(null, schema.text(text));
+  expect(kept.markdownOf([nodes[0]!, typed("Two more ")])).toBe("One\n\nTwo more\n");
+  expect(kept.markdownOf([typed("  One  "), nodes[1]!, typed(" Last &#x20;")])).toBe("One\n\nTwo\n\nLast \\&#x20;\n");
+});
+
 test("what is new stands there as the wiki reads it", () => {
   const written = "[Refunds](/app/wiki?path=a%2Fb&scope=org) and [[Some_page#One_two|three]], \\[1] and # x\n";
   expect(codec.write(codec.read(written))).toBe(written);

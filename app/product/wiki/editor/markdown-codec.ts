@@ -15,10 +15,15 @@ export function writeAsPeopleDo(ctx: Ctx): void {
 }
 
 const handlers: Partial<Handlers> = {
-  text: (node, _parent, state, info) => withoutEscapes(state.safe(node.value, Object.assign({}, info, { encode: [] }))),
+  text: (node, _parent, state, info) =>
+    withoutEscapes(withoutOuterSpaces(state.safe(node.value, Object.assign({}, info, { encode: [] })))),
   // Who looks for links to a page reads its address as it stands there.
   link: (node, parent, state, info) => defaultHandlers.link(node, parent, state, info).replace(/\\&(?![#\w]+;)/g, "&"),
 };
+
+/** A space that was typed at the end of a line would stand there as `&#x20;`. */
+const withoutOuterSpaces = (text: string): string =>
+  text.replace(/ *(?<!\\)&#x20;(?=\n|$)/g, "").replace(/(?<=^|\n)&#x20; */g, "");
 
 /** `\[\[page\_name]]` would be no link any more. */
 const withoutEscapes = (text: string): string =>

@@ -107,11 +107,17 @@ test("a run opens a topic, and reads those of its project as far as it asks to",
   expect(await read({ maxChars: 100_000 })).toEqual([400, expect.stringContaining("maxChars")]);
 });
 
-test("a thread opens no more than 20 topics within a day", async () => {
-  const { call } = await sharedForum();
-  const open = () => call("forum-create-topic", { title: "Wool", body: "It itches." });
+test("a thread opens no more than 20 topics within a day, and a specialist none", async () => {
+  const { call, summon } = await sharedForum();
+  const topic = { title: "Wool", body: "It itches." };
+  const open = () => call("forum-create-topic", topic);
   for (let topics = 0; topics < 20; topics++) expect(await open()).toMatchObject({ status: "created" });
   expect(await open()).toEqual([429, expect.stringMatching(/^This thread has opened 20 topics within 24 hours\./)]);
+  const specialist = await summon("@researcher wool or felt?");
+  expect(await specialist.call("forum-create-topic", topic)).toEqual([
+    403,
+    "A specialist replies to the topic that called it.",
+  ]);
 });
 
 test("a file of the workspace goes to the forum by each of its names, and nothing from outside", async () => {

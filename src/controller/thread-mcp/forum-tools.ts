@@ -60,6 +60,8 @@ export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[
   return [
     posting("forum-create-topic", (caller, body) => {
       const { run, threadId } = caller;
+      // Each of its turns has a thread of its own, so no limit below would hold it.
+      if (isForumAgentSlug(run.botSlug)) throw new HttpError(403, "A specialist replies to the topic that called it.");
       if (forum.topicsToday(threadId) >= MOST_TOPICS_A_DAY)
         throw new HttpError(
           429,

@@ -1,10 +1,13 @@
+import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
 import { watch } from "node:fs";
 import { chmod, link, mkdir, readdir, readFile, readlink, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { endGroup } from "#test/end-group.ts";
 import { describeWith } from "#test/machine.ts";
 import { addProject } from "#test/projects.ts";
+import { createRepository, runGit } from "#test/repository.ts";
 import { smallDisk } from "#test/small-disk.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ControllerProcess } from "../../platform/loopback/controller-process.ts";
@@ -106,6 +109,23 @@ test("a backup holds what the person would miss, and nothing of this Mac", async
   expect(get("SELECT host_path AS path FROM workspaces")).toEqual({ path: join(other, THREAD) });
   expect(get("SELECT device FROM folder_grants")).toEqual({ device: "restore-reconnect-required" });
   expect(get("SELECT count(*) AS count FROM settings WHERE key LIKE 'mcp%'")).toEqual({ count: 0 });
+});
+
+test("a repository to which an agent commits is whole in a backup that is made meanwhile", async () => {
+  const dataDir = await closedData({ [`${THREAD}/0`]: "" });
+  const folder = join(dataDir, THREAD);
+  await createRepository(folder, { 0: "" });
+  const work = `n=0; while git add . && git commit -qm $n; do
+    n=$((n+1)); echo $n >$((n%9)); [ $((n%9)) != 0 ] || git gc -q --prune=now; done`;
+  const agent = spawn("sh", ["-c", work], { cwd: folder, detached: true, stdio: "ignore" });
+  onTestFinished(() => endGroup(agent.pid!));
+  const destination = await temporaryFolder();
+  for (let count = 0; count < 5; count++) {
+    const { path } = await exportBackup({ dataDir, destination, appVersion: "1", isInUse: true });
+    const copy = join(path, THREAD);
+    expect(await runGit(copy, "fsck", "--full", "--no-dangling")).toBe("");
+    expect(await readdir(join(copy, ".git"))).not.toContain("index.lock");
+  }
 });
 
 test.each<[string, (dataDir: string) => Promise<unknown>, string]>([

@@ -9,11 +9,14 @@ import { checkLink, checkPath, MAX_BYTES, MAX_ENTRIES, ROOTS, Unfit } from "./ma
 
 /** How often a file is read anew that somebody is writing. */
 const TRIES = 3;
-/** How often folders are read anew out of which something went meanwhile. */
-const ROUNDS = 5;
+/** How often folders are read anew because Git has packed meanwhile what was to be copied. */
+const ROUNDS = 20;
 const HEAD_BYTES = 512;
-/** Git writes what these name first. Copied in this order, no repository lacks what it refers to. */
-const LAST = ["packed-refs", "objects"];
+/**
+ * The entries of a repository in the order in which they are copied, each after those before it are done: Git writes first
+ * what the others refer to, which is therefore there. Everything else belongs to the second group.
+ */
+const IN_TURN = ["info", "", "packed-refs", "objects"];
 
 /** Copies the person's files out of a data directory. */
 export class RootsCopy {
@@ -24,8 +27,10 @@ export class RootsCopy {
   readonly #seen = new Set<string>();
   readonly #folders: string[] = [];
   readonly #executables = new Set<string>();
+  /** Files that were found and are still to be copied. */
+  #found: string[] = [];
   #bytes = 0;
-  #hasGone = false;
+  #hasPacked = false;
   #leftOut = 0;
 
   constructor({ dataDir, isInUse, target }: { dataDir: string; isInUse: boolean; target: string }) {
@@ -39,20 +44,18 @@ export class RootsCopy {
     for (const root of ROOTS) {
       if (!(await lstatIfPresent(join(this.#dataDir, root)))) continue;
       for (let round = 0; round < ROUNDS; round++) {
-        this.#hasGone = false;
-        const files: string[] = [];
-        await this.#walk(root, files);
-        await mapConcurrent(files, AT_ONCE, (path) => this.#tolerate(path, () => this.#copyFile(path)));
-        // Git packs many files into one, which then has to be found.
-        if (!this.#hasGone) break;
+        this.#hasPacked = false;
+        await this.#walk(root);
+        await this.#copyFound();
+        if (!this.#hasPacked) break;
       }
     }
     await syncDirectories(this.#folders);
     return { executables: this.#executables, leftOut: this.#leftOut };
   }
 
-  /** Makes the folder and its links, and lists its files. What an earlier round has copied stays. */
-  async #walk(path: string, files: string[]): Promise<void> {
+  /** Makes the folder and its links, and finds its files. What an earlier round has copied stays. */
+  async #walk(path: string): Promise<void> {
     const source = join(this.#dataDir, path);
     await ordinaryDirectory(source);
     if (this.#isNew(path)) {
@@ -60,19 +63,28 @@ export class RootsCopy {
       await mkdir(join(this.#target, path), { mode: 0o700 });
       this.#folders.push(join(this.#target, path));
     }
-    const names = await readdir(source);
-    for (const name of names.sort((one, other) => LAST.indexOf(one) - LAST.indexOf(other))) {
-      const entry = `${path}/${name}`;
-      if (isScaffold(entry) || isFinderFile(entry)) continue;
-      await this.#tolerate(entry, () => this.#take(entry, files));
+    const groups = Map.groupBy(await readdir(source), turnOf);
+    for (const turn of [...groups.keys()].sort()) {
+      if (groups.size > 1) await this.#copyFound();
+      for (const name of groups.get(turn)!) {
+        const entry = `${path}/${name}`;
+        if (isScaffold(entry) || isFinderFile(entry) || (this.#isInUse && isGitLock(entry))) continue;
+        await this.#tolerate(entry, () => this.#take(entry));
+      }
     }
   }
 
-  async #take(path: string, files: string[]): Promise<void> {
+  async #copyFound(): Promise<void> {
+    const found = this.#found;
+    this.#found = [];
+    await mapConcurrent(found, AT_ONCE, (path) => this.#tolerate(path, () => this.#copyFile(path)));
+  }
+
+  async #take(path: string): Promise<void> {
     checkPath(path);
     const source = join(this.#dataDir, path);
     const found = await lstat(source);
-    if (found.isDirectory()) return this.#walk(path, files);
+    if (found.isDirectory()) return this.#walk(path);
     if (!this.#isNew(path)) return;
     if (found.isSymbolicLink()) {
       const target = await readlink(source);
@@ -81,7 +93,7 @@ export class RootsCopy {
       return symlink(target, join(this.#target, path));
     }
     this.#count(found.size);
-    if (!(await isGeneratedEnvironmentFile(source))) files.push(path);
+    if (!(await isGeneratedEnvironmentFile(source))) this.#found.push(path);
   }
 
   async #copyFile(path: string): Promise<void> {
@@ -108,8 +120,8 @@ export class RootsCopy {
     try {
       await step();
     } catch (error) {
-      if (this.#isInUse && isMissing(error)) {
-        this.#hasGone = true;
+      if (this.#isInUse && (isMissing(error) || !(await lstatIfPresent(join(this.#dataDir, path))))) {
+        this.#hasPacked ||= path.includes("/objects/");
       } else if (isOfThread(path) && (error instanceof Unfit || isClosed(error))) {
         this.#leftOut++;
       } else throw error;
@@ -127,6 +139,16 @@ export class RootsCopy {
     if (this.#seen.size > MAX_ENTRIES || this.#bytes > MAX_BYTES)
       throw new Error("The backup exceeds its entry or size limit.");
   }
+}
+
+function turnOf(name: string): number {
+  const turn = IN_TURN.indexOf(name);
+  return turn < 0 ? IN_TURN.indexOf("") : turn;
+}
+
+/** Whether the path says that Git is at work, which nobody is in the backup. */
+function isGitLock(path: string): boolean {
+  return /\.git\/.*\.lock$/.test(path);
 }
 
 /** Whether the path lies in a thread's copy of its project, where agents write. */

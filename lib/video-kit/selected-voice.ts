@@ -1,5 +1,5 @@
 import { buffer } from "node:stream/consumers";
-import { FormData, type Response } from "undici";
+import type { Response } from "undici";
 import { type Entry, fromBufferPromise } from "yauzl";
 import type { AskElevenLabs } from "#lib/capture/narration/elevenlabs.ts";
 import { VOICES } from "#lib/capture/narration/elevenlabs.ts";
@@ -21,6 +21,7 @@ export async function inSelectedVoice(
   song: Buffer,
   { ask, voice, signal }: { ask: AskElevenLabs; voice: NarrationVoice; signal: AbortSignal },
 ): Promise<SungStems> {
+  const { FormData } = await import("undici");
   const separation = new FormData();
   separation.append("file", mp3(song), "song.mp3");
   const archive = await audioOf(

@@ -1,4 +1,4 @@
-import { Agent, FormData, fetch, type Response } from "undici";
+import type { FormData, Response } from "undici";
 import { z } from "zod";
 import type { NarrationVoice } from "#shared/product/narration.ts";
 import type { SpeechProvider } from "./speech-provider.ts";
@@ -30,12 +30,11 @@ const SPEED_RANGE = { slowest: 0.7, fastest: 1.2 };
 /** Posts a record as JSON, or a form with files. */
 export type AskElevenLabs = (path: string, body: object | FormData, signal: AbortSignal) => Promise<Response>;
 
-/** A song takes minutes to compose, in which nothing is heard of it. The caller's signal ends a request. */
-const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
-
 /** The service with a key that goes nowhere else: a redirect fails. */
 export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: string }): AskElevenLabs {
   return async (path, body, signal) => {
+    // Few ever have a video spoken, and the controller loads this file at each start.
+    const { Agent, FormData, fetch } = await import("undici");
     const isForm = body instanceof FormData;
     try {
       return await fetch(baseUrl.replace(/\/+$/, "") + path, {
@@ -43,7 +42,8 @@ export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: strin
         headers: { "xi-api-key": apiKey, ...(!isForm && { "content-type": "application/json" }) },
         body: isForm ? body : JSON.stringify(body),
         redirect: "error",
-        dispatcher: patient,
+        // A song takes minutes to compose, in which nothing is heard of it. The caller's signal ends a request.
+        dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }),
         signal,
       });
     } catch (error) {

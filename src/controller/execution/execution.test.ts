@@ -213,11 +213,12 @@ test.each<["quit" | "update", unknown[], boolean]>([
 
 test("many runs side by side end in order while another streams more than the controller could hold", async () => {
   const { controller, projectId } = await startScriptedController({
-    env: { NODE_OPTIONS: "--max-old-space-size=100" },
+    // Its program alone takes 50 MB, and what nobody needs any more is not collected at once.
+    env: { NODE_OPTIONS: "--max-old-space-size=150" },
   });
   const flood = new Conversation(controller);
   const frame = { kind: "status", data: { label: "x".repeat(100_000) } };
-  const run = await flood.start(projectId, [[{ writeMany: { frame, times: 1_200 } }, { done: "All." }]]);
+  const run = await flood.start(projectId, [[{ writeMany: { frame, times: 1_700 } }, { done: "All." }]]);
 
   const threads = Array.from({ length: 10 }, async () => {
     const conversation = new Conversation(controller);
@@ -231,5 +232,5 @@ test("many runs side by side end in order while another streams more than the co
   const inOrder = ["0", "done", "1", "done", "2", "done", "3", "done", "4", "done"];
   expect(await Promise.all(threads)).toEqual(threads.map(() => inOrder));
   await flood.ended(run);
-  expect(flood.events(run)).toHaveLength(1_201);
+  expect(flood.events(run)).toHaveLength(1_701);
 });

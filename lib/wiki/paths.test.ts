@@ -10,6 +10,7 @@ test.each([
   ["notes.md/plan -.MD", "notes/plan"],
   ["docs\\Setup Guide", "docs/setup-guide"],
   ["Über Uns", "über-uns"],
+  ["STRAẞE/Ŀ/ﬁn/ΟΔΟΣ/µ/ſ/ΐ/ŉ", "strasse/ŀ/fin/οδος/μ/s/ΐ/ʼn"],
   [" - Notes -/ a - b ", "notes/a---b"],
   [`${"a".repeat(149)}/${"b".repeat(150)}`, `${"a".repeat(149)}/${"b".repeat(150)}`],
   ["a".repeat(252), "a".repeat(252)],

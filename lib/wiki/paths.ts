@@ -40,6 +40,9 @@ export function wikiPageName(title: string): string | null {
 function normalizeSegment(segment: string): string {
   const name = segment
     .trim()
+    // A Mac's disk takes "straße" and "strasse" for one name, and one page's file would take the place of the other's.
+    .toLowerCase()
+    .toUpperCase()
     .toLowerCase()
     .normalize()
     .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, "-")

@@ -58,22 +58,22 @@ describeWith("Chromium", "an artifact", () => {
     const artifact = viewer.frameLocator("iframe");
     const question = (name: string) => viewer.getByRole("listitem").filter({ hasText: name });
     await question("The line").getByRole("button", { name: "Confirm" }).click();
-    await question("The last hour").getByRole("button", { name: "Change" }).click();
-    await viewer.keyboard.press("ControlOrMeta+A");
-    await viewer.keyboard.type("13:30");
-    await question("The last hour").getByRole("button", { name: "Save" }).click();
     await artifact.getByText("Friday’s orders").selectText();
     await viewer.getByRole("button", { name: "Comment", exact: true }).click();
     await viewer.keyboard.type("Can’t it be Tuesday?");
     await viewer.getByRole("button", { name: "Add comment" }).click();
     await viewer.getByText("Draft saved").waitFor();
     await viewer.reload();
-    await viewer.getByText("2 of 2 answered").waitFor();
+    await viewer.getByText("1 of 2 answered").waitFor();
     const before = application.controllerPid()!;
     process.kill(before, "SIGKILL");
     await expect.poll(() => [before, null].includes(application.controllerPid())).toBe(false);
     await viewer.getByLabel("Additional feedback").fill("Thanks");
     await viewer.getByText("Draft saved").waitFor();
+    // What was written counts without being saved first.
+    await question("The last hour").getByRole("button", { name: "Change" }).click();
+    await viewer.keyboard.press("ControlOrMeta+A");
+    await viewer.keyboard.type("13:30");
     await viewer.getByRole("button", { name: "Review and send" }).click();
     await viewer.getByRole("button", { name: "Send feedback" }).click();
 

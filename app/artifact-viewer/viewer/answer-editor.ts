@@ -1,11 +1,10 @@
 import type { ArtifactField, ArtifactValue } from "#lib/web-artifacts/feedback-manifest.ts";
 import { button, make } from "./page.ts";
 
-/** The controls in which the person gives another value. */
+/** The controls of a form in which the person gives another value. Once they are valid, they hold one that fits. */
 type Editor = {
   element: HTMLElement;
-  /** Undefined while they hold none that fits. */
-  value(): ArtifactValue | undefined;
+  value(): ArtifactValue;
 };
 
 export function answerEditor(field: ArtifactField, current: ArtifactValue | undefined): Editor {
@@ -44,13 +43,13 @@ function textEditor(current: ArtifactValue | undefined): Editor {
 }
 
 function numberEditor({ min, max, unit = "" }: ArtifactField, current: ArtifactValue | undefined): Editor {
-  const input = make("input", { type: "number", step: "any", ariaLabel: "Your answer" });
+  const input = make("input", { type: "number", step: "any", required: true, ariaLabel: "Your answer" });
   if (min !== undefined) input.min = String(min);
   if (max !== undefined) input.max = String(max);
   if (current !== undefined) input.value = String(current);
   return {
     element: make("span", { className: "measure" }, input, unit),
-    value: () => (input.value !== "" && input.reportValidity() ? input.valueAsNumber : undefined),
+    value: () => input.valueAsNumber,
   };
 }
 
@@ -61,10 +60,12 @@ function choiceEditor(
   current: ArtifactValue | undefined,
 ): Editor {
   const name = `choice-${groups++}`;
-  const inputs = options.map(({ value }) => make("input", { type: "radio", name, checked: value === current }));
+  const inputs = options.map(({ value }) =>
+    make("input", { type: "radio", name, required: true, checked: value === current }),
+  );
   return {
     element: checks(inputs, options),
-    value: () => options[inputs.findIndex(({ checked }) => checked)]?.value,
+    value: () => options[inputs.findIndex(({ checked }) => checked)]!.value,
   };
 }
 
@@ -90,6 +91,7 @@ function rankingEditor(field: ArtifactField, current: ArtifactValue | undefined)
     const moved = order[from]!;
     order = order.toSpliced(from, 1).toSpliced(from + by, 0, moved);
     draw();
+    element.dispatchEvent(new Event("input", { bubbles: true }));
     element.querySelectorAll("li")[from + by]?.querySelector<HTMLButtonElement>("button:not(:disabled)")?.focus();
   };
   const draw = () =>

@@ -15,7 +15,6 @@ export class Draft {
   constructor({ response, version }: { response: ArtifactResponse; version: number }) {
     this.response = response;
     this.#version = version;
-    addEventListener("pagehide", () => this.#saveNow({ keepalive: true }));
   }
 
   /** Saves a change as soon as the person pauses. */
@@ -23,6 +22,11 @@ export class Draft {
     part("saved").textContent = "";
     clearTimeout(this.#pause);
     this.#pause = setTimeout(() => this.#saveNow(), PAUSE_MS);
+  }
+
+  /** Saves at once what is not saved yet, for a page that is left. */
+  leave(): void {
+    this.#saveNow({ keepalive: true });
   }
 
   /** Ends with the last save under way. */

@@ -5,6 +5,8 @@ import { answerEditor } from "./answer-editor.ts";
 import type { Draft } from "./draft.ts";
 import { button, make, part } from "./page.ts";
 
+const TOUCHED = "touched";
+
 /** Draws the agent's questions, each with what it proposes and what the person said to that. */
 export function drawFields(fields: ArtifactField[], draft: Draft, changed: () => void): void {
   const rows = fields.flatMap((field, index) => {
@@ -20,6 +22,13 @@ export function drawFields(fields: ArtifactField[], draft: Draft, changed: () =>
     return isNext ? [make("li", {}, make("h2", {}, field.section!)), row] : [row];
   });
   part("fields").replaceChildren(make("ul", {}, ...rows));
+}
+
+/** Saves what the person wrote in answers that are still open. False when they have to look at one of them again. */
+export function saveAnswers(): boolean {
+  const forms = [...part("fields").querySelectorAll<HTMLFormElement>(`.${TOUCHED}`)];
+  for (const form of forms) form.requestSubmit();
+  return forms.every((form) => !form.isConnected);
 }
 
 type Answer = (given: ArtifactAnswer) => void;
@@ -46,21 +55,25 @@ function drawRow(row: HTMLElement, field: ArtifactField, { state, value }: Artif
 
 function edit(row: HTMLElement, field: ArtifactField, current: ArtifactValue | undefined, answer: Answer): void {
   const editor = answerEditor(field, current);
-  const save = () => {
-    const value = editor.value();
-    if (value !== undefined) answer({ state: answeredState(field, value), value });
-  };
-  row.replaceChildren(
-    make("p", { className: "note quiet" }, field.label),
-    make("div", { className: "editor" }, editor.element),
+  const form = make(
+    "form",
+    { className: "editor" },
+    editor.element,
     make(
       "span",
-      { className: "line wide" },
-      button("Save", save),
+      { className: "line" },
+      make("button", { className: "small" }, "Save"),
       button("Not applicable", () => answer({ state: "not-applicable" }), "plain small"),
       button("Leave open", () => answer({ state: "unanswered" }), "plain small"),
     ),
   );
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    const value = editor.value();
+    answer({ state: answeredState(field, value), value });
+  };
+  form.oninput = () => form.classList.add(TOUCHED);
+  row.replaceChildren(make("p", { className: "note quiet" }, field.label), form);
   row.querySelector<HTMLElement>("input, textarea, button")?.focus();
 }
 

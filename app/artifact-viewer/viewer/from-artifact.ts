@@ -42,6 +42,7 @@ export function offerLinks(): void {
     if (!isAllowedExternalUrl(url) && !url.startsWith(`${location.origin}/`)) return;
     link.href = url;
     link.textContent = `Open ${url}`;
+    link.title = url;
     link.hidden = false;
   });
   link.addEventListener("click", () => {

@@ -6,21 +6,20 @@ import { reviewService } from "./review-service.ts";
 export function drawHistory({ history, latestRevision, submissions }: ArtifactReview): void {
   part("versions").replaceChildren(...history.map((version) => versionRow(version, latestRevision)));
   const versionOf = (id: string) => history.find((revision) => revision.id === id)?.version ?? "?";
-  part("submissions").replaceChildren(
-    ...submissions.map((submission) =>
+  const sent = submissions.map((submission) =>
+    make(
+      "li",
+      { className: "comment" },
       make(
-        "li",
-        { className: "comment" },
-        make(
-          "p",
-          { className: "note quiet" },
-          `v${versionOf(submission.revision_id)} · ${momentText(submission.created_at)}`,
-        ),
-        make("pre", {}, submission.summary),
-        make("p", { className: "note" }, outcomeText(submission)),
+        "p",
+        { className: "note quiet" },
+        `v${versionOf(submission.revision_id)} · ${momentText(submission.created_at)}`,
       ),
+      make("pre", {}, submission.summary),
+      make("p", { className: "note" }, outcomeText(submission)),
     ),
   );
+  part("submissions").replaceChildren(...(sent.length > 0 ? sent : [make("li", { className: "quiet" }, "None yet.")]));
 }
 
 function versionRow({ id, version, summary, created_at: at }: ArtifactHistoryItem, latest: string): HTMLElement {

@@ -4,7 +4,7 @@ import { answerTo } from "#lib/web-artifacts/feedback-summary.ts";
 import type { ArtifactReview } from "#lib/web-artifacts/review.ts";
 import { Comments } from "./comments.ts";
 import { Draft } from "./draft.ts";
-import { drawFields } from "./fields.ts";
+import { drawFields, saveAnswers } from "./fields.ts";
 import { offerLinks } from "./from-artifact.ts";
 import { drawHistory, isAwaited, outcomeText } from "./history.ts";
 import { config, part, viewerAddress } from "./page.ts";
@@ -97,10 +97,22 @@ async function start(): Promise<void> {
     draft.response.note = note.value;
     changed();
   };
+  const complete = () => {
+    comments.add();
+    return saveAnswers();
+  };
+  addEventListener("pagehide", () => {
+    complete();
+    draft.leave();
+  });
   prepareSending({
     manifest: feedback,
     draft,
-    complete: () => comments.add(),
+    complete() {
+      // What is not valid has to be in sight.
+      show("feedback");
+      return complete();
+    },
     sent() {
       draw();
       void lookAgain(true, review);

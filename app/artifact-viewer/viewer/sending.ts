@@ -7,8 +7,8 @@ import { reviewService } from "./review-service.ts";
 type Options = {
   manifest: ArtifactFeedbackManifest;
   draft: Draft;
-  /** Takes over what is not part of the draft yet. */
-  complete(): void;
+  /** Takes over what is not part of the draft yet. False when something of it is not valid. */
+  complete(): boolean;
   sent(): void;
 };
 
@@ -20,7 +20,7 @@ export function prepareSending({ manifest, draft, complete, sent }: Options): vo
   let last = { id: "", content: "" };
 
   part("review").onclick = () => {
-    complete();
+    if (!complete()) return;
     part("summary").textContent = artifactFeedbackSummary(manifest, draft.response);
     part("refused").textContent = "";
     dialog.showModal();

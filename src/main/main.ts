@@ -65,6 +65,8 @@ const HIDDEN = process.env["TARN_LOCAL_HIDDEN"] === "1";
 const COMMAND_OFFER_MS = 8_000;
 const COMMAND_OFFERED = "app.cli-command-offered";
 const appDir = join(import.meta.dirname, "..");
+/** For the application's other processes. */
+const { NODE_OPTIONS: _, ...environment } = process.env;
 
 const platform = await openPlatform({ appDir, version: manifest.version });
 /** For a Mac an installed application is another one than what a checkout starts, and they have the same data. */
@@ -206,7 +208,7 @@ async function main(): Promise<void> {
   });
   const runTask = createRunTask(() =>
     platform.spawnController(join(appDir, "controller/maintenance.js"), [], {
-      env: process.env,
+      env: environment,
       name: "Tarnwick maintenance",
     }),
   );
@@ -326,9 +328,8 @@ function offerCommand(command: TerminalCommand, api: ControllerApi): void {
 }
 
 function startController(): WorkerClient {
-  const { NODE_OPTIONS: _, ...own } = process.env;
   const env = {
-    ...own,
+    ...environment,
     ...(keysFromEnvironment && { [KEYS_FROM_ENVIRONMENT]: "1" }),
     [WINDOW_ORIGIN]: platform.addressInPages(LOCAL_APP_ORIGIN),
   };

@@ -21,6 +21,7 @@ export function standstillOf({ context, view: { settings, status }, workers }: S
     return {
       tone: "attention",
       text: "Tarn is paused. What you write waits until you resume it.",
+      detail: workers.some(({ stage }) => stage === "working") ? "Threads that are at work go on." : null,
       ways: [],
     };
   if (!context.working) {

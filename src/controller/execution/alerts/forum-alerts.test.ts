@@ -33,4 +33,13 @@ test("the person hears of a bot's new topics, and of replies where they take par
   forum.reply({ topicId: theirs.topicId, body: "Really?", author: person });
   says(theirs.topicId, "researcher");
   expect(inbox()[0]).toEqual(["researcher replied", expect.stringContaining("post-")]);
+
+  // Where the person talks with Tarn, its workers' news come from their own threads.
+  const { topicId: withTarn } = open("Sell hats");
+  database.sqlite
+    .prepare("INSERT INTO tarn_scopes (scope_key, project_id, topic_id) VALUES ('device', ?, ?)")
+    .run(projectId, withTarn);
+  const told = inbox();
+  says(withTarn, "tarnwick");
+  expect(inbox()).toEqual(told);
 });

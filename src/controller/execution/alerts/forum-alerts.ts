@@ -4,9 +4,13 @@ import { forumPostAnchor } from "#shared/links/forum-link.ts";
 import { forumTopicSubject } from "#shared/notifications/subjects.ts";
 import type { Database } from "../../storage/database.ts";
 import type { StoredPost } from "../../storage/forum/forum.ts";
+import { REPORTER } from "../../storage/tarn/worker-reports.ts";
 import type { AlertSender } from "./alert-sender.ts";
 
-/** Tells the person of a topic that a bot opened, and of a bot's reply where they take part themselves. */
+/**
+ * Tells the person of a topic that a bot opened, and of a bot's reply where they take part themselves. What Tarn hears of its
+ * workers is no news: their threads tell the person.
+ */
 export function sendForumPostAlerts(
   { author, kind, opensTopic, postId, topicId }: StoredPost,
   { database, alerts }: { database: Database; alerts: Pick<AlertSender, "send"> },
@@ -15,12 +19,14 @@ export function sendForumPostAlerts(
   if (botSlug === null || kind === "interim_ack") return false;
   const topic = database.sqlite
     .prepare(
-      `SELECT title, EXISTS
-         (SELECT 1 FROM forum_posts WHERE topic_id = forum_topics.id AND author_user_id = :person) AS takesPart
+      `SELECT title,
+         EXISTS (SELECT 1 FROM forum_posts WHERE topic_id = forum_topics.id AND author_user_id = :person) AS takesPart,
+         EXISTS (SELECT 1 FROM tarn_scopes WHERE topic_id = forum_topics.id) AS isWithTarn
        FROM forum_topics WHERE id = :topicId`,
     )
     .get({ topicId, person: database.installationId });
   if (!topic || !(opensTopic || topic["takesPart"])) return false;
+  if (topic["isWithTarn"] && botSlug === REPORTER.botSlug) return false;
   const label = botSlug === COORDINATOR_BOT ? "Project Lead" : botSlug;
   return alerts.send({
     eventKey: opensTopic ? `forum-topic:${topicId}` : `forum-post:${postId}`,

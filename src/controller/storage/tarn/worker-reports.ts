@@ -14,7 +14,7 @@ import type { Workstream } from "./workstreams.ts";
 import { selectWorkstreams } from "./workstreams.ts";
 
 /** Writes what the application tells the conversation by itself. */
-const REPORTER = { botSlug: "tarnwick" };
+export const REPORTER = { botSlug: "tarnwick" };
 const MOST_QUESTION_CHARS = 8_000;
 const MOST_REPORT_CHARS = 55_000;
 

@@ -143,5 +143,12 @@ export function retractBlocks(
 
 function contentText(content: unknown): string {
   if (!Array.isArray(content)) return textOf(content) ?? "";
-  return content.map((item) => textOf(fieldsOf(item)["text"]) ?? textOf(item) ?? JSON.stringify(item)).join("\n");
+  return content.map(partText).join("\n");
+}
+
+function partText(part: unknown): string {
+  const { type, text, source } = fieldsOf(part);
+  // A failed look at a page brings a picture for the model, which nobody can read as text.
+  if (type === "image") return `[${textOf(fieldsOf(source)["media_type"]) ?? "image"}]`;
+  return textOf(text) ?? textOf(part) ?? JSON.stringify(part);
 }

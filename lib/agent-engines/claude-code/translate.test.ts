@@ -147,6 +147,18 @@ test("long arguments are shown now and then while they stream in", () => {
   expect(lengths.at(-1)).toBe(5_000);
 });
 
+test("the picture that comes with a failure is named in it, not written out", () => {
+  const source = { type: "base64", media_type: "image/jpeg", data: "/9j/4AAQ" };
+  const content = [
+    { type: "text", text: "No button" },
+    { type: "image", source },
+  ];
+  const failed = { type: "tool_result", tool_use_id: "t", is_error: true, content };
+  expect(translate([{ type: "user", message: { content: [failed] } }])).toMatchObject([
+    { data: { ok: false, error: "No button\n[image/jpeg]" } },
+  ]);
+});
+
 test("a replaced answer is taken back, and the end does not show it again", () => {
   const events = translate([
     started("m1", { uuid: "line-1" }),

@@ -4,7 +4,7 @@ import { exportBackup } from "./backups/export-backup.ts";
 import { restoreBackup } from "./backups/restore-backup.ts";
 import { validateBackup } from "./backups/validate-backup.ts";
 import { sentenceOf } from "./base/sentence-of.ts";
-import { reclaimArchived } from "./storage/reclaim-archived.ts";
+import { reclaimArchived } from "./runtime/reclaim-archived.ts";
 
 // Main starts this program for one task on the app data, while no controller has it to itself.
 const channel = parentChannel();
@@ -29,6 +29,6 @@ function run(task: MaintenanceTask): Promise<unknown> {
     case "restoreBackup":
       return restoreBackup(task);
     case "reclaimWorkspace":
-      return reclaimArchived(task).then(() => null);
+      return reclaimArchived(task);
   }
 }

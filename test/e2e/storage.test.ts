@@ -90,13 +90,14 @@ describeWith(["Chromium", "a Docker engine"], "the disk", () => {
     await onDesktop(socket, { do: "answer", with: 1 });
     await expect.poll(dialog).toMatchObject({ message: "Workspace files reclaimed." });
     expect([existsSync(hats.folder), existsSync(shoes.folder)]).toEqual([false, true]);
+    expect([volumesOf(hats), volumesOf(shoes)]).toEqual(["", kept]);
     await onDesktop(socket, { do: "answer", with: 0 });
     expect(await application.exited).toBe(0);
-
-    await expect.poll(() => volumesOf(hats)).toBe("");
-    expect(volumesOf(shoes)).toBe(kept);
+    await expect.poll(() => onDesktop<unknown[]>(socket, { do: "windows" }).catch(() => [])).toHaveLength(1);
     const browser = await attachToWindows(socket);
-    const [next] = browser.contexts().flatMap((context) => context.pages());
+    const pages = () => browser.contexts().flatMap((context) => context.pages());
+    await expect.poll(pages).toHaveLength(1);
+    const [next] = pages();
     await next!.evaluate(`location.assign("#/settings/storage")`);
     await next!.getByRole("region", { name: "In use" }).getByText("Sell shoes").waitFor();
     expect(await next!.getByText("Sell hats").count()).toBe(0);

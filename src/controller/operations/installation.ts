@@ -15,6 +15,6 @@ export const installationOperations = {
     return null;
   }),
   storageUsage: entry(noInput, (controller, _input, execution) =>
-    controller.admit(async () => storageUsage(controller.database, (await execution?.runtime.dockerRoom()) ?? null)),
+    controller.admit(() => storageUsage(controller.database, execution?.runtime.dockerRoom())),
   ),
 } satisfies OperationEntries;

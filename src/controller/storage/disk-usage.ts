@@ -21,7 +21,10 @@ export type WorkspacePaths = {
 type InDocker = { images: number; workspaces: ReadonlyMap<string, number> };
 
 /** Measures the data directory, and for each workspace what it takes and whether it can be reclaimed. */
-export async function storageUsage(database: Database, docker: InDocker | null = null): Promise<StorageUsage> {
+export async function storageUsage(
+  database: Database,
+  measuringDocker: Promise<InDocker | null> | null = null,
+): Promise<StorageUsage> {
   const measuredAt = new Date().toISOString();
   // Fails when a symbolic link took the place of the data directory or its database.
   await safePath(database.dataDir, "local.sqlite");
@@ -33,16 +36,16 @@ export async function storageUsage(database: Database, docker: InDocker | null =
     )
     .all();
   const measured = new Map<string, number>();
-  const workspaces: StorageWorkspace[] = [];
-  for (const { id } of ids) {
-    const dockerBytes = docker?.workspaces.get(id as string) ?? 0;
-    workspaces.push({ ...(await workspaceUsage(database, id as string, measured)), dockerBytes });
-  }
+  const copies: Omit<StorageWorkspace, "dockerBytes">[] = [];
+  for (const { id } of ids) copies.push(await workspaceUsage(database, id as string, measured));
   const warnings: string[] = [];
   const bytes = await directoryBytes(database.dataDir, measured).catch(() => {
     warnings.push("Some app files could not be measured. The total may be incomplete; refresh to retry.");
     return 0;
   });
+  // It takes its time too.
+  const docker = await measuringDocker;
+  const workspaces = copies.map((copy) => ({ ...copy, dockerBytes: docker?.workspaces.get(copy.id) ?? 0 }));
   const dockerBytes = docker?.workspaces.values().reduce((sum, each) => sum + each, docker.images) ?? null;
   return { bytes, dockerBytes, measuredAt, workspaces, warnings };
 }

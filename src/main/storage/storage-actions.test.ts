@@ -30,7 +30,7 @@ function actions(workspace: Partial<StorageWorkspace> = {}, answer = 1) {
     restart,
     log() {},
   });
-  const runTask = vi.fn(async () => null);
+  const runTask = vi.fn(async () => ({ isGoneFromDocker: true }));
   const storage = new StorageActions({
     dataDir: "/data",
     controller,

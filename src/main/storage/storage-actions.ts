@@ -43,12 +43,14 @@ export class StorageActions {
       if (answer !== 1) return { cancelled: true };
       return maintenance.withControllerStopped({
         work: async () => {
-          await runTask({ task: "reclaimWorkspace", dataDir, workspaceId });
+          const { isGoneFromDocker } = await runTask({ task: "reclaimWorkspace", dataDir, workspaceId });
+          const later = isGoneFromDocker
+            ? ""
+            : " Docker does not answer: what the thread keeps there is removed once it does.";
           await platform.message({
             type: "info",
             message: "Workspace files reclaimed.",
-            detail:
-              "Thread history and original source files were kept. Tarn Local will restart now, and then removes the thread’s containers and service data from Docker.",
+            detail: `Thread history and original source files were kept.${later} Tarn Local will restart now.`,
             buttons: ["Restart"],
             default: 0,
             cancel: 0,

@@ -26,7 +26,10 @@ export const maintenanceResults = {
   }),
   validateBackup: z.null(),
   restoreBackup: z.strictObject({ previousPath: z.string() }),
-  reclaimWorkspace: z.null(),
+  reclaimWorkspace: z.strictObject({
+    /** Else it goes from there at a later start. */
+    isGoneFromDocker: z.boolean(),
+  }),
 };
 export type MaintenanceResult<Name extends MaintenanceTask["task"]> = z.infer<(typeof maintenanceResults)[Name]>;
 

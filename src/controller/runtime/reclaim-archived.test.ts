@@ -5,9 +5,9 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
-import { Database } from "./database.ts";
+import { Database } from "../storage/database.ts";
+import { CLEANUP_MESSAGE } from "../storage/reclaim-workspace.ts";
 import { reclaimArchived } from "./reclaim-archived.ts";
-import { CLEANUP_MESSAGE } from "./reclaim-workspace.ts";
 
 test("the copy of an archived thread goes with what it set aside, also when the first try was cut off", async () => {
   const dataDir = join(await temporaryFolder(), "controller");

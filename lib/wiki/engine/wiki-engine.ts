@@ -242,8 +242,12 @@ export class WikiEngine {
 
   async restore({ revision: version, ...request }: WikiRestoreRequest): Promise<WikiRevision> {
     const space = this.#existingSpace(request.scope);
-    const then = (await this.#versions(space, request.path)).find(({ sha }) => sha === version);
-    const markdown = await this.#storage.readFile(space, version, pageFilePath(then?.path ?? request.path));
+    const versions = await this.#versions(space, request.path);
+    const at = versions.findIndex(({ sha }) => sha === version);
+    // The one that took the page away stands for the page as it was until then.
+    const [then, before] = at < 0 ? [{ sha: version, path: request.path }] : versions.slice(at);
+    const read = async (from = then!) => this.#storage.readFile(space, from.sha, pageFilePath(from.path));
+    const markdown = (await read()) ?? (await read(before));
     if (markdown === null) throw new WikiHierarchyError("Version not found");
     const { revision } = await this.save({ ...request, markdown: markdown.trim() });
     return revision;

@@ -157,6 +157,11 @@ test("a page's history follows it when it moves, and leads to no page that only 
   ]);
   await wiki.restore({ path, revision: history.at(-1)!.sha, ...change, baseRevision: head() });
   expect(await text(path)).toBe("# Runbook");
+
+  await wiki.remove({ path, ...change, baseRevision: head() });
+  const [archived] = await wiki.history({ path });
+  await wiki.restore({ path, revision: archived!.sha, ...change, baseRevision: head() });
+  expect(await text(path)).toBe("# Runbook");
 });
 
 test("refused changes leave everything as it was", async () => {

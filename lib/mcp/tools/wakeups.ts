@@ -2,6 +2,9 @@ import { z } from "zod";
 import { uuidSchema } from "#shared/ids.ts";
 import type { ThreadTool } from "./tool.ts";
 
+/** Without it "every morning at nine" would come hours away from the person's morning. */
+const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
+
 const reason = z.string().trim().min(1).max(300);
 
 export const threadWakeupBody = z
@@ -41,8 +44,8 @@ export const threadScheduleBody = z
     everyMinutes: z.coerce.number().int().min(5).max(43_200).optional(),
     cron: z.string().trim().min(1).max(120).optional().describe("Five fields: minute hour day month weekday."),
     timezone: z.string().trim().min(1).max(120).optional().describe("Of the cron expression; UTC without one."),
-    maxRuns: z.coerce.number().int().min(1).max(50).optional(),
-    until: instant.optional(),
+    maxRuns: z.coerce.number().int().min(1).max(50).optional().describe("10 when left out."),
+    until: instant.optional().describe("When the repetition ends: a week from now when left out, in 30 days at most."),
   })
   .superRefine(({ action, id, reason, at, everyMinutes, cron }, context) => {
     const tell = (field: string, message: string) => context.addIssue({ code: "custom", path: [field], message });
@@ -57,13 +60,12 @@ export const threadScheduleBody = z
 export const wakeupTools = {
   thread_wakeup: {
     description:
-      "Starts a new turn of this thread after a delay of a minute to a day. End your turn after it instead of waiting or polling. A thread has one wake-up: a new one takes the place of the last, and a prompt of the person makes it needless.",
+      "Starts a new turn of this thread after a delay of a minute to a day. End your turn after it instead of waiting or polling. It is for what happens elsewhere, such as checks, a deployment or a person: your own commands end with your turn, and a sandbox that nobody uses sleeps after a quarter of an hour. A thread has one wake-up: a new one takes the place of the last, and a prompt of the person makes it needless.",
     input: threadWakeupBody,
     route: "POST /api/thread-mcp/thread-wakeup",
   },
   thread_schedule: {
-    description:
-      "Runs this thread at a time, or again and again: every so many minutes or by a cron expression. Only for what the person asked to have repeated or done later. It also lists and cancels what is set.",
+    description: `Runs this thread at a time, or again and again: every so many minutes or by a cron expression. Only for what the person asked to have repeated or done later. The times that the person names are in ${timeZone}. It also lists and cancels what is set.`,
     input: threadScheduleBody,
     route: "POST /api/thread-mcp/thread-schedule",
   },

@@ -130,7 +130,7 @@ describeWith("Chromium", "the browser of a run", () => {
     const { call } = await toolRun({ input: { mode: "asking", localPreviews: { origins: [app] } } });
     const steps = [{ kind: "assert", text: "Got" }];
     expect((await call("BrowserCapture", { url: app, steps })).text).toContain("Got nothing,live,dead");
-    expect((await call("BrowserCapture", { url: secret })).text).toContain("lies on this machine or its network");
+    expect((await call("BrowserCapture", { url: secret })).text).toContain(`own apps can be opened there: ${app}.`);
     expect(seen).toEqual([]);
   });
 });

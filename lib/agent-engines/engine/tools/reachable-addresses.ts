@@ -50,8 +50,10 @@ export class ReachableAddresses {
     if (addresses.every(isPublic)) return { addresses, isOwn: false };
     const isHere = addresses.every(({ address }) => /^127\.|^::1$/.test(address));
     if ((isHere && this.#reachesThisMachine) || (await this.#isPreview(origins))) return { addresses, isOwn: true };
+    // Inside its container an app has another address, which is the one that an agent tries first.
+    const known = [...this.#origins].join(", ") || "none runs now";
     throw new Error(
-      `${url.origin} lies on this machine or its network. Only the addresses of this thread's own apps can be opened there.`,
+      `${url.origin} lies on this machine or its network. Only this thread's own apps can be opened there: ${known}.`,
     );
   }
 

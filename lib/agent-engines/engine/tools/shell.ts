@@ -50,7 +50,9 @@ export function shellTools(kit: Toolkit): Record<"Bash" | "BashOutput" | "BashKi
         background: z
           .boolean()
           .optional()
-          .describe("Let it go on, and answer at once with a jobId. For servers and watchers."),
+          .describe(
+            "Let it go on, at most until your turn ends, and answer at once with a jobId. For servers and watchers.",
+          ),
       }),
     }),
     async run({ command: text, cwd = place.startFolder, timeoutMs, ...options }, use) {

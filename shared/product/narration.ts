@@ -3,6 +3,13 @@ import { z } from "zod";
 export const NARRATION_VOICES = ["natural", "calm", "warm", "deep", "bright"] as const;
 export type NarrationVoice = (typeof NARRATION_VOICES)[number];
 
+const SAMPLES = "/api/voice-samples/";
+/** Where the window app hears a voice. */
+export const voiceSamplePath = (voice: NarrationVoice) => SAMPLES + voice;
+/** The voice whose sample the path leads to, or null. */
+export const voiceOfSamplePath = (path: string) =>
+  NARRATION_VOICES.find((voice) => path === voiceSamplePath(voice)) ?? null;
+
 export const NARRATION_TONES = ["product-demo", "concise", "instructional", "promotional"] as const;
 export const narrationToneSchema = z.enum(NARRATION_TONES);
 export type NarrationTone = z.infer<typeof narrationToneSchema>;

@@ -37,6 +37,7 @@ type AgentToolsOptions = Pick<
 export class AgentTools {
   readonly workerControls: LocalWorkerControls;
   readonly previewCommands: PreviewCommands;
+  readonly video: LocalVideoTools;
   readonly threadMcp: ThreadMcpService;
 
   constructor(options: AgentToolsOptions) {
@@ -61,6 +62,14 @@ export class AgentTools {
     const { projectImages, sandboxes } = runtime;
     this.workerControls = new LocalWorkerControls(controller.database);
     this.previewCommands = new PreviewCommands({ bus, media: controller.runMedia });
+    this.video = new LocalVideoTools({
+      controller,
+      apiKeys,
+      serviceUrl: speechUrl,
+      workplace: (threadId) => workplaceOf(recordedPlace(controller.placeSources, threadId)),
+      previews: (threadId) => previewOrigins(sandboxes, threadId),
+      log,
+    });
     this.threadMcp = new ThreadMcpService({
       controller,
       ...(cancelRun && { cancelRun }),
@@ -75,14 +84,7 @@ export class AgentTools {
       publish: (runId, event) => bus.publish(runId, event),
       answered: ({ id, engineGeneration }, token) => engine.answered(id, engineGeneration, token)?.text ?? null,
       scriptsDir,
-      video: new LocalVideoTools({
-        controller,
-        apiKeys,
-        serviceUrl: speechUrl,
-        workplace: (threadId) => workplaceOf(recordedPlace(controller.placeSources, threadId)),
-        previews: (threadId) => previewOrigins(sandboxes, threadId),
-        log,
-      }),
+      video: this.video,
       sandbox: sandboxes,
       reviveSandbox: (threadId) => runtime.reviveForRun(threadId),
       images: {

@@ -4,6 +4,7 @@ import { operations as windowOperations } from "#ipc/operations.ts";
 import { runAnswerSchema } from "#ipc/runs.ts";
 import { saveRunSandboxSecretInput } from "#ipc/sandbox-secrets.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import { NARRATION_VOICES } from "#shared/product/narration.ts";
 import { MAX_RUN_ATTACHMENTS } from "#shared/product/prompt-attachment-limits.ts";
 import { hasEnded } from "#shared/product/run-status.ts";
 import { githubCliStatus } from "../delivery/github-cli.ts";
@@ -157,6 +158,10 @@ export const runSideOperations: Record<ExecutionOperation, OperationEntry> = {
   threadRecaps: forWindow("threads.recaps", ({ controller: { artifacts } }, { threadId }) =>
     artifacts.recapHistory(threadId).map(({ runId, text, savedAt }) => ({ id: runId, text, createdAt: savedAt })),
   ),
+  voiceSample: executionEntry(z.strictObject({ voice: z.enum(NARRATION_VOICES) }), (execution, { voice }) => {
+    execution.assertOpen();
+    return execution.agentTools.video.sample(voice);
+  }),
 
   // Terminal
   terminalOpen: forWindow("terminal.open", openTerminal),

@@ -2,9 +2,10 @@ import { createHash } from "node:crypto";
 import { z } from "zod";
 import type { SpeechModel } from "#lib/capture/narration/elevenlabs.ts";
 import { ELEVENLABS_MODELS } from "#lib/capture/narration/elevenlabs.ts";
-import type { Speech, SpeechProvider, SpeechRequest } from "#lib/capture/narration/speech-provider.ts";
+import type { Speech, SpeechProvider } from "#lib/capture/narration/speech-provider.ts";
 import { parseWav } from "#lib/capture/narration/wav.ts";
 import type { Log } from "#lib/log.ts";
+import { KeyedQueue } from "#shared/keyed-queue.ts";
 import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
 import type { VideoKeys } from "./video-keys.ts";
 
@@ -59,27 +60,41 @@ const keptSchema = z.object({
     .optional(),
 });
 
-type Shelf = { files: ArtifactFiles; threadId: string; log: Log };
+/** Keeps all that was spoken, so that the same words are paid for once, whatever became of the narration. */
+export class SpeechShelf {
+  readonly #files: ArtifactFiles;
+  readonly #log: Log;
+  readonly #queue = new KeyedQueue();
 
-/** Keeps what was spoken for a thread, so that the same words are paid for once, whatever became of their narration. */
-export function keptSpeech(provider: SpeechProvider, { files, threadId, log }: Shelf): SpeechProvider {
-  const keyOf = ({ model, text, voice, speed }: SpeechRequest) =>
-    `${threadId}/speech/${createHash("sha256")
-      .update(JSON.stringify([provider.id, model, voice, speed, text]))
-      .digest("hex")}.json`;
-  return {
-    id: provider.id,
-    async speak(request) {
-      const key = keyOf(request);
-      const kept = await files.read(key);
-      if (kept) return keptSchema.parse(JSON.parse(kept.toString()));
-      const speech = await provider.speak(request);
-      try {
-        await files.put(key, Buffer.from(JSON.stringify({ ...speech, wav: speech.wav.toString("base64") })));
-      } catch (error) {
-        log("Could not keep what was spoken; speaking it again will cost again.", error);
-      }
-      return speech;
-    },
-  };
+  constructor(files: ArtifactFiles, log: Log) {
+    this.#files = files;
+    this.#log = log;
+  }
+
+  /** The provider, asked only for what is not in the folder yet. */
+  before(provider: SpeechProvider, folder: string): SpeechProvider {
+    return {
+      id: provider.id,
+      speak: (request) => {
+        const { model, text, voice, speed } = request;
+        const words = JSON.stringify([provider.id, model, voice, speed, text]);
+        const key = `${folder}/speech/${createHash("sha256").update(words).digest("hex")}.json`;
+        return this.#queue.run(key, async () => {
+          const kept = await this.#files.read(key);
+          if (kept) return keptSchema.parse(JSON.parse(kept.toString()));
+          const speech = await provider.speak(request);
+          await this.#keep(key, speech);
+          return speech;
+        });
+      },
+    };
+  }
+
+  async #keep(key: string, speech: Speech): Promise<void> {
+    try {
+      await this.#files.put(key, Buffer.from(JSON.stringify({ ...speech, wav: speech.wav.toString("base64") })));
+    } catch (error) {
+      this.#log("Could not keep what was spoken for a video. Speaking it again will cost again.", error);
+    }
+  }
 }

@@ -39,6 +39,7 @@ async function videoThread({ answer, hasKey = true }: Given = {}) {
   return {
     ...thread,
     service,
+    video,
     unlock,
     log,
     folder,
@@ -236,4 +237,16 @@ test("without a key nobody is asked for it, and the guide still tells what there
   controller.runs.transition(run.id, "done");
   for (const tool of ["kit", "narrate", "music", "song"])
     expect(await call(`video-${tool}`)).toEqual([403, "Run is inactive or current permission was revoked"]);
+});
+
+test("how a voice sounds is bought once, and counts towards the budgets", async () => {
+  const { controller, service, video } = await videoThread();
+  const [sample] = await Promise.all([video.sample("warm"), video.sample("warm")]);
+  expect(parseWav(sample).durationMs).toBeGreaterThan(1_000);
+  expect(service.requests).toHaveLength(1);
+  expect((await controller.spend.overview()).totals).toMatchObject({
+    apiUsd: expect.closeTo(0.003_6, 3),
+    unknownApiCosts: 0,
+    unknownProvenance: 0,
+  });
 });

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { z } from "zod";
 import type { AskElevenLabs } from "#lib/capture/narration/elevenlabs.ts";
 import {
@@ -7,6 +8,7 @@ import {
   elevenlabs,
   elevenlabsSpeechProvider,
 } from "#lib/capture/narration/elevenlabs.ts";
+import type { SpeechProvider } from "#lib/capture/narration/speech-provider.ts";
 import { synthesizeWith } from "#lib/capture/narration/synthesize.ts";
 import type { Log } from "#lib/log.ts";
 import type { videoMusicBody, videoNarrateBody, videoSongBody } from "#lib/mcp/tools/video.ts";
@@ -20,6 +22,7 @@ import type { Refusal } from "#lib/video-kit/video-folder.ts";
 import { refusal } from "#lib/video-kit/video-folder.ts";
 import type { NarrationVoice } from "#shared/product/narration.ts";
 import { DEFAULT_NARRATION_VOICE } from "#shared/product/narration.ts";
+import { timeLimit } from "#shared/time-limit.ts";
 import type { Workplace } from "../artifacts/artifact-tools.ts";
 import { sentenceOf } from "../base/sentence-of.ts";
 import type { Controller } from "../facade/controller.ts";
@@ -29,7 +32,7 @@ import type { Capture } from "./captures.ts";
 import { bringCaptures } from "./captures.ts";
 import type { IsWanted } from "./shared-calls.ts";
 import { SharedCalls } from "./shared-calls.ts";
-import { keptSpeech, meteredSpeech } from "./speech-account.ts";
+import { meteredSpeech, SpeechShelf } from "./speech-account.ts";
 import { VideoKeys } from "./video-keys.ts";
 import { VideoReceipts } from "./video-receipts.ts";
 import { openVideoFolder } from "./workspace-video-folder.ts";
@@ -38,9 +41,15 @@ const ELEVENLABS_KEY_MISSING =
   "A video's voice and music need an ElevenLabs API key on this Mac. Add one in Settings → AI.";
 const MUSIC_ENGINE = `api:${ELEVENLABS}/music_v1`;
 const CAPTURES = "captures";
+const SAMPLE = "This is how I sound when I tell what you have built.";
+const SAMPLE_MODEL = "v4turbo";
+const SAMPLE_TIMEOUT_MS = 30_000;
 
 export type VideoToolsOptions = {
-  controller: Pick<Controller, "database" | "produced" | "runMedia" | "runs" | "spend" | "threads" | "usage">;
+  controller: Pick<
+    Controller,
+    "database" | "deviceUsage" | "produced" | "runMedia" | "runs" | "spend" | "threads" | "usage"
+  >;
   apiKeys: ApiKeys;
   /** Takes the place of the service's own address. */
   serviceUrl?: string | undefined;
@@ -61,12 +70,12 @@ type Access = { ok: true; ask: AskElevenLabs; voice: NarrationVoice; label: stri
 /** What agents make videos with: a guide, a voice, music and songs, on the person's own key. */
 export class LocalVideoTools {
   readonly #options: VideoToolsOptions;
-  readonly #files: ArtifactFiles;
+  readonly #shelf: SpeechShelf;
   readonly #calls = new SharedCalls<Answer>();
 
   constructor(options: VideoToolsOptions) {
     this.#options = options;
-    this.#files = new ArtifactFiles(options.controller.database.dataDir);
+    this.#shelf = new SpeechShelf(new ArtifactFiles(options.controller.database.dataDir), options.log);
   }
 
   /** How to make a video, and what there is to show in it. */
@@ -102,6 +111,33 @@ export class LocalVideoTools {
       const song = await performSongWith(request, { ...this.#musicPorts(call), access });
       return song.ok ? { ...song, voice: call.keys.scrub(song.voice) } : song;
     });
+  }
+
+  /** A sentence in that voice, as a WAV file. It is bought when somebody wants to hear it for the first time. */
+  async sample(voice: NarrationVoice): Promise<Buffer> {
+    const { controller } = this.#options;
+    const { database, deviceUsage, spend } = controller;
+    const keys = new VideoKeys();
+    const buy: SpeechProvider["speak"] = async (request) => {
+      const service = await this.#service(keys);
+      if (!service.ok) throw new Error(service.message);
+      const metered = meteredSpeech(elevenlabsSpeechProvider(service.ask), {
+        model: SAMPLE_MODEL,
+        beforePaidCall: (engineId) => spend.assertCanStart(engineId),
+        record(call) {
+          const record = { ...call, credentialKind: "api-key", installationId: database.installationId };
+          deviceUsage.record(randomUUID(), "voice_sample", record);
+        },
+        keys,
+      });
+      return metered.speak(request);
+    };
+    const model = ELEVENLABS_MODELS[SAMPLE_MODEL].id;
+    const signal = timeLimit(SAMPLE_TIMEOUT_MS);
+    const { wav } = await this.#shelf
+      .before({ id: ELEVENLABS, speak: buy }, "voice-samples")
+      .speak({ model, text: SAMPLE, voice, signal });
+    return wav;
   }
 
   async #captures(threadId: string): Promise<Capture[]> {
@@ -140,15 +176,21 @@ export class LocalVideoTools {
     });
   }
 
-  /** Unlocks the key for one call. While there is none, nobody is asked to open the keychain. */
   async #access({ keys, threadId }: PaidCall): Promise<Access | Refusal> {
-    const { apiKeys, controller, serviceUrl = ELEVENLABS_URL } = this.#options;
+    const service = await this.#service(keys);
+    if (!service.ok) return service;
+    const { runSettings } = this.#options.controller.threads.get(threadId);
+    const voice = runSettings?.narrationVoice ?? DEFAULT_NARRATION_VOICE;
+    return { ...service, voice, label: `the "${voice}" voice` };
+  }
+
+  /** Unlocks the key for one call. While there is none, nobody is asked to open the keychain. */
+  async #service(keys: VideoKeys): Promise<{ ok: true; ask: AskElevenLabs } | Refusal> {
+    const { apiKeys, serviceUrl = ELEVENLABS_URL } = this.#options;
     if (!apiKeys.list().some(({ provider }) => provider === ELEVENLABS)) return refusal(ELEVENLABS_KEY_MISSING);
     const key = await apiKeys.unlock(ELEVENLABS);
     if (!key.ok) return refusal(key.reason);
-    const ask = elevenlabs({ apiKey: keys.add(key.apiKey), baseUrl: key.baseUrl ?? serviceUrl });
-    const voice = controller.threads.get(threadId).runSettings?.narrationVoice ?? DEFAULT_NARRATION_VOICE;
-    return { ok: true, ask, voice, label: `the "${voice}" voice` };
+    return { ok: true, ask: elevenlabs({ apiKey: keys.add(key.apiKey), baseUrl: key.baseUrl ?? serviceUrl }) };
   }
 
   /** The same, where each request is bought only while somebody waits and the budget allows it. */
@@ -180,7 +222,7 @@ export class LocalVideoTools {
         keys,
       });
       return synthesizeWith({
-        provider: keptSpeech(metered, { files: this.#files, threadId, log }),
+        provider: this.#shelf.before(metered, threadId),
         model: ELEVENLABS_MODELS[model].id,
         voice,
         lines: scenes.map((text, index) => ({ index, text })),

@@ -14,6 +14,7 @@ import type { StreamOpenMessage, StreamSpec } from "#ipc/streams.ts";
 import type { Port } from "#platform/types.ts";
 import type { Provider } from "#shared/engines/provider-catalog.ts";
 import { uuidSchema } from "#shared/ids.ts";
+import type { NarrationVoice } from "#shared/product/narration.ts";
 import type { WorkerClient } from "../controller-client/worker-client.ts";
 import type { ArtifactAnswer, ArtifactRequest, ArtifactWriteRequest } from "../protocol/artifacts.ts";
 import type { FolderIdentity } from "../side-windows/folder-selections.ts";
@@ -84,6 +85,8 @@ export function createMainMembers(ask: AskController, worker: Pick<WorkerClient,
 
     serveArtifact: (request: ArtifactRequest) => ask("serveArtifact", request, artifactAnswer),
     serveArtifactWrite: (request: ArtifactWriteRequest) => ask("serveArtifactWrite", request, artifactAnswer),
+    /** A WAV file. */
+    voiceSample: (voice: NarrationVoice) => ask("voiceSample", { voice }, z.instanceof(Uint8Array<ArrayBuffer>)),
     forumAttachmentFile: (id: string) => ask("forumAttachment", { id, metadataOnly: false }, forumFile.nullable()),
 
     async projectDetails() {

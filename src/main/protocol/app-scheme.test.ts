@@ -330,6 +330,15 @@ describe("artifacts", () => {
   });
 });
 
+test("the sample of a voice is played", async () => {
+  const api = () => ({ ...unusedApi, voiceSample: async (voice: string) => Uint8Array.from(Buffer.from(voice)) });
+  const hear = (voice: string, init?: RequestInit) => ask(`/api/voice-samples/${voice}`, init, { api });
+  expect(await answerOf(await hear("warm"))).toEqual([200, "warm"]);
+  expect(await answerOf(await hear("warm", { headers: { range: "bytes=1-2" } }))).toEqual([206, "ar"]);
+  expect((await hear("warm", { method: "POST" })).status).toBe(405);
+  expect((await ask("/api/voice-samples/warm", {}, { api: () => unusedApi })).status).toBe(503);
+});
+
 test("sandboxed frames are served from memory", async () => {
   const frames = new SandboxedFrames();
   const response = await ask(frames.register("wireframe", "<p>draft</p>"), {}, { frames });
@@ -341,4 +350,5 @@ const unusedApi: SchemeApi = {
   "workspace.previewFile": unexpected,
   serveArtifact: unexpected,
   serveArtifactWrite: unexpected,
+  voiceSample: unexpected,
 };

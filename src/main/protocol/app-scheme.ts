@@ -5,12 +5,13 @@ import { type ArtifactApi, serveArtifact } from "./artifacts.ts";
 import { type ForumAttachmentSource, serveForumAttachment } from "./forum-attachments.ts";
 import { forbidden, notFound } from "./plain-answers.ts";
 import { serveRunMedia } from "./run-media-files.ts";
+import { serveVoiceSample, type VoiceSampleApi } from "./voice-samples.ts";
 import { serveWindowAppFile } from "./window-app-files.ts";
 import { CONTENT_PERMISSIONS } from "./window-policy.ts";
 import { type FilePreviewApi, serveWorkspaceFilePreview } from "./workspace-file-preview.ts";
 
 /** What the app origin asks of the controller. */
-export type SchemeApi = ArtifactApi & FilePreviewApi;
+export type SchemeApi = ArtifactApi & FilePreviewApi & VoiceSampleApi;
 
 export type AppSchemeOptions = {
   rendererDir: string;
@@ -53,6 +54,7 @@ export function createAppScheme(options: AppSchemeOptions): (request: Request) =
   const routes: Route[] = [
     (request, url) => serveArtifact(request, url, { api: api(), viewerName: viewerName(), log }),
     (request, url) => serveWorkspaceFilePreview(request, url, api()),
+    (request, url) => serveVoiceSample(request, url, { api: api(), log }),
     (request, url) => serveRunMedia(request, url, options.mediaDir),
     (request, url) => serveForumAttachment(request, url, options.forumAttachments()),
     (request) => options.frames.response(request.url, request.method) ?? null,

@@ -233,6 +233,7 @@ const runSideOperations = {
   generateShellCommand: "mutation",
   selectClassifier: "mutation",
   threadRecaps: "plain",
+  voiceSample: "mutation",
 
   // Terminal
   terminalOpen: "mutation",

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
+import { buildWav, PCM_FORMAT } from "#lib/capture/narration/wav.ts";
 import type { ConversationRun } from "#shared/product/conversation.ts";
 import { isDefaultRunSettings } from "#shared/product/run-settings.ts";
 import { bridgePage } from "#test/bridged-page.ts";
@@ -393,6 +394,37 @@ describeWith("Chromium", "a composer", () => {
     await expect
       .poll(() => bridge.requests("runs.submit").map(({ runSettings }) => runSettings))
       .toEqual([{ advisor: { enabled: true } }]);
+  });
+
+  test("the voice of videos is heard before it is chosen, once there is a key for it", async () => {
+    const key = { engine: "api", provider: "elevenlabs", kind: "api-key", label: "Mine", baseUrl: null } as const;
+    bridge.answers["aiCredentials.list"] = () => [{ ...key, id: id(9), createdAt: "", updatedAt: "" }];
+    await openThread();
+    const heard: string[] = [];
+    await page.route("**/api/voice-samples/*", (route) => {
+      heard.push(route.request().url().split("/").at(-1)!);
+      const hum = Buffer.alloc(2 * 10 * PCM_FORMAT.sampleRate);
+      const body = heard.at(-1) === "deep" ? "No sample" : buildWav(PCM_FORMAT, hum);
+      return route.fulfill({ contentType: "audio/wav", body });
+    });
+    const choose = async (voice: string) => {
+      await page.getByRole("combobox", { name: "Narration voice" }).click();
+      await page.getByRole("option", { name: voice }).click();
+    };
+    await button("Run settings").click();
+    await button("Play a sample of the natural voice").click();
+    await button("Stop the voice sample").waitFor();
+    await choose("Warm");
+    await expect.poll(() => new Set(heard)).toEqual(new Set(["natural", "warm"]));
+    await choose("Deep");
+    await page.getByText("No sample for this voice yet.").waitFor();
+    await press("Escape");
+    await box().focus();
+    await page.keyboard.type("Go");
+    await press("Enter");
+    await expect
+      .poll(() => bridge.requests("runs.submit").map(({ runSettings }) => runSettings))
+      .toEqual([{ narrationVoice: "deep" }]);
   });
 
   test("workers and shorter answers go along with the prompt, where its model can lead, until all is as usual", async () => {

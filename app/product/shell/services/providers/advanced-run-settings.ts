@@ -1,6 +1,7 @@
 import { type ComputedRef, computed, ref } from "vue";
 import type { WindowBridge } from "#ipc/window-bridge.ts";
 import { runEngineFamily } from "#shared/engines/engine-id.ts";
+import type { Provider } from "#shared/engines/provider-catalog.ts";
 import type { ThreadRunSettings } from "#shared/product/run-settings.ts";
 import { callOperation } from "../../base/call-operation.ts";
 import { createModelOptions, type ModelOption } from "./model-options.ts";
@@ -20,8 +21,10 @@ export function createAdvancedRunSettingsService(sources: ProviderSources, bridg
 
   async function readCredentials(): Promise<void> {
     try {
-      const credentials = await callOperation(bridge, "aiCredentials.list");
-      recordings.value = credentials.some(({ provider }) => provider === "elevenlabs");
+      const isForVoices = ({ provider }: { provider: Provider }) => provider === "elevenlabs";
+      const isSaved = (await callOperation(bridge, "aiCredentials.list")).some(isForVoices);
+      const variable = isSaved ? null : (await callOperation(bridge, "aiCredentials.variables"))?.find(isForVoices);
+      recordings.value = isSaved || variable?.isSet === true;
     } catch {
       // Whether recordings get a voice stays as it was known.
     }

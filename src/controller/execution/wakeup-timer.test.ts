@@ -59,6 +59,8 @@ async function threadWithTimer() {
       const plan = planSchedule({ action: "create", reason: "Sales", ...request }, new Date());
       return now.controller.wakeups.createSchedule(threadId, firstRun.id, plan).id;
     },
+    /** The thread's work is done, and nothing waits. */
+    finishRuns: () => now.controller.database.sqlite.exec("UPDATE runs SET status = 'done'"),
     /** The prompts that were not the person's, each with its time. */
     fired: () =>
       now.controller.runs
@@ -109,11 +111,25 @@ test("one that came due while the machine slept or nothing ran comes soon after,
 });
 
 test("a schedule keeps its time of the day when the clocks change, and ends with its last run", async () => {
-  const { controller, fired, schedule } = await threadWithTimer();
+  const { controller, finishRuns, fired, schedule } = await threadWithTimer();
   const id = schedule({ cron: "30 2 * * *", timezone: "Europe/Berlin", maxRuns: 3 });
-  pass(5 * 24 * HOUR);
+  for (let day = 0; day < 5; day++) {
+    pass(24 * HOUR);
+    finishRuns();
+  }
   expect(fired().map(({ at }) => at)).toEqual(["2026-10-25T00:30", "2026-10-26T01:30", "2026-10-27T01:30"]);
   expect(controller.wakeups.get(id)).toMatchObject({ state: "done", endedReason: "reached its limit of 3 runs" });
+});
+
+test("a schedule waits with one run at most while the thread is busy", async () => {
+  const { controller, finishRuns, fired, schedule } = await threadWithTimer();
+  const id = schedule({ everyMinutes: 10, maxRuns: 3 });
+  pass(HOUR);
+  expect(fired()).toHaveLength(1);
+  finishRuns();
+  pass(10 * MINUTE);
+  expect(fired()).toHaveLength(2);
+  expect(controller.wakeups.get(id)).toMatchObject({ state: "pending", occurrences: 2 });
 });
 
 test("a prompt of the person makes a wake-up needless but no schedule, and an archived thread is left alone", async () => {

@@ -10,7 +10,7 @@ const MAX_SLEEP_MS = 60_000;
 const MAX_REASON = 300;
 
 type WakeupTimerOptions = {
-  controller: Pick<Controller, "isClosing" | "projects" | "submitWakeupRun" | "threads" | "wakeups">;
+  controller: Pick<Controller, "isClosing" | "projects" | "runs" | "submitWakeupRun" | "threads" | "wakeups">;
   /** Whoever shows the thread should look again. */
   changed(threadId: string): void;
   log: Log;
@@ -79,6 +79,11 @@ export class ThreadWakeupTimer {
     try {
       const scheduledFor = wakeup.nextFireAt!;
       nextFireAt = nextOccurrence(wakeup, scheduledFor, firedAt);
+      // Else a thread that asks the person something at night has a dozen turns to run before their next prompt.
+      if (nextFireAt && this.#isQueued(wakeup.lastRunId)) {
+        if (wakeups.skip(wakeup, nextFireAt)) changed(threadId);
+        return;
+      }
       const fireRunId = wakeupRunId(id, wakeup.occurrences + 1);
       const claim = { runId: fireRunId, firedAt, nextFireAt, endedReason: endReason(wakeup) };
       const runId = controller.submitWakeupRun({
@@ -97,6 +102,10 @@ export class ThreadWakeupTimer {
     if (nextFireAt) wakeups.skip(wakeup, nextFireAt);
     else wakeups.drop(wakeup, "failed", failure);
     changed(threadId);
+  }
+
+  #isQueued(runId: string | null): boolean {
+    return runId !== null && this.#options.controller.runs.find(runId)?.status === "queued";
   }
 
   #isGone(threadId: string): boolean {

@@ -100,6 +100,7 @@ test("skills in use and saved prompts are commands", async () => {
     "skills.list": () => [skill, { ...skill, slug: "off", enabled: false }],
     "savedPrompts.list": () => [
       { ...prompt, name: " Release notes! " },
+      { ...prompt, name: "Отчёт за неделю" },
       { ...prompt, name: "…" },
     ],
     "projects.commands": () => [
@@ -111,6 +112,7 @@ test("skills in use and saved prompts are commands", async () => {
   const own = [
     { slug: "lint", source: "skill", skillSlug: "lint" },
     { slug: "release-notes", source: "saved-prompt", description: "Write it", prompt: prompt.prompt },
+    { slug: "отчёт-за-неделю", source: "saved-prompt" },
   ];
   expect(await slashCommands()).toMatchObject(own);
   const path = ".claude/commands/git/tidy up.md";

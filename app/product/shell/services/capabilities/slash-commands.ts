@@ -68,7 +68,7 @@ export async function listSlashCommands(
     }),
   );
   const byName = new Map<string, SlashCommand>();
-  // A name without a letter that can be typed after "/" makes no command, and of several the first is meant.
+  // A name without a letter makes no command, and of several the first is meant.
   for (const command of [...ofSkills, ...ofPrompts, ...ofFiles])
     if (command.slug && !byName.has(command.slug)) byName.set(command.slug, command);
   return [...byName.values()];
@@ -85,12 +85,12 @@ async function listCommandFiles(
 
 const itemsOf = <Item>(list: PromiseSettledResult<Item[]>): Item[] => (list.status === "fulfilled" ? list.value : []);
 
-/** A name as one word that can follow the `/`. */
+/** A name as one word that can follow the `/`, in the letters of any script. */
 export function commandSlug(name: string): string {
   return name
-    .trim()
+    .normalize("NFC")
     .toLowerCase()
-    .replace(/[^a-z0-9:_-]+/g, "-")
+    .replace(/[^\p{L}\p{M}\p{N}:_-]+/gu, "-")
     .replace(/-{2,}/g, "-")
     .replace(/^[-:]+|[-:]+$/g, "");
 }

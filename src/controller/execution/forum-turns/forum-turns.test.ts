@@ -158,6 +158,6 @@ test("a turn that the application's own end cut short begins anew once", async (
   expect(begun).toHaveLength(4);
   expect(await replies(topicId)).toEqual([
     "researcher: Wool.",
-    expect.stringContaining("**Writer gave no answer.** Tarnwick quit before this run finished."),
+    expect.stringContaining("**Writer gave no answer.** Tarnwick closed twice before the answer was there."),
   ]);
 });

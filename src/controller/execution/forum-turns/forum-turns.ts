@@ -32,6 +32,7 @@ const SILENT = "The run finished without posting a reply, and left nothing worth
 const TOPIC_GONE = "The topic disappeared before the turn started.";
 const EXPIRED = "Recovered an expired dispatch claim";
 const CUT_SHORT = "Tarnwick closed during the turn, which begins anew.";
+const CUT_SHORT_TWICE = "Tarnwick closed twice before the answer was there.";
 
 type ForumTurnsOptions = {
   controller: Pick<
@@ -171,9 +172,9 @@ export class ForumTurns {
     const { controller, finalMessage, log } = this.#options;
     const { runStatus, targetBotSlug } = turn;
     const run = controller.runs.get(turn.runId!);
+    const isCutShort = QUIT_ENDINGS.includes(run.errorMessage);
     // Once: else a turn that brings the application down would do so at every start.
-    if (QUIT_ENDINGS.includes(run.errorMessage) && turn.detail !== CUT_SHORT)
-      return controller.forumMentions.repeat(turn.id, CUT_SHORT);
+    if (isCutShort && turn.detail !== CUT_SHORT) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {
       const body = salvagedReplyBody(finalMessage(run) ?? "");
       if (body) return this.#salvage(turn, body);
@@ -184,7 +185,7 @@ export class ForumTurns {
     const detail = `Run ${runStatus}.`;
     // The person knows that they stopped it.
     if (runStatus === "cancelled") return controller.forumMentions.settle(turn.id, "failed", detail);
-    this.#giveUp(turn, { status: "failed", detail, reason: run.errorMessage });
+    this.#giveUp(turn, { status: "failed", detail, reason: isCutShort ? CUT_SHORT_TWICE : run.errorMessage });
   }
 
   #salvage({ id, runId, targetBotSlug: botSlug, topicId }: EndedTurn, body: string): void {

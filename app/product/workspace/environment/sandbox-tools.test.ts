@@ -219,7 +219,7 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
     const secret = { app: "web", name: "PAY_KEY", hint: null, projectValue: true, sandboxValue: false };
     environment = { ...environment, secrets: [secret] };
     await open({ viewport: { width: 320, height: 800 } });
-    await button("Tools").click();
+    await page.getByTestId("thread-tools-menu").click();
     await page.getByTestId("thread-tools-item-environment").click();
     const standing = (await page.getByText("saved for the project").boundingBox())!;
     const name = (await page.getByText("web / PAY_KEY", { exact: true }).boundingBox())!;
@@ -255,7 +255,7 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
 
   test("where it is narrow, a tool covers the window, but neither its buttons nor what moves it", async () => {
     await open({ viewport: { width: 420, height: 800 } });
-    await button("Tools").click();
+    await page.getByTestId("thread-tools-menu").click();
     await page.evaluate(() => {
       const titleBar = Object.assign(new EventTarget(), { getTitlebarAreaRect: () => new DOMRect(78, 0, 342, 38) });
       Object.defineProperty(navigator, "windowControlsOverlay", { value: titleBar });
@@ -272,7 +272,7 @@ describeWith("Chromium", "the tools for a thread's sandbox", () => {
   test("where it is narrow, a log opens over the tool", async () => {
     environment = { ...environment, apps: [{ ...app("web"), log: ["ready", "GET /"] }] };
     await open({ viewport: { width: 420, height: 800 } });
-    await button("Tools").click();
+    await page.getByTestId("thread-tools-menu").click();
     await page.getByTestId("thread-tools-item-environment").click();
     await button("Log of web").click();
     await page.getByRole("dialog", { name: "Log of web" }).getByText("GET /").waitFor();

@@ -27,7 +27,7 @@ describeWith("a Docker engine", "the profile of a container", () => {
     const values = "it's $(touch /ran) /own.pem /etc/ssl/certs/ca-certificates.crt --max-old-space-size=4096";
     for (const shell of ["bash", "sh"]) expect(run(variables, shell)).toEqual([values]);
     expect(
-      run(`DOMAIN=own bash -lc 'echo $DOMAIN'; cat ${tools}; stat -c %a ${tools}; ls /etc/profile.d /ran`),
+      run(`DOMAIN=own bash -lc 'echo $DOMAIN'; cat ${tools}; stat -c %a ${tools}; ls -I "gawk.*" /etc/profile.d /ran`),
     ).toEqual([
       "own",
       ...TOOLS.split("\n").filter((line) => !line.includes("LD_")),

@@ -84,6 +84,7 @@ test("a narration lies in its folder scene by scene, with the times of its words
     cost: expect.closeTo(0.000_552),
   });
   expect(service.requests[0]!.key).toBe(KEY);
+  expect(readFileSync(join(folder, "../.gitignore"), "utf8")).toBe("*\n");
 
   await call("video-music", { description: "Calm piano", seconds: 200 });
   expect(receipts().at(-1)).toMatchObject({ kind: "music", audioMs: 200_000, cost: 0.5 });

@@ -1,16 +1,19 @@
 import { randomUUID } from "node:crypto";
-import { readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { lstatSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { inPinnedFolder } from "#lib/runtime/pinned-folder.ts";
 import type { VideoFolder } from "#lib/video-kit/video-folder.ts";
 import type { Workplace } from "../artifacts/artifact-tools.ts";
 
+const VIDEOS = ".tarn/video";
+
 /** Opens a video's folder where an agent works, which may change it meanwhile. */
 export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFolder & { names(): string[] } {
-  const folder = `.tarn/video/${name}`;
+  const folder = `${VIDEOS}/${name}`;
   const inFolder = <Result>(work: () => Result) => inPinnedFolder(root, folder, work, { create: true });
-  // Fails now rather than with something in hand that was paid for.
+  // What fails here fails before anything is paid for.
   inFolder(() => {});
+  inPinnedFolder(root, VIDEOS, leaveOutOfChanges);
   return {
     path: `${cwd}/${folder}`,
     names: () => inFolder(() => readdirSync(".")),
@@ -32,4 +35,9 @@ export function openVideoFolder({ root, cwd }: Workplace, name: string): VideoFo
       }
     },
   };
+}
+
+/** The person's own folder may be a repository that knows nothing of ours. */
+function leaveOutOfChanges(): void {
+  if (!lstatSync(".gitignore", { throwIfNoEntry: false })) writeFileSync(".gitignore", "*\n", { flag: "wx" });
 }

@@ -72,7 +72,7 @@ describeWith(["Chromium", "a Docker engine"], "the disk", () => {
     await page.evaluate(`location.assign("#/settings/storage")`);
     await page.getByRole("region", { name: "In use" }).getByText("Sell shoes").waitFor();
     const reclaimable = page.getByRole("region", { name: "To reclaim" });
-    await reclaimable.getByText(/shop · 3\.8 MB/).waitFor();
+    await reclaimable.getByText(/shop · 3\.8 MB · .+ in Docker/).waitFor();
     const reclaim = reclaimable.getByRole("button", { name: "Reclaim Sell hats" });
 
     type Dialog = { message: string; detail: string };

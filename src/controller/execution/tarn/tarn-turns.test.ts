@@ -115,9 +115,9 @@ test("one turn answers all messages that came before it, and one that comes mean
 const NO_REPLY = "Tarn ended without a reply. Send a message to try again.";
 test.each<[string, End, string]>([
   ["says nothing", {}, NO_REPLY],
-  ["fails", { status: "error", error: "The model is gone." }, "The model is gone."],
+  ["fails", { says: "The model is gone.", status: "error", error: "The model is gone." }, "The model is gone."],
 ])("a turn that %s is told to the person, and tried again no more than it may", async (_, ending, error) => {
-  const { begun, controller, dispatch, end, projectId, send } = await conversation();
+  const { begun, controller, dispatch, end, posts, projectId, send } = await conversation();
   await send("Hats!");
   for (let tries = 0; tries < 9; tries++) {
     await dispatch();
@@ -126,6 +126,7 @@ test.each<[string, End, string]>([
   }
   expect(begun.length).toBeLessThanOrEqual(3);
   expect(controller.tarn.context({ projectId })).toMatchObject({ replyFailed: true, lastError: error, working: false });
+  expect(posts()).toEqual(["person: Hats!"]);
 });
 
 test("without a model, or while the person wants none, nothing starts and the reason is told", async () => {
@@ -207,6 +208,7 @@ test("a pause ends the turn that is under way, and what it has not answered is t
   await dispatch();
   await command("pause");
   expect(statuses()).toEqual(["cancelled"]);
+  expect(controller.tarn.context({ projectId }).lastError).toBeNull();
   await command("resume");
   expect(statuses()).toEqual(["cancelled", "running"]);
   reply(begun[1]!, "Which wool?");

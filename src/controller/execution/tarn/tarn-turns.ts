@@ -164,7 +164,8 @@ export class TarnTurns {
     const run = runs.get(runId);
     let problem = run.errorMessage ?? NO_REPLY;
     const words = tarnWorkers.finalMessage(runId)?.trim();
-    if (words && tarnTurns.replyOf(runId) === null) {
+    // Some agents tell of a failure as if it were their answer.
+    if (words && words !== run.errorMessage && tarnTurns.replyOf(runId) === null) {
       try {
         this.#post(tarnTurns.ofRun(runId)!.topicId!, words, runId);
       } catch (error) {

@@ -138,7 +138,7 @@ export class TurnCycles {
     // Else the next try would find its own look at the work, and nothing new in it.
     this.#noteLastStart(cycle.scopeKey, cycles.lastStarted(cycle.scopeKey));
     this.#releaseEvents(cycle);
-    this.#retryClaimed(cycle, reason, { delay: isHeld ? HELD_MS : 0, isFailure: false });
+    this.#retryClaimed(cycle, isHeld ? reason : null, { delay: isHeld ? HELD_MS : 0, isFailure: false });
     if (isHeld) reviews.block(cycle.scopeKey, reason);
   }
 
@@ -169,7 +169,11 @@ export class TurnCycles {
     for (const isOwn of [0, 1]) release.run({ turnId, eventId, isOwn });
   }
 
-  #retryClaimed(cycle: RunningCycle, error: string, { exceptId = "", ...how }: Retry & { exceptId?: string } = {}) {
+  #retryClaimed(
+    cycle: RunningCycle,
+    error: string | null,
+    { exceptId = "", ...how }: Retry & { exceptId?: string } = {},
+  ) {
     const claimed = this.#sqlite
       .prepare("SELECT turn_id AS id FROM tarn_turn_claims WHERE cycle_id = ? AND turn_id <> ? ORDER BY rowid")
       .all(cycle.id, exceptId) as { id: string }[];
@@ -181,7 +185,7 @@ export class TurnCycles {
 
   #retry(
     turn: TarnTurn,
-    error: string,
+    error: string | null,
     { delay = turn.retryAttempt >= QUICK_RETRIES ? DAY_MS : 0, isFailure = true }: Retry = {},
   ): void {
     const { clock, reviews, turns } = this.#options;

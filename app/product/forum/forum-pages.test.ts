@@ -57,6 +57,10 @@ describeWith("Chromium", "the forum's pages", () => {
       "tarn.context": () => fail("unavailable", "Not in this build."),
       "forum.get": () => topic,
       "forum.mentionables": () => ({ targets: [{ kind: "bot", handle: "writer", slug: "writer", name: "Writer" }] }),
+      "threads.mentionables": () => ({
+        targets: [],
+        bots: [{ kind: "bot", handle: "writer", slug: "writer", name: "Writer" }],
+      }),
       "forum.reply": ({ body }) => {
         const sent = post(20 + topic.posts.length, body);
         topic = { ...topic, posts: [...topic.posts, sent] };
@@ -80,14 +84,16 @@ describeWith("Chromium", "the forum's pages", () => {
     await page.getByRole("button", { name: "Mention" }).press("Enter");
     await page.keyboard.press("Enter");
     await expect.poll(() => reply().evaluate((editor) => editor === document.activeElement)).toBe(true);
-    await page.keyboard.type("go on");
-    await expect.poll(written).toBe("First line\n@writer go on");
+    await page.keyboard.type("go on, @wr");
+    await page.getByRole("option", { name: "Writer" }).waitFor();
+    await page.keyboard.press("Enter");
+    await expect.poll(written).toBe("First line\n@writer go on, @writer");
 
     await page.reload();
-    await expect.poll(written).toBe("First line\n@writer go on");
+    await expect.poll(written).toBe("First line\n@writer go on, @writer");
     await reply().press("Control+Enter");
     await page.getByRole("article").nth(2).getByText("go on").waitFor();
-    expect(bridge.requests("forum.reply")).toEqual([{ topicId, body: "First line\n@writer go on" }]);
+    expect(bridge.requests("forum.reply")).toEqual([{ topicId, body: "First line\n@writer go on, @writer" }]);
     expect(await written()).toBe("");
     expect(await page.evaluate(() => Object.keys(localStorage).filter((key) => key.includes("forum")))).toEqual([]);
   });

@@ -76,12 +76,23 @@ test("each specialist that a post names answers once, on the model that the pers
 });
 
 test("specialists that summon each other come to an end, and the topic is told", async () => {
-  const { ask, begun, replies } = await forumWith((slug) => ({
-    reply: slug === "writer" ? "@researcher, is that so?" : "@writer, what do you say?",
+  const { ask, begun, controller, replies } = await forumWith((slug, prompt) => ({
+    reply: prompt.includes("Felt it is")
+      ? "Felt."
+      : slug === "writer"
+        ? "@researcher, is that so?"
+        : "@writer, what do you say?",
   }));
-  const told = await replies(await ask("@researcher wool or felt?"));
+  const topicId = await ask("@researcher wool or felt?");
+  const told = await replies(topicId);
   expect(begun.length).toBeLessThan(7);
   expect(told.filter((post) => post.startsWith("project_lead: **Holding here.**\n\n"))).toHaveLength(1);
+
+  const before = begun.length;
+  await controller.replyForumTopic({ topicId, body: "Felt it is. Go on." });
+  expect((await replies(topicId)).at(-1)).toMatch(/: Felt\.$/);
+  const asked = begun[before]!.intent.prompt.split("## The topic so far")[0];
+  expect(asked).toMatch(/@(writer|researcher), .+\n\n.+ has written since, which comes first:\n\nFelt it is\. Go on\./);
 });
 
 const remark = "x".repeat(119);

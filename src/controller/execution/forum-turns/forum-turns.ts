@@ -128,12 +128,16 @@ export class ForumTurns {
     }
   }
 
-  #briefing({ depth, postId, targetBotSlug: handle, topicId }: ForumMention): string {
+  #briefing({ depth, mentionedByBotSlug, postId, targetBotSlug: handle, topicId }: ForumMention): string {
     const { database, forum } = this.#options.controller;
     const { posts, projectName, title, topicType } = forum.get(topicId, null);
     const person = accountName() || "You";
     const nameOf = ({ author }: (typeof posts)[number]) => author.name ?? person;
     const summoning = posts.find(({ id }) => id === postId) ?? posts.at(-1);
+    // A specialist had asked, and a limit held the turn until the person wrote. What they wrote decides how it goes on.
+    const isPickedUp = mentionedByBotSlug !== null && depth === 0;
+    const word = isPickedUp ? posts.findLast(({ author }) => author.userId !== null) : undefined;
+    const request = summoning?.body ?? title;
     const annotations = ({ body, sourceThreadId }: (typeof posts)[number]) =>
       sourceThreadId && body.includes("type=twireframe")
         ? wireframeAnnotationContext(database, sourceThreadId).replace(WIREFRAME_HEADING, "")
@@ -145,7 +149,7 @@ export class ForumTurns {
       projectName,
       topicLink: forumTopicLink(topicId),
       summoner: summoning ? nameOf(summoning) : "someone",
-      request: summoning?.body ?? title,
+      request: word ? `${request.trim()}\n\n${person} has written since, which comes first:\n\n${word.body}` : request,
       depth,
       specialists: FORUM_AGENT_SLUGS.map((slug) => ({ slug, name: nameOfBot(slug) })),
       posts: posts.slice(-TURN_POST_WINDOW).map((post) => ({

@@ -13,6 +13,7 @@ import { temporaryFolder } from "#test/temporary-folder.ts";
 import { ControllerProcess } from "../../platform/loopback/controller-process.ts";
 import { Connection } from "../storage/connection.ts";
 import { Database } from "../storage/database.ts";
+import { WikiRepositories } from "../wiki/wiki-repositories.ts";
 import { exportBackup } from "./export-backup.ts";
 import type { Entry, Manifest } from "./manifest.ts";
 import { removeLeftRestores, restoreBackup } from "./restore-backup.ts";
@@ -239,6 +240,31 @@ test.each<[string, string, (source: string) => Promise<unknown>]>([
   await expect(restoreBackup({ dataDir, source: path })).rejects.toThrow(message);
   expect(await readdir(dirname(dataDir))).toEqual(["controller"]);
   expect((await stat(dataDir)).ino).toBe(ino);
+});
+
+test("a backup's wiki goes on, but nothing in it is started", async () => {
+  const spaceId = "space";
+  const save = async (dataDir: string, head: string | null) => {
+    const wiki = new WikiRepositories(dataDir);
+    await wiki.ensure(spaceId, head);
+    return wiki.withCheckout(spaceId, { head, files: "all" }, async (folder) => {
+      const pages = await readdir(folder);
+      await writeFile(join(folder, `${pages.length}.md`), "");
+      return wiki.record(spaceId, head, { folder, message: "More", author: { name: "a", email: "a@b" } });
+    });
+  };
+  const dataDir = await closedData();
+  const head = await save(dataDir, null);
+  const proof = join(await temporaryFolder(), "proof");
+  const hooks = join(dataDir, `wiki/${spaceId}.git/hooks`);
+  await mkdir(hooks);
+  await writeFile(join(hooks, "post-receive"), `#!/bin/sh\ntouch ${proof}`, { mode: 0o755 });
+  const { path: source } = await backupOf(dataDir);
+  const other = await closedData();
+  await restoreBackup({ dataDir: other, source });
+  const next = await save(other, head);
+  expect(await runGit(join(other, `wiki/${spaceId}.git`), "ls-tree", "--name-only", next)).toBe("1.md\n2.md\n");
+  await expect(stat(proof)).rejects.toThrow("no such file");
 });
 
 test("whenever a restore is killed, the next start finds the old data or the new, whole", async () => {

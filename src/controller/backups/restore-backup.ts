@@ -7,6 +7,7 @@ import { replaceFile } from "../base/replace-file.ts";
 import { Connection } from "../storage/connection.ts";
 import { Database } from "../storage/database.ts";
 import { restoreJournalPath } from "../storage/restore-journal.ts";
+import { makeRepository } from "../wiki/wiki-repositories.ts";
 import { checkClosedDatabase, checkDatabase, makePortable } from "./app-database.ts";
 import { AT_ONCE, copyRegular, ordinaryDirectory, syncDirectories, syncFile } from "./files.ts";
 import type { Manifest } from "./manifest.ts";
@@ -14,6 +15,14 @@ import { DATABASE } from "./manifest.ts";
 import { settleIn } from "./settle-in.ts";
 import { validateBackup } from "./validate-backup.ts";
 
+const IN_WIKI_REPOSITORY = /^wiki\/[^/]+\/./;
+const WIKI_REPOSITORY = /^wiki\/[^/]+\.git$/;
+/**
+ * The pages of the wiki and their history. Hooks and settings of its repositories are made anew: with them Git would
+ * start programs on this Mac, and anybody may have written a backup.
+ */
+const WIKI_DATA =
+  /^wiki\/[^/]+\/(?:packed-refs|refs(?:\/heads(?:\/main)?)?|objects(?:\/(?:info|pack|[\da-f]{2})(?:\/[^/]+)?)?)$/;
 const STAGING = /^\.restore-[0-9a-f-]{36}(?:-migration-backups)?$/;
 
 /**
@@ -57,7 +66,9 @@ export async function removeLeftRestores(dataDir: string): Promise<void> {
 }
 
 /** Builds in a folder of its own what the data directory is to become. */
-async function build(staging: string, source: string, { databaseVersion, entries }: Manifest, dataDir: string) {
+async function build(staging: string, source: string, manifest: Manifest, dataDir: string) {
+  const { databaseVersion } = manifest;
+  const entries = manifest.entries.filter(({ path }) => !IN_WIKI_REPOSITORY.test(path) || WIKI_DATA.test(path));
   await mkdir(staging, { mode: 0o700 });
   // In the manifest a folder comes before its contents, but it may have been written by anybody.
   const byDepth = entries.toSorted((one, other) => one.path.split("/").length - other.path.split("/").length);
@@ -71,6 +82,11 @@ async function build(staging: string, source: string, { databaseVersion, entries
   await mapConcurrent(files, AT_ONCE, ({ path, bytes, executable, sha256 }) =>
     copyRegular(join(source, path), join(staging, path), { expected: { bytes, executable, sha256 } }),
   );
+  for (const { kind, path } of entries) {
+    if (kind !== "directory" || !WIKI_REPOSITORY.test(path)) continue;
+    await makeRepository(join(staging, path));
+    for (const name of ["HEAD", "config"]) await syncFile(join(staging, path, name));
+  }
   // Last, so that nothing is written through one.
   for (const entry of entries) if (entry.kind === "link") await symlink(entry.target, join(staging, entry.path));
 

@@ -1,5 +1,5 @@
 import { mkdir, mkdtempDisposable, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { WikiHistoryItem } from "#ipc/wiki.ts";
 import type { WikiChange } from "#lib/wiki/engine/types.ts";
 import { ensureOwnedDirectory, lstatIfPresent } from "../base/paths.ts";
@@ -7,6 +7,13 @@ import { gitScratch } from "../workspace/git/git-scratch.ts";
 import { WikiGitError, wikiGit, wikiGitBlob } from "./wiki-git.ts";
 
 const LOCKS = ["config.lock", "HEAD.lock", "refs/heads/main.lock"];
+
+/** Makes a repository, or gives one that has only its pages and their history the rest. */
+export async function makeRepository(path: string): Promise<void> {
+  await wikiGit(dirname(path), ["init", "--quiet", "--bare", "--template=", "--initial-branch=main", path]);
+  // The database records a commit as soon as it has arrived, so a power cut must not take it away again.
+  await wikiGit(path, ["config", "core.fsync", "all"]);
+}
 
 /** One bare repository for each space. Which commit a space stands at, the database says, not the branch. */
 export class WikiRepositories {
@@ -28,10 +35,8 @@ export class WikiRepositories {
     // A git that was killed leaves its locks behind. Nobody else writes here, and only one change at a time.
     for (const lock of LOCKS) await rm(join(path, lock), { force: true });
     if (found && head) return;
-    const folder = await ensureOwnedDirectory(this.#dataDir, "wiki");
-    await wikiGit(folder, ["init", "--quiet", "--bare", "--initial-branch=main", path]);
-    // The database records a commit as soon as it has arrived, so a power cut must not take it away again.
-    await wikiGit(path, ["config", "core.fsync", "all"]);
+    await ensureOwnedDirectory(this.#dataDir, "wiki");
+    await makeRepository(path);
   }
 
   /** Runs an action on a working folder that holds these files of the head, or all. */

@@ -13,16 +13,21 @@ import type { EngineTool } from "#lib/agent-engines/engine/tool.ts";
 import { toolsFor } from "#lib/agent-engines/engine/tools/tools-for.ts";
 import { teamTools } from "#lib/agent-engines/engine/workers/team-tools.ts";
 import type { RunPayload } from "#lib/agent-engines/run-payload.ts";
+import { agentHome } from "#lib/agent-memory/agent-home.ts";
+import { renderAgentMemory } from "#lib/agent-memory/agent-memory.ts";
 import { wikiMemory } from "#lib/agent-memory/wiki-memory.ts";
 import { buildRunPayload } from "#lib/agent-runs/payload/run-payload.ts";
 import { BLOCK_SEPARATOR } from "#lib/agent-runs/system-prompt/separate-block.ts";
+import { COORDINATOR_BOT } from "#lib/bots/coordination-agents.ts";
 import { FIRST_PARTY_SKILLS } from "#lib/skills-library/first-party-skills.ts";
+import { FORUM_AGENT_SLUGS, type ForumAgentSlug, isForumAgentSlug } from "#shared/forum-agents/roster.ts";
 import { type RunMode, runModeSchema } from "#shared/product/conversation.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
 import { CHARACTERS_PER_TOKEN, estimateTokens } from "#shared/product/token-estimate.ts";
 import { Execution } from "../src/controller/execution/execution.ts";
 import { localAppsPrompt } from "../src/controller/execution/preparation/apps-prompt.ts";
 import { Controller } from "../src/controller/facade/controller.ts";
+import { CONTEXTUAL_ASK_BOT_SLUG } from "../src/controller/storage/runs/run-kinds.ts";
 
 const ENGINES = {
   "claude-code": "claude-code:sonnet",
@@ -30,6 +35,13 @@ const ENGINES = {
   api: "api:custom-openai/qwen3:8b",
 } as const;
 type Engine = keyof typeof ENGINES;
+
+/** Those whose turns have tools and instructions of their own. */
+const BOTS: Partial<Record<string, string>> = {
+  tarn: COORDINATOR_BOT,
+  ...Object.fromEntries(FORUM_AGENT_SLUGS.map((slug) => [slug, slug])),
+  ask: CONTEXTUAL_ASK_BOT_SLUG,
+};
 const isEngine = (name: string): name is Engine => Object.hasOwn(ENGINES, name);
 
 /** Tools are only listed here, so nobody has to answer their calls. */
@@ -47,6 +59,7 @@ const HELP = `Shows what a model is given with the first prompt of a thread, and
   --strategy  direct, delegated, orchestrated
   --brevity   standard, terse, detailed
   --folder    for a thread that works in the person's folder, not in a copy
+  --as        for the turn of another agent: ${Object.keys(BOTS).join(", ")} (a question beside the thread)
 
 The project has no apps. Tokens are estimates, of ${CHARACTERS_PER_TOKEN} characters each.`;
 
@@ -57,15 +70,18 @@ const { values } = parseArgs({
     engine: { type: "string" },
     mode: { type: "string" },
     folder: { type: "boolean", default: false },
+    as: { type: "string" },
     strategy: { type: "string", default: "direct" },
     brevity: { type: "string", default: "standard" },
   },
 });
-const { engine = "claude-code", mode = "implementing" } = values;
+const botSlug = values.as && BOTS[values.as];
+const { engine = "claude-code", mode = botSlug ? "asking" : "implementing" } = values;
 
-if (values.help || !isEngine(engine) || !runModeSchema.safeParse(mode).success) console.log(HELP);
+if (values.help || (values.as && !botSlug) || !isEngine(engine) || !runModeSchema.safeParse(mode).success)
+  console.log(HELP);
 else if (values.text) printText(await givenTo(engine, runModeSchema.parse(mode), await servedTools()));
-else if (values.engine || values.mode)
+else if (values.engine || values.mode || botSlug)
   printCosts(await givenTo(engine, runModeSchema.parse(mode), await servedTools()));
 else await printOverview();
 
@@ -122,7 +138,8 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
       orchestration: { strategy: values.strategy },
     }),
     ...(!values.folder && { appsPrompt: (tools) => localAppsPrompt(null, tools, { state: "none" }) }),
-    memory: wikiMemory,
+    memory: isForumAgentSlug(botSlug) ? () => renderAgentMemory(newMemory(botSlug)) : wikiMemory,
+    ...(botSlug && { botSlug }),
     skills: FIRST_PARTY_SKILLS,
     threadMcp: { serverUrl: "http://127.0.0.1:1", token: "token", scriptsDir: "/app", tools: served },
   });
@@ -152,6 +169,10 @@ async function givenTo(engine: Engine, mode: RunMode, served: string[]): Promise
   };
 }
 
+function newMemory(slug: ForumAgentSlug) {
+  return { home: agentHome(slug), readme: null, pages: [], hasMore: false, unavailable: false };
+}
+
 /** The engine's own tools, as the turn of a run gets them. */
 async function engineTools(payload: RunPayload, engine: Engine): Promise<EngineTool[]> {
   await using ending = new AsyncDisposableStack();
@@ -165,7 +186,11 @@ async function engineTools(payload: RunPayload, engine: Engine): Promise<EngineT
     record() {},
     log() {},
   });
-  return [...tools, askUserTool(NOBODY), ...(engine === "api" ? [] : teamTools(NOBODY, payload.input))];
+  return [
+    ...tools,
+    ...(payload.input.omitAskUser ? [] : [askUserTool(NOBODY)]),
+    ...(engine === "api" ? [] : teamTools(NOBODY, payload.input)),
+  ];
 }
 
 /** The thread's tools that the application has. */

@@ -216,3 +216,28 @@ test("a clock that is set back while Tarn works makes no money forgotten", async
   pass(4 * 60 + 1);
   expect(tarnAutonomy.budget(scopeKey).ownUsd).toBe(0);
 });
+
+test("a turn that comes to no end is called off after an hour, whatever nobody knows of its cost", async () => {
+  const { begin, costs, pass, send, tarnAutonomy } = await temporaryTarn();
+  await send("Go");
+  const runId = begin()!;
+  costs.set(runId, null);
+  pass(59);
+  expect(tarnAutonomy.callOff()).toEqual([]);
+  pass(2);
+  expect(tarnAutonomy.callOff()).toEqual([runId]);
+});
+
+test("workers end when all that Tarn may spend is spent, but not one that waits for the person", async () => {
+  const { allow, begin, commission, costs, database, runs, send, tarnAutonomy } = await temporaryTarn();
+  allow({ totalDailySpendCapUsd: 20 });
+  await send("Go");
+  const turn = begin()!;
+  const [worker, asking] = [commission(turn).id, commission(turn).id];
+  for (const id of [worker, asking]) runs.transition(id, "running");
+  database.sqlite.prepare("UPDATE runs SET pending_attention = 'question' WHERE id = ?").run(asking);
+  costs.set(worker, 19);
+  expect(tarnAutonomy.callOff()).toEqual([]);
+  costs.set(asking, 1);
+  expect(tarnAutonomy.callOff()).toEqual([worker]);
+});

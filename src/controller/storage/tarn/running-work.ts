@@ -3,17 +3,24 @@ import type { Database } from "../database.ts";
 import { IS_LIVE } from "../runs/run-kinds.ts";
 import type { AutonomySettings } from "./autonomy-settings.ts";
 import type { TarnAutonomyBudget } from "./budget.ts";
+import type { TarnClock } from "./clock.ts";
 import type { RunningCycle, TarnCycles } from "./cycles.ts";
 
 /** A turn may always cost this much: one that is about to answer is worth more than the rest of an allowance. */
 const LEAST_TURN_USD = 1;
+/** A turn waits for nobody. One that takes longer goes in circles or hangs, and nobody may be able to tell what it costs. */
+const LONGEST_TURN_MS = 60 * 60_000;
 
 type RunningWorkOptions = {
   database: Database;
   settings: AutonomySettings;
   cycles: TarnCycles;
   budget: TarnAutonomyBudget;
+  clock: TarnClock;
 };
+
+/** Of a turn. It may still wait for its start. */
+type TurnRun = { id: string; startedAt: string | null };
 
 /** Looks at what is under way: a model that comes to no end must neither outlast a pause nor spend without end. */
 export class RunningWork {
@@ -27,29 +34,36 @@ export class RunningWork {
 
   /** Calls off the runs that may not go on. They are the caller's to cancel. */
   callOff(): string[] {
-    const turns = this.#runIds(
-      `SELECT run_id AS id FROM tarn_turns
-       WHERE status = 'running' AND run_id IN (SELECT id FROM runs WHERE ${IS_LIVE})`,
-    );
-    return [...turns.filter((runId) => this.#callsOffTurn(runId)), ...this.#overspentWorkers()];
+    const turns = this.#sqlite
+      .prepare(
+        `SELECT runs.id, started_at AS startedAt FROM tarn_turns AS turn JOIN runs ON runs.id = run_id
+         WHERE turn.status = 'running' AND runs.${IS_LIVE}`,
+      )
+      .all() as TurnRun[];
+    return [...turns.filter((run) => this.#callsOffTurn(run)).map(({ id }) => id), ...this.#overspentWorkers()];
   }
 
-  #callsOffTurn(runId: string): boolean {
+  #callsOffTurn(run: TurnRun): boolean {
     const { cycles, settings } = this.#options;
-    const cycle = cycles.cycleForRun(runId);
+    const cycle = cycles.cycleForRun(run.id);
     if (!cycle) return false;
     if (settings.settings(cycle.scopeKey).state !== "active") {
       // It has not failed: what it was for is taken up when the person lets Tarn go on.
       cycles.hold(cycle.id, "You paused Tarn or turned it off. Pending work is preserved.");
       return true;
     }
-    const cost = this.#options.budget.costsOfRuns([runId]).get(runId) ?? 0;
-    if (cost < LEAST_TURN_USD || !this.#isOverspent(cycle, cost)) return false;
-    cycles.note(
-      cycle.id,
-      `Tarn was stopped: this reply alone had cost $${cost.toFixed(2)} without an end, and the allowance is used up.`,
-    );
-    return true;
+    const problem = this.#problemOf(cycle, run);
+    if (problem !== null) cycles.note(cycle.id, problem);
+    return problem !== null;
+  }
+
+  #problemOf(cycle: RunningCycle, { id, startedAt }: TurnRun): string | null {
+    const { budget, clock } = this.#options;
+    const cost = budget.costsOfRuns([id]).get(id) ?? 0;
+    if (cost >= LEAST_TURN_USD && this.#isOverspent(cycle, cost))
+      return `Tarn was stopped: this reply alone had cost $${cost.toFixed(2)} without an end, and the allowance is used up.`;
+    const isLate = startedAt !== null && startedAt < clock.instant(-LONGEST_TURN_MS);
+    return isLate ? "Tarn was stopped: it had worked on this reply for an hour without an end." : null;
   }
 
   /** "Run now" goes beyond the allowances, but not by more than one of them. */
@@ -76,12 +90,5 @@ export class RunningWork {
     return [...Map.groupBy(workers, ({ scopeKey }) => scopeKey)].flatMap(([scopeKey, ofScope]) =>
       isOverspent(scopeKey) ? ofScope.map(({ id }) => id) : [],
     );
-  }
-
-  #runIds(query: string): string[] {
-    return this.#sqlite
-      .prepare(query)
-      .all()
-      .map(({ id }) => id as string);
   }
 }

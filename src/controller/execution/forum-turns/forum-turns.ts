@@ -180,7 +180,9 @@ export class ForumTurns {
     // Once: else a turn that brings the application down would do so at every start.
     if (isCutShort && turn.detail !== CUT_SHORT) return controller.forumMentions.repeat(turn.id, CUT_SHORT);
     try {
-      const body = salvagedReplyBody(finalMessage(run) ?? "");
+      const words = finalMessage(run) ?? "";
+      // Some agents tell of a failure as if it were their answer.
+      const body = words === run.errorMessage ? null : salvagedReplyBody(words);
       if (body) return this.#salvage(turn, body);
     } catch (error) {
       log(`Could not salvage the ${targetBotSlug} turn.`, error);

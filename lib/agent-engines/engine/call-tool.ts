@@ -1,22 +1,6 @@
 import { z } from "zod";
 import type { EngineTool, ToolOutcome, ToolUse } from "./tool.ts";
 
-/** Limits that a model keeps anyway, or hears of when it doesn't. It reads the schema with every request. */
-const UNTOLD = ["exclusiveMinimum", "format", "maxLength", "minItems", "minLength", "minimum", "pattern"] as const;
-
-/** The arguments of a tool as models and agents read them: a JSON schema. */
-export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
-  const { $schema: _, ...schema } = z.toJSONSchema(input, {
-    io: "input",
-    unrepresentable: "any",
-    override({ jsonSchema }) {
-      for (const limit of UNTOLD) delete jsonSchema[limit];
-      if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
-    },
-  });
-  return schema;
-}
-
 /** Many models explain their calls in it, whatever the tool takes. Nothing depends on that. */
 const EXPLANATION = "description";
 

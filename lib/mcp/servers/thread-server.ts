@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { inputSchemaOf, misfit } from "#lib/agent-engines/engine/call-tool.ts";
+import { misfit } from "#lib/agent-engines/engine/call-tool.ts";
+import { inputSchemaOf } from "#lib/agent-engines/engine/input-schema.ts";
 import { questionAskSchema } from "#shared/events/asks.ts";
 import { THREAD_TOOLS } from "../tools/table.ts";
 import type { ThreadTool } from "../tools/tool.ts";

@@ -1,4 +1,5 @@
-import { callTool, inputSchemaOf } from "../call-tool.ts";
+import { callTool } from "../call-tool.ts";
+import { inputSchemaOf } from "../input-schema.ts";
 import type { EngineTool, ToolOutcome, ToolUse } from "../tool.ts";
 
 /** A tool as a model is offered it, whether it is the engine's own or a server's. */

@@ -1,7 +1,7 @@
 import type { ServedTool, ServedTools } from "#lib/mcp/servers/tool-protocol.ts";
 import type { AgentToolCall } from "../agents/tool-calls.ts";
 import { callIdOf } from "../call-meta.ts";
-import { inputSchemaOf } from "../call-tool.ts";
+import { inputSchemaOf } from "../input-schema.ts";
 import { toMcpResult } from "../mcp-content.ts";
 import type { EngineTool, ToolOutcome } from "../tool.ts";
 

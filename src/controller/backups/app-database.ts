@@ -2,6 +2,8 @@ import { chmod } from "node:fs/promises";
 import { join } from "node:path";
 import { Connection } from "../storage/connection.ts";
 import { LOCAL_DATABASE_VERSION } from "../storage/database.ts";
+import { AWAITS_FOLDER } from "../storage/restored-projects.ts";
+import { CUT_BY_BACKUP } from "../storage/runs/quit-endings.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
 import { ordinaryFile, syncFile } from "./files.ts";
 import { DATABASE } from "./manifest.ts";
@@ -19,7 +21,6 @@ const BOUND_TABLES = [
   "sandbox_runtime",
   "sandbox_ports",
 ];
-const CUT_OFF = "A backup was made while this run was at work. Retry to run it again.";
 
 /** Fails unless the database is whole and nobody works on it. Answers its schema's version. */
 export function checkDatabase(database: Connection, expectedVersion?: number): number {
@@ -62,7 +63,7 @@ export async function snapshotDatabase(dataDir: string, target: string, isInUse:
            pending_attention_token = NULL
          WHERE ${IS_LIVE}`,
       )
-      .run(CUT_OFF, new Date().toISOString());
+      .run(CUT_BY_BACKUP, new Date().toISOString());
   }
   const version = makePortable(target);
   await chmod(target, 0o600);
@@ -77,7 +78,7 @@ export function makePortable(path: string): number {
   const exists = database.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
   for (const table of BOUND_TABLES) if (exists.get(table)) database.exec(`DELETE FROM ${table}`);
   database.exec(`
-    UPDATE folder_grants SET device = 'restore-reconnect-required', inode = 'restore-reconnect-required';
+    UPDATE folder_grants SET device = '${AWAITS_FOLDER}', inode = '${AWAITS_FOLDER}';
     DELETE FROM settings WHERE key GLOB 'mcp.project-servers:*';
     DELETE FROM controller_owner;
     VACUUM;

@@ -22,6 +22,9 @@ export function settleIn(path: string, dataDir: string): void {
     )
     .run(JSON.stringify(randomUUID()), new Date().toISOString());
 
+  // Tarn looks around at its next time, not at once for one that passed since: the person has yet to reconnect things.
+  database.exec("UPDATE tarn_autonomy SET next_wake_at = '9999-12-31T00:00:00.000Z' WHERE next_wake_at IS NOT NULL");
+
   const move = database.prepare("UPDATE workspaces SET host_path = ? WHERE id = ?");
   for (const { id } of database.prepare("SELECT id FROM workspaces").all()) {
     const workspaceId = uuidSchema.safeParse(id).data;

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { planSchedule, planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { Controller } from "../facade/controller.ts";
+import { AWAITS_FOLDER } from "../storage/restored-projects.ts";
 import { ThreadWakeupTimer } from "./wakeup-timer.ts";
 
 const SECOND = 1_000;
@@ -86,6 +87,18 @@ test("a wake-up comes at its minute, and once", async () => {
   pass(2 * HOUR);
   expect(fired()).toHaveLength(1);
   expect(controller.wakeups.get(id)).toMatchObject({ state: "done", endedReason: "woke the thread", occurrences: 1 });
+});
+
+test("one of a restored project waits until the project has its folder again", async () => {
+  const { controller, fired, wake } = await threadWithTimer();
+  wake(HOUR);
+  const { sqlite } = controller.database;
+  sqlite.exec(`UPDATE folder_grants SET device = '${AWAITS_FOLDER}'`);
+  pass(2 * HOUR);
+  expect(fired()).toEqual([]);
+  sqlite.exec("UPDATE folder_grants SET device = '1'");
+  pass(MINUTE);
+  expect(fired()).toHaveLength(1);
 });
 
 test("one that came due while the machine slept or nothing ran comes soon after, says so, and comes once", async () => {

@@ -4,6 +4,7 @@ import { WakeupRefused } from "#lib/thread-wakeups/refused.ts";
 import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
+import { AWAITS_FOLDER } from "./restored-projects.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;
@@ -13,6 +14,11 @@ const COLUMNS = `
   id, thread_id AS threadId, kind, reason, prompt, created_by_run_id AS createdByRunId, next_fire_at AS nextFireAt,
   recurrence_json AS recurrence, max_occurrences AS maxOccurrences, occurrences, expires_at AS expiresAt, state,
   ended_reason AS endedReason, last_fired_at AS lastFiredAt, last_run_id AS lastRunId, created_at AS createdAt`;
+
+/** What may fire at its time. In a restored project nothing could run yet, and a wake-up would be lost. */
+const CAN_FIRE = `state = 'pending' AND NOT EXISTS (
+  SELECT 1 FROM threads JOIN folder_grants USING (project_id)
+  WHERE threads.id = thread_id AND device = '${AWAITS_FOLDER}')`;
 
 type FireClaim = {
   runId: string;
@@ -49,14 +55,12 @@ export class LocalThreadWakeups {
 
   /** What should have fired by now, the soonest first. */
   due(now: Date, limit = 20): Wakeup[] {
-    const condition = "state = 'pending' AND next_fire_at <= ? ORDER BY next_fire_at LIMIT ?";
+    const condition = `${CAN_FIRE} AND next_fire_at <= ? ORDER BY next_fire_at LIMIT ?`;
     return this.#select(condition, now.toISOString(), limit);
   }
 
   nextDueAt(): string | null {
-    const row = this.#sqlite
-      .prepare("SELECT min(next_fire_at) AS at FROM thread_wakeups WHERE state = 'pending'")
-      .get();
+    const row = this.#sqlite.prepare(`SELECT min(next_fire_at) AS at FROM thread_wakeups WHERE ${CAN_FIRE}`).get();
     return row!["at"] as string | null;
   }
 

@@ -1,5 +1,8 @@
-/** The ends of runs that only the application's own quit has brought about. */
+/** How runs end in a backup that is made while they work, and only there. */
+export const CUT_BY_BACKUP = "A backup was made while this run was at work. Retry to run it again.";
+/** The ends of runs that only the application itself has brought about. */
 export const QUIT_ENDINGS: readonly (string | null)[] = [
+  CUT_BY_BACKUP,
   "Tarnwick quit before this run started.",
   "Tarnwick quit before this run finished.",
   "Tarnwick closed before this run started. Retry to run it.",

@@ -6,6 +6,7 @@ import { sleep } from "#shared/waiting.ts";
 /** An update restarts the application while its agents go on. */
 const MAX_AWAY_MS = 30_000;
 const TRY_AGAIN_MS = 500;
+const CUT_OFF = "Tarnwick ended before it answered. It may have done this already: look before you try again.";
 
 const answerSchema = z.record(z.string(), z.unknown());
 export type Answer = z.infer<typeof answerSchema>;
@@ -37,7 +38,9 @@ export class Application {
       try {
         return await send();
       } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== "ECONNREFUSED") throw error;
+        const { code } = error as NodeJS.ErrnoException;
+        if (code === "ECONNRESET") throw new Error(CUT_OFF);
+        if (code !== "ECONNREFUSED") throw error;
         if (late.aborted || signal.aborted) throw new Error("Tarnwick does not answer now. Go on without this tool.");
         await sleep(TRY_AGAIN_MS, signal);
       }

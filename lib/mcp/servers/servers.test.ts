@@ -75,6 +75,17 @@ test("an agent gets the allowed tools of its thread, and reads what the applicat
   expect(await call).toEqual(refused);
 });
 
+test("an agent hears that what it asked for may be done when the application ends meanwhile", async () => {
+  const { agent, application } = await agentWith(
+    "thread-mcp.ts",
+    { TARN_THREAD_MCP_TOKEN: "t", TARN_THREAD_TOOLS_ALLOW: "get_goal" },
+    {},
+  );
+  application.removeAllListeners("request").on("request", ({ socket }) => socket.destroy());
+  const { content } = await agent.callTool({ name: "get_goal" });
+  expect(content).toEqual([{ type: "text", text: expect.stringContaining("It may have done this already") }]);
+});
+
 test("a server answers whatever it is told, and speaks a version that it knows", async () => {
   const environment = { TARN_QUERY_ID: "r", TARN_SERVER_URL: "http://127.0.0.1:1", TARN_THREAD_MCP_TOKEN: "t" };
   const env = { ...environment, TARN_THREAD_TOOLS_ALLOW: "get_goal" };

@@ -5,6 +5,7 @@ import { restoreBackup } from "./backups/restore-backup.ts";
 import { validateBackup } from "./backups/validate-backup.ts";
 import { sentenceOf } from "./base/sentence-of.ts";
 import { reclaimArchived } from "./runtime/reclaim-archived.ts";
+import { removeEarlier } from "./runtime/remove-earlier.ts";
 
 // Main starts this program for one task on the app data, while no controller has it to itself.
 const channel = parentChannel();
@@ -30,5 +31,7 @@ function run(task: MaintenanceTask): Promise<unknown> {
       return restoreBackup(task);
     case "reclaimWorkspace":
       return reclaimArchived(task);
+    case "removeEarlier":
+      return removeEarlier(task).then(() => null);
   }
 }

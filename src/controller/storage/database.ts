@@ -3,7 +3,7 @@ import { chmod, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../base/paths.ts";
 import { Connection } from "./connection.ts";
-import { backUpBeforeMigration } from "./migration-backup.ts";
+import { backUpBeforeMigration, migrationBackups } from "./migration-backup.ts";
 import { migrations } from "./migrations/list.ts";
 import { settleEndedRuns } from "./migrations/tables/notifications.ts";
 import { isLiveOwner, newOwnerToken, recordedOwner } from "./ownership.ts";
@@ -108,17 +108,12 @@ export class Database {
 
   /** The person's stable identity on this device. */
   get installationId(): string {
-    return this.sqlite.prepare("SELECT installation_id FROM installation").get()!["installation_id"] as string;
+    return installationId(this.sqlite);
   }
 
   /** What the sandbox runtime labels its containers with: a restored copy must not claim those of its original. */
   get runtimeInstallationId(): string {
-    const setting = this.sqlite.prepare("SELECT json FROM settings WHERE key = 'runtime-ownership-id'").get();
-    if (!setting) return this.installationId;
-    const id: unknown = JSON.parse(setting["json"] as string);
-    if (typeof id !== "string" || !/^[0-9a-f-]{36}$/.test(id))
-      throw new Error("The runtime ownership identity is invalid.");
-    return id;
+    return runtimeInstallationId(this.sqlite);
   }
 
   /** Runs a synchronous action whose writes all happen or none. It does not nest. */
@@ -156,6 +151,20 @@ export class Database {
   }
 }
 
+function installationId(sqlite: Connection): string {
+  return sqlite.prepare("SELECT installation_id FROM installation").get()!["installation_id"] as string;
+}
+
+/** The same of data that is not opened. */
+export function runtimeInstallationId(sqlite: Connection): string {
+  const setting = sqlite.prepare("SELECT json FROM settings WHERE key = 'runtime-ownership-id'").get();
+  if (!setting) return installationId(sqlite);
+  const id: unknown = JSON.parse(setting["json"] as string);
+  if (typeof id !== "string" || !/^[0-9a-f-]{36}$/.test(id))
+    throw new Error("The runtime ownership identity is invalid.");
+  return id;
+}
+
 async function ensureDataDirectory(directory: string): Promise<void> {
   let existing = directory;
   let found = await lstatIfPresent(existing);
@@ -169,7 +178,7 @@ async function ensureDataDirectory(directory: string): Promise<void> {
 }
 
 async function ensureBackupsFolder(directory: string): Promise<string> {
-  const folder = await ensureOwnedDirectory(dirname(directory), `${basename(directory)}-migration-backups`);
+  const folder = await ensureOwnedDirectory(dirname(directory), basename(migrationBackups(directory)));
   await chmod(folder, 0o700);
   return folder;
 }

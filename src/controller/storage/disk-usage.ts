@@ -1,10 +1,11 @@
 import { lstat, readdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { z } from "zod";
-import type { StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
+import type { EarlierData, StorageUsage, StorageWorkspace } from "#ipc/storage.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { isMissing, lstatIfPresent, safePath } from "../base/paths.ts";
 import type { Database } from "./database.ts";
+import { earlierData } from "./earlier-data.ts";
 import { IS_LIVE } from "./runs/run-kinds.ts";
 
 const recoveryIdsSchema = z.array(uuidSchema);
@@ -17,8 +18,11 @@ export type WorkspacePaths = {
   recovery: string[];
 };
 
-/** What is kept in Docker, in bytes; for workspaces by their ids. */
-type InDocker = { images: number; workspaces: ReadonlyMap<string, number> };
+/** What is kept in Docker, in bytes: for all installations, and for one. Workspaces go by their ids. */
+type InDocker = {
+  base: number;
+  of(installationId: string): { images: number; workspaces: ReadonlyMap<string, number> };
+};
 
 /** Measures the data directory, and for each workspace what it takes and whether it can be reclaimed. */
 export async function storageUsage(
@@ -45,9 +49,26 @@ export async function storageUsage(
   });
   // It takes its time too.
   const docker = await measuringDocker;
-  const workspaces = copies.map((copy) => ({ ...copy, dockerBytes: docker?.workspaces.get(copy.id) ?? 0 }));
-  const dockerBytes = docker?.workspaces.values().reduce((sum, each) => sum + each, docker.images) ?? null;
-  return { bytes, dockerBytes, measuredAt, workspaces, warnings };
+  const inDocker = (installationId: string) => {
+    const { images, workspaces } = docker!.of(installationId);
+    return workspaces.values().reduce((sum, each) => sum + each, images);
+  };
+  const own = docker?.of(database.runtimeInstallationId).workspaces;
+  const earlier: EarlierData[] = [];
+  for (const { installationId, ...data } of await earlierData(database.dataDir))
+    earlier.push({
+      ...data,
+      bytes: await directoryBytes(data.path),
+      dockerBytes: docker && installationId ? inDocker(installationId) : 0,
+    });
+  return {
+    bytes,
+    dockerBytes: docker && docker.base + inDocker(database.runtimeInstallationId),
+    measuredAt,
+    workspaces: copies.map((copy) => ({ ...copy, dockerBytes: own?.get(copy.id) ?? 0 })),
+    earlier,
+    warnings,
+  };
 }
 
 /** `measured` is told how large each folder is. */

@@ -1,7 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { chmodSync, closeSync, fsyncSync, openSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { Connection } from "./connection.ts";
+
+/** The folder beside the data directory for these copies. */
+export function migrationBackups(dataDir: string): string {
+  return join(dirname(dataDir), `${basename(dataDir)}-migration-backups`);
+}
 
 /**
  * Copies the database into the folder and checks the copy. The caller holds the write lock, so that the copy is exactly

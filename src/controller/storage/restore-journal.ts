@@ -3,10 +3,12 @@ import { basename, dirname, join, resolve } from "node:path";
 import { z } from "zod";
 import { lstatIfPresent, syncDirectory } from "../base/paths.ts";
 
+/** The names of folders beside the data directory that hold the data from before a restore. */
+export const REPLACED_DATA = /^controller-before-restore-[0-9a-f-]{36}$/;
+
 const journalSchema = z.object({
   version: z.literal(1),
-  /** The folder beside the data directory that holds the data from before the restore. */
-  previous: z.string().regex(/^controller-before-restore-[0-9a-f-]{36}$/),
+  previous: z.string().regex(REPLACED_DATA),
 });
 
 /** The note that a restore leaves beside the data directory while it swaps folders. */

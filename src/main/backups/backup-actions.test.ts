@@ -11,6 +11,7 @@ const RESULTS = {
   validateBackup: null,
   restoreBackup: { previousPath: "/old" },
   reclaimWorkspace: null,
+  removeEarlier: null,
 };
 
 function actions() {

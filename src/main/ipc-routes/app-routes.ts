@@ -8,6 +8,8 @@ export const appRoutes = {
   "app.storage.usage": (_request, { storage }) => present(storage, "Storage is unavailable.").usage(),
   "app.storage.reclaim": ({ workspaceId }, { storage }) =>
     present(storage, "Storage cleanup is unavailable.").reclaim(workspaceId),
+  "app.storage.removeEarlier": ({ path }, { storage }) =>
+    present(storage, "Storage cleanup is unavailable.").removeEarlier(path),
   "app.backup.export": (_request, { backup }) => present(backup, "Backups are unavailable.").export(),
   "app.backup.restore": (_request, { backup }) => present(backup, "Backups are unavailable.").restore(),
 

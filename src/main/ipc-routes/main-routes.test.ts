@@ -11,6 +11,7 @@ const unavailable = (message: string) => ({ error: { code: "unavailable", messag
 test.each<[OperationName, object, object]>([
   ["app.storage.usage", {}, unavailable("Storage is unavailable.")],
   ["app.storage.reclaim", { workspaceId: ID }, unavailable("Storage cleanup is unavailable.")],
+  ["app.storage.removeEarlier", { path: "/data" }, unavailable("Storage cleanup is unavailable.")],
   ["app.backup.export", {}, unavailable("Backups are unavailable.")],
   ["app.backup.restore", {}, unavailable("Backups are unavailable.")],
   ["app.capturePreview", { frameKey: ID, format: "png" }, unavailable("Native preview capture is unavailable.")],

@@ -9,6 +9,7 @@ import { conversionOf, forwardedNames } from "../controller-api/forwarded-operat
 export const MUTATIONS: ReadonlySet<OperationName> = new Set<OperationName>([
   ...forwardedNames.filter((name) => mutations.has(conversionOf(name).operation)),
   "app.storage.reclaim",
+  "app.storage.removeEarlier",
   "app.backup.export",
   "app.backup.restore",
   "app.previewHttps.trust",

@@ -34,6 +34,7 @@ type SharedServices = {
   storage?: {
     usage(): Promise<StorageUsage>;
     reclaim(workspaceId: string): Promise<OperationReply<"app.storage.reclaim">>;
+    removeEarlier(path: string): Promise<null>;
   };
   backup?: {
     export(): Promise<OperationReply<"app.backup.export">>;

@@ -17,7 +17,7 @@ function actions(workspace: Partial<StorageWorkspace> = {}, answer = 1) {
   const copy = { id: ID, threadId: ID, title: "Hats", projectName: "Shop", bytes: 3.5 * 1_024 ** 2, recoveryBytes: 0 };
   const workspaces = [{ ...copy, dockerBytes: 0, blocked: null, error: null, ...workspace }];
   const controller = {
-    storageUsage: async () => ({ bytes: 0, dockerBytes: null, measuredAt: "", workspaces, warnings: [] }),
+    storageUsage: async () => ({ bytes: 0, dockerBytes: null, measuredAt: "", workspaces, earlier: [], warnings: [] }),
     maintenanceShutdown: vi.fn(async () => {}),
   };
   const worker = { suspendRecovery: vi.fn(), resumeRecovery: vi.fn() };

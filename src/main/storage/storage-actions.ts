@@ -25,6 +25,12 @@ export class StorageActions {
     return this.#options.controller.storageUsage();
   }
 
+  /** Nobody works with that data, so the application goes on meanwhile. */
+  removeEarlier(path: string): Promise<null> {
+    const { dataDir, maintenance, runTask } = this.#options;
+    return maintenance.alone(() => runTask({ task: "removeEarlier", dataDir, path }));
+  }
+
   reclaim(workspaceId: string): Promise<OperationReply<"app.storage.reclaim">> {
     const { dataDir, maintenance, platform, runTask } = this.#options;
     return maintenance.alone(async () => {

@@ -14,6 +14,7 @@ export const maintenanceTask = z.discriminatedUnion("task", [
   z.strictObject({ task: z.literal("validateBackup"), source: z.string() }),
   z.strictObject({ task: z.literal("restoreBackup"), dataDir: z.string(), source: z.string() }),
   z.strictObject({ task: z.literal("reclaimWorkspace"), dataDir: z.string(), workspaceId: uuidSchema }),
+  z.strictObject({ task: z.literal("removeEarlier"), dataDir: z.string(), path: z.string() }),
 ]);
 export type MaintenanceTask = z.infer<typeof maintenanceTask>;
 
@@ -30,6 +31,7 @@ export const maintenanceResults = {
     /** Else it goes from there at a later start. */
     isGoneFromDocker: z.boolean(),
   }),
+  removeEarlier: z.null(),
 };
 export type MaintenanceResult<Name extends MaintenanceTask["task"]> = z.infer<(typeof maintenanceResults)[Name]>;
 

@@ -6,6 +6,7 @@ const NAMES = `
 runQueue.status
 app.storage.usage
 app.storage.reclaim
+app.storage.removeEarlier
 usage.overview
 usage.budgets.set
 dbBrowser.connections

@@ -22,6 +22,19 @@ export const storageWorkspaceSchema = z.strictObject({
 });
 export type StorageWorkspace = z.infer<typeof storageWorkspaceSchema>;
 
+/** What an update or a restore kept beside the data directory, for the person to go back to. */
+export const earlierDataSchema = z.strictObject({
+  path: z.string(),
+  /** Copies of the database from before updates, or all data from before a restore. */
+  kind: z.enum(["update", "restore"]),
+  /** The last change of what lies there. */
+  changedAt: z.string(),
+  bytes,
+  /** What it still has in Docker, as far as Docker tells. */
+  dockerBytes: bytes,
+});
+export type EarlierData = z.infer<typeof earlierDataSchema>;
+
 export const storageUsageSchema = z.strictObject({
   /** The whole data directory. */
   bytes,
@@ -29,6 +42,7 @@ export const storageUsageSchema = z.strictObject({
   dockerBytes: bytes.nullable(),
   measuredAt: z.string(),
   workspaces: z.array(storageWorkspaceSchema),
+  earlier: z.array(earlierDataSchema),
   warnings: z.array(z.string()),
 });
 export type StorageUsage = z.infer<typeof storageUsageSchema>;
@@ -39,4 +53,5 @@ export const storage = {
     z.strictObject({ workspaceId: uuidSchema }),
     z.strictObject({ cancelled: z.boolean() }),
   ),
+  "app.storage.removeEarlier": operation(z.strictObject({ path: z.string() }), z.null()),
 };

@@ -1,5 +1,5 @@
 import type { StorageWorkspace } from "#ipc/storage.ts";
-import { sizeText } from "../../shell/base/figure-texts.ts";
+import { sizesText } from "./sizes-text.ts";
 
 /** Copies that can be reclaimed, which have no reason, or that all can't for the same one. */
 type CopyGroup = { reason: string | null; copies: StorageWorkspace[] };
@@ -15,9 +15,8 @@ export function copyGroups(workspaces: readonly StorageWorkspace[]): CopyGroup[]
   ).sort((one, other) => Number(one.reason !== null) - Number(other.reason !== null));
 }
 
-export function copyText({ projectName, ...copy }: StorageWorkspace): string {
-  const inDocker = copy.dockerBytes > 0 && `${sizeText(copy.dockerBytes)} in Docker`;
-  return [projectName, sizeText(copy.bytes + copy.recoveryBytes), inDocker].filter(Boolean).join(" · ");
+export function copyText({ bytes, dockerBytes, projectName, recoveryBytes }: StorageWorkspace): string {
+  return `${projectName} · ${sizesText({ bytes: bytes + recoveryBytes, dockerBytes })}`;
 }
 
 function bytesOf({ bytes, dockerBytes, recoveryBytes }: StorageWorkspace): number {

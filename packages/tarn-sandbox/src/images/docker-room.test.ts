@@ -40,8 +40,10 @@ test("what images share counts once, and what others have does not count", async
   const socket = join(await temporaryFolder(), "docker.sock");
   const server = createServer((_request, response) => response.end(JSON.stringify(usage))).listen(socket);
   onTestFinished(() => void server.close());
-  expect(await dockerRoom(`unix://${socket}`, OWN[LABEL_INSTALLATION]!)).toEqual({
-    images: 1_000 + 200 + 30 + 5 + 3,
+  const room = await dockerRoom(`unix://${socket}`);
+  expect(room.base).toBe(1_000);
+  expect(room.of(OWN[LABEL_INSTALLATION]!)).toEqual({
+    images: 200 + 30 + 5 + 3,
     workspaces: new Map([["thread", 47]]),
   });
 });

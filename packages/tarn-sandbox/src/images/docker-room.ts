@@ -9,9 +9,15 @@ import {
 import { L0_BASE_IMAGE } from "./base/base-image.ts";
 import { ownTags } from "./tiers/tier-images.ts";
 
-/** What an installation takes of Docker's disk, in bytes. */
+/** What Tarnwick takes of Docker's disk, in bytes. */
 export type DockerRoom = {
-  /** The images, with the data that is kept for new threads. */
+  /** The image that all installations share. */
+  base: number;
+  of(installationId: string): InstallationRoom;
+};
+
+export type InstallationRoom = {
+  /** Its own images, with the data that is kept for new threads. */
   images: number;
   /** What containers wrote, and what their services stored. */
   workspaces: ReadonlyMap<string, number>;
@@ -34,16 +40,25 @@ const usageSchema = z.object({
 type Usage = z.infer<typeof usageSchema>;
 
 /** Fails when Docker does not tell. */
-export async function dockerRoom(endpoint: string, installationId: string): Promise<DockerRoom> {
+export async function dockerRoom(endpoint: string): Promise<DockerRoom> {
   const found = await new EngineApi(endpoint).find("/system/df?type=image&type=container&type=volume", TIMEOUT_MS);
-  const { Containers, Images, Volumes } = usageSchema.parse(found);
+  const usage = usageSchema.parse(found);
+  const base = usage.Images?.find(({ RepoTags }) => RepoTags?.includes(L0_BASE_IMAGE))?.Size ?? 0;
+  return { base, of: (installationId) => installationRoom(usage, installationId, base) };
+}
+
+function installationRoom(
+  { Containers, Images, Volumes }: Usage,
+  installationId: string,
+  base: number,
+): InstallationRoom {
   const isOurs = ({ Labels }: { Labels: Record<string, string> }) => Labels[LABEL_INSTALLATION] === installationId;
   const names = new RegExp(ownContainerNames(installationId));
   const containers = (Containers ?? []).filter(
     (container) => isOurs(container) && container.Names.some((name) => names.test(name)),
   );
 
-  let images = imageBytes(Images ?? [], installationId);
+  let images = imageBytes(Images ?? [], installationId, base);
   const workspaces = new Map<string, number>();
   const add = (workspaceId: string | undefined, bytes: number) => {
     if (workspaceId) workspaces.set(workspaceId, (workspaces.get(workspaceId) ?? 0) + bytes);
@@ -57,11 +72,10 @@ export async function dockerRoom(endpoint: string, installationId: string): Prom
 }
 
 /** Images share most of what they hold: all of them the base image, and those of a project its tools and files. */
-function imageBytes(images: NonNullable<Usage["Images"]>, installationId: string): number {
-  const base = images.find(({ RepoTags }) => RepoTags?.includes(L0_BASE_IMAGE))?.Size ?? 0;
+function imageBytes(images: NonNullable<Usage["Images"]>, installationId: string, base: number): number {
   const own = images.filter((image) => ownTags(installationId, image));
   const shared = new Map<string, number>();
-  let bytes = base;
+  let bytes = 0;
   for (const { Labels, SharedSize, Size } of own) {
     const project = Labels[LABEL_TIER_PROJECT] ?? "";
     shared.set(project, Math.max(shared.get(project) ?? 0, SharedSize - base));

@@ -198,11 +198,11 @@ export class ContainerRuntime {
     void this.projectImages.sweep();
   }
 
-  /** What Docker keeps for this installation; null when it does not tell. It never fails. */
+  /** What Docker keeps; null when it does not tell. It never fails. */
   async dockerRoom(): Promise<DockerRoom | null> {
     try {
       const { endpoint } = await this.containers.location({ refresh: true });
-      return await dockerRoom(endpoint, this.#controller.database.runtimeInstallationId);
+      return await dockerRoom(endpoint);
     } catch (error) {
       if (!(error instanceof DockerUnavailable)) this.#log("Could not measure what Docker keeps.", error);
       return null;

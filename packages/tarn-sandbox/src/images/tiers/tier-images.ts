@@ -59,9 +59,12 @@ export class TierImages {
     return images.filter(({ labels }) => projectId === undefined || labels[LABEL_TIER_PROJECT] === projectId);
   }
 
-  /** The tags of all that was built here, for projects and for their services. Fails when Docker does not answer. */
+  /**
+   * The tags of all that was built here, for projects and for their services, and the ids of what has none. Fails when
+   * Docker does not answer.
+   */
   async listBuilt({ endpoint }: Endpoint): Promise<string[]> {
-    return (await this.#list(endpoint, [])).flatMap(({ tags }) => tags);
+    return (await this.#list(endpoint, [])).flatMap(({ id, tags }) => (tags.length > 0 ? tags : [id]));
   }
 
   /** The ids of the kept outputs that an image still names. Fails when Docker does not answer. */

@@ -70,7 +70,7 @@ describeWith(["Chromium", "a Docker engine"], "the disk", () => {
     onTestFinished(async () => void (await onDesktop(socket, { do: "quit" }).catch(() => null)));
     const page = await application.firstPage();
     await page.evaluate(`location.assign("#/settings/storage")`);
-    await page.getByRole("region", { name: "In use" }).getByText("Sell shoes").waitFor();
+    await page.getByRole("region", { name: "Not now" }).getByText("Sell shoes").waitFor();
     const reclaimable = page.getByRole("region", { name: "To reclaim" });
     await reclaimable.getByText(/shop · 3\.8 MB · .+ in Docker/).waitFor();
     const reclaim = reclaimable.getByRole("button", { name: "Reclaim Sell hats" });
@@ -99,7 +99,7 @@ describeWith(["Chromium", "a Docker engine"], "the disk", () => {
     await expect.poll(pages).toHaveLength(1);
     const [next] = pages();
     await next!.evaluate(`location.assign("#/settings/storage")`);
-    await next!.getByRole("region", { name: "In use" }).getByText("Sell shoes").waitFor();
+    await next!.getByRole("region", { name: "Not now" }).getByText("Sell shoes").waitFor();
     expect(await next!.getByText("Sell hats").count()).toBe(0);
     await browser.close();
   });

@@ -2,7 +2,10 @@ import { dirname } from "node:path";
 import { lstatIfPresent, syncDirectory } from "../base/paths.ts";
 import { removeFolder } from "../base/remove-folder.ts";
 import type { Database } from "./database.ts";
+import { UncommittedThreads } from "./delivery/uncommitted-threads.ts";
 import { paths } from "./disk-usage.ts";
+import { ArtifactFiles } from "./media/artifact-files.ts";
+import { paidAudioFolder } from "./media/paid-audio.ts";
 
 const STARTED =
   "Workspace cleanup started. Its files may be incomplete. Refresh Storage and retry cleanup, or continue the thread to prepare a fresh source copy.";
@@ -31,6 +34,7 @@ export async function reclaimWorkspace(database: Database, workspaceId: string):
       .run(workspace.threadId);
     for (const table of ["sandbox_runtime", "sandbox_ports"])
       sqlite.prepare(`DELETE FROM ${table} WHERE workspace_id = ?`).run(workspaceId);
+    new UncommittedThreads(database).set(workspace.threadId, false);
   });
   for (let index = 0; index <= recovery.length; index++) {
     // What is deleted is looked at just before.
@@ -39,6 +43,7 @@ export async function reclaimWorkspace(database: Database, workspaceId: string):
     await removeFolder(folder);
     if (await lstatIfPresent(dirname(folder))) await syncDirectory(dirname(folder));
   }
+  await new ArtifactFiles(database.dataDir).removeFolder(paidAudioFolder(workspace.threadId));
   sqlite
     .prepare("UPDATE workspaces SET recovery_json = '[]', error = ? WHERE id = ?")
     .run(CLEANUP_MESSAGE, workspaceId);

@@ -8,6 +8,14 @@ import { StorageActions } from "./storage-actions.ts";
 
 const ID = "7e0a5fa4-8b3c-4f0e-9d63-2f3a1c7e5b10";
 
+const CHANGED = {
+  status: "ok" as const,
+  files: [],
+  counts: { added: 1, modified: 0, deleted: 0, total: 1 },
+  truncated: false,
+  unverified: 0,
+};
+
 function actions(workspace: Partial<StorageWorkspace> = {}, answer = 1) {
   const said: string[] = [];
   const message = vi.fn<Platform["message"]>(async ({ message, detail }) => {
@@ -19,6 +27,8 @@ function actions(workspace: Partial<StorageWorkspace> = {}, answer = 1) {
   const controller = {
     storageUsage: async () => ({ bytes: 0, dockerBytes: null, measuredAt: "", workspaces, earlier: [], warnings: [] }),
     maintenanceShutdown: vi.fn(async () => {}),
+    "delivery.state": async () => ({ kind: "folder" }) as const,
+    "workspace.changes": async () => CHANGED,
   };
   const worker = { suspendRecovery: vi.fn(), resumeRecovery: vi.fn() };
   const restart = vi.fn();
@@ -54,7 +64,11 @@ test.each<[string, Partial<StorageWorkspace>, string]>([
 test("the person is told what goes, and nothing happens unless they agree", async () => {
   const { controller, said, storage } = actions({ dockerBytes: 1_024 ** 2 }, 0);
   expect(await storage.reclaim(ID)).toEqual({ cancelled: true });
-  expect(said).toEqual([expect.stringMatching(/for “Hats”\? This removes approximately 3\.5 MB .*\(1\.0 MB\)/)]);
+  expect(said).toEqual([
+    expect.stringMatching(
+      /for “Hats”\? This thread has changes that were never applied to your folder\.\n\nThis removes approximately 3\.5 MB .*\(1\.0 MB\)/,
+    ),
+  ]);
   expect(controller.maintenanceShutdown).not.toHaveBeenCalled();
 });
 

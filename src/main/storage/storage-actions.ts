@@ -7,7 +7,7 @@ import type { RunTask } from "../maintenance/run-task.ts";
 
 type StorageOptions = {
   dataDir: string;
-  controller: Pick<ControllerApi, "storageUsage">;
+  controller: Pick<ControllerApi, "storageUsage" | "delivery.state" | "workspace.changes">;
   maintenance: Pick<Maintenance, "alone" | "withControllerStopped">;
   runTask: RunTask;
   platform: Pick<Platform, "message">;
@@ -41,7 +41,7 @@ export class StorageActions {
       const answer = await platform.message({
         type: "warning",
         message: `Reclaim workspace files for “${workspace.title}”?`,
-        detail: whatGoes(workspace),
+        detail: (await this.#undelivered(workspace.threadId)) + whatGoes(workspace),
         buttons: ["Cancel", "Reclaim and restart"],
         default: 0,
         cancel: 0,
@@ -73,6 +73,22 @@ export class StorageActions {
         },
       });
     });
+  }
+
+  /** Names work that is nowhere else. When that can't be told, the person reads what may be lost all the same. */
+  async #undelivered(threadId: string): Promise<string> {
+    const { controller } = this.#options;
+    try {
+      const delivery = await controller["delivery.state"]({ threadId });
+      if (delivery.kind === "git" && delivery.repos.some(({ uncommitted }) => uncommitted))
+        return "This thread has changes that were never committed.\n\n";
+      const changes = delivery.kind === "folder" && (await controller["workspace.changes"]({ threadId }));
+      if (changes && changes.status === "ok" && changes.counts.total > 0)
+        return "This thread has changes that were never applied to your folder.\n\n";
+    } catch {
+      // Its project's folder may be gone.
+    }
+    return "";
   }
 }
 

@@ -235,7 +235,7 @@ export const settingsCatalog: readonly SettingsSection[] = [
     icon: PhDatabase,
     keywords: "disk space reclaim",
     availability: "local",
-    local: { description: "The disk space that threads take on this Mac.", order: 8 },
+    local: { description: "What Tarnwick takes on this Mac’s disk, and how you get it back.", order: 8 },
   },
   {
     id: "backups",

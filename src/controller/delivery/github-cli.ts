@@ -9,6 +9,9 @@ export const GH_HOST = "github.com";
 export const GH_SIGNED_OUT_FOR_FOLLOW_UP =
   "GitHub CLI is not signed in, so Tarnwick cannot follow pull requests. Run `gh auth login` in a terminal.";
 
+const GH_MISSING_FOR_FOLLOW_UP =
+  "GitHub CLI is not installed, so threads cannot open pull requests. Install GitHub CLI and run `gh auth login` in a terminal.";
+
 /** Null for a machine without the program. The exit code is null when it took too long and was stopped. */
 export type GithubCliResult = { exitCode: number | null; stdout: string; stderr: string } | null;
 
@@ -68,7 +71,7 @@ export async function githubCliProblem(
 /** As whom the person is signed in to GitHub. Never fails. */
 export async function githubCliStatus(gh: GithubCli): Promise<GithubCliStatus> {
   const answer = await gh(["api", "user", "--jq", ".login"]).catch(() => null);
-  if (!answer) return { state: "missing", login: null, message: GH_MISSING };
+  if (!answer) return { state: "missing", login: null, message: GH_MISSING_FOR_FOLLOW_UP };
   const login = answer.stdout.trim().slice(0, MAX_LOGIN);
   if (answer.exitCode !== 0 || !login)
     return { state: "signed-out", login: null, message: GH_SIGNED_OUT_FOR_FOLLOW_UP };

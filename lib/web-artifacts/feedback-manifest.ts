@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 
 /** What the person answers, and what the agent proposes. */
 export const ArtifactValue = z.union([
@@ -18,16 +19,17 @@ export const ArtifactField = z
   .object({
     id: artifactFieldIdSchema,
     label: z.string().trim().min(1).max(300),
-    section: z.string().max(200).optional(),
+    section: z.string().max(200).optional().meta(NOT_TOLD),
     kind: z.enum(["text", "number", "choice", "multi-choice", "boolean", "ranking"]),
     options: z
       .array(z.object({ id: z.string().min(1).max(100), label: z.string().min(1).max(300) }))
       .max(100)
-      .optional(),
-    proposed: ArtifactValue.optional().describe("Your own proposal, which the person confirms or changes."),
-    min: z.number().optional(),
-    max: z.number().optional(),
-    unit: z.string().max(50).optional(),
+      .optional()
+      .meta(NOT_TOLD),
+    proposed: ArtifactValue.optional().meta(NOT_TOLD),
+    min: z.number().optional().meta(NOT_TOLD),
+    max: z.number().optional().meta(NOT_TOLD),
+    unit: z.string().max(50).optional().meta(NOT_TOLD),
   })
   .superRefine(({ kind, options = [], min = -Infinity, max = Infinity }, { addIssue }) => {
     if (CHOOSING.includes(kind) && options.length === 0) addIssue("Options are required.");

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { z } from "zod";
-import { inputSchemaOf, NOT_TOLD, TOLD_BRIEFLY } from "./input-schema.ts";
+import { inputSchemaOf, NOT_TOLD } from "./input-schema.ts";
 
 test("models read what a tool takes in few words", () => {
   const step = z.discriminatedUnion("kind", [
@@ -12,7 +12,7 @@ test("models read what a tool takes in few words", () => {
   ]);
   const input = z.object({
     steps: z.array(step),
-    form: z.object({ lining: z.string() }).optional().describe("See the guide.").meta(TOLD_BRIEFLY),
+    form: z.object({ lining: z.string(), tag: z.string().optional().meta(NOT_TOLD) }),
     old: z.string().optional().meta(NOT_TOLD),
   });
   expect(inputSchemaOf({ input })).toEqual({
@@ -35,8 +35,8 @@ test("models read what a tool takes in few words", () => {
           required: ["kind"],
         },
       },
-      form: { type: "object", description: "See the guide." },
+      form: { type: "object", properties: { lining: { type: "string" } }, required: ["lining"] },
     },
-    required: ["steps"],
+    required: ["steps", "form"],
   });
 });

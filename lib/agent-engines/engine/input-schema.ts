@@ -7,10 +7,8 @@ type Properties = Record<string, JsonSchema>;
 /** Limits that a model keeps anyway, or hears of when it doesn't. It reads the schema with every request. */
 const UNTOLD = ["exclusiveMinimum", "format", "maxLength", "minItems", "minLength", "minimum", "pattern"] as const;
 
-/** An argument whose fields a guide tells, for those who need it. */
-export const TOLD_BRIEFLY = { told: "briefly" };
-/** An argument that is taken, but that hardly anybody needs. */
-export const NOT_TOLD = { told: "never" };
+/** Marks what a tool takes, but hardly anybody needs, or a guide tells those who do. */
+export const NOT_TOLD = { isTold: false };
 
 /** A tool's arguments as models and agents read them: a JSON schema, as short as it can be understood. */
 export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
@@ -20,11 +18,8 @@ export function inputSchemaOf({ input }: Pick<EngineTool, "input">): object {
     override({ jsonSchema }) {
       for (const limit of UNTOLD) delete jsonSchema[limit];
       if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
-      if (jsonSchema["told"] === TOLD_BRIEFLY.told) {
-        for (const key of ["told", "properties", "required"]) delete jsonSchema[key];
-      }
       const properties = fieldsOf(jsonSchema);
-      for (const [name, { told }] of Object.entries(properties)) if (told === NOT_TOLD.told) delete properties[name];
+      for (const [name, { isTold }] of Object.entries(properties)) if (isTold === false) delete properties[name];
       const kinds = jsonSchema.oneOf && asOne(jsonSchema.oneOf as JsonSchema[]);
       if (kinds) {
         delete jsonSchema.oneOf;

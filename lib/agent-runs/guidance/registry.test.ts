@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { ArtifactFeedbackManifest } from "#lib/web-artifacts/feedback-manifest.ts";
 import { DESKTOP_CONTROL_URL } from "#sandbox/definition/desktop.ts";
 import { parseAppsYaml, parseAppsYamlForSave } from "#sandbox/definition/parse-apps-yaml.ts";
 import { GUIDES, loadGuidance } from "./registry.ts";
@@ -33,6 +34,11 @@ test("the examples of apps files are what the sandbox reads", () => {
   const { width, height } = parseAppsYaml("desktop: true").desktop!.screen;
   expect(GUIDES["desktop"]).toContain(`${width}x${height}`);
   expect(GUIDES["desktop"]).toContain(DESKTOP_CONTROL_URL);
+});
+
+test("the questions beside an artifact are in the form that it takes", () => {
+  const manifests = examples("artifacts", "json").map((text) => ArtifactFeedbackManifest.parse(JSON.parse(text)));
+  expect(manifests.map(({ fields }) => fields.length)).toEqual([3]);
 });
 
 test("the examples of widgets and diagrams are the JSON that they have to be", () => {

@@ -3,10 +3,11 @@ import { BROWSER_GUIDE, DERIVED_STATE_GUIDE, DESKTOP_GUIDE, LOCAL_ENVIRONMENT_SE
 import { PRODUCT_HANDBOOK_GUIDE, PRODUCT_HANDBOOK_TOPIC } from "./product-handbook.ts";
 import { FEATURE_DESIGN_GUIDE, PROTOTYPE_GUIDE } from "./prototypes.ts";
 import { VERTICAL_SLICING_GUIDE } from "./vertical-slices.ts";
-import { C4_GUIDE, VISUAL_REPLY_GUIDE, WIDGET_GUIDE } from "./visuals.ts";
+import { ARTIFACT_GUIDE, C4_GUIDE, VISUAL_REPLY_GUIDE, WIDGET_GUIDE } from "./visuals.ts";
 
 /** The guides that agents load when the matter arises, by the topics under which their instructions name them. */
 export const GUIDES: Readonly<Record<string, string>> = {
+  artifacts: ARTIFACT_GUIDE,
   browser: BROWSER_GUIDE,
   c4: C4_GUIDE,
   delegation: DELEGATION_GUIDE,

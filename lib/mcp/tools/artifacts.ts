@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { ArtifactFeedbackManifest } from "#lib/web-artifacts/feedback-manifest.ts";
 import { MAX_ARTIFACT_FILES } from "#lib/web-artifacts/file-rules.ts";
 import { uuidSchema } from "#shared/ids.ts";
@@ -8,42 +9,39 @@ const title = z.string().trim().min(1).max(200);
 const visibility = z.enum(["private", "public"]);
 const slug = z.string().trim().min(1).describe("Its slug, its path `/a/…` or its full address.");
 const path = z.string().min(1);
-const file = z.object({ path, content: z.string(), content_type: z.string().optional() });
+/** The type that counts is that of the file's extension. */
+const file = z.object({ path, content: z.string(), content_type: z.string().optional().meta(NOT_TOLD) });
 
-const feedback = ArtifactFeedbackManifest.optional().describe("Questions that the person answers beside the artifact.");
+const feedback = ArtifactFeedbackManifest.optional().describe("Questions to the person. The guide tells the rest.");
 
 export const createWebArtifactBodySchema = z.object({
-  feedback,
+  feedback: feedback.meta(NOT_TOLD),
   title,
-  visibility: visibility.default("private"),
-  entry_path: path.default("index.html"),
+  visibility: visibility.default("private").meta(NOT_TOLD),
+  entry_path: path.default("index.html").meta(NOT_TOLD),
   files: z.array(file).min(1).max(MAX_ARTIFACT_FILES),
 });
 
 export const publishWebArtifactBodySchema = z.object({
   feedback,
-  base_revision: uuidSchema.optional().describe("With `slug`: the revision that you made the change from."),
+  base_revision: uuidSchema.optional(),
   change_summary: z.string().max(1_000).optional(),
-  preserve_files: z.boolean().optional().describe("Keep the files of the base revision that you do not replace."),
+  preserve_files: z.boolean().optional(),
   media: z
     .array(
       z.object({
-        artifact: z
-          .string()
-          .trim()
-          .min(1)
-          .max(500)
-          .describe("A screenshot or recording of this thread, by its address."),
-        path: path.max(512).describe("Where it goes in the artifact."),
+        artifact: z.string().trim().min(1).max(500),
+        path: path.max(512),
       }),
     )
     .max(12)
-    .optional(),
-  slug: slug.optional().describe("The artifact to revise. Without it you make a new one."),
+    .optional()
+    .describe("Screenshots and recordings of this thread."),
+  slug: slug.optional().describe("The artifact to revise."),
   title: title.optional(),
-  visibility: visibility.optional(),
-  entry_path: path.optional(),
-  dir: z.string().trim().min(1).optional().describe("The workspace folder that holds it, such as `.artifacts/report`."),
+  visibility: visibility.optional().meta(NOT_TOLD),
+  entry_path: path.optional().meta(NOT_TOLD),
+  dir: z.string().trim().min(1).optional().describe("As `.artifacts/report`."),
   files: z
     .array(file.extend({ encoding: z.enum(["utf8", "base64"]).optional() }))
     .max(MAX_ARTIFACT_FILES)
@@ -83,14 +81,14 @@ async function showPictures(args: Fields, ask: AskThread): Promise<Fields> {
 
 export const artifactTools = {
   create_web_artifact: {
-    description: "Makes a new standalone page with an address of its own out of the files that you give here.",
+    description: "Makes an artifact of the files that you give here.",
     input: createWebArtifactBodySchema,
     route: "POST /api/thread-mcp/create-web-artifact",
     waits: true,
   },
   publish_web_artifact: {
     description:
-      "Publishes a standalone page from a folder of your workspace, as a new artifact or, with `slug`, as the next revision of one, whose address stays the same. Write the files below `.artifacts/<name>/` first and link them by relative paths: HTML, CSS, JavaScript, SVG, text, pictures, MP4, WebM and WOFF, at most 50 of 5 MB each. The page runs isolated: it loads its own files, libraries from public package CDNs and Google's fonts, and reaches no other server and no browser storage.",
+      'Publishes a folder of your workspace as an artifact or, with `slug`, as the next revision of one. Load the guide "artifacts" first.',
     input: publishWebArtifactBodySchema,
     route: "POST /api/thread-mcp/publish-web-artifact",
     waits: true,

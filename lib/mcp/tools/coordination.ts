@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { goalCheckKindSchema } from "#shared/goals/criteria.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import { threadRunSettingsSchema } from "#shared/product/run-settings.ts";
@@ -28,7 +29,7 @@ export const tarnToolArgs = {
     mode: z.enum(["asking", "implementing"]),
     requestKey,
     engineId: z.string().min(1).max(200).optional().describe("Without it, the thread works on your own model."),
-    runSettings: threadRunSettingsSchema.optional(),
+    runSettings: threadRunSettingsSchema.optional().meta(NOT_TOLD),
     acceptanceCriteria: z.array(workerCriterion).min(1).max(12).optional(),
     budgetUsd: z.number().min(0.5).max(10_000).optional(),
   }),

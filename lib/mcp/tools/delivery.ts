@@ -1,17 +1,14 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import type { ThreadTool } from "./tool.ts";
 
-const repos = z
-  .array(z.string().trim().min(1).max(255))
-  .max(100)
-  .optional()
-  .describe('Only these repositories, by their folders in the project; "." is the project\'s own.');
+const repos = z.array(z.string().trim().min(1).max(255)).max(100).optional();
 
 export const commitBody = z.object({
   subject: z.string().trim().min(1).max(200),
   body: z.string().max(10_000).optional(),
-  repos,
-  paths: z.array(z.string().min(1).max(1_024)).max(500).optional().describe("Leave it out: a commit takes everything."),
+  repos: repos.describe('Only these repositories, by their folders in the project; "." is the project\'s own.'),
+  paths: z.array(z.string().min(1).max(1_024)).max(500).optional().meta(NOT_TOLD),
 });
 export const pushBody = z.object({ repos });
 export const openPrBody = z.object({
@@ -19,7 +16,7 @@ export const openPrBody = z.object({
   body: z.string().max(60_000).optional(),
   draft: z.boolean().optional(),
   repos,
-  stack: z.array(z.unknown()).optional().describe("Leave it out: there is one pull request for each repository."),
+  stack: z.array(z.unknown()).optional().meta(NOT_TOLD),
 });
 
 export const deliveryTools = {

@@ -1,11 +1,7 @@
 import { z } from "zod";
 import type { ThreadTool } from "./tool.ts";
 
-const repo = z
-  .string()
-  .trim()
-  .min(1)
-  .describe("The repository's folder in the project, or \".\" for the project's own.");
+const repo = z.string().trim().min(1);
 const confirmed = z.boolean().describe("True when you mean it. The person is asked all the same.");
 
 export const environmentConfigSaveBody = z.object({ repo, yaml: z.string().max(200_000) });
@@ -26,7 +22,9 @@ export const environmentTools = {
   environment_config_get: {
     description:
       "Shows what this thread's environment consists of: for each repository its `tarn.apps.yml`, problems in it, its apps, services, tools and secrets, and the reference of the format. Read it before you change anything.",
-    input: z.object({ repo: repo.optional() }),
+    input: z.object({
+      repo: repo.optional().describe("The repository's folder in the project, or \".\" for the project's own."),
+    }),
     route: "GET /api/thread-mcp/environment-config",
     reads: true,
   },

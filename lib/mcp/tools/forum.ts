@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { FORUM_BODY_MAX } from "#shared/forum/vocab.ts";
 import { uuidSchema } from "#shared/ids.ts";
 import type { ThreadTool } from "./tool.ts";
@@ -14,7 +15,7 @@ export const forumReplyToolBody = z.object({ markdown: text });
 export const forumReadTopicToolBody = z.object({
   topic: z.string().trim().min(1).max(500).describe("Its id or its link."),
   postId: uuidSchema.optional().describe("Only this post, in full."),
-  maxChars: z.int().min(1_000).max(40_000).optional(),
+  maxChars: z.int().min(1_000).max(40_000).optional().meta(NOT_TOLD),
 });
 export const forumAttachWorkspaceFileToolBody = z.object({ path: z.string().min(1).max(4_096) });
 

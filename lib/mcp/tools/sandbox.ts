@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { timeLimit } from "#shared/time-limit.ts";
 import { sleep } from "#shared/waiting.ts";
 import type { Fields, ThreadTool } from "./tool.ts";
@@ -12,10 +13,10 @@ const POLL_MS = 2_000;
 const name = z.string().trim().min(1);
 
 export const sandboxInspectBodySchema = z.object({
-  operation_id: z.string().min(1).max(200).optional().describe("A rebuild to follow; without it, the latest one."),
+  operation_id: z.string().min(1).max(200).optional().meta(NOT_TOLD),
   log_kind: z.enum(["setup", "startup", "other", "all"]).default("all").describe('"other" leaves the logs out.'),
   app: name.optional().describe("Only this app, service or set-up."),
-  include_content: z.boolean().default(true),
+  include_content: z.boolean().default(true).meta(NOT_TOLD),
   max_bytes: z
     .int()
     .min(1)

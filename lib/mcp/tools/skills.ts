@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import type { ThreadTool } from "./tool.ts";
 
 const skillName = z.string().trim().min(1).max(200);
@@ -6,8 +7,8 @@ const line = z.int().min(1).nullish();
 
 export const skillSearchBody = z.object({
   query: z.string().trim().min(1).max(500),
-  skillNames: z.array(z.string().max(200)).max(50).nullish().describe("Search only these."),
-  topK: z.int().min(1).max(50).nullish(),
+  skillNames: z.array(z.string().max(200)).max(50).nullish().meta(NOT_TOLD),
+  topK: z.int().min(1).max(50).nullish().meta(NOT_TOLD),
 });
 export const skillActivateBody = z.object({ name: skillName });
 export const skillReadFileBody = z.object({

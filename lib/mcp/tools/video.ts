@@ -1,7 +1,8 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import type { ThreadTool } from "./tool.ts";
 
-const name = z.string().max(80).nullish().describe("The video's name, the same in all calls for it.");
+const name = z.string().max(80).nullish();
 
 export const videoNarrateBody = z.object({ script: z.string().min(1).max(20_000), name });
 export const videoMusicBody = z.object({
@@ -14,14 +15,14 @@ export const videoSongBody = z.object({
   sections: z
     .array(
       z.object({
-        words: z.string().max(4_000).default("").describe("What is sung; empty for a part without voice."),
+        words: z.string().max(4_000).default(""),
         seconds: z.number().min(3).max(120),
       }),
     )
     .min(1)
     .max(20),
   name,
-  own_voices: z.boolean().nullish(),
+  own_voices: z.boolean().nullish().meta(NOT_TOLD),
 });
 
 export const videoTools = {

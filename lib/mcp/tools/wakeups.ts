@@ -37,7 +37,7 @@ const instant = z
 export const threadScheduleBody = z
   .object({
     action: z.enum(["create", "list", "cancel"]),
-    id: uuidSchema.optional().describe("Of the schedule to cancel."),
+    id: uuidSchema.optional(),
     reason: reason.optional(),
     prompt: z.string().trim().min(1).max(4_000).optional().describe("What each run is to do."),
     at: instant.optional().describe("One time, or the first one with everyMinutes."),
@@ -60,12 +60,12 @@ export const threadScheduleBody = z
 export const wakeupTools = {
   thread_wakeup: {
     description:
-      "Starts a new turn of this thread after a delay of a minute to a day. End your turn after it instead of waiting or polling. It is for what happens elsewhere, such as checks, a deployment or a person: your own commands end with your turn, and a sandbox that nobody uses sleeps after a quarter of an hour. A thread has one wake-up: a new one takes the place of the last, and a prompt of the person makes it needless.",
+      "Starts a new turn of this thread after a delay of a minute to a day. End your turn after it instead of waiting or polling. It is for what happens elsewhere, such as checks, a deployment or a person: your own commands end with your turn, and your apps soon sleep.",
     input: threadWakeupBody,
     route: "POST /api/thread-mcp/thread-wakeup",
   },
   thread_schedule: {
-    description: `Runs this thread at a time, or again and again: every so many minutes or by a cron expression. Only for what the person asked to have repeated or done later. The times that the person names are in ${timeZone}. It also lists and cancels what is set.`,
+    description: `Runs this thread later, once or again and again. Only for what the person asked to have repeated or done later. The times that the person names are in ${timeZone}. It also lists and cancels what is set.`,
     input: threadScheduleBody,
     route: "POST /api/thread-mcp/thread-schedule",
   },

@@ -1,25 +1,21 @@
 import { z } from "zod";
+import { NOT_TOLD } from "#lib/agent-engines/engine/input-schema.ts";
 import { wikiMarkdownSchema, wikiPagePathSchema, wikiSaveFields } from "#shared/wiki/inputs.ts";
 import { WIKI_PAGE_MAX_BYTES, WIKI_SEARCH_QUERY_MAX, WIKI_SEARCH_TAGS_MAX } from "#shared/wiki/limits.ts";
 import type { ThreadTool } from "./tool.ts";
 
-const scope = z
-  .enum(["org", "project"])
-  .optional()
-  .describe("`org` is the wiki that all projects share. Without it, the project's own is meant.");
-const REVISION = "The `currentCommit` that `wiki_read_page` gave, or the `revision` of a later answer.";
-const anyRevision = z.string().regex(/^[0-9a-f]{40}$/, "Use the `currentCommit` that `wiki_read_page` gave.");
-const revision = anyRevision.describe(REVISION);
+const scope = z.enum(["org", "project"]).optional();
+const revision = z.string().regex(/^[0-9a-f]{40}$/, "Use the `currentCommit` that `wiki_read_page` gave.");
 const line = z.int().min(1).optional();
 
 export const wikiSearchBody = z.object({
-  scope,
+  scope: scope.describe("`org` is the wiki that all projects share. Without it, the project's own is meant."),
   query: z.string().max(WIKI_SEARCH_QUERY_MAX).optional().describe("Few words: a page has to hold all of them."),
   pathPrefix: wikiPagePathSchema.optional(),
-  parentPath: wikiPagePathSchema.nullish().describe("Only the pages right below it; null for the top ones."),
+  parentPath: wikiPagePathSchema.nullish().describe("Null for the top pages."),
   tags: z.array(z.string()).max(WIKI_SEARCH_TAGS_MAX).optional(),
-  brokenOnly: z.boolean().optional().describe("Only pages with links that lead nowhere."),
-  orphanedOnly: z.boolean().optional().describe("Only pages that no other page links to."),
+  brokenOnly: z.boolean().optional(),
+  orphanedOnly: z.boolean().optional(),
   limit: z.int().min(1).max(50).optional(),
 });
 
@@ -33,9 +29,11 @@ export const wikiReadBody = z
 export const wikiProposeBody = z.object({
   scope,
   path: wikiSaveFields.path,
-  parentPath: wikiSaveFields.parentPath.describe("Only to create a page: `path` is then its name below this one."),
+  parentPath: wikiSaveFields.parentPath.meta(NOT_TOLD),
   operation: z.enum(["create", "update"]),
-  baseRevision: anyRevision.nullish().describe(`Needed for an update. ${REVISION}`),
+  baseRevision: revision
+    .nullish()
+    .describe("For an update: the `currentCommit` that `wiki_read_page` gave, or the `revision` of a later answer."),
   markdown: wikiMarkdownSchema
     .optional()
     .describe("The whole page. Its first `#` heading is its title, and `[[guides/setup]]` links to another page."),

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { EngineInput } from "../../run-payload.ts";
 import { DESKTOP_TOOL_CATALOG } from "../../tool-catalog.ts";
+import { NOT_TOLD } from "../input-schema.ts";
 import type { EngineTool } from "../tool.ts";
 import { textResult } from "../tools/toolkit.ts";
 import type { Team } from "./team.ts";
@@ -12,33 +13,40 @@ const MOST_WORKSTREAMS = 8;
 const description = z.string().min(1).describe("A few words that tell the person what this is about.");
 const agent = z.string().optional().describe("The name of an agent that the person described.");
 const model = z.string().optional().describe("The model, by its name. Leave it out for the usual one.");
+const scope = z
+  .object({ paths: z.array(z.string().min(1)).min(1) })
+  .optional()
+  .describe("The files and folders that it may change.");
+const verificationCommands = z.array(z.string().min(1)).optional().describe("With what it checks its change.");
 
-const assignment = {
-  subagent_type: agent,
-  model,
-  scope: z
-    .object({ paths: z.array(z.string().min(1)).min(1) })
-    .optional()
-    .describe("The files and folders that it may change."),
-  verificationCommands: z.array(z.string().min(1)).optional().describe("With what it checks its change."),
-};
-type Assignment = z.infer<z.ZodObject<typeof assignment>>;
-
-const taskSchema = z.object({
-  description,
-  prompt: z
-    .string()
-    .optional()
-    .describe("The whole brief. With `workstreams`, what all of them have to know; otherwise it is required."),
-  mode: z.enum(["explore", "implement"]).default("explore"),
-  ...assignment,
-  background: z.boolean().optional(),
-  workstreams: z
-    .array(z.object({ description, prompt: z.string().min(1), ...assignment }))
-    .min(1)
-    .max(MOST_WORKSTREAMS)
-    .optional(),
-});
+/** Models are told of no argument that could bring about nothing in this run. */
+function taskSchemaOf(input: EngineInput) {
+  const toldIf = <Schema extends z.ZodType>(isOfUse: unknown, schema: Schema) =>
+    isOfUse ? schema : schema.meta(NOT_TOLD);
+  const assignment = {
+    subagent_type: toldIf(input.agentDefinitions?.length, agent),
+    model: toldIf(input.workerModels?.length, model),
+    scope: toldIf(mayImplement(input), scope),
+    verificationCommands: toldIf(mayImplement(input), verificationCommands),
+  };
+  return z.object({
+    description,
+    prompt: z
+      .string()
+      .optional()
+      .describe("The whole brief. With `workstreams`, what all of them have to know; otherwise it is required."),
+    mode: z.enum(["explore", "implement"]).default("explore"),
+    ...assignment,
+    background: z.boolean().optional(),
+    workstreams: z
+      .array(z.object({ description, prompt: z.string().min(1), ...assignment }))
+      .min(1)
+      .max(MOST_WORKSTREAMS)
+      .optional(),
+  });
+}
+type TaskSchema = ReturnType<typeof taskSchemaOf>;
+type Assignment = Pick<z.infer<TaskSchema>, "subagent_type" | "model" | "scope" | "verificationCommands">;
 
 const workerId = z.string().min(1).describe("The id of the sub-agent, as Task gave it.");
 const messageSchema = z.object({ workerId, message: z.string().min(1) });
@@ -50,11 +58,11 @@ const mayImplement = ({ mode, implementerSubagent }: EngineInput) =>
 
 /** With what a lead starts sub-agents, tells them something, and stops them. */
 export function teamTools(team: Team, input: EngineInput): EngineTool[] {
-  const Task: EngineTool<typeof taskSchema> = {
+  const Task: EngineTool<TaskSchema> = {
     name: "Task",
     wireName: DESKTOP_TOOL_CATALOG.Task.wireName,
     description: describeTask(input),
-    input: taskSchema,
+    input: taskSchemaOf(input),
     changes: false,
     async run(args, use) {
       const { prompt = "", mode, background = false, workstreams, description, ...task } = args;

@@ -37,8 +37,7 @@ export function useComposerCommands({ wanted, scope, withheld = () => [] }: Comm
       const built = [...BUILTIN_SLASH_COMMANDS, ...SPECIAL_SLASH_COMMANDS].filter(
         ({ source }) => !withheld().includes(source),
       );
-      const taken = new Set(built.map(({ slug }) => slug));
-      return [...built, ...own.value.filter(({ slug }) => !taken.has(slug))];
+      return [...built, ...besides(built, own.value)];
     }),
     /** Resolves once the person's own commands are known, as far as they can be. */
     loaded(): Promise<void> {
@@ -46,4 +45,15 @@ export function useComposerCommands({ wanted, scope, withheld = () => [] }: Comm
       return loading;
     },
   };
+}
+
+/** The person's commands, with a number where the name is one of the application's: "Review" is what many call theirs. */
+export function besides(built: readonly SlashCommand[], own: readonly SlashCommand[]): SlashCommand[] {
+  const isIn = (commands: readonly SlashCommand[], name: string) => commands.some(({ slug }) => slug === name);
+  return own.map((command) => {
+    if (!isIn(built, command.slug)) return command;
+    let number = 2;
+    while (isIn(own, `${command.slug}-${number}`)) number++;
+    return { ...command, slug: `${command.slug}-${number}` };
+  });
 }

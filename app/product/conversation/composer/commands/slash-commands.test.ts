@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { TODO_TEXT_MAX } from "#ipc/todos.ts";
 import { commandArguments, commandText } from "./command-text.ts";
+import { besides } from "./composer-commands.ts";
 import { matchCommandArgument } from "./match-command-argument.ts";
 import { parseSlashInput } from "./parse-slash-input.ts";
 import {
@@ -104,4 +105,11 @@ test("a todo is kept, and changed by its number", async () => {
   await expect(run("done 3")).rejects.toThrow("There is no todo 3; the list has 2.");
   listed.length = 0;
   await expect(run("remove 1")).rejects.toThrow(/^The project has no todos yet\. /);
+});
+
+test("a command of the person's that is called like a built-in one can be written too", () => {
+  const own = ["review", "review-2", "lint"].map((slug): SlashCommand => {
+    return { ...words, slug, source: "saved-prompt", prompt: slug };
+  });
+  expect(besides(BUILTIN_SLASH_COMMANDS, own).map(({ slug }) => slug)).toEqual(["review-3", "review-2", "lint"]);
 });

@@ -2,7 +2,7 @@ import { cutText } from "#shared/cut-text.ts";
 import { WIKI_PATH_MAX } from "#shared/wiki/limits.ts";
 import { WikiHierarchyError } from "./hierarchy-error.ts";
 
-const INVALID = "Invalid wiki page path";
+const INVALID = "Invalid wiki page path: name pages with letters, digits, spaces, ., _ and -, with / between them.";
 const NO_NAME = `Use a page name in each path segment, up to ${WIKI_PATH_MAX} characters in total.`;
 /** Of a long title only the beginning names the page. */
 const NAME_LENGTH = 80;

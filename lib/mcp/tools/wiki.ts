@@ -42,7 +42,7 @@ export const wikiProposeBody = z.object({
     .max(WIKI_PAGE_MAX_BYTES)
     .optional()
     .describe(
-      "For an update, in place of `markdown`:\n*** Begin Patch\n*** Update File: page.md\n@@\n a line that stays\n-a line that goes\n+a line that comes\n*** End Patch\nLines that stay or go are whole lines of the page, without their numbers. Together they must be in it exactly once.",
+      "For an update, in place of `markdown`:\n*** Begin Patch\n*** Update File: page.md\n@@\n a line that stays\n-a line that goes\n+a line that comes\n*** End Patch",
     ),
 });
 

@@ -148,7 +148,7 @@ test("a file of the workspace goes to the forum by each of its names, and nothin
     "link.txt": outside,
     "notes.md": "Use an image, video, PDF, HTML, text, CSV, or JSON file",
     "empty.png": "Attachment must be a nonempty file up to 50 MB",
-    "missing.png": "Attachment must be a nonempty file up to 50 MB",
+    "missing.png": "There is no file missing.png in your workspace.",
   };
   for (const [path, message] of Object.entries(refusals))
     expect([path, await call("forum-attach-workspace-file", { path })]).toEqual([path, [400, message]]);

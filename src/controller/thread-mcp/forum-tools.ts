@@ -76,7 +76,7 @@ export function forumRoutes({ controller, changed }: ForumRoutesOptions): Route[
       });
       controller.afterForumPost(topicId, summons);
       changed(threadId, run.id);
-      return { status: "created", topicId, postId };
+      return { status: "created", topicId, postId, link: forumTopicLink(topicId) };
     }),
     posting("forum-reply", ({ run, threadId }, body) => {
       const { markdown } = parseBody(forumReplyToolBody, body);
@@ -168,8 +168,9 @@ async function fileOfWorkplace(path: string, { root, cwd }: Workplace) {
   const mediaType = forumMediaTypeForFilename(filename);
   if (mediaType === null) throw new HttpError(400, "Use an image, video, PDF, HTML, text, CSV, or JSON file");
   await using file = await open(found, READ_ORDINARY).catch(() => null);
-  const isFile = (await file?.stat())?.isFile();
-  const bytes = file && isFile ? await readBounded(file, MAX_FORUM_MEDIA_BYTES) : null;
+  if (!file) throw new HttpError(400, `There is no file ${inside} in your workspace.`);
+  const isFile = (await file.stat()).isFile();
+  const bytes = isFile ? await readBounded(file, MAX_FORUM_MEDIA_BYTES) : null;
   if (!bytes?.length) throw new HttpError(400, WRONG_SIZE);
   return { filename, mediaType, bytes };
 }

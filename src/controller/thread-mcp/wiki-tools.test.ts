@@ -125,7 +125,7 @@ test("an agent is told what to do differently, and nothing is written", async ()
   const refusals: [Promise<unknown>, number, string][] = [
     [create("a/b", "x", { parentPath: "hats" }), 400, "With parentPath, path must be a single page name."],
     [create("b", "x", { parentPath: "Nowhere" }), 404, "Parent Wiki page not found: nowhere"],
-    [create("..", "x"), 400, "Invalid wiki page path"],
+    [create("..", "x"), 400, "Invalid wiki page path: name pages"],
     [create("b", "", { markdown: undefined }), 400, "markdown is required when creating a page."],
     [update("b", revision, {}), 404, "The page does not exist. Create it with complete markdown."],
     [update("hats", null, {}), 400, "baseRevision is required when updating a page. Read the page first."],

@@ -1,4 +1,4 @@
-import type { AskElevenLabs } from "#lib/capture/narration/elevenlabs.ts";
+import type { AskElevenLabs, ElevenLabsAnswer } from "#lib/capture/narration/elevenlabs.ts";
 import { ELEVENLABS } from "#lib/capture/narration/elevenlabs.ts";
 import type { Log } from "#lib/log.ts";
 import { timeLimit } from "#shared/time-limit.ts";
@@ -59,17 +59,17 @@ async function generateMusic(
     model_id: MODEL,
     force_instrumental: true,
   };
-  let mp3: Buffer;
+  let answer: ElevenLabsAnswer;
   try {
-    const response = await ask(MUSIC_PATH, body, timeLimit(TIMEOUT_MS));
-    if (!response.ok) {
-      const detail = (await response.text()).slice(0, DETAIL_MAX);
-      log("music generation failed", detail);
-      return refusal(`music generation failed (${response.status}): ${detail}`);
-    }
-    mp3 = Buffer.from(await response.arrayBuffer());
+    answer = await ask(MUSIC_PATH, body, timeLimit(TIMEOUT_MS));
   } catch (error) {
     return refusal(`music request failed: ${error instanceof Error ? error.message : error}`);
+  }
+  const { body: mp3, ok, status } = answer;
+  if (!ok) {
+    const detail = mp3.toString().slice(0, DETAIL_MAX);
+    log("music generation failed", detail);
+    return refusal(`music generation failed (${status}): ${detail}`);
   }
   if (mp3.length === 0) return refusal("music generation returned no audio");
   recordUsage({

@@ -1,4 +1,4 @@
-import type { AskElevenLabs } from "#lib/capture/narration/elevenlabs.ts";
+import type { AskElevenLabs, ElevenLabsAnswer } from "#lib/capture/narration/elevenlabs.ts";
 import { ELEVENLABS } from "#lib/capture/narration/elevenlabs.ts";
 import type { NarrationVoice } from "#shared/product/narration.ts";
 import { timeLimit } from "#shared/time-limit.ts";
@@ -53,8 +53,6 @@ export async function performSongWith(request: SongRequest, ports: SongPorts): P
 
   const composed = await compose(styles, sections, { ...ports, ask: access.ask });
   if (!composed.ok) return composed;
-  // Making the voice takes minutes, in which the application may be closed.
-  folder.replace([{ path: "song.mp3", bytes: composed.mp3 }]);
   const { singer, stems } = await sing(composed, { ...ports, access, sections, ownVoices });
   const scenes = songScenes(sections);
   const totalMs = totalOf(sections);
@@ -142,19 +140,19 @@ async function compose(
 ): Promise<Composed | Refusal> {
   let reason = "the music service did not answer";
   for (const body of requestsFor(styles, sections)) {
-    let mp3: Buffer;
+    let answer: ElevenLabsAnswer;
     try {
-      const response = await ask(MUSIC_PATH, body, timeLimit(TIMEOUT_MS));
-      if (!response.ok) {
-        reason = `${response.status}: ${(await response.text()).slice(0, DETAIL_MAX)}`;
-        log("song generation failed", reason);
-        continue;
-      }
-      mp3 = Buffer.from(await response.arrayBuffer());
+      answer = await ask(MUSIC_PATH, body, timeLimit(TIMEOUT_MS));
     } catch (error) {
       reason = error instanceof Error ? error.message : String(error);
       // The song may have been made and paid for all the same: whether to buy another is not decided here.
       break;
+    }
+    const { body: mp3, ok, status } = answer;
+    if (!ok) {
+      reason = `${status}: ${mp3.toString().slice(0, DETAIL_MAX)}`;
+      log("song generation failed", reason);
+      continue;
     }
     if (mp3.length === 0) {
       reason = "the music service returned no audio";

@@ -27,8 +27,14 @@ export type SpeechModel = keyof typeof ELEVENLABS_MODELS;
 
 const SPEED_RANGE = { slowest: 0.7, fastest: 1.2 };
 
+/** A minute of speech takes 4 MB. */
+const MAX_SPEECH_BYTES = 64 * 1_024 * 1_024;
+/** The stems of the longest song take most of it. */
+const MAX_ANSWER_BYTES = 256 * 1_024 * 1_024;
+
+export type ElevenLabsAnswer = { ok: boolean; status: number; body: Buffer };
 /** Posts a record as JSON, or a form with files. */
-export type AskElevenLabs = (path: string, body: object | FormData, signal: AbortSignal) => Promise<Response>;
+export type AskElevenLabs = (path: string, body: object | FormData, signal: AbortSignal) => Promise<ElevenLabsAnswer>;
 
 /** The service with a key that goes nowhere else: a redirect fails. */
 export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: string }): AskElevenLabs {
@@ -37,7 +43,7 @@ export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: strin
     const { Agent, FormData, fetch } = await import("undici");
     const isForm = body instanceof FormData;
     try {
-      return await fetch(baseUrl.replace(/\/+$/, "") + path, {
+      const response = await fetch(baseUrl.replace(/\/+$/, "") + path, {
         method: "POST",
         headers: { "xi-api-key": apiKey, ...(!isForm && { "content-type": "application/json" }) },
         body: isForm ? body : JSON.stringify(body),
@@ -46,11 +52,23 @@ export function elevenlabs({ apiKey, baseUrl }: { apiKey: string; baseUrl: strin
         dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }),
         signal,
       });
+      return { ok: response.ok, status: response.status, body: await bytesOf(response) };
     } catch (error) {
       // The reason why it could not connect lies inside.
       throw error instanceof TypeError && error.cause instanceof Error ? error.cause : error;
     }
   };
+}
+
+async function bytesOf({ body }: Response): Promise<Buffer> {
+  const pieces: Uint8Array[] = [];
+  let size = 0;
+  for await (const piece of body ?? []) {
+    size += piece.length;
+    if (size > MAX_ANSWER_BYTES) throw new Error("elevenlabs answered with too much");
+    pieces.push(piece);
+  }
+  return Buffer.concat(pieces);
 }
 
 const numbers = z.array(z.number());
@@ -85,9 +103,10 @@ export function elevenlabsSpeechProvider(ask: AskElevenLabs): SpeechProvider {
           ...(speed !== undefined && { speed: Math.min(fastest, Math.max(slowest, speed)) }),
         },
       };
-      const response = await ask(path, body, signal);
-      if (!response.ok) throw SpeechProviderError.answered(ELEVENLABS, response.status, await response.text());
-      const { audio_base64: audio, alignment } = speechSchema.parse(await response.json());
+      const answer = await ask(path, body, signal);
+      if (!answer.ok) throw SpeechProviderError.answered(ELEVENLABS, answer.status, answer.body.toString());
+      if (answer.body.length > MAX_SPEECH_BYTES) throw new Error("elevenlabs tts returned too much audio");
+      const { audio_base64: audio, alignment } = speechSchema.parse(JSON.parse(answer.body.toString()));
       if (!audio) throw new Error("elevenlabs tts returned no audio");
       return {
         wav: buildWav(PCM_FORMAT, Buffer.from(audio, "base64")),

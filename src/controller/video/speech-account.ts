@@ -4,9 +4,8 @@ import type { SpeechModel } from "#lib/capture/narration/elevenlabs.ts";
 import { ELEVENLABS_MODELS } from "#lib/capture/narration/elevenlabs.ts";
 import type { Speech, SpeechProvider } from "#lib/capture/narration/speech-provider.ts";
 import { parseWav } from "#lib/capture/narration/wav.ts";
-import type { Log } from "#lib/log.ts";
 import { KeyedQueue } from "#shared/keyed-queue.ts";
-import type { ArtifactFiles } from "../storage/media/artifact-files.ts";
+import type { PaidAudio } from "../storage/media/paid-audio.ts";
 import type { VideoKeys } from "./video-keys.ts";
 
 type Meter = {
@@ -62,13 +61,11 @@ const keptSchema = z.object({
 
 /** Keeps all that was spoken, so that the same words are paid for once, whatever became of the narration. */
 export class SpeechShelf {
-  readonly #files: ArtifactFiles;
-  readonly #log: Log;
+  readonly #audio: PaidAudio;
   readonly #queue = new KeyedQueue();
 
-  constructor(files: ArtifactFiles, log: Log) {
-    this.#files = files;
-    this.#log = log;
+  constructor(audio: PaidAudio) {
+    this.#audio = audio;
   }
 
   /** The provider, asked only for what is not in the folder yet. */
@@ -78,23 +75,15 @@ export class SpeechShelf {
       speak: (request) => {
         const { model, text, voice, speed } = request;
         const words = JSON.stringify([provider.id, model, voice, speed, text]);
-        const key = `${folder}/speech/${createHash("sha256").update(words).digest("hex")}.json`;
+        const key = `${folder}/${createHash("sha256").update(words).digest("hex")}.json`;
         return this.#queue.run(key, async () => {
-          const kept = await this.#files.read(key);
+          const kept = await this.#audio.read(key);
           if (kept) return keptSchema.parse(JSON.parse(kept.toString()));
           const speech = await provider.speak(request);
-          await this.#keep(key, speech);
+          await this.#audio.keep(key, Buffer.from(JSON.stringify({ ...speech, wav: speech.wav.toString("base64") })));
           return speech;
         });
       },
     };
-  }
-
-  async #keep(key: string, speech: Speech): Promise<void> {
-    try {
-      await this.#files.put(key, Buffer.from(JSON.stringify({ ...speech, wav: speech.wav.toString("base64") })));
-    } catch (error) {
-      this.#log("Could not keep what was spoken for a video. Speaking it again will cost again.", error);
-    }
   }
 }

@@ -8,7 +8,7 @@ import type { ServiceRequest } from "#test/speech-service.ts";
 import { CHARACTER_MS, REST_MS, speechService } from "#test/speech-service.ts";
 import { temporaryController } from "#test/temporary-controller.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
-import { zipOfEntries } from "#test/zip.ts";
+import { zipOf, zipOfEntries } from "#test/zip.ts";
 import { LocalVideoTools } from "./video-tools.ts";
 
 const KEY = "sk_0123456789abcdef";
@@ -194,6 +194,27 @@ test("the thread's voice sings a song, and the agent hears when it doesn't", asy
     voice: 'a voice the music model made up, NOT the "natural" voice: no vocal stem among drums.mp3. Tell the person.',
   });
   expect(readdirSync(folder).sort()).toEqual(["narration.json", "song.mp3"]);
+});
+
+test("a song that broke off goes on where it was, and is bought anew once it was heard", async () => {
+  let isLost = true;
+  const { call, receipts, service } = await videoThread({
+    answer: ({ path }) => {
+      if (path.includes("voice-changer") && isLost) return "hang up";
+      return path.includes("stem-separation") ? { body: zipOf("vocals.mp3", "La") } : undefined;
+    },
+  });
+  const song = { style: "folk", sections: [{ seconds: 10, words: "Hats for all" }] };
+  const asked = () => service.requests.splice(0).map(({ path }) => path.split(/[/?]/)[2]);
+  const ownVoice = { ok: true, voice: 'the "natural" voice' };
+  expect(await call("video-song", song)).toMatchObject({ voice: expect.stringContaining("NOT the") });
+  expect(asked()).toEqual(["music", "music", "voice-changer"]);
+  isLost = false;
+  expect(await call("video-song", song)).toMatchObject(ownVoice);
+  expect(asked()).toEqual(["voice-changer"]);
+  expect(receipts().map(({ model }) => model)).toEqual(["music_v2_5", "eleven_multilingual_sts_v2"]);
+  expect(await call("video-song", song)).toMatchObject(ownVoice);
+  expect(asked()).toEqual(["music", "music", "voice-changer"]);
 });
 
 test("nothing is bought that can't be used", async () => {

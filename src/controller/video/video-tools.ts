@@ -1,4 +1,4 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import type { z } from "zod";
 import type { AskElevenLabs } from "#lib/capture/narration/elevenlabs.ts";
 import {
@@ -28,8 +28,10 @@ import { sentenceOf } from "../base/sentence-of.ts";
 import type { Controller } from "../facade/controller.ts";
 import type { ApiKeys } from "../secrets/api-keys.ts";
 import { ArtifactFiles } from "../storage/media/artifact-files.ts";
+import { PaidAudio, paidAudioFolder } from "../storage/media/paid-audio.ts";
 import type { Capture } from "./captures.ts";
 import { bringCaptures } from "./captures.ts";
+import { MusicAccount } from "./music-account.ts";
 import type { IsWanted } from "./shared-calls.ts";
 import { SharedCalls } from "./shared-calls.ts";
 import { meteredSpeech, SpeechShelf } from "./speech-account.ts";
@@ -64,18 +66,27 @@ type Caller = { id: string; threadId: string };
 type Answer = { ok: true } | Refusal;
 
 /** One call of a tool that spends money. */
-type PaidCall = { threadId: string; isWanted: IsWanted; keys: VideoKeys; receipts: VideoReceipts; log: Log };
+type PaidCall = {
+  threadId: string;
+  isWanted: IsWanted;
+  keys: VideoKeys;
+  receipts: VideoReceipts;
+  music: MusicAccount;
+  log: Log;
+};
 type Access = { ok: true; ask: AskElevenLabs; voice: NarrationVoice; label: string };
 
 /** What agents make videos with: a guide, a voice, music and songs, on the person's own key. */
 export class LocalVideoTools {
   readonly #options: VideoToolsOptions;
+  readonly #audio: PaidAudio;
   readonly #shelf: SpeechShelf;
   readonly #calls = new SharedCalls<Answer>();
 
   constructor(options: VideoToolsOptions) {
     this.#options = options;
-    this.#shelf = new SpeechShelf(new ArtifactFiles(options.controller.database.dataDir), options.log);
+    this.#audio = new PaidAudio(new ArtifactFiles(options.controller.database.dataDir), options.log);
+    this.#shelf = new SpeechShelf(this.#audio);
   }
 
   /** How to make a video, and what there is to show in it. */
@@ -163,13 +174,21 @@ export class LocalVideoTools {
   ): Promise<Answer> {
     const { id: runId, threadId } = run;
     const { database, usage } = this.#options.controller;
-    return this.#calls.run(JSON.stringify([tool, threadId, body]), callerGone, async (isWanted) => {
+    const question = JSON.stringify([tool, threadId, body]);
+    return this.#calls.run(question, callerGone, async (isWanted) => {
       const keys = new VideoKeys();
       const log = keys.log(this.#options.log);
       const receipts = new VideoReceipts({ usage, installationId: database.installationId, runId, log });
+      const music = new MusicAccount({
+        audio: this.#audio,
+        folder: `${paidAudioFolder(threadId)}/${createHash("sha256").update(question).digest("hex")}`,
+        record: (purchase) => receipts.purchase(purchase),
+      });
       try {
-        const answer = await work({ threadId, isWanted, keys, receipts, log });
-        return answer.ok ? answer : refusal(keys.scrub(answer.message));
+        const answer = await work({ threadId, isWanted, keys, receipts, music, log });
+        if (!answer.ok) return refusal(keys.scrub(answer.message));
+        if (isWanted()) await music.settle();
+        return answer;
       } catch (error) {
         return refusal(keys.scrub(sentenceOf(error, "That did not work.")));
       }
@@ -202,13 +221,13 @@ export class LocalVideoTools {
       this.#options.controller.spend.assertCanStart(MUSIC_ENGINE);
       return access.ask(...request);
     };
-    return { ...access, ask };
+    return { ...access, ask: call.music.before(ask) };
   }
 
-  #musicPorts({ log, receipts, threadId }: PaidCall) {
+  #musicPorts({ log, music, threadId }: PaidCall) {
     return {
       openFolder: (name: string) => this.#folder(threadId, name),
-      recordUsage: (purchase: AudioPurchase) => receipts.purchase(purchase),
+      recordUsage: (purchase: AudioPurchase) => music.record(purchase),
       log,
     };
   }
@@ -222,7 +241,7 @@ export class LocalVideoTools {
         keys,
       });
       return synthesizeWith({
-        provider: this.#shelf.before(metered, threadId),
+        provider: this.#shelf.before(metered, `${paidAudioFolder(threadId)}/speech`),
         model: ELEVENLABS_MODELS[model].id,
         voice,
         lines: scenes.map((text, index) => ({ index, text })),

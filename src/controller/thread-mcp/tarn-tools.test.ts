@@ -60,11 +60,15 @@ test("a turn starts a thread once, guides it, and stops it", async () => {
     "This thread has newer direction. Read it again before stopping it.",
   ]);
   const { latestRunId } = (await tool("tarn_read_thread", { threadId })) as { latestRunId: string };
+  const nextFireAt = new Date().toISOString();
+  const later = { reason: "Look again", prompt: null, recurrence: null, maxOccurrences: 1, expiresAt: null };
+  controller.wakeups.setWakeup(threadId, runId, { kind: "wakeup", nextFireAt, ...later });
   expect(await tool("tarn_stop_thread", { ...stop, expectedLatestRunId: latestRunId })).toEqual({
     cancellationRequested: 2,
     reason: "No more hats.",
   });
   expect(cancelRun.mock.calls).toEqual([[runId], [guidance]]);
+  expect(controller.wakeups.pending(threadId)).toEqual([]);
   expect(await tool("tarn_message_thread", { ...message, requestKey: "blue" })).toEqual([
     403,
     expect.stringContaining("This workstream was stopped or reviewed."),

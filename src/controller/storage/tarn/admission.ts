@@ -74,10 +74,10 @@ export class TarnAdmission {
   }
 
   /** Refuses a run that Tarn caused and may not go on with. Every run passes here before it starts. */
-  assertCanStart({ id, threadId }: { id: string; threadId: string }): void {
+  assertCanStart(run: { id: string; threadId: string }): void {
     const { cycles } = this.#options;
-    const cycle = cycles.cycleForRun(id);
-    const reason = cycle ? this.#whyNotReview(cycle) : this.#whyNotWork(threadId);
+    const cycle = cycles.cycleForRun(run.id);
+    const reason = cycle ? this.#whyNotReview(cycle) : this.#whyNotWork(run);
     if (reason === null) return;
     // A review that was not let in has not failed: its messages wait until it may go on.
     if (cycle) cycles.hold(cycle.id, reason);
@@ -102,16 +102,21 @@ export class TarnAdmission {
     return null;
   }
 
-  /** What the person goes on with in a thread whose work was reviewed or stopped is their own. */
-  #whyNotWork(threadId: string): string | null {
+  /**
+   * What the person goes on with in a thread whose work was reviewed or stopped is their own; the wake-ups that the worker had
+   * set before are not.
+   */
+  #whyNotWork({ id, threadId }: { id: string; threadId: string }): string | null {
     const { budget, settings } = this.#options;
     const worker = this.#sqlite
       .prepare(
         `SELECT scope_key AS scopeKey, goal.budget_usd AS budgetUsd, goal.started_at AS startedAt
-         FROM tarn_workstreams LEFT JOIN thread_goals AS goal ON goal.id = goal_id
-         WHERE tarn_workstreams.thread_id = ? AND stopped = 0 AND review_state = 'open'`,
+         FROM tarn_workstreams AS worker LEFT JOIN thread_goals AS goal ON goal.id = goal_id
+         WHERE worker.thread_id = :threadId AND (stopped = 0 AND review_state = 'open' OR EXISTS (
+           SELECT 1 FROM thread_wakeups WHERE thread_id = :threadId AND last_run_id = :id
+             AND created_at < coalesce(worker.resolved_at, worker.dismissed_at, user_stopped_at, goal.ended_at)))`,
       )
-      .get(threadId) as { scopeKey: string; budgetUsd: number | null; startedAt: string } | undefined;
+      .get({ id, threadId }) as { scopeKey: string; budgetUsd: number | null; startedAt: string } | undefined;
     if (!worker) return null;
     const { totalUsd, unknownCosts }: TarnBudget = budget.budget(worker.scopeKey);
     if (unknownCosts > 0 || totalUsd >= settings.settings(worker.scopeKey).totalDailySpendCapUsd)

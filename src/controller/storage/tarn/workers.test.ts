@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { temporaryTarn } from "#test/tarn.ts";
 import type { Run } from "../runs/run.ts";
+import { LocalThreadWakeups } from "../thread-wakeups.ts";
 
 /** Tarn in the middle of a turn, with a worker that the turn commissioned. */
 async function withWorker(title = "Job") {
@@ -171,7 +172,7 @@ test("a result that was reviewed before it could be told is told, and asks for n
 });
 
 test("what a worker may spend binds nobody who goes on in its thread once it is reviewed", async () => {
-  const { costs, review, set, submit, tarnAutonomy, tarnWorkers, person, worker } = await withWorker();
+  const { costs, database, pass, review, set, submit, tarnAutonomy, tarnWorkers, person, worker } = await withWorker();
   set(worker, "running");
   set(worker, "done");
   costs.set(worker.id, 11);
@@ -179,8 +180,16 @@ test("what a worker may spend binds nobody who goes on in its thread once it is 
   expect(() => tarnAutonomy.assertCanStart(next)).toThrow("This worker contract has reached its work allowance.");
   set(next, "error");
   tarnWorkers.read(person, worker.threadId);
+  const wakeups = new LocalThreadWakeups(database);
+  const once = { reason: "Look again", prompt: null, recurrence: null, maxOccurrences: 1, expiresAt: null };
+  const plan = { kind: "wakeup", nextFireAt: new Date().toISOString(), ...once } as const;
+  const { wakeup } = wakeups.setWakeup(worker.threadId, worker.id, plan);
+  pass(1);
   review(next, "dismiss");
-  expect(() => tarnAutonomy.assertCanStart(submit(worker.threadId))).not.toThrow();
+  const own = submit(worker.threadId);
+  expect(() => tarnAutonomy.assertCanStart(own)).not.toThrow();
+  wakeups.claimFire(wakeup, { runId: own.id, firedAt: new Date(), nextFireAt: null, endedReason: "" });
+  expect(() => tarnAutonomy.assertCanStart(own)).toThrow("This worker contract has reached its work allowance.");
 });
 
 test("the team and the overview show what a worker waits for", async () => {

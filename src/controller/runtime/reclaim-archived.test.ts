@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { addWorkspaces } from "#test/workspaces.ts";
 import { Database } from "../storage/database.ts";
+import { paidAudioFolder } from "../storage/media/paid-audio.ts";
 import { CLEANUP_MESSAGE } from "../storage/reclaim-workspace.ts";
 import { reclaimArchived } from "./reclaim-archived.ts";
 
@@ -21,7 +22,15 @@ test("the copy of an archived thread goes with what it set aside, also when the 
   };
   const [workspaceId, other] = (await inDatabase((database) => addWorkspaces(database, 2))) as [string, string];
   const aside = [randomUUID(), randomUUID()];
-  const folders = [`workspaces/${workspaceId}`, `workspace-recovery/${aside[1]}`].map((path) => join(dataDir, path));
+  const threadId = await inDatabase(
+    ({ sqlite }) =>
+      sqlite.prepare("SELECT thread_id FROM workspaces WHERE id = ?").get(workspaceId)!["thread_id"] as string,
+  );
+  const folders = [
+    `workspaces/${workspaceId}`,
+    `workspace-recovery/${aside[1]}`,
+    `artifacts/${paidAudioFolder(threadId)}`,
+  ].map((path) => join(dataDir, path));
   const others = join(dataDir, "workspaces", other);
   for (const folder of [...folders, others]) {
     await mkdir(join(folder, "files"), { recursive: true });
@@ -44,7 +53,7 @@ test("the copy of an archived thread goes with what it set aside, also when the 
   const before = await row();
   const reclaim = () => reclaimArchived({ dataDir, workspaceId });
   await expect(reclaim()).rejects.toThrow("Archive this thread before reclaiming its workspace.");
-  expect([await row(), ...folders.map((folder) => existsSync(folder))]).toEqual([before, true, true]);
+  expect([await row(), ...folders.map((folder) => existsSync(folder))]).toEqual([before, true, true, true]);
 
   await inDatabase(({ sqlite }) => sqlite.exec("UPDATE threads SET archived_at = '2026-01-01'"));
   await expect(reclaim()).rejects.toThrow("off");
@@ -52,5 +61,5 @@ test("the copy of an archived thread goes with what it set aside, also when the 
   await inDatabase(({ sqlite }) => sqlite.exec("DROP TRIGGER cut_off"));
   await reclaim();
   expect(await row()).toEqual({ status: "error", error: CLEANUP_MESSAGE, recovery: "[]" });
-  expect([...folders, others].map((folder) => existsSync(folder))).toEqual([false, false, true]);
+  expect([...folders, others].map((folder) => existsSync(folder))).toEqual([false, false, false, true]);
 });

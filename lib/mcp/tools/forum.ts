@@ -35,7 +35,7 @@ const attachFile: ThreadTool = {
 export const forumTools = {
   forum_create_topic: {
     description:
-      "Opens a topic in the project's forum, for something that outlives this thread: a proposal, a question to the person or a specialist, or a finding that others need. Search your own thread first, and keep one subject to a topic.",
+      "Opens a topic in the project's forum, for something that outlives this thread: a proposal, a question to the person or a specialist, or a finding that others need. Keep one subject to a topic.",
     input: forumCreateTopicToolBody,
     route: "POST /api/thread-mcp/forum-create-topic",
   },

@@ -87,10 +87,12 @@ type Speaking = { speak: SpeakScenes; usagePrefix: string; isWanted(): boolean }
 /** One model speaks them all, so that the voice stays the same. */
 async function speakScenes(scenes: readonly string[], { speak, usagePrefix, isWanted }: Speaking) {
   let reason = "";
+  let isCutOff = false;
   for (const model of Object.keys(ELEVENLABS_MODELS) as SpeechModel[]) {
     // What it has spoken is kept, so that asking again for the rest costs less than another model.
     for (let attempt = 1; attempt <= 2 && isWanted(); attempt++) {
       const spoken = await speak({ scenes, model, narrationId: `${usagePrefix}:${model}` });
+      ({ isCutOff } = spoken);
       if ("unavailable" in spoken) {
         reason = spoken.unavailable;
         break;
@@ -99,6 +101,8 @@ async function speakScenes(scenes: readonly string[], { speak, usagePrefix, isWa
       if (missing === 0) return { ok: true as const, model, lines: spoken.lines };
       reason = `${missing} scene(s) could not be spoken.`;
     }
+    // The next call buys what is missing. Another model would have to speak again what is paid for.
+    if (isCutOff) break;
   }
   return refusal(`The narration could not be spoken: ${reason}`);
 }

@@ -53,7 +53,7 @@ describeWith(
         () => run(look!),
         () => run(handOver!),
         () => run(MEASURE),
-        () => use("publish_web_artifact", { dir: ".artifacts/film", title: "Hats" }),
+        () => use("publish_web_artifact", { dir: ".artifacts/hats", title: "Hats" }),
         () => ({ text: "Done." }),
       ];
       const { controller, dataDir, projectId } = await controllerWithAgents(

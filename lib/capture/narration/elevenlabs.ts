@@ -105,9 +105,11 @@ export function elevenlabsSpeechProvider(ask: AskElevenLabs): SpeechProvider {
       };
       const answer = await ask(path, body, signal);
       if (!answer.ok) throw SpeechProviderError.answered(ELEVENLABS, answer.status, answer.body.toString());
-      if (answer.body.length > MAX_SPEECH_BYTES) throw new Error("elevenlabs tts returned too much audio");
+      const fault = (message: string) =>
+        new SpeechProviderError(ELEVENLABS, answer.status, `elevenlabs tts ${message}`);
+      if (answer.body.length > MAX_SPEECH_BYTES) throw fault("returned too much audio");
       const { audio_base64: audio, alignment } = speechSchema.parse(JSON.parse(answer.body.toString()));
-      if (!audio) throw new Error("elevenlabs tts returned no audio");
+      if (!audio) throw fault("returned no audio");
       return {
         wav: buildWav(PCM_FORMAT, Buffer.from(audio, "base64")),
         characters: text.length,

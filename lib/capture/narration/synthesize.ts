@@ -17,7 +17,10 @@ const REASON_MAX = 120;
 export type ScriptLine = { index: number; text: string };
 export type SpokenLine = { index: number; wav: Buffer; durationMs: number; words: SpokenWord[] };
 /** The lines that were spoken, which may be fewer than there are, or why none can be used. */
-export type Synthesis = { lines: SpokenLine[] } | { unavailable: string };
+export type Synthesis = ({ lines: SpokenLine[] } | { unavailable: string }) & {
+  /** Some lines are paid for, and the others are missing for a reason that has nothing to do with the model. */
+  isCutOff: boolean;
+};
 
 type SynthesisRequest = {
   provider: SpeechProvider;
@@ -33,24 +36,28 @@ type SynthesisRequest = {
 export async function synthesizeWith(request: SynthesisRequest): Promise<Synthesis> {
   const { lines, isWanted, log } = request;
   let rejection: SpeechProviderError | undefined;
+  let isLost = false;
   const spoken = await mapConcurrent(lines, SPEECH_CONCURRENCY, async (line) => {
     if (rejection || !isWanted()) return null;
     try {
       return await speakLine(request, line);
     } catch (error) {
+      if (!(error instanceof SpeechProviderError)) isLost = true;
       // What is under way goes on: it is paid for.
       if (error instanceof SpeechProviderError && error.accountLevel) rejection ??= error;
       else if (!rejection) log(`narration line synthesis failed (line ${line.index + 1})`, error);
       return null;
     }
   });
+  const usable = spoken.filter((line) => line !== null && line.durationMs > 0) as SpokenLine[];
+  const isCutOff = usable.length > 0 && (isLost || rejection !== undefined);
   if (rejection) {
     log("speech provider rejected the account; no provider left", rejection);
     const reason = rejection.message.slice(0, REASON_MAX);
-    return { unavailable: `Every speech provider rejected the request (${reason}).` };
+    return { unavailable: `Every speech provider rejected the request (${reason}).`, isCutOff };
   }
-  const usable = spoken.filter((line) => line !== null && line.durationMs > 0) as SpokenLine[];
-  return usable.length > 0 ? { lines: usable } : { unavailable: "Every narration line failed to synthesize." };
+  if (usable.length === 0) return { unavailable: "Every narration line failed to synthesize.", isCutOff };
+  return { lines: usable, isCutOff };
 }
 
 async function speakLine({ provider, model, voice }: SynthesisRequest, line: ScriptLine): Promise<SpokenLine> {

@@ -133,6 +133,17 @@ test("what was spoken is paid for once, whatever broke off", async () => {
   expect(await narrate()).toMatchObject({ ok: true });
 });
 
+test("another model does not speak again what is paid for when the connection breaks off", async () => {
+  let lost = 2;
+  const { narrate, receipts, service } = await videoThread({
+    answer: ({ body }) => (body.includes("Five") && lost-- > 0 ? "hang up" : undefined),
+  });
+  expect(await narrate()).toMatchObject({ ok: false, message: expect.stringContaining("1 scene(s) could not") });
+  expect(await narrate()).toMatchObject({ ok: true, model: "v4turbo" });
+  expect(receipts().filter(({ status }) => status !== "failed")).toHaveLength(3);
+  expect(service.spoken()).toHaveLength(5);
+});
+
 test("a model that leaves scenes out gives way to the next", async () => {
   const { narrate } = await videoThread({
     answer: ({ body }) => (body.includes("turbo") && body.includes("Five") ? { status: 422 } : undefined),

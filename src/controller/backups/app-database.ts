@@ -1,10 +1,11 @@
 import { chmod } from "node:fs/promises";
 import { join } from "node:path";
 import { Connection } from "../storage/connection.ts";
-import { LOCAL_DATABASE_VERSION } from "../storage/database.ts";
-import { AWAITS_FOLDER } from "../storage/restored-projects.ts";
+import { isDamage, LOCAL_DATABASE_VERSION } from "../storage/database.ts";
+import { isLiveOwner, recordedOwner } from "../storage/ownership.ts";
 import { CUT_BY_BACKUP } from "../storage/runs/quit-endings.ts";
 import { IS_LIVE } from "../storage/runs/run-kinds.ts";
+import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import { ordinaryFile, syncFile } from "./files.ts";
 import { DATABASE } from "./manifest.ts";
 
@@ -21,6 +22,9 @@ const BOUND_TABLES = [
   "sandbox_runtime",
   "sandbox_ports",
 ];
+const LIVE_RUN = `SELECT 1 FROM runs WHERE ${IS_LIVE} LIMIT 1`;
+const OPEN = "Close the local controller before copying app data.";
+const AT_WORK = "Finish or cancel active runs before backing up app data.";
 
 /** Fails unless the database is whole and nobody works on it. Answers its schema's version. */
 export function checkDatabase(database: Connection, expectedVersion?: number): number {
@@ -31,28 +35,35 @@ export function checkDatabase(database: Connection, expectedVersion?: number): n
   const isWhole = problems.every((row) => row["integrity_check"] === "ok");
   if (!isWhole || database.prepare("PRAGMA foreign_key_check").get())
     throw new Error("The backup database failed its integrity check.");
-  if (database.prepare("SELECT 1 FROM controller_owner").get())
-    throw new Error("Close the local controller before copying app data.");
-  if (database.prepare(`SELECT 1 FROM runs WHERE ${IS_LIVE} LIMIT 1`).get())
-    throw new Error("Finish or cancel active runs before backing up app data.");
+  if (database.prepare("SELECT 1 FROM controller_owner").get()) throw new Error(OPEN);
+  if (database.prepare(LIVE_RUN).get()) throw new Error(AT_WORK);
   return version;
 }
 
-/** Fails unless the data directory's own database may be replaced or copied now. */
-export async function checkClosedDatabase(dataDir: string): Promise<void> {
+/**
+ * Fails while somebody works on the data directory. It may be damaged, or from a controller that crashed at each start:
+ * whoever has such data needs a backup most, and it is kept.
+ */
+export async function checkUnused(dataDir: string): Promise<void> {
   const path = join(dataDir, DATABASE);
   await ordinaryFile(path);
-  using database = new Connection(path, { readOnly: true });
-  checkDatabase(database);
+  try {
+    using database = new Connection(path, { readOnly: true });
+    const owner = recordedOwner(database);
+    if (owner && (await isLiveOwner(owner, path))) throw new Error(OPEN);
+    if (!owner && database.prepare(LIVE_RUN).get()) throw new Error(AT_WORK);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+  }
 }
 
 /** Writes a consistent copy, also of a database that is being written to. In the copy nobody is at work. */
 export async function snapshotDatabase(dataDir: string, target: string, isInUse: boolean): Promise<number> {
-  if (!isInUse) await checkClosedDatabase(dataDir);
   const source = join(dataDir, DATABASE);
   await ordinaryFile(source);
   {
     using database = new Connection(source, { readOnly: true, timeout: 5_000 });
+    if (!isInUse) checkDatabase(database);
     database.prepare("VACUUM INTO ?").run(target);
   }
   if (isInUse) {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { planSchedule, planWakeup } from "#lib/thread-wakeups/plan.ts";
 import { temporaryFolder } from "#test/temporary-folder.ts";
 import { Controller } from "../facade/controller.ts";
-import { AWAITS_FOLDER } from "../storage/restored-projects.ts";
+import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import { ThreadWakeupTimer } from "./wakeup-timer.ts";
 
 const SECOND = 1_000;

@@ -2,9 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { SQLInputValue } from "node:sqlite";
 import { WakeupRefused } from "#lib/thread-wakeups/refused.ts";
 import type { Wakeup, WakeupPlan, WakeupState } from "#lib/thread-wakeups/wakeup.ts";
+import { AWAITS_FOLDER } from "../workspace/folders/folder-grants.ts";
 import type { Connection } from "./connection.ts";
 import type { Database } from "./database.ts";
-import { AWAITS_FOLDER } from "./restored-projects.ts";
 import { IS_MAIN_RUN } from "./runs/run-kinds.ts";
 
 const THREAD_SCHEDULE_LIMIT = 5;

@@ -21,6 +21,12 @@ export type FolderGrant = {
   includeUntracked: boolean;
 };
 
+/** In the place of a folder's identity, until the person says where that of a restored project is. */
+export const AWAITS_FOLDER = "restore-reconnect-required";
+
+const RESTORED =
+  "This project came back from a backup. Use Locate folder in Settings → Projects to say once where its folder is.";
+
 /** What tells a folder from another one that takes its place: status numbers in their full length. */
 export type FolderIdentity = Pick<BigIntStats, "dev" | "ino">;
 
@@ -30,6 +36,7 @@ export type FolderState = { state: "available" } | { state: "missing" | "replace
 export async function folderState(grant: FolderGrant): Promise<FolderState> {
   try {
     if (await findSameFolder(grant.hostPath, grant, grant.grantedAt)) return { state: "available" };
+    if (grant.device === AWAITS_FOLDER) return { state: "replaced", message: RESTORED };
     return {
       state: "replaced",
       message:
@@ -55,6 +62,7 @@ export async function assertFolderGranted(grant: FolderGrant): Promise<Pick<Fold
     throw found.state === "missing" || found.state === "unreadable" ? explained(error, found.message) : error;
   });
   const found = await findSameFolder(root, grant, grant.grantedAt);
+  if (!found && grant.device === AWAITS_FOLDER) throw new Error(RESTORED);
   if (!found)
     throw new Error(
       "The granted source folder was replaced. Use Locate folder in Settings → Projects before preparing a workspace.",

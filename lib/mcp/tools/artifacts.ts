@@ -95,7 +95,7 @@ export const artifactTools = {
   },
   get_web_artifact: {
     description:
-      "Reads an artifact made in any thread: its revisions, the feedback that the person gave on it and, when asked, its files.",
+      "Reads an artifact of any thread: its revisions, what the person said of it and, when asked, its files.",
     input: getWebArtifactBodySchema,
     route: "POST /api/thread-mcp/get-web-artifact",
     reads: true,

@@ -36,6 +36,7 @@ const attempts = {
   microphone: () => document.featurePolicy.allowsFeature("microphone") || [].none.there,
 };
 navigator.sendBeacon("${outside}/beacon", "a");
+onclick = () => open("${outside}/pressed");
 document.body.append(Object.assign(document.createElement("form"), { action: "${outside}/form", id: "form" }));
 document.getElementById("form").submit();
 (async () => {

@@ -210,8 +210,8 @@ export class WindowPage {
 
   /** Frames of other sites live in processes of their own and ask for windows there. */
   async #watchFrames(session: DevToolsSession): Promise<void> {
-    session.on("Page.windowOpen", ({ url, userGesture }) => {
-      if (userGesture) this.#events.opensWindow(url);
+    session.on("Page.windowOpen", async ({ url, userGesture }) => {
+      if (userGesture && (await hasOrigin(session))) this.#events.opensWindow(url);
     });
     // A link that is followed with a key held, and what the person drops on a page that does not take it. A script can
     // pretend either, but then Chromium opens no tab.
@@ -278,6 +278,23 @@ export class WindowPage {
     if (this.#painted || (stage !== "firstPaint" && stage !== "load")) return;
     this.#painted = true;
     this.#events.painted();
+  }
+}
+
+/**
+ * Whether the frames of this session can have asked for a window. In a sandbox that takes their origin they can't, but the
+ * browser tells of their tries as well. A frame that is gone needs none.
+ */
+async function hasOrigin(session: DevToolsSession): Promise<boolean> {
+  try {
+    const { frame } = (await session.send("Page.getFrameTree")).frameTree;
+    // The page's own scripts could pretend another one to theirs.
+    const world = await session.send("Page.createIsolatedWorld", { frameId: frame.id });
+    const found = { contextId: world.executionContextId, expression: "origin" };
+    const { result } = await session.send("Runtime.evaluate", found);
+    return result.value !== "null";
+  } catch {
+    return false;
   }
 }
 

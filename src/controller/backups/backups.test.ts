@@ -267,6 +267,33 @@ test("a backup's wiki goes on, but nothing in it is started", async () => {
   await expect(stat(proof)).rejects.toThrow("no such file");
 });
 
+test.each<[string, (path: string) => unknown]>([
+  ["is damaged", (path) => writeFile(path, "no database")],
+  [
+    "a controller left when it crashed",
+    (path) =>
+      inDatabase(path, (database) =>
+        database.exec(`INSERT INTO controller_owner (id, token, pid) VALUES (1, '', ${2 ** 30})`),
+      ),
+  ],
+])("a restore replaces data that %s, and keeps it", async (_, spoil) => {
+  const { path: source } = await backupOf(await closedData({ "wiki/a": "new" }));
+  const dataDir = await closedData();
+  await spoil(join(dataDir, "local.sqlite"));
+  const left = await readFile(join(dataDir, "local.sqlite"));
+  const { previousPath } = await restoreBackup({ dataDir, source });
+  expect(await readFile(join(dataDir, "wiki/a"), "utf8")).toBe("new");
+  expect((await readFile(join(previousPath, "local.sqlite"))).equals(left)).toBe(true);
+});
+
+test("no restore replaces data that a controller has open", async () => {
+  const { path: source } = await backupOf(await closedData());
+  const dataDir = await closedData();
+  const open = await Database.open(dataDir);
+  onTestFinished(() => open.close());
+  await expect(restoreBackup({ dataDir, source })).rejects.toThrow("Close the local controller");
+});
+
 test("whenever a restore is killed, the next start finds the old data or the new, whole", async () => {
   const { path: source } = await backupOf(await closedData({ "wiki/a": "new" }));
   const entry = join(import.meta.dirname, "../maintenance.ts");

@@ -8,7 +8,7 @@ import { Connection } from "../storage/connection.ts";
 import { Database } from "../storage/database.ts";
 import { restoreJournalPath } from "../storage/restore-journal.ts";
 import { makeRepository } from "../wiki/wiki-repositories.ts";
-import { checkClosedDatabase, checkDatabase, makePortable } from "./app-database.ts";
+import { checkDatabase, checkUnused, makePortable } from "./app-database.ts";
 import { AT_ONCE, copyRegular, ordinaryDirectory, syncDirectories, syncFile } from "./files.ts";
 import type { Manifest } from "./manifest.ts";
 import { DATABASE } from "./manifest.ts";
@@ -39,7 +39,7 @@ export async function restoreBackup(folders: {
   if (contains(dataDir, source) || contains(source, dataDir))
     throw new Error("Choose a backup folder separate from the current app data.");
   const manifest = await validateBackup(source);
-  await checkClosedDatabase(dataDir);
+  await checkUnused(dataDir);
 
   await removeLeftRestores(dataDir);
   const parent = dirname(dataDir);

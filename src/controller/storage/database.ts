@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { chmod, realpath } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve } from "node:path";
 import { ensureOwnedDirectory, lstatIfPresent, syncDirectory } from "../base/paths.ts";
+import { explained } from "../base/sentence-of.ts";
 import { Connection } from "./connection.ts";
 import { backUpBeforeMigration, migrationBackups } from "./migration-backup.ts";
 import { migrations } from "./migrations/list.ts";
@@ -27,6 +28,17 @@ const INDEXES = `
   CREATE INDEX IF NOT EXISTS tarn_cycles_by_scope ON tarn_cycles(scope_key, created_at);
   CREATE INDEX IF NOT EXISTS wiki_pages_links ON wiki_pages(space_id, outgoing_links_json, updated_at, path, title);
 `;
+
+const DAMAGED =
+  "The database with your threads is damaged. Go to Settings → Backups to restore a backup. The damaged data is kept beside it.";
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
+
+/** Whether SQLite found the database's file damaged. */
+export function isDamage(error: unknown): boolean {
+  const { errcode = 0 } = error as { errcode?: number };
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(errcode & 0xff);
+}
 
 /** No start of this version can open such data. */
 export class NewerData extends Error {
@@ -102,7 +114,7 @@ export class Database {
       return database;
     } catch (error) {
       afterFailure(() => database.close());
-      throw error;
+      throw isDamage(error) ? explained(error, DAMAGED) : error;
     }
   }
 

@@ -18,10 +18,11 @@ function actions() {
   const message = vi.fn<Platform["message"]>(async () => 1);
   const chooseFolder = vi.fn<Platform["chooseFolder"]>(async () => "/disk");
   const controller = { maintenanceShutdown: vi.fn(async () => {}) };
+  const worker = { isGivenUp: false, suspendRecovery() {}, resumeRecovery() {} };
   const restart = vi.fn();
   const maintenance = new Maintenance({
     controller,
-    worker: { suspendRecovery() {}, resumeRecovery() {} },
+    worker,
     flushStorage: async () => {},
     message,
     restart,
@@ -30,7 +31,16 @@ function actions() {
   const runTask = vi.fn(async ({ task }: MaintenanceTask) => RESULTS[task] as unknown);
   const platform = { chooseFolder, message };
   const options = { appVersion: "1", dataDir: "/data", maintenance, platform, runTask: runTask as RunTask };
-  return { backup: new BackupActions(options), chooseFolder, controller, maintenance, message, restart, runTask };
+  return {
+    backup: new BackupActions(options),
+    chooseFolder,
+    controller,
+    maintenance,
+    message,
+    restart,
+    runTask,
+    worker,
+  };
 }
 
 test("while a dialog is open nothing else begins, and a cancelled one changes nothing", async () => {
@@ -63,4 +73,12 @@ test("a backup that is damaged leaves the application running", async () => {
   runTask.mockRejectedValue(new Error("Damaged."));
   await expect(backup.restore()).rejects.toThrow("Damaged.");
   expect(controller.maintenanceShutdown).not.toHaveBeenCalled();
+});
+
+test("a backup can be restored although the controller does not start any more", async () => {
+  const { backup, controller, restart, worker } = actions();
+  controller.maintenanceShutdown.mockRejectedValue(new WorkerRequestError("Disconnected.", "rejected"));
+  worker.isGivenUp = true;
+  expect(await backup.restore()).toEqual({ cancelled: false, path: "/disk" });
+  expect(restart).toHaveBeenCalled();
 });

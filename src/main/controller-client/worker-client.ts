@@ -88,6 +88,11 @@ export class WorkerClient {
     };
   }
 
+  /** Whether the controller could not start, and is not tried again. */
+  get isGivenUp(): boolean {
+    return this.#state === "disconnected" && !this.#run;
+  }
+
   /** Follows the status; the answer ends it. */
   onStatus(listener: (status: ControllerStatus) => void): () => void {
     return this.#statuses.on(listener);

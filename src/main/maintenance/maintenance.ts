@@ -7,7 +7,7 @@ import { flushInTime } from "../lifecycle/shutdown.ts";
 
 type MaintenanceOptions = {
   controller: Pick<ControllerApi, "maintenanceShutdown">;
-  worker: Pick<WorkerClient, "suspendRecovery" | "resumeRecovery">;
+  worker: Pick<WorkerClient, "isGivenUp" | "suspendRecovery" | "resumeRecovery">;
   flushStorage(): Promise<void>;
   message: Platform["message"];
   /** Starts the application anew and ends this process at once. */
@@ -69,6 +69,8 @@ export class Maintenance {
   async #stopController(): Promise<unknown> {
     const { controller, worker } = this.#options;
     worker.suspendRecovery();
+    // Whose data is damaged needs a restore most.
+    if (worker.isGivenUp) return null;
     try {
       await controller.maintenanceShutdown();
       return null;

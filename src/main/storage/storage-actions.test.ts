@@ -30,7 +30,7 @@ function actions(workspace: Partial<StorageWorkspace> = {}, answer = 1) {
     "delivery.state": async () => ({ kind: "folder" }) as const,
     "workspace.changes": async () => CHANGED,
   };
-  const worker = { suspendRecovery: vi.fn(), resumeRecovery: vi.fn() };
+  const worker = { isGivenUp: false, suspendRecovery: vi.fn(), resumeRecovery: vi.fn() };
   const restart = vi.fn();
   const maintenance = new Maintenance({
     controller,
